@@ -30,13 +30,14 @@ async function mail(
 }
 
 function entryOf(cloud: Cloud, page: PublishedPage, { token, email: to, name }: Guest): InvitedGuest {
-  const { startsAt, meetMins, calendarDomain, title, fromName, location, address, brand } = page;
+  const { startsAt, meetMins, calendarDomain, calendarSequence, title, fromName, location, address, brand } = page;
   return {
     startMs: startsAt,
     to,
     meetMins,
     token,
     domain: calendarDomain,
+    sequence: calendarSequence,
     title,
     fromName,
     from: senderOf(cloud),

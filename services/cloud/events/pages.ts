@@ -75,6 +75,7 @@ export function openPage(cloud: Cloud, token: string): Page & { content: Publish
   const page = findPage(cloud, token);
   if (!page) throw new Refusal(404, 'This event page is not there any more. Ask your host for a fresh link.');
   const content = contentOf(page);
+  if (content.calledOff) throw new Refusal(410, 'This event was called off.');
   if (isClosed(cloud, page, content)) throw new Refusal(410, 'Registration for this event is closed.');
   return { ...page, content };
 }
@@ -83,8 +84,8 @@ export function contentOf({ page }: Page): PublishedPage {
   return JSON.parse(page) as PublishedPage;
 }
 
-function isClosed({ now }: Cloud, { downAt }: Page, { endsAt }: PublishedPage): boolean {
-  return downAt !== '' || (endsAt > 0 && now() > endsAt);
+function isClosed({ now }: Cloud, { downAt }: Page, { endsAt, calledOff = false }: PublishedPage): boolean {
+  return calledOff || downAt !== '' || (endsAt > 0 && now() > endsAt);
 }
 
 export function takenSeats({ db }: Cloud, token: string): number {
@@ -180,6 +181,7 @@ export function guestPage(cloud: Cloud, token: string): GuestPage {
     replyTo,
     brand,
     walkIn = false,
+    calledOff = false,
   } = content;
   const virtual = brand.page?.virtual;
   return {
@@ -201,6 +203,7 @@ export function guestPage(cloud: Cloud, token: string): GuestPage {
     background: page.background,
     full: isFull(cloud, token, content),
     closed: isClosed(cloud, page, content),
+    ...(calledOff && { calledOff }),
   };
 }
 
@@ -260,6 +263,18 @@ export const pageEndpoints: Endpoint[] = [
       cloud.db.prepare('UPDATE event_pages SET downAt = ? WHERE token = ?').run(isoNow(cloud), ownPage(cloud, caller, eventToken).token);
     return {};
   }),
+  forHosts(
+    'callOff',
+    { eventToken: token, calledOff: z.boolean(), calendarSequence: number },
+    ({ eventToken, ...change }, cloud, caller) => {
+      const page = findPage(cloud, eventToken) && ownPage(cloud, caller, eventToken);
+      if (page)
+        cloud.db
+          .prepare('UPDATE event_pages SET page = ? WHERE token = ?')
+          .run(JSON.stringify({ ...contentOf(page), ...change }), eventToken);
+      return {};
+    },
+  ),
   forHosts('delete', { eventToken: token }, remove),
   forGuests('get', { eventToken: token }, ({ eventToken }, cloud) => guestPage(cloud, eventToken)),
   forGuests('view', { eventToken: token, ref }, (sent, cloud) => {

@@ -6,7 +6,7 @@ import { newId, tableName } from '#core/shared/records.ts';
 import { ai, recordContext } from '#ai/models/server/door.ts';
 import { analyzeCompany, auditSite } from '#book/companies/shared/analysis.ts';
 import { enrichCompany } from '#book/companies/shared/enrich.ts';
-import { _newsLines, newsForNotice } from '#book/companies/shared/news-texts.ts';
+import { newsForNotice } from '#book/companies/shared/news-texts.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { lists } from '#book/lists/server/door.ts';
@@ -22,7 +22,7 @@ import { DEFAULT_STAGE, DEFAULT_TASK_SUBJECT } from '../shared/rule.ts';
 import type { Firing, RuleAction } from './door.ts';
 import { _engGenerateFollowupDraft } from './drafts.ts';
 import { changeFor, writeChanges } from './field-sweep.ts';
-import { bySystem, nowOf, whoIs } from './rule-book.ts';
+import { bySystem, filled, nowOf, whoIs } from './rule-book.ts';
 
 const hotReasons: ReadonlyMap<string, string> = new Map([
   ['clicked', 'Clicked a link'],
@@ -49,10 +49,6 @@ function needCompany(firing: Firing): { companyId: string; name: string; url: st
   const company = app.store.get('company', type === 'company' ? rec.id : firstText(rec, 'companyId'));
   if (!company) throw new Error(`${whoIs(firing)} belongs to no company`);
   return { companyId: company.id, name: firstText(company, 'companyName', 'name'), url: firstText(company, 'companyUrl', 'url') };
-}
-
-function filled(text: string, firing: Firing): string {
-  return text.replace(/\{(name|headlines)\}/g, (_, token) => (token === 'name' ? whoIs(firing) : _newsLines(firing.rec)));
 }
 
 async function addNote({ app, type, rec, rule }: Firing, text: string, kind: string): Promise<void> {

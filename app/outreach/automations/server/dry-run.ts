@@ -10,7 +10,7 @@ import { duplicateSweeps, type Subject } from './door.ts';
 import { _engScopeOk } from './engagement-rules.ts';
 import { passesGates } from './engine.ts';
 import { matching, mostPerRun, sweepChanges } from './field-sweep.ts';
-import { whoIs } from './rule-book.ts';
+import { filled, whoIs } from './rule-book.ts';
 
 async function trySweep(app: App, rule: Rule): Promise<Partial<DryRun>> {
   if (_isFieldSweepRule(rule)) return { count: (await sweepChanges(app, rule)).length };
@@ -53,12 +53,12 @@ async function judge(app: App, rule: Rule, sample: Subject): Promise<Pick<DryRun
 
 /** What a rule would do: a sweep over the book as it is, any other for the newest record of its type. */
 export async function dryRun(app: App, rule: Rule): Promise<DryRun> {
-  const actions = actionsOf(rule).map((action) => describe(action, rule));
+  const actionsFor = (subject: Subject | null): string[] => actionsOf(rule).map((action) => filled(describe(action, rule), subject));
   if (rule.trigger?.type === 'schedule')
-    return { ok: true, sweep: true, askFirst: asksFirst(rule), actions, ...(await trySweep(app, rule)) };
+    return { ok: true, sweep: true, askFirst: asksFirst(rule), actions: actionsFor(null), ...(await trySweep(app, rule)) };
   const type = recordTypeOf(rule);
   const [sample, kind] = [await newestOf(app, type), singularLabel(type).toLowerCase()];
   if (!sample) return { ok: true, note: `There is no ${kind} to try it on yet.` };
   const sampleNote = `Tried on your newest ${kind}. Nothing was changed.`;
-  return { ok: true, sample: { who: whoIs(sample), type }, actions, sampleNote, ...(await judge(app, rule, sample)) };
+  return { ok: true, sample: { who: whoIs(sample), type }, actions: actionsFor(sample), sampleNote, ...(await judge(app, rule, sample)) };
 }

@@ -9,7 +9,7 @@ import { displayText } from '../shared/conditions.ts';
 import { _fieldSweepWords } from '../shared/field-changes.ts';
 import { mergeView, refsOf, tellOf } from '../shared/pending-stale.ts';
 import { actionsOf, describe } from '../shared/rule.ts';
-import { bySystem, nowOf, ruleById } from './rule-book.ts';
+import { bySystem, filled, nowOf, ruleById } from './rule-book.ts';
 
 /** The row with its view; null when nothing is left of what it was about. */
 function viewed(app: App, row: Approval): Approval | null {
@@ -41,7 +41,7 @@ function viewed(app: App, row: Approval): Approval | null {
   const deeds = rule ? actionsOf(rule).map((action) => describe(action, rule)) : [];
   const open = [{ type: refs.type, id: refs.id, label: 'Open the record' }];
   const head = `${row.ruleName || 'Automation'}${phrase(' · ', row.who)}`;
-  const sub = `Approving will: ${deeds.join(', ').replaceAll('{name}', () => row.who ?? '') || 'only log it'}`;
+  const sub = `Approving will: ${filled(deeds.join(', '), { type: refs.type, rec: record }) || 'only log it'}`;
   return { ...row, view: { head, sub, why: tellOf(refs.type, record, app.now()), warn: '', open } };
 }
 

@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { newId } from '#core/shared/records.ts';
+import { _newsLines } from '#book/companies/shared/news-texts.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { _engDefaultRules, type ActionResult, type Rule, type Run } from '../shared/rule.ts';
 import { engagementTriggers } from '../shared/triggers.ts';
@@ -11,6 +12,14 @@ import type { Subject } from './door.ts';
 export const bySystem = { actor: 'system' } as const;
 export const nowOf = (app: App): string => new Date(app.now()).toISOString();
 export const whoIs = ({ type, rec }: Subject): string => displayName(type, rec) || rec.id;
+
+/** The text of an action for one record; for many at once its tokens are left open. */
+export function filled(text: string, subject: Subject | null): string {
+  return text.replace(/\{(name|headlines)\}/g, (_, token) => {
+    if (!subject) return '…';
+    return token === 'name' ? whoIs(subject) : _newsLines(subject.rec);
+  });
+}
 
 const mostRuns = 300;
 

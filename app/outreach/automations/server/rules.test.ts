@@ -185,6 +185,12 @@ test('a rule that asks first acts once on its approval, for the visitor of a zon
   expect(app.store.get('automation_pending', second)).not.toHaveProperty('dismissNote');
 });
 
+test('a dry run names the record that it was tried on', async () => {
+  await app.store.put('contact', { id: 'ann', firstName: 'Ann', lastName: 'Lee' });
+  const id = await add({ trigger: { type: 'record.created', entity: 'contact' }, actions: [{ type: 'task', subject: 'Call {name}' }] });
+  expect(JSON.stringify(await app.api(testRule, { op: 'test', id }))).toMatch(/Call Ann Lee/);
+});
+
 test('a sweep files one batch, and its approval leaves what was edited since', async () => {
   for (const firstName of ['Ann', 'Bo', 'Cy'])
     await app.store.put('contact', { id: firstName, firstName, lastName: 'Lee', companyId: 'sea' });

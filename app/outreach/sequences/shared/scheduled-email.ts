@@ -39,6 +39,8 @@ export interface ScheduledEmail extends BaseRecord {
   totalSteps?: number | undefined;
   /** The event that a notice is about; a step has it from its sequence. */
   eventId?: string | undefined;
+  /** The notice brings the guest's calendar up to date. */
+  changesCalendar?: boolean | undefined;
   /** Dates the step from its sequence's event. */
   anchor?: string | undefined;
   /** The mailbox to send from, in place of the sequence's own. */

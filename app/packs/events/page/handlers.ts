@@ -25,6 +25,7 @@ export {
   _epPublish,
   _epPull,
   _epSave,
+  _epTellGuests,
   _epViewsReset,
   _eventRoomCopy,
   _eventRoomDelete,

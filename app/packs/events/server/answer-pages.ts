@@ -1,11 +1,10 @@
 import { z } from 'zod';
-import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { isTableName, tableName } from '#core/shared/records.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { registrationState, type EventRecord } from '../shared/event.ts';
+import type { EventRecord } from '../shared/event.ts';
 import {
   deleteEventPage,
   eventAttendees,
@@ -17,24 +16,17 @@ import {
   publishEvent,
   pullRegistrations,
   resetViews,
+  tellGuests,
   unpublishEvent,
 } from '../shared/routes.ts';
 import { eventRecords, registrations } from './door.ts';
+import { tellOfChange } from './guest-news.ts';
+import { registrantsOf } from './guests.ts';
 import { _evFromName, _evPartnersFor, eventTeam, pageHostsOf } from './page-payload.ts';
 import { deletePage, publish, restartViews, unpublish } from './publish.ts';
 
 const ofEvent = { recordId: z.string() };
 const picture = z.string().max(2_000_000).optional();
-
-/** The guests of an event, the longest registered first. */
-export async function registrantsOf({ store }: App, eventId: string): Promise<Map<string, Lead[]>> {
-  const leads = eventId ? await store.find('lead', { eventId }) : [];
-  const since = ({ registeredAt, createdAt = '' }: Lead): string => registeredAt || createdAt;
-  return Map.groupBy(
-    leads.toSorted((a, b) => since(a).localeCompare(since(b))),
-    ({ status }) => registrationState(status),
-  );
-}
 
 export const answerPages: Answered[] = [
   answer(eventRooms, {}, (_, { loadConfig }) => ({ ok: true, rooms: loadConfig().eventRooms ?? [] })),
@@ -52,6 +44,7 @@ export const answerPages: Answered[] = [
   answer(pullRegistrations, {}, (_, app) => app.use(registrations).pull()),
   answer(unpublishEvent, { id: z.string() }, ({ id }, app) => unpublish(app, id)),
   answer(deleteEventPage, { id: z.string(), keepRecord: z.boolean().optional() }, ({ id }, app) => deletePage(app, id)),
+  answer(tellGuests, ofEvent, ({ recordId }, app) => tellOfChange(app, recordId)),
   answer(resetViews, ofEvent, ({ recordId }, app) => restartViews(app, recordId)),
   answer(eventRegistrants, ofEvent, async ({ recordId }, app) => {
     const found = await registrantsOf(app, recordId);

@@ -17,6 +17,8 @@ export interface CalendarGuest {
   from: string;
   /** The guest's. */
   name?: string | undefined;
+  /** Of the invitation; 0 until the event has moved. */
+  sequence?: number | undefined;
   nowMs?: number;
 }
 export interface InvitedGuest extends CalendarGuest {
@@ -70,7 +72,7 @@ function calendar(
 
 /** Takes the event off a guest's calendar; empty without a start or an address. */
 export function cancelIcs(guest: CalendarGuest): string {
-  return calendar('CANCEL', guest, { sequence: 1, answer: 'DECLINED', status: 'CANCELLED' });
+  return calendar('CANCEL', guest, { sequence: (guest.sequence ?? 0) + 1, answer: 'DECLINED', status: 'CANCELLED' });
 }
 
 /** Puts the event on a guest's calendar; empty in the same cases. */
@@ -83,5 +85,5 @@ export function localIcs(guest: InvitedGuest): string {
     ...(words ? [`DESCRIPTION:${escapeText(words)}`] : []),
     ...(pageUrl ? [`URL:${pageUrl.replace(/\s/g, '')}`] : []),
   ];
-  return calendar('REQUEST', guest, { sequence: 0, place: lines, answer: 'ACCEPTED', status: 'CONFIRMED' });
+  return calendar('REQUEST', guest, { sequence: guest.sequence ?? 0, place: lines, answer: 'ACCEPTED', status: 'CONFIRMED' });
 }

@@ -31,7 +31,7 @@ test('a form that nobody touched leaves the time as it was written', () => {
   const { t, z } = _evTimeParse(written);
   expect([eventTimeText(written, t, z), eventTimeText(written, '18:00', z), eventTimeText(written, '', z)]).toEqual([
     written,
-    '6:00 PM PST',
+    '6:00 PM – 7:30 PM PST',
     '',
   ]);
 });
@@ -76,7 +76,8 @@ test('a form shows an event in its own zone, and a new hour stays there unless a
   const event = { time: '6:00 PM – 8:00 PM', timeZone: 'America/Los_Angeles' };
   expect(shownTime(event)).toEqual({ t: '18:00', z: 'PT' });
   expect(timeFields(event, undefined, 'PT')).toEqual({ time: '6:00 PM – 8:00 PM' });
-  expect(timeFields(event, '19:00', undefined)).toEqual({ time: '7:00 PM' });
-  expect(timeFields(event, undefined, 'CET')).toEqual({ time: '6:00 PM CET', timeZone: '' });
+  expect(timeFields(event, '19:00', undefined)).toEqual({ time: '7:00 PM – 9:00 PM' });
+  expect(timeFields(event, undefined, 'CET')).toEqual({ time: '6:00 PM – 8:00 PM CET', timeZone: '' });
+  expect(timeFields({ time: '5:00 - 6:30 PM' }, '22:45', 'ET')).toEqual({ time: '10:45 PM – 12:15 AM ET' });
   expect(timeFields({ time: '6:00 PM' }, '19:00', undefined)).toEqual({ time: '7:00 PM ET' });
 });

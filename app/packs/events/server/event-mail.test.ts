@@ -114,6 +114,9 @@ test('the mails of an event that moves tell its new day and place, and keep what
   await app.store.patch(events, 'dinner', { date: '2030-04-02', location: 'Pier 9' } as object);
   await expect.poll(bodies).toMatch(/April 2, 2030.*Pier 9/s);
   expect((await bodies()).match(/March 12|20300312/g)).toEqual(['March 12']);
+  await app.store.patch(events, 'dinner', { name: 'Lunch & more' } as object);
+  await expect.poll(bodies).toMatch(/seat at Lunch &amp; more|have you at Lunch &amp; more/);
+  await expect.poll(async () => JSON.stringify([await app.store.find('followup'), await app.store.find('sequence')])).not.toMatch(/Harbor/);
 });
 
 test('an event that is called off sends nothing more, to guests or hosts, until it is on again', async () => {

@@ -8,12 +8,13 @@ import type { ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.
 import { _seqCloud } from '#outreach/tracking/server/door.ts';
 import type { MailFile, QueuedMail, QueueFate } from '#outreach/tracking/shared/hosted.ts';
 import { _evDateOf, _evWindowMs } from '../shared/clock.ts';
-import type { EventRecord } from '../shared/event.ts';
-import { localIcs } from './calendar-files.ts';
+import { type EventRecord, isCalledOff } from '../shared/event.ts';
+import { cancelIcs, localIcs } from './calendar-files.ts';
 import { inject } from '../shared/evening/feedback.ts';
 import { eventRecords, waitingList } from './door.ts';
 import { _evFeedbackFor } from './evening/feedback.ts';
 import { _evFromNameFor, _evReplyToListFor } from './page-payload.ts';
+import { roomOf } from '../shared/room.ts';
 import { _evVirtualOf } from '../shared/virtual.ts';
 
 const handOffMs = 6 * 3_600_000;
@@ -24,17 +25,19 @@ const lateMs = 3_600_000;
 export const itemId = (id: string): string => id.replace(/[^\w-]/g, '').slice(0, 80);
 const iso = (ms: number): string => new Date(ms).toISOString();
 
-function eventOf({ store, use }: App, { sequenceId = '' }: ScheduledEmail): EventRecord | null {
-  const { eventId = '' } = store.get('sequence', sequenceId) ?? {};
+function eventOf({ store, use }: App, { sequenceId = '', eventId: own = '' }: ScheduledEmail): EventRecord | null {
+  const { eventId = own } = store.get('sequence', sequenceId) ?? {};
   return use(eventRecords).byId(eventId)?.rec ?? null;
 }
 
-/** The calendar invitation that some of its templates carry. */
+/** The calendar invitation that some of its templates carry, and what tells guests of a change. */
 function inviteFor(app: App, row: ScheduledEmail, to: string, from: string): MailFile[] {
-  const event = app.store.get('followup', row.followupId ?? '')?.attachInvite === true ? eventOf(app, row) : null;
+  const isWanted = row.changesCalendar === true || app.store.get('followup', row.followupId ?? '')?.attachInvite === true;
+  const event = isWanted ? eventOf(app, row) : null;
   if (!event) return [];
   const [config, { startsAt, meetMins }] = [app.loadConfig(), _evWindowMs(event)];
-  const text = localIcs({
+  const isOff = isCalledOff(event);
+  const text = (isOff ? cancelIcs : localIcs)({
     startMs: startsAt,
     to,
     meetMins,
@@ -44,13 +47,14 @@ function inviteFor(app: App, row: ScheduledEmail, to: string, from: string): Mai
     fromName: _evFromNameFor(event, config),
     from,
     name: app.store.get('contact', row.contactId ?? '')?.name ?? app.store.get('lead', row.contactId ?? '')?.name,
+    sequence: roomOf(config.eventRooms ?? [], event)?.calendarSequence,
     nowMs: app.now(),
     joinUrl: _evVirtualOf(event).joinUrl,
     location: event.location,
     address: event.address,
     pageUrl: event.eventUrl,
   });
-  return text ? [{ name: 'invite.ics', mime: 'text/calendar', text }] : [];
+  return text ? [{ name: isOff ? 'cancel.ics' : 'invite.ics', mime: 'text/calendar', text }] : [];
 }
 
 function itemFor(app: App, row: ScheduledEmail, mail: RenderedMail, sendAt: number): QueuedMail {
@@ -132,7 +136,7 @@ export function makeEventMail(app: App): EventMail {
     filesFor: (row, to, from) =>
       inviteFor(app, row, to, from).map(({ name, text }): OutgoingFile => ({
         name,
-        mime: 'text/calendar; charset=utf-8; method=REQUEST',
+        mime: `text/calendar; charset=utf-8; method=${/^METHOD:(\w+)/m.exec(text)?.[1]}`,
         data: Buffer.from(text).toString('base64'),
       })),
     wants(row, nowMs) {

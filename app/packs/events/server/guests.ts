@@ -12,6 +12,16 @@ import { registrationState, type EventRecord, isCalledOff, sequencesOf } from '.
 import type { FoundEvent } from './door.ts';
 import { _evNotifyLinked, followCalledOff } from './sequences.ts';
 
+/** The guests of an event, the longest registered first. */
+export async function registrantsOf({ store }: App, eventId: string): Promise<Map<string, Lead[]>> {
+  const leads = eventId ? await store.find('lead', { eventId }) : [];
+  const since = ({ registeredAt, createdAt = '' }: Lead): string => registeredAt || createdAt;
+  return Map.groupBy(
+    leads.toSorted((a, b) => since(a).localeCompare(since(b))),
+    ({ status }) => registrationState(status),
+  );
+}
+
 /** All under whom a guest may be queued: the contacts with their address, and their own lead. */
 async function idsOf({ use }: App, email: string, lead?: Lead): Promise<string[]> {
   const known = email.trim() ? (await use(nameIndex)()).withAddress(email) : [];

@@ -8,6 +8,7 @@ import { sending } from '#mail/mailbox/server/door.ts';
 import { _evWindowMs } from '../shared/clock.ts';
 import type { EventRecord } from '../shared/event.ts';
 import { cancelMail } from '../shared/notice-mail.ts';
+import { roomOf } from '../shared/room.ts';
 import { cancelIcs } from './calendar-files.ts';
 import type { FoundEvent } from './door.ts';
 import { guestIds, leaveSequences } from './guests.ts';
@@ -41,6 +42,7 @@ async function tellGuest(app: App, lead: Lead, event: EventRecord | undefined): 
     fromName,
     from,
     name,
+    sequence: event && roomOf(config.eventRooms ?? [], event)?.calendarSequence,
     nowMs: app.now(),
   });
   const replyTo = event ? _evReplyToListFor(event, config) : '';

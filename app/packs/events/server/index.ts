@@ -24,7 +24,7 @@ import { answerSummary, summarySweep } from './evening/summary.ts';
 import { eventFollowup } from './event-followup.ts';
 import { answerInvites } from './invites.ts';
 import { answerInviteLook } from './invite-look.ts';
-import { _evRecordDeleted, deleting, takingDown } from './publish.ts';
+import { _evRecordDeleted, callingOff, deleting, followOnPage, takingDown } from './publish.ts';
 import { answerAttending } from './prospects/attending.ts';
 import { answerProspects } from './prospects/answer-prospects.ts';
 import { _eventRegsSweep, makeRegistrations } from './pull.ts';
@@ -77,7 +77,7 @@ export const events: ServerFeature = {
     provide(eventPages, makeEventPages),
     provideTeams,
   ],
-  retried: [takingDown, deleting, withdrawing],
+  retried: [takingDown, callingOff, deleting, withdrawing],
   routes: [
     answerAttendance,
     ...answerAttendeeList,
@@ -113,7 +113,10 @@ export const events: ServerFeature = {
       await followFacts(app, previous, record);
       if (movedEvent(previous, record)) await _evReanchor(app, record);
       const isSwitched = isCalledOff(previous) !== isCalledOff(record);
-      if (isSwitched) await followCalledOff(app, record);
+      if (isSwitched) {
+        await followCalledOff(app, record);
+        await followOnPage(app, record);
+      }
       if (isSwitched || Boolean(previous['unpublishedAt']) !== Boolean(record['unpublishedAt'])) await followPage(app, record);
     }
     if (action !== 'delete') return;

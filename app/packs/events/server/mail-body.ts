@@ -97,7 +97,7 @@ export interface MailLook {
   picture: EventRoom['mailImage'];
 }
 
-const placeOf = (event: EventRecord): string =>
+export const placeOf = (event: EventRecord): string =>
   [...new Set([firstText(event, 'location', 'venue'), text(event.address)])].filter(Boolean).join(', ');
 
 /** What a mail tells of day and place, as it stands in its HTML; each of them as a whole. */

@@ -3,6 +3,7 @@ import { retries, retryEveryMs } from '#core/server/retries.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { leadNews } from '#book/leads/shared/news.ts';
+import { queueWorker } from '#outreach/sequences/server/door.ts';
 import { startWorld } from '../../../../services/cloud/testing.ts';
 import type { EventRecord } from '../shared/event.ts';
 import type { GuestOperations, Registration } from '../shared/function.ts';
@@ -13,6 +14,7 @@ import {
   publishEvent,
   pullRegistrations,
   resetViews,
+  tellGuests,
   unpublishEvent,
 } from '../shared/routes.ts';
 import { _eventsUnifyMigrate } from './records.ts';
@@ -204,4 +206,31 @@ test('a page asks what its form requires, and hides the link to an online event'
   expect((await ann.store.find('lead', { source: 'event' })).map(({ answers }) => answers)).toEqual([
     { job_title: 'Cook' },
   ] satisfies Partial<Registration>['answers'][]);
+});
+
+test('guests hear once that an event moved or was called off, with what changes their calendars, and its page takes nobody more', async () => {
+  const { world, ann, register, mailTo } = await start();
+  await using _ = world;
+  const told = async (): Promise<unknown> => {
+    const answer = await ann.api(tellGuests, { recordId: 'dinner' });
+    await ann.use(queueWorker).processScheduledEmails();
+    return 'told' in answer ? answer.told : answer;
+  };
+  await register('Cy');
+  expect(await told()).toMatchObject({ ok: false });
+  await ann.store.patch(events, 'dinner', { time: '6:00 PM ET', location: 'Pier 9' } as object);
+  await ann.api(publishEvent, { recordId: 'dinner' });
+  await register('Dee');
+  expect(mailTo('dee').calendar).toMatch(/SEQUENCE:2\r\nDTSTART:20300310T220000Z/);
+  expect(await told()).toBe(1);
+  expect(mailTo('cy').words).toMatch(/Subject: New day, time or place: Harbor dinner[\s\S]*Pier 9/);
+  expect(mailTo('cy').calendar).toMatch(/METHOD:REQUEST[\s\S]*SEQUENCE:2\r\nDTSTART:20300310T220000Z/);
+
+  await ann.store.patch(events, 'dinner', { status: 'Cancelled' } as object);
+  await expect.poll(() => register('Eli')).toEqual({ ok: false, error: 'This event was called off.' });
+  expect(await told()).toBe(2);
+  expect(mailTo('dee').calendar).toMatch(/METHOD:CANCEL[\s\S]*SEQUENCE:5/);
+  expect(await told()).toMatchObject({ ok: false });
+  await ann.store.patch(events, 'dinner', { status: 'Planned' } as object);
+  await expect.poll(() => register('Eli')).toMatchObject({ ok: true });
 });

@@ -13,9 +13,9 @@ import { eventPages } from '#zones/links/server/door.ts';
 import { keep } from '#zones/links/shared/named.ts';
 import { isKeyElsewhere } from '#zones/links/shared/page-links.ts';
 import { _evWindowMs } from '../shared/clock.ts';
-import { type EventRecord, sequencesOf } from '../shared/event.ts';
+import { type EventRecord, isCalledOff, sequencesOf } from '../shared/event.ts';
 import { pageWhen } from '../shared/event-time.ts';
-import type { PublishedPage } from '../shared/function.ts';
+import type { EventOperations, PublishedPage } from '../shared/function.ts';
 import { defaultBlocks } from '../shared/page-design.ts';
 import { carryRoomCounters, pageTitle, roomOf, type EventRoom } from '../shared/room.ts';
 import type { deleteEventPage, publishEvent, PublishEvent, resetViews, unpublishEvent } from '../shared/routes.ts';
@@ -39,6 +39,10 @@ import { askEvents, confirmed } from './service.ts';
 
 type PageRef = { eventToken: string };
 export const takingDown: Retried<PageRef> = { kind: 'event-page-down', attempt: (page, app) => confirmed(app, 'takeDown', page) };
+export const callingOff: Retried<EventOperations['callOff'][0]> = {
+  kind: 'event-page-off',
+  attempt: (sent, app) => confirmed(app, 'callOff', sent),
+};
 export const deleting: Retried<PageRef> = { kind: 'event-page-delete', attempt: (page, app) => confirmed(app, 'delete', page) };
 
 /** Seats are written as a number, at times with a word behind it. */
@@ -70,6 +74,7 @@ async function pageOf(app: App, event: EventRecord): Promise<PublishedPage> {
     contactEmail: _evReplyToFor(event, config),
     startsAt,
     ...(event.walkIn && { walkIn: true }),
+    ...(isCalledOff(event) && { calledOff: true }),
     endsAt,
     meetMins,
     capacity: capacityOf(event),
@@ -92,7 +97,7 @@ async function pageOf(app: App, event: EventRecord): Promise<PublishedPage> {
   };
 }
 
-function saveRoom(app: App, id: string, change: (room: EventRoom | undefined) => EventRoom): Promise<unknown> {
+export function saveRoom(app: App, id: string, change: (room: EventRoom | undefined) => EventRoom): Promise<unknown> {
   return app.saveConfig(({ eventRooms = [] }) => {
     const before = eventRooms.find((room) => room.id === id);
     const room = change(before);
@@ -115,9 +120,11 @@ export async function publish(app: App, { recordId, headerImage, background, mai
     return refuse(409, 'A colleague published this event’s page. It is changed on their computer.');
   const page = await pageOf(app, event);
   const before = roomOf(app.loadConfig().eventRooms ?? [], event);
+  const hasMoved = before?.when !== undefined && (before.when !== page.when || before.location !== page.location);
+  const calendarSequence = (before?.calendarSequence ?? 0) + (hasMoved ? 2 : 0);
   const sent = {
     eventToken: text(event.eventToken),
-    page,
+    page: { ...page, calendarSequence },
     held: await heldSeats(app, recordId),
     headerImage: headerImage === '' ? null : headerImage,
     background: background === '' ? null : background,
@@ -127,7 +134,7 @@ export async function publish(app: App, { recordId, headerImage, background, mai
   const answer = await askEvents(app, 'publish', sent);
   if (!answer.ok) return refuse(502, `The page was not published: ${answer.error}`);
   const { eventToken, url: tokenUrl } = answer;
-  for (const work of [takingDown, deleting]) await app.use(retries).cancel(work, eventToken);
+  for (const work of [takingDown, deleting, callingOff]) await app.use(retries).cancel(work, eventToken);
 
   const existing = roomOf(app.loadConfig().eventRooms ?? [], event);
   const mailSize = headerImage === undefined ? before?.mailImage : mailImage;
@@ -147,6 +154,8 @@ export async function publish(app: App, { recordId, headerImage, background, mai
       ...(answer.mailImage && mailSize && { mailImage: { url: answer.mailImage, w: mailSize.w, h: mailSize.h } }),
       capacity: page.capacity,
       formFields: page.form,
+      calendarSequence,
+      ...(hasMoved && { guestsBehindAt: new Date(app.now()).toISOString() }),
       ...(before?.token === eventToken && before.regsCursor && { regsCursor: before.regsCursor }),
     };
     // A name leads to the page that it was claimed for.
@@ -171,6 +180,15 @@ export async function publish(app: App, { recordId, headerImage, background, mai
     .then(() => '')
     .catch((error: unknown) => `The page is live, but its emails could not be made: ${reasonOf(error)}`);
   return { ok: true, room, url, ...(mails && { warning: mails }) };
+}
+
+/** The page of an event that is called off says so and takes no more guests, until it is on again. */
+export async function followOnPage(app: App, event: EventRecord): Promise<void> {
+  const room = roomOf(app.loadConfig().eventRooms ?? [], event);
+  if (!room?.token) return;
+  const calendarSequence = (room.calendarSequence ?? 0) + 2;
+  await saveRoom(app, room.id, (now = room) => ({ ...now, calendarSequence, guestsBehindAt: new Date(app.now()).toISOString() }));
+  await app.use(retries).ensure(callingOff, room.token, { eventToken: room.token, calledOff: isCalledOff(event), calendarSequence });
 }
 
 const notConfirmed = (error: string): string =>

@@ -2,6 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { counted } from '#core/shared/counted.ts';
 import { newId, type TableName } from '#core/shared/records.ts';
+import { xmlText } from '#core/shared/xml-text.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { Followup } from '#mail/templates/shared/template.ts';
 import { sendQueue } from '#outreach/sequences/server/door.ts';
@@ -291,15 +292,32 @@ export async function _evReanchor(app: App, event: EventRecord): Promise<number>
   return changed;
 }
 
-/** The event's mails tell its new day and place, and keep every word that was changed by hand. */
+/** Puts an event's new name in the place of its old one, where that stands as a whole; within a tag it is part of an address. */
+function renamed(words: string, old: string, name: string): string {
+  const whole = new RegExp(String.raw`<[^<>]*>|(?<![\p{L}\p{N}])${RegExp.escape(old)}(?![\p{L}\p{N}])`, 'gu');
+  return words.replace(whole, (found) => (found === old ? name : found));
+}
+
+/** The event's mails tell its new name, day and place, and keep every word that was changed by hand. */
 export async function followFacts(app: App, before: EventRecord, event: EventRecord): Promise<void> {
   const [told, now] = [factsIn(before), factsIn(event)];
   const moves = told.flatMap((fact, at) => (fact && now[at] && fact !== now[at] ? [[fact, now[at]] as const] : []));
-  if (!moves.length) return;
-  for (const { id, body = '' } of await app.store.find('followup', { eventId: event.id })) {
-    const moved = moves.reduce((text, [from, to]) => text.replaceAll(from, () => to), body);
-    if (moved !== body) await app.store.patch('followup', id, { body: moved }, { actor: 'system', reason: 'the event changed' });
+  const [old, name] = [before, event].map((one) => firstText(one, 'name', 'title')) as [string, string];
+  const isRenamed = old && name && old !== name;
+  if (!moves.length && !isRenamed) return;
+  const change = { actor: 'system', reason: 'the event changed', onlyChanges: true } as const;
+  for (const mail of await app.store.find('followup', { eventId: event.id })) {
+    const body = moves.reduce((text, [from, to]) => text.replaceAll(from, () => to), mail.body ?? '');
+    const names = isRenamed && {
+      body: renamed(body, xmlText(old), xmlText(name)),
+      subject: renamed(mail.subject ?? '', old, name),
+      name: renamed(mail.name ?? '', old, name.replaceAll(' — ', ' – ')),
+      eventName: name,
+    };
+    await app.store.patch('followup', mail.id, { body, ...names }, change);
   }
+  for (const { id, name: own = '', description = '' } of isRenamed ? await app.store.find('sequence', { eventId: event.id }) : [])
+    await app.store.patch('sequence', id, { name: renamed(own, old, name), description: renamed(description, old, name) }, change);
   // What the cloud holds was written before: it comes back and is written anew, unless it leaves in a moment.
   for (const sequenceId of sequencesOf(event))
     for (const { id, dueAt = '' } of await app.store.find('scheduled_email', { sequenceId, status: 'handed' }))

@@ -27,10 +27,24 @@ export function _evTimeParse(written: string): { t: string; z: string } {
   return { t: hours && `${String(hour).padStart(2, '0')}:${minutes}`, z: zone || knownZone.exec(written)?.[1]?.toUpperCase() || 'ET' };
 }
 
+const minutesOf = (time: string): number => Number(time.slice(0, 2)) * 60 + Number(time.slice(3));
+const range = new RegExp(String.raw`${clock.source}\s*(?:[-–—]|to)\s*(${clock.source})`, 'i');
+
+/** A new start for what was written: the end of a range moves along, so that it lasts as long as before. */
+function movedTime(written: string, time: string, zone: string | null): string {
+  const [, , , half, end = '', , , endHalf] = range.exec(written) ?? [];
+  if (!time || !end) return _evTimeCompose(time, zone);
+  const start = half || !endHalf ? written : written.replace(clock, (first) => `${first} ${endHalf}m`);
+  const day = 24 * 60;
+  const ends = (minutesOf(time) + minutesOf(_evTimeParse(end).t) - minutesOf(_evTimeParse(start).t) + day) % day;
+  const endTime = [Math.floor(ends / 60), ends % 60].map((part) => String(part).padStart(2, '0')).join(':');
+  return `${_evTimeCompose(time, null)} – ${_evTimeCompose(endTime, zone)}`;
+}
+
 /** The text for what a form holds now. One that nobody touched stays as it was written, a range or a note in it included. */
 export function eventTimeText(written: string, time: string, zone: string): string {
   const { t, z } = _evTimeParse(written);
-  return t === time && (z === zone || !t) ? written : _evTimeCompose(time, zone);
+  return t === time && (z === zone || !t) ? written : movedTime(written, time, zone);
 }
 
 const timeKey = /^(?:(?:start|event)_?)?time$/i;
@@ -91,8 +105,8 @@ export function timeFields(event: object, time: string | undefined, zone: string
   const [written, t, z] = [firstText(event, key), time ?? shown.t, zone ?? shown.z];
   if (!own) return { [key]: eventTimeText(written, t, z) };
   const isNamed = / [A-Z]{2,4}$/.test(written.replace(/ [AP]M$/, ''));
-  if (z === shown.z) return { [key]: t === shown.t ? written : _evTimeCompose(t, isNamed ? z : null) };
-  return { [key]: _evTimeCompose(t, z), [own]: '' };
+  if (z === shown.z) return { [key]: t === shown.t ? written : movedTime(written, t, isNamed ? z : null) };
+  return { [key]: movedTime(written, t, z), [own]: '' };
 }
 
 /** Day and hour as an event's record keeps them, from `2026-05-04T18:00` or a bare day; both on this computer's clock. */

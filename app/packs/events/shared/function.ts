@@ -18,6 +18,9 @@ export interface PublishedPage extends PageView {
   replyTo: string;
   /** Ends the ids of its calendar entries. */
   calendarDomain: string;
+  calendarSequence?: number;
+  /** The page says so, and takes nobody. */
+  calledOff?: boolean;
 }
 
 export type RegistrationStatus = 'registered' | 'waitlist' | 'unregistered';
@@ -74,6 +77,8 @@ export interface EventOperations {
   ];
   /** The page answers that it was taken down; its registrations stay. */
   takeDown: [{ eventToken: string }, object];
+  /** Marks the page as that of an event that is called off, or is on again. */
+  callOff: [{ eventToken: string; calledOff: boolean; calendarSequence: number }, object];
   /** Ends the page and forgets its guests. */
   delete: [{ eventToken: string }, object];
   /** What changed on these pages since a cursor each, and how they stand. A page that is gone is left out. */
@@ -101,8 +106,9 @@ export interface GuestPage extends PageView {
   background: string;
   /** Registering puts a guest on the waiting list now. */
   full: boolean;
-  /** The event is over, or its page was taken down. */
+  /** The event is over or called off, or its page was taken down. */
   closed: boolean;
+  calledOff?: boolean;
 }
 
 /** By operation, for the page itself. */

@@ -21,6 +21,10 @@ export interface RoomCounters {
   /** The seats taken. */
   regCount?: number;
   statsAt?: string;
+  /** Of the guests' calendar entries: it rises with each change of day, hour or place, so that the later one holds. */
+  calendarSequence?: number;
+  /** Since then the guests hold another day or place than the page tells, or don't know that it is called off. */
+  guestsBehindAt?: string | undefined;
 }
 export const ROOM_COUNTER_KEYS: readonly (keyof RoomCounters)[] = [
   'views',
@@ -35,6 +39,8 @@ export const ROOM_COUNTER_KEYS: readonly (keyof RoomCounters)[] = [
   'regCount',
   'statsAt',
   'eveningCursor',
+  'calendarSequence',
+  'guestsBehindAt',
 ];
 
 declare module '#zones/links/shared/named.ts' {

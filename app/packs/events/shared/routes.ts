@@ -37,6 +37,8 @@ export const deleteEventPage: Route<{ id: string; keepRecord?: boolean | undefin
   'POST',
   '/api/events/delete',
 );
+/** Writes to the guests who registered before the event moved or was called off, with what changes their calendars; once for each change. */
+export const tellGuests: Route<ForEvent, { ok: true; told: number }> = route('POST', '/api/events/tell-guests');
 export const resetViews: Route<ForEvent, { ok: true; was: number }> = route('POST', '/api/events/views-reset');
 
 export interface Registrants {

@@ -20,6 +20,7 @@ export interface OpenForm {
   /** All seats are taken. */
   full?: boolean;
   closed?: boolean;
+  calledOff?: boolean;
   contactEmail: string;
   /** Nobody registers; by the host's own link, visitors sign in at the door. */
   walkIn?: boolean;
@@ -27,8 +28,9 @@ export interface OpenForm {
 }
 
 /** The card in which a guest registers, with the state of the page over it. */
-export function registrationForm({ form: fields, full, closed, contactEmail, walkIn, atDoor }: OpenForm): Html {
+export function registrationForm({ form: fields, full, closed, calledOff, contactEmail, walkIn, atDoor }: OpenForm): Html {
   const contact = contactEmail ? html`<p class="ev-quiet">Questions? <a href="mailto:${contactEmail}">${contactEmail}</a></p>` : '';
+  if (calledOff) return html`<h2>This event was called off</h2>${contact}`;
   if (closed) return html`<h2>Registration is closed</h2>${contact}`;
   if (walkIn && !atDoor) return html`<h2>Come by any time</h2><p>No need to register.</p>${contact}`;
   // A host who lists them too means these three, and may want the company in any case.

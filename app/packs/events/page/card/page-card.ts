@@ -4,11 +4,12 @@ import { call, element, on, value } from '#core/page/handlers.ts';
 import { html, type Call, type Html } from '#core/page/html.ts';
 import { button, field, figure, iconButton, openMenu, pill, select, textArea } from '#core/page/kit.ts';
 import { registerSection, type CardContext } from '#core/page/sections.ts';
+import { counted } from '#core/shared/counted.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
-import type { EventRecord } from '../../shared/event.ts';
+import { type EventRecord, isCalledOff } from '../../shared/event.ts';
 import { _evFieldKeysOf, eventZones, shownTime, timeFields } from '../../shared/event-time.ts';
 import { _evVirtualOf } from '../../shared/virtual.ts';
 import { fieldKey, type FormField } from '../../shared/page-design.ts';
@@ -128,10 +129,18 @@ function fields(event: EventRecord, type: string, evFromDefault: string): Html {
 function state(event: EventRecord, room: EventRoom | null | undefined, regs: readonly Lead[]): Html {
   if (!room) return html`<p class="muted">Publish the page to get its link. Guests register there, and come into your book.</p>`;
   const { id, url = '', views = 0 } = room;
+  const behind = regs.filter(({ registeredAt = '' }) => registeredAt <= (room.guestsBehindAt ?? ''));
+  const isOff = isCalledOff(event);
+  const untold =
+    behind.length > 0 &&
+    html`<p class="event-state">
+      ${pill(isOff ? 'Guests don’t know' : 'Guests know the old date or place', 'amber')}
+      <span class="grow"></span> ${button({ label: `Tell ${counted(behind.length, 'guest')}`, small: true, press: call('_epTellGuests', event.id, element) })}
+    </p>`;
   if (!isLive(room))
-    return html`<p>${pill('Taken down', 'amber')} <span class="muted">The public link does not work. Publish it again any time.</span></p>`;
+    return html`<p>${pill('Taken down', 'amber')} <span class="muted">The public link does not work. Publish it again any time.</span></p>${untold}`;
   return html`<p class="event-state">
-    ${pill('Live', 'green')} <a href="${url}" target="_blank" rel="noreferrer" class="cut">${url.replace(/^https?:\/\//, '')}</a>
+    ${isOff ? pill('Called off', 'amber') : pill('Live', 'green')} <a href="${url}" target="_blank" rel="noreferrer" class="cut">${url.replace(/^https?:\/\//, '')}</a>
     ${button({ label: 'Copy', small: true, press: call('_eventRoomCopy', id, element) })}
     <span class="grow"></span> ${figure(views)} <span class="muted">views</span> ${figure(regs.length)} <span class="muted">registered</span>
   </p>${
@@ -140,7 +149,7 @@ function state(event: EventRecord, room: EventRoom | null | undefined, regs: rea
       ${pill('Changed since', 'amber')}
       <span class="muted">Guests still read “${[room.title, whenLine(room.when ?? ''), room.location].filter(Boolean).join(' · ')}”. Republish to update the page.</span>
     </p>`
-  }`;
+  }${untold}`;
 }
 
 function actions({ evRoom }: CardContext): Html {

@@ -5,7 +5,7 @@ import { copyText } from '#core/page/copy-text.ts';
 import { on } from '#core/page/handlers.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { Route } from '#core/shared/route.ts';
-import { deleteEventPage, publishEvent, pullRegistrations, resetViews, unpublishEvent } from '../../shared/routes.ts';
+import { deleteEventPage, publishEvent, pullRegistrations, resetViews, tellGuests, unpublishEvent } from '../../shared/routes.ts';
 import { _evtRooms, eventPagesChanged } from '../pages/list.ts';
 import { mailPicture, pendingPictures, settlePictures } from '../look/pictures.ts';
 import { _epRoom } from './open-page.ts';
@@ -122,6 +122,15 @@ export async function _epCopyRegLink(given: Element | null, link: string): Promi
   if (!(await copyText(link))) return;
   sayOn(given, '✓', 1200);
   on.showToast({ kind: 'success', title: 'Personal link copied', msg: 'Registrations through it are credited to this person.' });
+}
+
+/** Writes to those who registered before the event moved or was called off. */
+export async function _epTellGuests(recordId: string, button: Button): Promise<void> {
+  const answer = await pressed(button, 'Writing…', 'Not told', tellGuests, { recordId });
+  if (!answer) return;
+  const msg = answer.told ? 'The emails leave with the next scheduled ones.' : 'Nobody had registered before the change.';
+  on.showToast({ kind: 'success', title: `${counted(answer.told, 'guest')} told`, msg });
+  void redraw();
 }
 
 export async function _epViewsReset(recordId: string): Promise<void> {

@@ -1,0 +1,77 @@
+/** Tells the guests that their event moved or was called off. The mails wait in the queue like all others. */
+import type { App } from '#core/server/app.ts';
+import { refuse, type Reply } from '#core/server/reply.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { sendQueue } from '#outreach/sequences/server/door.ts';
+import { _evWindowMs } from '../shared/clock.ts';
+import { type EventRecord, isCalledOff } from '../shared/event.ts';
+import { noticeBody, type NoticeParts } from '../shared/notice-mail.ts';
+import { roomOf } from '../shared/room.ts';
+import { registrantsOf } from './guests.ts';
+import { eventRecords, registrations } from './door.ts';
+import { _evWhenWords, placeOf } from './mail-body.ts';
+import { _evBrandFor } from './page-payload.ts';
+import { saveRoom } from './publish.ts';
+
+/** The subject, and what stands in the mail under the event's name. */
+function wordsOf(event: EventRecord, hasEntry: boolean): { subject: string; eyebrow: string; lines: NoticeParts['lines'] } {
+  const title = firstText(event, 'name', 'title');
+  const facts = [_evWhenWords(event), placeOf(event)].filter(Boolean).map((text) => ({ text, muted: true }));
+  if (isCalledOff(event))
+    return {
+      subject: `Called off: ${title}`,
+      eyebrow: 'Called off',
+      lines: [
+        { text: `${title} will not take place as planned.` },
+        ...facts,
+        ...(hasEntry ? [{ text: 'The attached update takes it off your calendar.', muted: true }] : []),
+      ],
+    };
+  const page = event['unpublishedAt'] ? '' : firstText(event, 'eventUrl', 'registrationUrl');
+  return {
+    subject: `New day, time or place: ${title}`,
+    eyebrow: 'This has changed',
+    lines: [
+      { text: 'This is when and where it takes place now:' },
+      ...facts,
+      ...(page ? [{ text: 'See the event page', link: page }] : []),
+      ...(hasEntry ? [{ text: 'The attached invitation changes the entry on your calendar.', muted: true }] : []),
+    ],
+  };
+}
+
+export async function tellOfChange(app: App, recordId: string): Promise<{ ok: true; told: number } | Reply> {
+  const event = app.use(eventRecords).byId(recordId)?.rec;
+  if (!event) return refuse(404, 'This event is not on file any more.');
+  await app.use(registrations).pull();
+  const room = roomOf(app.loadConfig().eventRooms ?? [], event);
+  const { guestsBehindAt: since } = room ?? {};
+  if (!room || !since) return refuse(409, 'Your guests have been told already.');
+  await saveRoom(app, room.id, (now = room) => ({ ...now, guestsBehindAt: undefined }));
+  const guests = await registrantsOf(app, recordId);
+  const [{ accent }, { startsAt }] = [await _evBrandFor(app, event), _evWindowMs(event)];
+  let told = 0;
+  for (const state of ['registered', 'waitlist'] as const)
+    for (const lead of guests.get(state) ?? []) {
+      const changesCalendar = state === 'registered' && startsAt > 0;
+      if (!lead.email || (lead.registeredAt ?? '') > since) continue;
+      const { subject, eyebrow, lines } = wordsOf(event, changesCalendar);
+      const { html } = noticeBody({ accent, eyebrow, title: firstText(event, 'name', 'title'), name: displayName('lead', lead), lines });
+      await app.use(sendQueue).add({
+        contactId: lead.contactId || lead.id,
+        kind: 'event_notice',
+        eventId: event.id,
+        changesCalendar,
+        sequenceName: 'Event notice',
+        followupName: 'Event notice',
+        stepNum: 1,
+        totalSteps: 1,
+        inlineSubject: subject,
+        inlineBody: html,
+        dueAt: new Date(app.now()).toISOString(),
+      });
+      told += 1;
+    }
+  return { ok: true, told };
+}
