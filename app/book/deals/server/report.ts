@@ -15,7 +15,7 @@ import type { Opportunity } from '../shared/opportunity.ts';
 import { dealRating } from '../shared/rating-routes.ts';
 import { dealLines } from '../shared/report-lines.ts';
 import { dealReport, type DealReport } from '../shared/report.ts';
-import { isClosed, isWon } from '../shared/stages.ts';
+import { _oppOutcome } from '../shared/stages.ts';
 import type { DealReports } from './door.ts';
 
 const modes: Record<DealReport['mode'], { name: string; asks: string }> = {
@@ -32,7 +32,7 @@ const modes: Record<DealReport['mode'], { name: string; asks: string }> = {
     asks: 'The deal was lost. Look back, and give no next steps. Use these headings: The outcome, How it went, Why we lost, The people, Competition, What to do differently.',
   },
 };
-const modeOf = (deal: Opportunity): DealReport['mode'] => (isWon(deal) ? 'won' : isClosed(deal) ? 'lost' : 'open');
+const modeOf = (deal: Opportunity): DealReport['mode'] => _oppOutcome(deal) || 'open';
 
 async function rendered({ store, now }: App, deal: Opportunity, markdown: string): Promise<DealReport> {
   const { _mdToHtml } = await import('#ai/models/shared/md-to-html.ts');

@@ -26,6 +26,11 @@ export function isOpen(deal: Pick<Opportunity, 'stage'>): boolean {
   return !isClosed(deal);
 }
 
+/** How a deal ended; empty while it is open. */
+export function _oppOutcome(deal: Pick<Opportunity, 'stage'>): 'won' | 'lost' | '' {
+  return isOpen(deal) ? '' : isWon(deal) ? 'won' : 'lost';
+}
+
 /** A deal without a stage stands in the first. */
 export function stageName({ stage }: { stage?: unknown }): string {
   return String(stage ?? '').trim() || 'Prospecting';

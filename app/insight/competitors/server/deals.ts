@@ -4,7 +4,7 @@ import type { Lite } from '#core/server/store.ts';
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
 import { _oppCompetitionText } from '#book/deals/shared/competition.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
-import { isLost, isOpen, isWon } from '#book/deals/shared/stages.ts';
+import { _oppOutcome, isLost, isOpen, isWon } from '#book/deals/shared/stages.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import type { CandidateDeal, Competitor, Counts } from '../shared/competitor.ts';
 import { names } from './known.ts';
@@ -28,7 +28,8 @@ export function dealRows({ store }: App): Promise<readonly DealRow[]> {
 
 function candidate(deal: Opportunity): CandidateDeal {
   const { id, name = '', company = '', stage = '', closeDate = '' } = deal;
-  return { id, name, company, stage, closeDate, ...(isWon(deal) && { outcome: 'won' }), ...(isLost(deal) && { outcome: 'lost' }) };
+  const outcome = _oppOutcome(deal);
+  return { id, name, company, stage, closeDate, ...(outcome && { outcome }) };
 }
 
 /** Every deal whose name, notes or summary mention it, but for those that are linked to it. */

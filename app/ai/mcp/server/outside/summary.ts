@@ -3,7 +3,7 @@ import { answer, service, type Answered, type Service } from '#core/server/featu
 import { eachInSteps } from '#core/server/pause.ts';
 import { tableName, type Table } from '#core/shared/records.ts';
 import { orphans } from '#book/contacts/server/door.ts';
-import { isOpen, isWon } from '#book/deals/shared/stages.ts';
+import { _oppOutcome } from '#book/deals/shared/stages.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { isProposal, type Approval } from '#ai/agents/shared/proposal.ts';
 import { customers, wall } from '#mail/filing/server/door.ts';
@@ -41,7 +41,7 @@ async function countDeals({ store }: App): Promise<Counts['deals']> {
   const deals = { open: 0, openValue: 0, won: 0, wonValue: 0, lost: 0 };
   await eachInSteps(await store.findLiteSoon('opportunity', ['stage', 'amount', 'value']), (deal) => {
     const stage = String(deal.stage ?? '');
-    const standing = isWon({ stage }) ? 'won' : isOpen({ stage }) ? 'open' : 'lost';
+    const standing = _oppOutcome({ stage }) || 'open';
     deals[standing] += 1;
     if (standing !== 'lost') deals[`${standing}Value`] += readAmount(deal.amount || deal.value) ?? 0;
   });

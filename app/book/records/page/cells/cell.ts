@@ -1,7 +1,7 @@
 import { html, type Html } from '#core/page/html.ts';
 import { avatar, figure, stage, type Outcome } from '#core/page/kit.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
-import { isLost, isWon, OPP_STAGES } from '#book/deals/shared/stages.ts';
+import { _oppOutcome, OPP_STAGES } from '#book/deals/shared/stages.ts';
 import { _cfDayOf, shownForm } from '../../shared/calendar-day.ts';
 import { _etIsNumeric } from '../../shared/cell-order.ts';
 import { _etRowVal, _rowVal, cellText } from '../../shared/cell-value.ts';
@@ -32,7 +32,7 @@ function dealStage(value: unknown): Html {
   const word = cellText(value);
   if (!word) return html``;
   const at = OPP_STAGES.indexOf(word);
-  const outcome: Outcome = isWon({ stage: word }) ? 'won' : isLost({ stage: word }) ? 'lost' : 'open';
+  const outcome: Outcome = _oppOutcome({ stage: word }) || 'open';
   return stage(word, outcome === 'open' ? at + 1 : 5, outcome);
 }
 

@@ -54,12 +54,9 @@ const stillToRead = (remaining: number): string => (remaining ? `${remaining} mo
 
 /** Folds in what is new, or with `full` reads everything again. Whoever calls it need not wait: it tells its own failures. */
 export async function _briefRefresh(recordId: string, full: boolean): Promise<void> {
-  const [doing, label] = [
-    full ? 'eading everything on this account…' : 'olding in new intel…',
-    `Account Brief${_briefFooterName(recordId)}`,
-  ];
-  say((full ? 'R' : 'F') + doing);
-  _zvFooterPin(`${label}: ${full ? 'r' : 'f'}${doing}`);
+  const label = `Account Brief${_briefFooterName(recordId)}`;
+  say(full ? 'Reading everything on this account…' : 'Folding in new intel…');
+  _zvFooterPin(`${label}: ${full ? 'reading everything on this account…' : 'folding in new intel…'}`);
   const page = on._entityDetailState;
   const entityType = page?.id === recordId ? page.type : '';
   const answer = await ask(refreshBrief, { companyId: recordId, full, entityType });

@@ -49,6 +49,7 @@ function itemsFor(row: HTMLElement, head: InboxMessage, ids: string[]): ContextI
   const sender: MenuItem[] = [
     { label: 'Contacts…', icon: 'user', run: () => _zvCtxContactOf(id) },
     { label: 'A new account…', icon: 'building', run: () => _zvCtxNewAccount(id) },
+    ...(person ? [{ label: 'A list…', icon: 'addlist' as const, run: () => on._inboxToList(person) }] : []),
     { label: 'A sequence…', icon: 'steps', run: () => on._inboxEnrollThread(_inboxMsgThreadHash(head), row) },
   ];
   return [

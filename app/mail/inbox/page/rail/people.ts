@@ -49,7 +49,7 @@ function personRow(person: ThreadPerson): Html {
     ...(contactId && { press: call('_entityOpenLinked', 'contact', contactId) }),
     ...(leadId && { press: call('_zvLeadOpen', 'lead', leadId), figure: 'Lead →' }),
     actions: html`<span class="rail-tools">${offerFor(person, name)}${more}</span>`,
-    more: { title: email, 'data-person': email },
+    more: { title: leadId ? `Open the lead: ${name}` : email, 'data-person': email },
   });
 }
 
@@ -176,6 +176,14 @@ export async function _inboxEnrollThread(hash: string, anchor: HTMLElement): Pro
   const { contactId, name } = inbox._zvPeopleInfo[email] ?? {};
   if (contactId) return offerSequences(anchor, contactId, name || email);
   on.showToast({ kind: 'warning', title: 'Only a contact can be enrolled', msg: email && `Add ${email} under People first.` });
+}
+
+/** Offers the lists that a person can go on. */
+export async function _inboxToList({ email, name }: { email: string; name: string }): Promise<void> {
+  await _zvEnrichPeople([email]);
+  const { contactId, name: filed } = inbox._zvPeopleInfo[email] ?? {};
+  if (contactId) await on._zvAddToList('contact', [contactId], filed || name);
+  else on.showToast({ kind: 'warning', title: 'Only a contact can go on a list', msg: `Add ${email} under People first.` });
 }
 
 /** The last search for a person, which the web may do better. */
