@@ -62,26 +62,38 @@ async function save(messageIds: string[], color: string): Promise<number> {
   return 0;
 }
 
-/** The row shows the new flag at once, and the old one again when the server refuses. */
+const listed = (id: string): InboxMessage | undefined => [...inbox._inboxFlatMsgs, ...inbox._inboxThreadMsgs].find((one) => one.id === id);
+
+/** Shows a flag on the row of a message; true where there is one. */
+function paint(id: string, flagColor: string): boolean {
+  const message = listed(id);
+  const row = document.getElementById(`inbmc_${id}`) ?? document.getElementById(`inbrow_${id}`);
+  const control = row?.querySelector('.inb-flag');
+  if (message && control) control.outerHTML = flagControl({ ...message, flagColor }).text;
+  row?.classList.toggle('gone', !flagColor && on._inboxFolderSel() === flaggedFolder && row.matches('#inboxFlat *'));
+  return Boolean(message && control);
+}
+/** For whoever flags a message elsewhere than in the lists, which follow with their next load. */
+export const _zvFlagNow: { paint: typeof paint } = { paint };
+
+/** The rows show the new flag at once, and the old one again when the server refuses. */
+async function flag(ids: readonly string[], color: string): Promise<number> {
+  for (const id of ids) paint(id, color);
+  const count = await save([...ids], color);
+  if (!count) for (const id of ids) paint(id, listed(id)?.flagColor ?? '');
+  return count;
+}
+
 export async function _inboxFlagSet(id: string, color: string): Promise<void> {
   closePopover(popId);
-  const message = [...inbox._inboxFlatMsgs, ...inbox._inboxThreadMsgs].find((one) => one.id === id);
-  const row = document.getElementById(`inbmc_${id}`) ?? document.getElementById(`inbrow_${id}`);
-  const paint = (flagColor: string): void => {
-    const control = row?.querySelector('.inb-flag');
-    if (message && control) control.outerHTML = flagControl({ ...message, flagColor }).text;
-    row?.classList.toggle('gone', !flagColor && on._inboxFolderSel() === flaggedFolder && row.matches('#inboxFlat *'));
-  };
-  paint(color);
-  if (await save([id], color)) await on.loadInboxPage();
-  else paint(message?.flagColor ?? '');
+  if (await flag([id], color)) await on.loadInboxPage();
 }
 
 export async function _inboxFlagSetBulk(color: string): Promise<void> {
   closePopover(popId);
   const ids = _zvBulkFlagIds;
   _zvBulkFlagIds = null;
-  const count = ids?.length && (await save(ids, color));
+  const count = ids?.length && (await flag(ids, color));
   if (!count) return;
   showToast({ kind: 'success', title: color ? 'Flagged' : 'Flags cleared', msg: `${count} message(s)` });
   await on._inboxBulkRefresh();

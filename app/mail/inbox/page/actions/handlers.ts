@@ -3,7 +3,7 @@ export * from './bar.ts';
 export * from './company-lookup.ts';
 export { _inboxFavs, _inboxStarredNames, _inboxToggleFav } from './favourites.ts';
 export * from './filing.ts';
-export { _inboxFlagPick, _inboxFlagPickBulk, _inboxFlagSet, _inboxFlagSetBulk, _ZV_FLAG_COLORS, _zvFlagSvg } from './flags.ts';
+export { _inboxFlagPick, _inboxFlagPickBulk, _inboxFlagSet, _inboxFlagSetBulk, _ZV_FLAG_COLORS, _zvFlagNow, _zvFlagSvg } from './flags.ts';
 export * from './folders.ts';
 export {
   _inboxArchiveIds,
