@@ -8,7 +8,7 @@ import { devices, deviceTables } from './devices.ts';
 import { keyRequests, keyRequestTables } from './key-requests.ts';
 import { keys } from './keys.ts';
 import { onboarding, onboardingTables, startOnboarding } from './onboarding.ts';
-import { records } from './records.ts';
+import { records, recordTables } from './records.ts';
 import { settings, settingTables } from './settings.ts';
 import { signUp } from './sign-up.ts';
 import { signups, signupTables } from './signups.ts';
@@ -22,9 +22,7 @@ export const transport: CloudService = {
     CREATE TABLE IF NOT EXISTS transport_keys (
       addressKey TEXT NOT NULL, installId TEXT NOT NULL, pub TEXT NOT NULL, at TEXT NOT NULL, isDevice INTEGER NOT NULL,
       PRIMARY KEY (addressKey, installId));
-    CREATE TABLE IF NOT EXISTS transport_records (n INTEGER PRIMARY KEY AUTOINCREMENT, toEmail TEXT NOT NULL, record TEXT NOT NULL);
-    CREATE INDEX IF NOT EXISTS transport_records_to ON transport_records (toEmail);
-    ${deviceTables}${signupTables}${settingTables}${onboardingTables}${keyRequestTables}${teamTables}`,
+    ${recordTables}${deviceTables}${signupTables}${settingTables}${onboardingTables}${keyRequestTables}${teamTables}`,
   readdress: ['transport_devices', 'transport_bundles', 'transport_intents'].map(movesWithInstall),
   endpoints: [...signUp, ...signups, ...onboarding, ...keyRequests, ...settings, ...keys, ...records, ...devices, ...team, ...database],
   start: startOnboarding,

@@ -1,11 +1,20 @@
 import { z } from 'zod';
 import { cloudPaths } from '#core/shared/addresses.ts';
+import { _e2eEmailKey } from '#team/sharing/server/door.ts';
 import { plainAddress } from '#team/sharing/shared/transport.ts';
 import type { Caller } from '../callers.ts';
 import { forInstalls, operation, Refusal, type Cloud, type Endpoint } from '../cloud.ts';
 import { isOwnerSecret, ownerReportId } from './settings.ts';
 
 const path = cloudPaths.transportProxyUrl;
+/** A computer that has asked for nothing for so long keeps no record waiting. */
+const awayMs = 30 * 86_400_000;
+
+export const recordTables = `
+  CREATE TABLE IF NOT EXISTS transport_records (n INTEGER PRIMARY KEY AUTOINCREMENT, toEmail TEXT NOT NULL, record TEXT NOT NULL);
+  CREATE INDEX IF NOT EXISTS transport_records_to ON transport_records (toEmail);
+  -- Computers that are done with a record which another one of the same person has still to take.
+  CREATE TABLE IF NOT EXISTS transport_taken (n INTEGER NOT NULL, installId TEXT NOT NULL, PRIMARY KEY (n, installId)) WITHOUT ROWID;`;
 export const largestRecord: number = 24 * 1024 * 1024;
 
 const short = z.string().min(1).max(320);
@@ -34,11 +43,31 @@ function pull({ address: given, ownerSecret, except = [] }: Pull, cloud: Cloud, 
   const isOwner = address === plainAddress(ownerReportId(cloud)) && isOwnerSecret(ownerSecret, cloud);
   if (address !== caller.email && !isOwner) throw new Refusal(403, 'These records are not addressed to you.');
   const rows = db
-    .prepare<[string, string], { n: number; record: string }>(
-      'SELECT n, record FROM transport_records WHERE toEmail = ? AND n NOT IN (SELECT value FROM json_each(?)) ORDER BY n',
+    .prepare<[string, string, string], { n: number; record: string }>(
+      `SELECT n, record FROM transport_records WHERE toEmail = ? AND n NOT IN (SELECT value FROM json_each(?))
+        AND n NOT IN (SELECT n FROM transport_taken WHERE installId = ?) ORDER BY n`,
     )
-    .all(address, JSON.stringify(except.map(numberOf)));
+    .all(address, JSON.stringify(except.map(numberOf)), caller.installId);
   return { ok: true, records: rows.map(({ n, record }) => ({ ...JSON.parse(record), _k: keyOf(n) })) };
+}
+
+/** Takes records off one computer's list, and lets go of what every computer of the address has taken that could open it: one person may read on two of them. */
+function release(keys: readonly string[], { db, now }: Cloud, { email, installId }: Caller): number {
+  const take = `INSERT OR IGNORE INTO transport_taken
+    SELECT n, ? FROM transport_records WHERE toEmail = ? AND n IN (SELECT value FROM json_each(?))`;
+  const done = `DELETE FROM transport_records AS sent WHERE toEmail = @email AND n IN (SELECT n FROM transport_taken) AND NOT EXISTS (
+      SELECT 1 FROM transport_keys AS reader WHERE addressKey = @addressKey AND NOT isDevice AND at > @since
+        AND coalesce(record ->> 'toInstallId', '') IN ('', reader.installId)
+        AND (json_type(record, '$.e2e.ks') IS NULL OR reader.installId IN (SELECT key FROM json_each(record, '$.e2e.ks')))
+        AND NOT EXISTS (SELECT 1 FROM transport_taken AS taken WHERE taken.n = sent.n AND taken.installId = reader.installId)
+    ) RETURNING n`;
+  return db.transaction(() => {
+    const taken = db.prepare(take).run(installId, email, JSON.stringify(keys.map(numberOf)));
+    const since = new Date(now() - awayMs).toISOString();
+    const gone = db.prepare(done).pluck().all({ email, addressKey: _e2eEmailKey(email), since });
+    db.prepare('DELETE FROM transport_taken WHERE n IN (SELECT value FROM json_each(?))').run(JSON.stringify(gone));
+    return taken.changes;
+  })();
 }
 
 export const records: Endpoint[] = [
@@ -54,10 +83,12 @@ export const records: Endpoint[] = [
   forInstalls(
     operation(path, 'ack'),
     { keys: z.array(z.string()).max(500), ownerSecret: z.string().optional() },
-    ({ keys, ownerSecret }, cloud, { email }) => {
-      const toOwner = isOwnerSecret(ownerSecret, cloud) ? plainAddress(ownerReportId(cloud)) : email;
-      const remove = cloud.db.prepare('DELETE FROM transport_records WHERE toEmail IN (?, ?) AND n IN (SELECT value FROM json_each(?))');
-      return { ok: true, deleted: remove.run(email, toOwner, JSON.stringify(keys.map(numberOf))).changes };
+    ({ keys, ownerSecret }, cloud, caller) => {
+      const released = release(keys, cloud, caller);
+      if (!isOwnerSecret(ownerSecret, cloud)) return { ok: true, deleted: released };
+      const remove = cloud.db.prepare('DELETE FROM transport_records WHERE toEmail = ? AND n IN (SELECT value FROM json_each(?))');
+      const reports = remove.run(plainAddress(ownerReportId(cloud)), JSON.stringify(keys.map(numberOf)));
+      return { ok: true, deleted: released + reports.changes };
     },
   ),
 ];

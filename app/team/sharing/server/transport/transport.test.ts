@@ -83,6 +83,25 @@ test('a record leaves the hub only after it was filed, and each scorecard of a m
   await vi.waitFor(() => expect(onHub(world).map((record) => JSON.parse(record).id)).toEqual(['never-filed']));
 });
 
+test('what is sent to somebody with two computers reaches both, and leaves the hub after the second', async () => {
+  const { all, taken } = receiver();
+  await using world = await startWorld(all, [annAt, benAt, benAt]);
+  const [ann, desk, laptop] = world.installs;
+  await Promise.all([desk, laptop].map(takeIn));
+  await push(ann, { kind: 'room_item', id: 'i1' });
+  for (let pulls = 0; pulls < 3; pulls += 1) await takeIn(desk);
+  await vi.waitFor(() => expect(desk.lines.join()).toContain('1 handled record(s) released'));
+  for (let pulls = 0; pulls < 3; pulls += 1) await takeIn(laptop);
+  expect([desk, laptop].map((app) => taken(app).map(({ id }) => id))).toEqual([['i1'], ['i1']]);
+  await vi.waitFor(() => expect(onHub(world)).toEqual([]));
+
+  // A computer that was put away keeps nothing waiting.
+  await push(ann, { kind: 'room_item', id: 'i2' });
+  world.cloud.db.prepare("UPDATE transport_keys SET at = '2020-01-01' WHERE installId = ?").run(laptop.loadConfig().installId);
+  for (let pulls = 0; pulls < 3; pulls += 1) await takeIn(desk);
+  await vi.waitFor(() => expect(onHub(world)).toEqual([]));
+});
+
 test('a changed key is not used until it is pinned anew, and what can’t be opened stays until it is released', async () => {
   const { all, taken } = receiver();
   await using world = await startWorld(all, [annAt, benAt]);
