@@ -64,7 +64,10 @@ function release(keys: readonly string[], { db, now }: Cloud, { email, installId
   return db.transaction(() => {
     const taken = db.prepare(take).run(installId, email, JSON.stringify(keys.map(numberOf)));
     const since = new Date(now() - awayMs).toISOString();
-    const gone = db.prepare(done).pluck().all({ email, addressKey: _e2eEmailKey(email), since });
+    const gone = db
+      .prepare(done)
+      .pluck()
+      .all({ email, addressKey: _e2eEmailKey(email), since });
     db.prepare('DELETE FROM transport_taken WHERE n IN (SELECT value FROM json_each(?))').run(JSON.stringify(gone));
     return taken.changes;
   })();

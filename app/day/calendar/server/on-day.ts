@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { Timed } from '#day/start/server/door.ts';
+import { teammates } from '#team/sync/server/door.ts';
 import type { Meeting } from '../shared/meeting.ts';
 import { startingBetween } from './starting.ts';
 
@@ -12,13 +13,14 @@ const namesOf = (start: string | undefined, ...words: (string | undefined)[]): s
   words.flatMap((word) => (word ? `${word.trim().toLowerCase()}|${Date.parse(start ?? '')}` : []));
 
 /** The meetings of a day, `YYYY-MM-DD`, that a calendar or an invitation holds and that are not on the books; each once. */
-export function calendarMeetingsOn({ store }: Pick<App, 'store'>, date: string): Meeting[] {
+export function calendarMeetingsOn({ store, use }: Pick<App, 'store' | 'use'>, date: string): Meeting[] {
   const [from, to] = [Date.parse(`${date}T00:00`), Date.parse(`${date}T24:00`) - 1];
   const onBooks = store.findLeanIds('activity', startingBetween(store, 'activity', from, to));
+  const own = use(teammates).ownInstalls();
   const known = new Set(
     onBooks.flatMap(({ meetingStart, subject, meetingUrl, joinUrl, gcalEventId, icsUid, syncedFromInstall }) =>
       // The log of a colleague who was there too stands on no day of the user's.
-      syncedFromInstall ? [] : namesOf(meetingStart, subject, meetingUrl, joinUrl, gcalEventId, icsUid),
+      syncedFromInstall && !own.has(syncedFromInstall) ? [] : namesOf(meetingStart, subject, meetingUrl, joinUrl, gcalEventId, icsUid),
     ),
   );
   return store.findLeanIds('meeting', startingBetween(store, 'meeting', from, to)).filter((meeting) => {
@@ -36,8 +38,8 @@ export function peopleOf({ rec, organizer, attendees = [], mine, from }: Meeting
 }
 
 /** What the user's calendars have on a day, for the page that shows it. */
-export async function dayEntries(date: string, { store, now }: App): Promise<Timed[]> {
-  return calendarMeetingsOn({ store }, date).map((meeting) => {
+export async function dayEntries(date: string, { store, use, now }: App): Promise<Timed[]> {
+  return calendarMeetingsOn({ store, use }, date).map((meeting) => {
     const { id, subject, startsAt = '', endsAt = '', url, rec } = meeting;
     const [start, end] = [Date.parse(startsAt), Date.parse(endsAt)];
     return {

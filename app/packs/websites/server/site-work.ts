@@ -5,6 +5,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import type { BaseRecord, Table } from '#core/shared/records.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { listingAgents } from '#packs/homes/server/door.ts';
+import { teammates } from '#team/sync/server/door.ts';
 import { consoleLinks } from '../shared/firebase.ts';
 import type { Published, SiteChanges, SiteStatus } from '../shared/website-routes.ts';
 import type { Website } from '../shared/website.ts';
@@ -48,7 +49,8 @@ export function buildSite(
     store,
     isOwnHome: async (listing) => {
       const { mine, why } = await app.use(listingAgents)._lsMine(app.loadConfig(), listing);
-      return mine && !(why === 'unassigned' && listing.syncedFromInstall);
+      const from = listing.syncedFromInstall;
+      return mine && !(why === 'unassigned' && from && !app.use(teammates).ownInstalls().has(from));
     },
     preview,
     base,

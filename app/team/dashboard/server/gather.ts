@@ -13,7 +13,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
 import { standing, type TeamEntry } from '#team/sync/shared/journal.ts';
-import { noteParts, oneMeeting, row as callRow, team, typeOf, type CallRow, type CallSource } from '../shared/calls.ts';
+import { noteParts, oneMeeting, team, typeOf, type CallRow, type CallSource } from '../shared/calls.ts';
 import { _TS_LOST, _TS_WON, _tsCollapseJournalDeals, _tsWonAt, type DealEvent } from '../shared/forecast.ts';
 import { repRow, type Counter, type RepRow } from '../shared/reps.ts';
 import type { Window } from '../shared/windows.ts';
@@ -311,8 +311,11 @@ async function ownCalls(app: App, window: Window, me: Rep, accounts: Accounts): 
 export async function callsSince(app: App, since: number): Promise<number> {
   const [people, accounts] = [await peopleOf(app, true), await accountsOf(app)];
   const me = people.ofMe();
-  const own = me ? await ownCalls(app, { since, until: app.now(), label: '' }, me, accounts) : [];
-  return own.map(callRow).filter(({ type }) => type === 'call').length;
+  if (!me) return 0;
+  const window = { since, until: app.now(), label: '' };
+  const elsewhere = (await feedOf(app, window)).filter((entry) => people.ofEntry(entry));
+  const calls = team(await ownCalls(app, window, me, accounts), elsewhere, { meInstallId: me.installId, nameOf: () => me.name });
+  return calls.filter(({ type }) => type === 'call').length;
 }
 
 const activityTime = ({ meetingStart, completedAt, date, dueDate, createdAt }: Activity): number =>

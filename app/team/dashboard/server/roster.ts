@@ -64,19 +64,31 @@ export async function peopleOf(app: App, ownOnly = false): Promise<People> {
   const members = await app.use(teammates).members();
   const listed = ({ id, name, email }: TeamMember, install = ''): Rep => ({ key: id, name: name || email, email, installId: install });
   const own = _tsRosterMatch(roster, userEmail) ?? _tsRosterMatch(roster, ownName(config));
+  const ownInstalls = app.use(teammates).ownInstalls();
   const me: Rep = own ? listed(own, installId) : { key: installId || 'me', name: ownName(config) || 'You', email: userEmail, installId };
 
-  /** Without a roster everybody counts. */
+  /** Without a roster everybody counts, once for all the computers they work at. */
   function person(email: string, install: string): Rep | undefined {
+    if (ownInstalls.has(install)) return ofMe();
     const member = _tsRosterMatch(roster, email);
     if (member) return listed(member, install);
     if (roster.length) return undefined;
-    return { key: install || email || 'unknown', name: repName(roster, email) || install || 'Unknown', email, installId: install };
+    return {
+      key: email.toLowerCase() || install || 'unknown',
+      name: repName(roster, email) || install || 'Unknown',
+      email,
+      installId: install,
+    };
   }
   const ofMe = (): Rep | undefined => (own || ownOnly || !roster.length ? me : undefined);
   if (ownOnly) {
     const isOwn = await app.use(deals).ownDeals();
-    return { me, ofMe, ofEntry: () => undefined, ofRecord: (deal) => (isOwn(deal) ? me : undefined) };
+    return {
+      me,
+      ofMe,
+      ofEntry: ({ installId: install }) => (ownInstalls.has(install) ? me : undefined),
+      ofRecord: (deal) => (isOwn(deal) ? me : undefined),
+    };
   }
   const names = ownNames(app);
   return {

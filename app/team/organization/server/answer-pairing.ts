@@ -3,7 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { indexedValue } from '#core/server/store/field-sql.ts';
-import { teamJournal, type Cycle } from '#team/sync/server/door.ts';
+import { teamJournal, teammates, type Cycle } from '#team/sync/server/door.ts';
 import { standing as thoseThatHold, type TeamEntry } from '#team/sync/shared/journal.ts';
 import * as routes from '../shared/routes.ts';
 import { checkAgain, claimTheHub, joinByInvite, mint, ownPairing, pairingOf, pendingOf } from './joining.ts';
@@ -16,8 +16,8 @@ function toldOf<Done extends object>(cycle: Cycle<Done> | undefined): ({ ok: tru
   return refuse(200, error ?? skipped ?? '', skipped ? { skipped } : {});
 }
 
-function latest({ store, loadConfig }: App, limit: number): { ok: true; count: number; events: routes.TeamEvent[] } {
-  const { installId } = loadConfig();
+function latest({ store, use }: App, limit: number): { ok: true; count: number; events: routes.TeamEvent[] } {
+  const own = use(teammates).ownInstalls();
   store.ensureTable('corp_journal');
   // An entry is withdrawn by a later one, so whatever withdraws one of these is among them.
   const rows = store.rawAll<{ data: string }>(`SELECT data FROM corp_journal ORDER BY ${indexedValue('t')} DESC LIMIT ?`, [4 * limit]);
@@ -26,7 +26,7 @@ function latest({ store, loadConfig }: App, limit: number): { ok: true; count: n
     ok: true,
     count: store.count('corp_journal'),
     events: entries.slice(0, limit).map(({ kind, entityRef, payload, authorEmail, t, installId: by }) => {
-      return { kind, entityRef, payload, authorEmail, t, mine: by === installId };
+      return { kind, entityRef, payload, authorEmail, t, mine: own.has(by) };
     }),
   };
 }

@@ -18,7 +18,7 @@ export interface Teammates {
   members(fresh?: boolean): Promise<Record<string, OrgMember>>;
   /** The same without a wait, as they were last read. */
   knownMembers(): Record<string, OrgMember>;
-  /** The user's own installs as they were then: what another computer of theirs sent was done by no colleague. */
+  /** The user's own installs as they were then, this one among them: what another computer of theirs sent was done by no colleague. */
   ownInstalls(): ReadonlySet<string>;
   /** Whether the organization called this user an administrator then. */
   isAdmin(): boolean;

@@ -10,6 +10,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { standing, type TeamEntry } from '../shared/journal.ts';
 import type { Teammate, TeamNews } from '../shared/routes.ts';
 import { _rsRootOf, nameOfAccount } from './accounts.ts';
+import { teammates as directory } from './door.ts';
 import { accountKey } from './journal/cycles.ts';
 import { longestBody } from './journal/journal.ts';
 import { _rsMemberLabel, _rsMembers } from './members.ts';
@@ -41,6 +42,7 @@ async function notesFromColleagues({ store }: App, companyId: string): Promise<R
 }
 
 export async function teamOn(app: App, type: TableName, id: string): Promise<{ teammates: Teammate[]; news: TeamNews[] }> {
+  const own = app.use(directory).ownInstalls();
   const view = app.use(_rsCfg)();
   const { tsSubs = {} } = app.loadConfig();
   const record = app.store.get(type, id) as AnyRecord | null;
@@ -58,7 +60,7 @@ export async function teamOn(app: App, type: TableName, id: string): Promise<{ t
   const entries = account ? await newsOf(app, account) : [];
   const onFile = entries.length ? await notesFromColleagues(app, account) : new Set();
   const news = entries.slice(0, mostNews).map(({ eid, installId, kind, entityRef, payload, t, authorEmail }) => {
-    const mine = installId === view.installId;
+    const mine = own.has(installId);
     const isMember = members.some((member) => member.installId === installId);
     // Whoever has left is still known by the address that they wrote with.
     const who = mine ? 'you' : (!isMember && authorEmail) || _rsMemberLabel(members, installId);

@@ -74,8 +74,9 @@ export function makeTeammates(app: App): Teammates {
     },
     ownInstalls() {
       void lately();
-      const { userEmail = '' } = app.loadConfig();
-      return new Set(Object.keys(members).filter((id) => userEmail && comparable(members[id]?.email) === comparable(userEmail)));
+      const { userEmail = '', installId = '' } = app.loadConfig();
+      const others = Object.keys(members).filter((id) => userEmail && comparable(members[id]?.email) === comparable(userEmail));
+      return new Set([installId, ...others].filter(Boolean));
     },
     async members(fresh) {
       await lately(fresh);

@@ -80,11 +80,12 @@ async function mailOf({ use }: App, today: string): Promise<Pick<EveningWrap, 'e
   return { emailsSent, replies };
 }
 
-async function movedToday({ store }: App, today: string): Promise<EveningWrap['dealsMoved']> {
-  const moved: string[] = [];
+async function movedToday({ store, use }: App, today: string): Promise<EveningWrap['dealsMoved']> {
+  const [moved, own]: [string[], ReadonlySet<string>] = [[], use(teammates).ownInstalls()];
   await eachInSteps(await store.findLiteSoon('opportunity', ['stageEnteredAt', 'stage', 'syncedFromInstall']), (row) => {
     const { id, stageEnteredAt, syncedFromInstall } = row;
-    if (stageEnteredAt && !syncedFromInstall && localDay(new Date(String(stageEnteredAt))) === today) moved.push(id);
+    const isOwn = !syncedFromInstall || own.has(String(syncedFromInstall));
+    if (stageEnteredAt && isOwn && localDay(new Date(String(stageEnteredAt))) === today) moved.push(id);
   });
   // A deal that was made today entered its first stage, and moved nowhere.
   return store

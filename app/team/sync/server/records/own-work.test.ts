@@ -19,6 +19,8 @@ import { publishEvent, unpublishEvent } from '#packs/events/shared/routes.ts';
 import { createBuyerZone, publishBuyerZone } from '#packs/homes/shared/buyer-zone.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { flagRecords, teamOnAccount } from '../../shared/routes.ts';
+import { computeScorecard } from '#team/dashboard/server/door.ts';
+import { managerNumbers } from '#team/dashboard/shared/routes.ts';
 import { teamJournal } from '../door.ts';
 
 const people = ['ann@quill.example', 'ben@quill.example'] as const;
@@ -123,6 +125,33 @@ test('what another CRM gave one install reaches the team, and none of it counts 
   await vi.waitFor(async () => expect(await runs(a)).toBe(1));
   expect(b.store.get('opportunity', brought!.id)).toMatchObject({ amount: 6000 });
   expect(await runs(b)).toBe(0);
+});
+
+test('what a seller does at two computers is one person’s work, for them and for their manager', async () => {
+  await using team = await startTeam(['ann@quill.example', 'ben@quill.example', 'ben@quill.example']);
+  const [ann, desk, laptop] = team.installs;
+  const won = { stage: 'Closed Won', closeDate: localDay(new Date()), companyId: 'Comp-1' };
+  await desk.store.put('company', { id: 'Comp-1', companyName: 'Harbor', space: 'work' });
+  for (const app of team.installs) await app.saveConfig({ quotaAmount: 100_000, quotaPeriod: 'year' });
+  await exchange(desk, laptop, ann);
+  await desk.store.put('opportunity', { id: 'Opp-1', name: 'Cold room', amount: 5000, ...won });
+  await laptop.store.put('opportunity', { id: 'Opp-2', name: 'Freezer', amount: 700, ...won });
+  await laptop.store.put('activity', { id: 'Act-1', activityType: 'call', status: 'done', subject: 'Check-in', companyId: 'Comp-1' });
+  await vi.waitFor(() => expect(laptop.store.getAll('journal').map(({ kind }) => kind)).toContain('activity'));
+  await exchange(desk, laptop, ann);
+  await exchange(desk, laptop, ann);
+  for (const app of [desk, laptop]) await app.use(teamJournal).push();
+  for (const app of team.installs) await app.use(teamJournal).pullFeed();
+
+  const sold = async (app: TestApp): Promise<unknown> => app.api(quotaRoute, {}).then((answer) => answer.ok && answer.quota?.won);
+  expect(await Promise.all([desk, laptop, ann].map(sold))).toEqual([5700, 5700, 0]);
+  const cards = await Promise.all([desk, laptop].map((app) => app.use(computeScorecard)()));
+  expect(cards[0]?.metrics).toMatchObject({ revenueYTD: 5700, dealsWon: 2, callsMade: 1 });
+  expect(cards[1]?.metrics).toEqual(cards[0]?.metrics);
+  const numbers = await ann.api(managerNumbers, { range: 'year' });
+  expect(numbers.ok && numbers.reps.filter(({ email }) => email === 'ben@quill.example')).toMatchObject([{ won: 2, wonAmount: 5700, calls: 1 }]);
+  const told = await desk.api(teamOnAccount, { type: 'company', id: 'Comp-1' });
+  expect(told.ok && new Set(told.news.map(({ who }) => who))).toEqual(new Set(['you']));
 });
 
 test('an event’s page that a colleague published is not published a second time', async () => {
