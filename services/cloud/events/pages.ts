@@ -10,6 +10,7 @@ import { xmlText } from '#core/shared/xml-text.ts';
 import type { EventOperation, EventOperations, GuestOperations, GuestPage, PublishedPage } from '#packs/events/shared/function.ts';
 import type { Caller } from '../callers.ts';
 import { forAnyone, forInstalls, Refusal, type Cloud, type Endpoint, type Limits, type Place } from '../cloud.ts';
+import { isHeirOf } from '../organization/index.ts';
 import { isoNow, megabyte, randomHex } from '../rooms/room.ts';
 
 export const pageTables = `CREATE TABLE IF NOT EXISTS event_pages (
@@ -276,6 +277,15 @@ export const pageEndpoints: Endpoint[] = [
     },
   ),
   forHosts('delete', { eventToken: token }, remove),
+  forHosts('takeOver', { eventToken: token }, ({ eventToken }, cloud, caller) => {
+    const left = findPage(cloud, eventToken);
+    if (left && left.owner !== caller.email && isHeirOf(cloud, caller, left.owner)) {
+      cloud.db.prepare('UPDATE event_pages SET owner = ? WHERE token = ?').run(caller.email, eventToken);
+      cloud.db.prepare("UPDATE room_names SET owner = ? WHERE kind = 'event' AND target = ?").run(caller.email, eventToken);
+    }
+    ownPage(cloud, caller, eventToken);
+    return {};
+  }),
   forGuests('get', { eventToken: token }, ({ eventToken }, cloud) => guestPage(cloud, eventToken)),
   forGuests('view', { eventToken: token, ref }, (sent, cloud) => {
     if (findPage(cloud, sent.eventToken))

@@ -8,6 +8,7 @@ import { clean } from '#packs/homes/shared/find/buyer-text.ts';
 import type { BuyerAnswer, FindPage, SentBuyer } from '#packs/homes/shared/find/find.ts';
 import type { Caller } from '../callers.ts';
 import { forAnyone, forInstalls, Refusal, type Cloud, type CloudService, type Endpoint } from '../cloud.ts';
+import { isHeirOf } from '../organization/index.ts';
 import { cutTo, hour, mailAddress, randomHex, spend } from '../rooms/room.ts';
 
 const base = cloudPaths.findUrl;
@@ -53,6 +54,18 @@ function rotate(_: object, cloud: Cloud, caller: Caller): object {
   cloud.db.prepare('UPDATE find_links SET gone = 1 WHERE token = ?').run(last.token);
   const { token } = newLink(cloud, owner, last.page);
   return { ok: true, token, url: urlOf(cloud, token) };
+}
+
+/** The lost computer's link and what came by it go to the one that replaces it, beside a link of its own. */
+function takeOver({ link: token }: { link: string }, cloud: Cloud, caller: Caller): object {
+  const owner = ownerOf(caller);
+  const left = byToken(cloud, token);
+  if (left && left.owner !== owner && isHeirOf(cloud, caller, ...(left.owner.split(' ') as [string, string])))
+    for (const table of ['links', 'answers'])
+      cloud.db.prepare(`UPDATE OR IGNORE find_${table} SET owner = ? WHERE owner = ?`).run(owner, left.owner);
+  const own = byToken(cloud, token);
+  if (own?.owner !== owner) throw new Refusal(404, 'That link is not there any more.');
+  return { ok: true, url: urlOf(cloud, token), paused: Boolean(own.paused) };
 }
 
 interface StoredAnswer {
@@ -150,6 +163,7 @@ export const find: CloudService = {
       publish(sent as { page: FindPage }, cloud, caller),
     ),
     forInstalls(install('rotate'), {}, rotate),
+    forInstalls(install('takeOver'), { link: z.string() }, takeOver),
     forInstalls(install('pull'), {}, pull),
     forInstalls(install('ack'), { ids: list(z.string(), atOnce), updatedAt: z.record(z.string(), z.number()) }, ack),
     forAnyone(

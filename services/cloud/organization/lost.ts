@@ -37,12 +37,12 @@ export function heirsOf(cloud: Cloud, id: string): Map<string, string> {
   return new Map(lostOf(cloud, id).flatMap(({ installId, handTo }) => (handTo ? [[installId, handTo]] : [])));
 }
 
-/** Whether the caller's computer replaces a lost one of the user with this address, whose pages it may take over. */
-export function isHeirOf({ db }: Cloud, { installId, email }: Caller, owner: string): boolean {
+/** Whether the caller's computer replaces a lost one of the user with this address, or that very one: it may take over its pages. */
+export function isHeirOf({ db }: Cloud, { installId, email }: Caller, owner: string, lost = ''): boolean {
   const sql = `SELECT 1 FROM organization_lost AS lost
     JOIN organization_members AS heir ON heir.orgId = lost.orgId AND heir.installId = lost.handTo
-    WHERE lost.handTo = ? AND heir.email = ? AND heir.status = 'active' AND lost.email = ?`;
-  return db.prepare(sql).get(installId, email, owner) !== undefined;
+    WHERE lost.handTo = ? AND heir.email = ? AND heir.status = 'active' AND lost.email = ? AND ? IN ('', lost.installId)`;
+  return db.prepare(sql).get(installId, email, owner, lost) !== undefined;
 }
 
 /** A seat that is given back after its computer was erased begins anew. */

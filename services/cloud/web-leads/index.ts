@@ -116,15 +116,17 @@ export const webLeads: CloudService = {
   endpoints: [
     forHosts(
       'register',
-      { key: z.string().regex(/^[a-z]{2}_[\da-f]{24}$/), kind: z.enum(['form', 'beacon']) },
-      ({ key, kind }, { db }, { email }) => {
+      { key: z.string().regex(/^[a-z]{2}_[\da-f]{24}$/), kind: z.enum(['form', 'beacon']), rotate: z.boolean().default(true) },
+      ({ key, kind, rotate }, { db }, { email }) => {
+        const before = db.prepare('SELECT key FROM web_keys WHERE owner = ? AND kind = ?').pluck().get(email, kind) as string | undefined;
+        if (before && !rotate) return { key: before };
         const owner = db.prepare('SELECT owner FROM web_keys WHERE key = ?').pluck().get(key);
         if (owner && owner !== email) throw new Refusal(409, 'That key is taken.');
         db.transaction(() => {
           db.prepare('DELETE FROM web_keys WHERE owner = ? AND kind = ?').run(email, kind);
           db.prepare('INSERT OR REPLACE INTO web_keys VALUES (?, ?, ?)').run(key, email, kind);
         })();
-        return {};
+        return { key };
       },
     ),
     forHosts('pull', { since: z.number() }, ({ since }, { db }, { email }) => {

@@ -13,7 +13,7 @@ test('a form’s key leads to its owner until it is rotated, and visits are coun
   };
   const lead = { key: key!, name: 'Cy Fir', email: 'cy@fir.example', message: 'Hello\nthere', p: 'https://quill.example/contact' };
   expect(await submit(lead)).toEqual([403, '*']);
-  expect(await ask('register', { key, kind: 'form' })).toEqual({ ok: true });
+  expect(await ask('register', { key, kind: 'form' })).toEqual({ ok: true, key });
   expect(await ask('register', { key, kind: 'form' }, ben)).toMatchObject({ ok: false });
   expect([await submit(lead), await submit({ key: key!, name: 'Nobody' })]).toEqual([
     [200, '*'],

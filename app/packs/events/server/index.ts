@@ -31,8 +31,9 @@ import { _eventRegsSweep, makeRegistrations } from './pull.ts';
 import { makeEventWaitlist } from './seats.ts';
 import { isCalledOff } from '../shared/event.ts';
 import { _evReanchor, followCalledOff, followFacts, followPage } from './sequences.ts';
+import { handOver } from './take-over.ts';
 import { eventOfTrack, provideTeams, teamMail } from './team-engagement.ts';
-import { _iduzezirSweep, _webLeadsImport, answerWebLeads } from './web-leads.ts';
+import { _iduzezirSweep, _webLeadsImport, answerWebLeads, formKeyHandOver } from './web-leads.ts';
 import { _evHealDayOfZones, hostBriefSweep, makeEventPages, movedEvent } from './upkeep.ts';
 import {
   _eventsUnifyMigrate,
@@ -52,6 +53,7 @@ const kinds = ['contact', 'partner'].map(tableName);
 export const events: ServerFeature = {
   dayEntries,
   agentJobs: [eventFollowup],
+  handOver: [handOver, formKeyHandOver],
   automationRecipes: eventRecipes,
   tables: {
     indexed: {

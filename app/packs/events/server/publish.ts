@@ -9,9 +9,10 @@ import { counted } from '#core/shared/counted.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { sendQueue } from '#outreach/sequences/server/door.ts';
+import { teammates } from '#team/sync/server/door.ts';
 import { eventPages } from '#zones/links/server/door.ts';
 import { keep } from '#zones/links/shared/named.ts';
-import { isKeyElsewhere } from '#zones/links/shared/page-links.ts';
+import { isKeyElsewhere, keptElsewhere } from '#zones/links/shared/page-links.ts';
 import { _evWindowMs } from '../shared/clock.ts';
 import { type EventRecord, isCalledOff, sequencesOf } from '../shared/event.ts';
 import { pageWhen } from '../shared/event-time.ts';
@@ -117,7 +118,7 @@ export async function publish(app: App, { recordId, headerImage, background, mai
   const event = (store.get(type, recordId) ?? found.rec) as EventRecord;
   // The page's key stays with whoever published it, and a second page would take guests from the first.
   if (isKeyElsewhere(event, app.loadConfig()) && event.eventUrl && !event.eventToken && !event.unpublishedAt)
-    return refuse(409, 'A colleague published this event’s page. It is changed on their computer.');
+    return refuse(409, keptElsewhere(event, 'this event’s page', app.use(teammates).ownInstalls()));
   const page = await pageOf(app, event);
   const before = roomOf(app.loadConfig().eventRooms ?? [], event);
   const hasMoved = before?.when !== undefined && (before.when !== page.when || before.location !== page.location);

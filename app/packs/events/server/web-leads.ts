@@ -13,6 +13,7 @@ import { siteVisits } from '#insight/dashboards/shared/slots.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { postTo, type Failed } from '#outreach/tracking/server/door.ts';
 import { siteForms } from '#packs/websites/server/door.ts';
+import type { HandOver } from '#team/policy/server/door.ts';
 import { siteBeacon } from '#team/sharing/shared/view-routes.ts';
 import type { LeadOperations, SentForm } from '../shared/web-leads.ts';
 import { makeKey, siteSnippets, pullLeads } from '../shared/web-routes.ts';
@@ -160,16 +161,30 @@ export async function _iduzezirSweep(app: App): Promise<void> {
   }
 }
 
-/** Makes a key and has the service take it, in place of the last one. */
+/** Makes a key and has the service take it; in place of the last one when it is to change. */
 async function mint(app: App, kind: 'form' | 'beacon', rotate: boolean): Promise<{ ok: true; key: string } | Failed> {
   const field = kind === 'form' ? 'leadFormKey' : 'siteBeaconKey';
   const before = app.loadConfig()[field];
   const key = (!rotate && before) || `${kind === 'form' ? 'lf' : 'bc'}_${randomBytes(12).toString('hex')}`;
-  const answer = await askLeads(app, 'register', { key, kind });
+  const answer = await askLeads(app, 'register', { key, kind, rotate });
   if (!answer.ok) return answer;
-  await app.saveConfig({ [field]: key });
-  return { ok: true, key };
+  await app.saveConfig({ [field]: answer.key });
+  return { ok: true, key: answer.key };
 }
+
+/** The website goes on sending to its user, whose new computer must ask for what came. */
+export const formKeyHandOver: HandOver = {
+  kind: 'website key',
+  keep: ({ loadConfig }) => {
+    const { leadFormKey, siteBeaconKey } = loadConfig();
+    return [...(leadFormKey ? ['form'] : []), ...(siteBeaconKey ? ['beacon'] : [])];
+  },
+  async take(app, kind) {
+    const made = await mint(app, kind === 'form' ? 'form' : 'beacon', false);
+    if (!made.ok) throw new Error(made.error);
+    return 'took';
+  },
+};
 
 const rotation = { rotate: z.boolean().default(false) };
 export const answerWebLeads: Answered[] = [

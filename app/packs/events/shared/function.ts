@@ -81,6 +81,8 @@ export interface EventOperations {
   callOff: [{ eventToken: string; calledOff: boolean; calendarSequence: number }, object];
   /** Ends the page and forgets its guests. */
   delete: [{ eventToken: string }, object];
+  /** Makes the caller the owner where their computer replaces a lost one that published the page. */
+  takeOver: [{ eventToken: string }, object];
   /** What changed on these pages since a cursor each, and how they stand. A page that is gone is left out. */
   regsPull: [{ pages: { [eventToken: string]: PulledPage } }, { registrations: Registration[]; pages: PageStats[]; total: number }];
   /** Forgets registrations that were deleted in the app, by `eventToken:id`. */

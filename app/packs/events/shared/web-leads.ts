@@ -29,8 +29,11 @@ export interface SiteVisits {
 
 /** By operation: what is sent, and what is answered beside `ok`. */
 export interface LeadOperations {
-  /** Makes a key count; the one that its user had for the same purpose is retired at once. */
-  register: [{ key: string; kind: 'form' | 'beacon' }, object];
+  /**
+   * Makes a key count, and tells which one does: a website has that of another computer of its user's, unless this one is to
+   * take its place.
+   */
+  register: [{ key: string; kind: 'form' | 'beacon'; rotate: boolean }, { key: string }];
   /** What came after `since`. */
   pull: [{ since: number }, { leads: SentForm[]; /** For the next pull. */ cursor: number; more: boolean }];
   /** Forgets what was deleted in the app. */

@@ -29,7 +29,7 @@ import { makeMarket } from './matching/market.ts';
 import { makeSearches, searches } from './matching/searches.ts';
 import { makeHomesOnMap } from './on-map.ts';
 import { ownTrade } from './own-trade.ts';
-import { answerFind, _findHome, lookAfterLink, makeFindHome, pageLeftByComposer } from './find/find.ts';
+import { answerFind, _findHome, findLinkHandOver, lookAfterLink, makeFindHome, pageLeftByComposer } from './find/find.ts';
 import { finishExample } from './pack/finish-example.ts';
 import { REAL_ESTATE } from './pack/real-estate.ts';
 import { makePlaces } from './places.ts';
@@ -57,7 +57,7 @@ const sellersEveryMs = 2 * 60_000;
 
 export const homes: ServerFeature = {
   config: { secrets: ['personKeySeed', 'handedKeySeeds'], mintedOnce: ['personKeySeed'] },
-  handOver: keySeedHandOver,
+  handOver: [keySeedHandOver, findLinkHandOver],
   verticalPacks: [REAL_ESTATE],
   finishExample,
   tables: {

@@ -30,7 +30,7 @@ export const showings: ServerFeature = {
   finishExample,
   agentJobs: [showingPrep, afterTheEvent],
   proposedActions: prepActions,
-  handOver,
+  handOver: [handOver],
   tables: { indexed: { showing_day: ['zevirToken', 'hostedListingId'] } },
   services: [
     provide(showingFeedback, makeShowingFeedback),

@@ -13,7 +13,7 @@ declare module '#core/server/feature.ts' {
     /** Why the app may not serve data now, beside the disk and the App Lock. Asked at each request, so it only looks at what it knows. */
     policyReasons?(app: App): Reason[];
     /** What a feature passes on to the computer that replaces a lost one, in the order of the features. */
-    handOver?: HandOver;
+    handOver?: HandOver[];
   }
 }
 

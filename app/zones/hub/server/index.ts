@@ -51,7 +51,7 @@ export const hub: ServerFeature = {
   },
   config: { secrets: ['agentConsoleUrl'] },
   retried: [takeDown],
-  handOver,
+  handOver: [handOver],
   zones: {
     async onActs(arrival, app) {
       await fileSubmissions(arrival, app);

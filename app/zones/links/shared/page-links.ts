@@ -30,9 +30,21 @@ export function pageAddress(config: Config, page: LinkedPage): string {
   return config[own]?.trim() || site + (config.livePageRoutes?.includes(site + named) ? named : plain);
 }
 
+interface Published {
+  pageInstallId?: string;
+  syncedFromInstall?: string;
+}
 /** Whether another install published a record's page: its key stays there, whoever the record belongs to. */
 export function isKeyElsewhere(record: object, { installId }: Config): boolean {
-  const { pageInstallId, syncedFromInstall } = record as { pageInstallId?: string; syncedFromInstall?: string };
+  const { pageInstallId, syncedFromInstall } = record as Published;
   // Older pages don't say by whom they were published.
   return pageInstallId ? pageInstallId !== installId : Boolean(syncedFromInstall);
+}
+
+/** Tells where a page is changed that was published elsewhere; `own` are the installs of the user. */
+export function keptElsewhere(record: object, page: string, own: ReadonlySet<string>): string {
+  const { pageInstallId, syncedFromInstall = '' } = record as Published;
+  return own.has(pageInstallId || syncedFromInstall)
+    ? `You published ${page} at another computer of yours. It is changed there.`
+    : `A colleague published ${page}. It is changed on their computer.`;
 }

@@ -14,6 +14,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { sendDraft } from '#day/briefs/shared/send-draft.ts';
 import type { Proposal } from '#ai/agents/shared/proposal.ts';
 import { messages } from '#outreach/texts/server/door.ts';
+import type { HandOver } from '#team/policy/server/door.ts';
 import type { BuyerAnswer, FindAgent, FindLink, FindPage, FindRow } from '../../shared/find/find.ts';
 import { findLink, findRows, publishFind, rotateFind, sendFind } from '../../shared/find/find.ts';
 import { publishBuyerZone } from '../../shared/buyer-zone.ts';
@@ -39,12 +40,26 @@ interface LastSweep {
 export interface FindHome {
   publish(options?: { paused?: boolean | undefined }): Promise<FindLink>;
   rotate(): Promise<void>;
+  /** The link of a lost computer that this one replaces. */
+  takeOver(token: string): Promise<FindLink>;
   republishIfChanged(): Promise<{ ok: true; skipped?: string; republished?: true; link?: FindLink }>;
   sweep(why: string): Promise<LastSweep>;
   rows(days: number): Promise<FindRow[]>;
   agent(): Promise<FindAgent>;
 }
 export const _findHome: Service<FindHome> = service('the Find my home link');
+
+/** Buyers have the link on cards and signs: what they send by it arrives at the computer that replaces a lost one. */
+export const findLinkHandOver: HandOver = {
+  kind: 'Find my home link',
+  keep: ({ loadConfig }) => [loadConfig().findLink?.token ?? []].flat().filter(Boolean),
+  async take(app, token) {
+    const link = await app.use(_findHome).takeOver(token);
+    // A link of this computer's own stays the one it gives out.
+    await app.saveConfig(({ findLink: own }) => (own?.token ? {} : { findLink: link }));
+    return 'took';
+  },
+};
 
 const signature = (page: FindPage): string => createHash('sha256').update(JSON.stringify(page)).digest('hex').slice(0, 32);
 
@@ -181,6 +196,7 @@ export function makeFindHome(app: App): FindHome {
   return {
     publish,
     agent,
+    takeOver: (token) => call<FindLink>('/takeOver', { link: token }).then(({ url, paused }) => ({ token, url, paused })),
     async rotate() {
       const { token, url } = await call<Pick<FindLink, 'token' | 'url'>>('/rotate', {});
       await keepLink({ token, url, paused: false });

@@ -5,7 +5,8 @@ import type { Act } from '#zones/hub/shared/acts.ts';
 import type { ZoneHooks } from '#zones/hub/server/door.ts';
 import type { PublishBody, ZonePayload } from '#zones/hub/shared/payload.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
-import { isKeyElsewhere } from '#zones/links/shared/page-links.ts';
+import { teammates } from '#team/sync/server/door.ts';
+import { isKeyElsewhere, keptElsewhere } from '#zones/links/shared/page-links.ts';
 import { _bzInspectionsFile, addReportPages, _bzInspectionsMerge } from '../inspections/filing.ts';
 import { landSellerActs } from '../sellers/publish.ts';
 import { _zaVerb } from '../../shared/zone-signals.ts';
@@ -31,7 +32,7 @@ export const zoneHooks: ZoneHooks = {
     const zone = app.store.get('buyer_zone', body.entityId);
     // The page's key stays with whoever published it, and its buyers hold those links.
     if (zone?.zoneUrl && !zone.roomToken && !zone.unpublishedAt && !fields.id && isKeyElsewhere(zone, app.loadConfig()))
-      throw new Refusal('A colleague published this Rudi Zadu. It is changed on their computer.');
+      throw new Refusal(keptElsewhere(zone, 'this Rudi Zadu', app.use(teammates).ownInstalls()));
     await addHomes(app, payload, body, app.store.get('prospect_room', fields.id ?? '')?.content, true);
     await _bzInspectionsFile(app, body.entityId, payload.blocks ?? []);
     if (payload.blocks?.some(({ kind }) => kind === 'bz_inspections')) _bzInspectionsMerge(app, payload);

@@ -4,7 +4,8 @@ import type { Retried } from '#core/server/retries.ts';
 import { tableName } from '#core/shared/records.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { buyers, forDays, listingAgents, listings, personKeys } from '#packs/homes/server/door.ts';
-import { isKeyElsewhere, pageAddress } from '#zones/links/shared/page-links.ts';
+import { teammates } from '#team/sync/server/door.ts';
+import { isKeyElsewhere, keptElsewhere, pageAddress } from '#zones/links/shared/page-links.ts';
 import { turns } from '#zones/hub/server/door.ts';
 import { _sdBankFor } from '../../shared/questions.ts';
 import { previewKey, type DayOperations, type PublishedDay, type PublishedStop, type RatingPerson } from '../../shared/rating-page.ts';
@@ -40,7 +41,7 @@ async function publish(app: App, recordId: string): Promise<({ ok: true } & Publ
   if (!day) return refuse(404, 'That showing day is gone.');
   // The page's key stays with whoever published it, and its buyers hold those links.
   if (isKeyElsewhere(day, app.loadConfig()) && day.zevirLinks && !day.zevirToken)
-    return refuse(409, 'A colleague published this day’s page. It is changed on their computer.');
+    return refuse(409, keptElsewhere(day, 'this day’s page', app.use(teammates).ownInstalls()));
   const people = app.use(buyers)._bzBuyers(recordId);
   if (!day.stops?.length) return refuse(400, 'Add at least one home to the day first.');
   if (!people.length && !day.hosted) return refuse(400, 'Add the people who are coming first.');

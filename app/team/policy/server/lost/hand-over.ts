@@ -30,7 +30,10 @@ interface Kept {
 }
 
 export function _ownPages(app: App): number {
-  return app.gather('handOver').reduce((sum, { ownPages }) => sum + (ownPages?.(app) ?? 0), 0);
+  return app
+    .gather('handOver')
+    .flat()
+    .reduce((sum, { ownPages }) => sum + (ownPages?.(app) ?? 0), 0);
 }
 
 export function makeHandOver(app: App): (why: string) => Promise<HandedOver> {
@@ -40,7 +43,7 @@ export function makeHandOver(app: App): (why: string) => Promise<HandedOver> {
 
   async function leave(orgId: string, key: string): Promise<void> {
     const all: Kept[] = [];
-    for (const { kind, keep } of app.gather('handOver')) all.push(...(await keep(app)).map((kept) => ({ kind, kept })));
+    for (const { kind, keep } of app.gather('handOver').flat()) all.push(...(await keep(app)).map((kept) => ({ kind, kept })));
     const signature = createHash('sha256')
       .update(JSON.stringify([orgId, key, all]))
       .digest('hex');
@@ -57,7 +60,7 @@ export function makeHandOver(app: App): (why: string) => Promise<HandedOver> {
   async function takeAll({ lost: from, kept: sealed }: LeftBehind, key: string, why: string): Promise<{ took: number; waiting: number }> {
     const { all } = (_tsDecrypt(sealed, key) ?? { all: [] }) as { all: Kept[] };
     const count = { took: 0, waiting: 0 };
-    for (const { kind, take } of app.gather('handOver')) {
+    for (const { kind, take } of app.gather('handOver').flat()) {
       for (const { kept } of all.filter((one) => one.kind === kind)) {
         const id = createHash('sha256').update(`${from} ${kind} ${kept}`).digest('hex').slice(0, 40);
         const before = store.get('inherited', id);

@@ -1,6 +1,14 @@
 import { expect, test } from 'vitest';
 import type { TestApp } from '#core/server/testing.ts';
 import { cloudPaths } from '#core/shared/addresses.ts';
+import { _ET_PRESETS } from '#book/records/shared/type-presets.ts';
+import { saveType } from '#book/records/shared/type-routes.ts';
+import { tableName } from '#core/shared/records.ts';
+import type { EventRecord } from '#packs/events/shared/event.ts';
+import { publishEvent, pullRegistrations } from '#packs/events/shared/routes.ts';
+import { makeKey } from '#packs/events/shared/web-routes.ts';
+import { _findHome } from '#packs/homes/server/find/find.ts';
+import { publishFind } from '#packs/homes/shared/find/find.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { publishDay } from '#packs/showings/shared/showing-day.ts';
 import { recordSync } from '#team/sync/server/door.ts';
@@ -123,4 +131,46 @@ test('a colleague may carry on for a lost computer: both have their links, and o
   await ben.saveConfig({ restoredAt: undefined });
   expect(await ben.use(_lostDevice).check('test')).toEqual({ ok: true, wipe: false });
   expect(ben.store.get('contact', 'Of-ben')).toMatchObject({ firstName: 'Ana' });
+});
+
+test('guests of an event, buyers by the link and visitors of the website reach the new computer', async () => {
+  await using world = await startTeam(['ann@homes.example', 'ben@homes.example', 'ben@homes.example']);
+  const [ann, old, fresh] = world.installs;
+  for (const app of [old, fresh]) await app.api(installPack, { id: 'real_estate', sample: false });
+  const ready = _ET_PRESETS.find(({ type }) => type === 'marketing_event')!;
+  await old.api(saveType, { ...ready, fields: [...ready.fields] });
+  const event = tableName('marketing_event');
+  await old.store.put(event, { id: 'Event-1', name: 'Harbor dinner', date: '2999-05-04' });
+  expect(await old.api(publishEvent, { recordId: 'Event-1' })).toMatchObject({ ok: true });
+  const { eventToken } = old.store.get(event, 'Event-1') as EventRecord;
+  const register = (email: string): Promise<unknown> =>
+    world.post(`${cloudPaths.eventRoomsUrl}/register`, { eventToken, name: 'Dee Ash', email, company: '' });
+  await register('dee@ash.example');
+  await old.api(pullRegistrations, {});
+  expect(await old.api(publishFind, {})).toMatchObject({ ok: true });
+  const { token } = old.loadConfig().findLink!;
+  const made = await old.api(makeKey.form, { rotate: false });
+  expect(await ann.api(makeKey.form, { rotate: false })).toMatchObject({ ok: true });
+
+  await exchange(old, ann);
+  await old.use(_lostDevice).handOverNow('test');
+  await ann.api(markLost, { installId: idOf(old), handTo: idOf(fresh) });
+  await expect.poll(() => ann.use(_lostDevice).state().lastRestore?.done.length, { timeout: 20_000 }).toBe(1);
+  await register('cy@oak.example');
+  const contact = { first: 'Tom', last: 'Reyes', email: 'tom@reyes.example', phone: '', textConsent: false, hasAgent: '' };
+  await world.post(`${cloudPaths.findUrl}/send`, { token, words: 'a condo', profile: {}, answers: {}, contact });
+  await fresh.use(recordSync).pullCycle();
+  expect(await fresh.use(_lostDevice).handOverNow('test')).toMatchObject({ ok: true, waiting: 0 });
+
+  expect(await fresh.api(pullRegistrations, {})).toMatchObject({ ok: true, imported: 1 });
+  expect(
+    fresh.store
+      .getAll('lead')
+      .map(({ email }) => email)
+      .toSorted(),
+  ).toEqual(['cy@oak.example', 'dee@ash.example']);
+  expect(await fresh.api(publishEvent, { recordId: 'Event-1' })).toMatchObject({ ok: true, room: { token: eventToken } });
+  expect(await fresh.use(_findHome).sweep('test')).toMatchObject({ filed: 1 });
+  expect(fresh.loadConfig().findLink).toMatchObject({ token });
+  expect(fresh.loadConfig().leadFormKey).toBe(made.ok && made.key);
 });
