@@ -16,6 +16,7 @@ import { roomKinds } from './rooms/inbound.ts';
 import { followOrganization, removeItem } from './rooms/items.ts';
 import { answerLayoutFollow } from './rooms/layout-follow.ts';
 import { answerPeople } from './rooms/people.ts';
+import { handOver } from './rooms/take-over.ts';
 import { answerIdentity } from './identity.ts';
 import { makeShareKeys } from './sealing/keys.ts';
 import { _shareStampOrigin } from './share-stamp.ts';
@@ -67,6 +68,7 @@ export const sharing: ServerFeature = {
   },
   transportKinds: { ...receivedKinds, ...roomKinds, ...connectionKinds, room_chat: chatKind },
   retried: [recordDelivery, roomDelivery],
+  handOver: [handOver],
   onWrite({ table, record }, app) {
     return table === 'org' ? followOrganization(app, record) : undefined;
   },

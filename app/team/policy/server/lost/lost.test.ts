@@ -8,6 +8,9 @@ import type { EventRecord } from '#packs/events/shared/event.ts';
 import { publishEvent, pullRegistrations } from '#packs/events/shared/routes.ts';
 import { makeKey } from '#packs/events/shared/web-routes.ts';
 import { _findHome } from '#packs/homes/server/find/find.ts';
+import { createRoom, saveGoals } from '#team/chat/shared/sales-room.ts';
+import { transport } from '#team/sharing/server/door.ts';
+import { createRoom as shareAccount } from '#team/sharing/shared/share-routes.ts';
 import { publishFind } from '#packs/homes/shared/find/find.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { publishDay } from '#packs/showings/shared/showing-day.ts';
@@ -152,6 +155,26 @@ test('guests of an event, buyers by the link and visitors of the website reach t
   const made = await old.api(makeKey.form, { rotate: false });
   expect(await ann.api(makeKey.form, { rotate: false })).toMatchObject({ ok: true });
 
+  const sales = await old.api(createRoom, {
+    title: 'North',
+    members: [{ email: 'ann@homes.example', name: 'Ann' }],
+    winnerLabel: '',
+    loserLabel: '',
+  });
+  const roomId = sales.ok ? sales.room.id : '';
+  await ann.store.put('company', { id: 'Comp-9', companyName: 'Marsvik Seafood' });
+  const recipientMeta = [{ id: 'invite:ben@homes.example', email: 'ben@homes.example', name: 'Ben', label: '', invite: false }];
+  const shared = await ann.api(shareAccount, {
+    rootType: 'company',
+    rootId: 'Comp-9',
+    includeContactIds: [],
+    recipientContactIds: [],
+    recipientMeta,
+    message: '',
+    draft: false,
+  });
+  for (const app of [old, ann]) await app.use(transport).takeIn({ fresh: true });
+
   await exchange(old, ann);
   await old.use(_lostDevice).handOverNow('test');
   await ann.api(markLost, { installId: idOf(old), handTo: idOf(fresh) });
@@ -173,4 +196,11 @@ test('guests of an event, buyers by the link and visitors of the website reach t
   expect(await fresh.use(_findHome).sweep('test')).toMatchObject({ filed: 1 });
   expect(fresh.loadConfig().findLink).toMatchObject({ token });
   expect(fresh.loadConfig().leadFormKey).toBe(made.ok && made.key);
+
+  // Its Sales Room is managed there, and what colleagues shared with its user is open again.
+  expect(await fresh.api(saveGoals, { roomId, goals: { dealsWon: 4 } })).toMatchObject({ ok: true });
+  for (const app of [ann, fresh, ann]) await app.use(transport).takeIn({ fresh: true });
+  expect(ann.store.get('shared_room', roomId)).toMatchObject({ goals: { dealsWon: 4 }, managerInstallId: idOf(fresh) });
+  const { nodes = [] } = fresh.store.get('shared_room', shared.ok ? shared.roomId : '') ?? {};
+  expect(nodes.map(({ label }) => label)).toContain('Marsvik Seafood');
 });
