@@ -141,7 +141,7 @@ test('what a seller does at two computers is one person’s work, for them and f
   await exchange(desk, laptop, ann);
   await exchange(desk, laptop, ann);
   for (const app of [desk, laptop]) await app.use(teamJournal).push();
-  for (const app of team.installs) await app.use(teamJournal).pullFeed();
+  for (const app of team.installs) await app.use(teamJournal)._tsCorpCycle();
 
   const sold = async (app: TestApp): Promise<unknown> => app.api(quotaRoute, {}).then((answer) => answer.ok && answer.quota?.won);
   expect(await Promise.all([desk, laptop, ann].map(sold))).toEqual([5700, 5700, 0]);
