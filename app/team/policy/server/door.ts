@@ -6,6 +6,7 @@ import type { Gated, OrgSecurity, PolicyStatus, Reason } from '../shared/policy.
 import type { BackedUp, VaultStatus } from '../shared/vault.ts';
 
 export { fingerprint, openFile, parseRecovery, publicOf, readHeader, recoveryCode, sealFile } from './vault/crypto.ts';
+export { packed, unpacked } from './lost/packed.ts';
 export { okConfig, putFile, putText } from './vault/s3-put.ts';
 
 declare module '#core/server/feature.ts' {

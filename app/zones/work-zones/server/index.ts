@@ -1,3 +1,4 @@
+import { handOver } from './take-over.ts';
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { demoPlans } from '#zones/hub/server/door.ts';
 import { workZoneFacts, workZoneInvites } from '#zones/mails/server/door.ts';
@@ -41,6 +42,7 @@ export const workZonesFeature: ServerFeature = {
   routes: [...answerWorkZones, ...answerWritten, ...answerTargets, ...answerFiles],
   tables: { indexed: { work_zone: ['email', 'roomId', 'partnerId'] } },
   onWrite: noteWrite,
+  handOver: [handOver],
   zones: {
     onActs: fileForms,
     describe({ entityType, entityId = '' }, app) {

@@ -7,11 +7,11 @@ import { tableName } from '#core/shared/records.ts';
 import type { EventRecord } from '#packs/events/shared/event.ts';
 import { publishEvent, pullRegistrations } from '#packs/events/shared/routes.ts';
 import { makeKey } from '#packs/events/shared/web-routes.ts';
-import { _findHome } from '#packs/homes/server/find/find.ts';
 import { createRoom, saveGoals } from '#team/chat/shared/sales-room.ts';
+import { refreshWorkZones, shareWorkZone } from '#zones/work-zones/shared/routes.ts';
 import { transport } from '#team/sharing/server/door.ts';
 import { createRoom as shareAccount } from '#team/sharing/shared/share-routes.ts';
-import { publishFind } from '#packs/homes/shared/find/find.ts';
+import { findRows, publishFind } from '#packs/homes/shared/find/find.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { publishDay } from '#packs/showings/shared/showing-day.ts';
 import { recordSync } from '#team/sync/server/door.ts';
@@ -175,6 +175,10 @@ test('guests of an event, buyers by the link and visitors of the website reach t
   });
   for (const app of [old, ann]) await app.use(transport).takeIn({ fresh: true });
 
+  await old.store.put('company', { id: 'Comp-1', companyName: 'Isfjord' });
+  await old.api(shareWorkZone, { person: { email: 'cy@homes.example', name: 'Cy' }, accountId: 'Comp-1' });
+  const [workZone] = old.store.getAll('work_zone');
+
   await exchange(old, ann);
   await old.use(_lostDevice).handOverNow('test');
   await ann.api(markLost, { installId: idOf(old), handTo: idOf(fresh) });
@@ -183,6 +187,7 @@ test('guests of an event, buyers by the link and visitors of the website reach t
   const contact = { first: 'Tom', last: 'Reyes', email: 'tom@reyes.example', phone: '', textConsent: false, hasAgent: '' };
   await world.post(`${cloudPaths.findUrl}/send`, { token, words: 'a condo', profile: {}, answers: {}, contact });
   await fresh.use(recordSync).pullCycle();
+  await fresh.use(_lostDevice).handOverNow('test');
   expect(await fresh.use(_lostDevice).handOverNow('test')).toMatchObject({ ok: true, waiting: 0 });
 
   expect(await fresh.api(pullRegistrations, {})).toMatchObject({ ok: true, imported: 1 });
@@ -193,9 +198,14 @@ test('guests of an event, buyers by the link and visitors of the website reach t
       .toSorted(),
   ).toEqual(['cy@oak.example', 'dee@ash.example']);
   expect(await fresh.api(publishEvent, { recordId: 'Event-1' })).toMatchObject({ ok: true, room: { token: eventToken } });
-  expect(await fresh.use(_findHome).sweep('test')).toMatchObject({ filed: 1 });
+  await fresh.api(findRows, { days: 7 });
+  await expect.poll(() => fresh.store.getAll('contact').map(({ firstName }) => firstName)).toContain('Tom');
   expect(fresh.loadConfig().findLink).toMatchObject({ token });
   expect(fresh.loadConfig().leadFormKey).toBe(made.ok && made.key);
+
+  await fresh.store.patch('company', 'Comp-1', { companyName: 'Isfjord AS' });
+  expect(await fresh.api(refreshWorkZones, { why: 'sweep' })).toMatchObject({ looked: 1, refreshed: 1, zones: [{ accounts: 1 }] });
+  expect(fresh.store.getAll('work_zone')).toMatchObject([{ url: workZone!.url, email: 'cy@homes.example' }]);
 
   // Its Sales Room is managed there, and what colleagues shared with its user is open again.
   expect(await fresh.api(saveGoals, { roomId, goals: { dealsWon: 4 } })).toMatchObject({ ok: true });

@@ -1,8 +1,6 @@
 // Shared accounts, Sales Rooms and direct chats go on at the computer that replaces a lost one of the same person.
-import { promisify } from 'node:util';
-import { deflateRaw, inflateRaw } from 'node:zlib';
 import type { App } from '#core/server/app.ts';
-import type { HandOver, Taken } from '#team/policy/server/door.ts';
+import { packed, unpacked, type HandOver, type Taken } from '#team/policy/server/door.ts';
 import { _roomOwnedByMe, isConversation, isStopped, takesPart } from '../../shared/room-rules.ts';
 import type { SharedRoom } from '../../shared/share-routes.ts';
 import { _connUpsert } from '../connections.ts';
@@ -22,7 +20,7 @@ async function keep(app: App): Promise<string[]> {
   const kept: string[] = [];
   let length = 0;
   for (const room of rooms.toSorted((a, b) => (b.updatedAt ?? '').localeCompare(a.updatedAt ?? ''))) {
-    const text = (await promisify(deflateRaw)(JSON.stringify(asLeft(app, room)))).toString('base64');
+    const text = await packed(asLeft(app, room));
     if (length + text.length > mostLeft) continue;
     length += text.length;
     kept.push(text);
@@ -32,13 +30,14 @@ async function keep(app: App): Promise<string[]> {
 
 async function take(app: App, given: string, from: string): Promise<Taken> {
   const { store, loadConfig } = app;
-  const room = JSON.parse((await promisify(inflateRaw)(Buffer.from(given, 'base64'))).toString()) as SharedRoom;
+  const room = await unpacked<SharedRoom>(given);
   // A colleague who carries on is no party to what the other shared.
   if (store.get('shared_room', room.id) || !takesPart(room, myAddress(app))) return 'have';
   const { installId = '' } = loadConfig();
   const now = (install?: string): string | undefined => (install === from ? installId : install);
-  const nodes = room.nodes?.map(({ hasFile: _, originRef, ...node }) => ({
+  const nodes = room.nodes?.map(({ originRef, ...node }) => ({
     ...node,
+    hasFile: false,
     ...(originRef && { originRef: { ...originRef, installId: now(originRef.installId) } }),
   }));
   const own = { ownerInstallId: now(room.ownerInstallId), managerInstallId: now(room.managerInstallId) };

@@ -149,7 +149,9 @@ test('what a seller does at two computers is one person’s work, for them and f
   expect(cards[0]?.metrics).toMatchObject({ revenueYTD: 5700, dealsWon: 2, callsMade: 1 });
   expect(cards[1]?.metrics).toEqual(cards[0]?.metrics);
   const numbers = await ann.api(managerNumbers, { range: 'year' });
-  expect(numbers.ok && numbers.reps.filter(({ email }) => email === 'ben@quill.example')).toMatchObject([{ won: 2, wonAmount: 5700, calls: 1 }]);
+  expect(numbers.ok && numbers.reps.filter(({ email }) => email === 'ben@quill.example')).toMatchObject([
+    { won: 2, wonAmount: 5700, calls: 1 },
+  ]);
   const told = await desk.api(teamOnAccount, { type: 'company', id: 'Comp-1' });
   expect(told.ok && new Set(told.news.map(({ who }) => who))).toEqual(new Set(['you']));
 });
