@@ -28,7 +28,8 @@ export {
   _zvEngEnrollLabel,
 } from './card/ticks.ts';
 export { _ctFieldsCandidates, _ctFieldsManageSave } from './details/choice.ts';
-export { _ctDetailsSave, _ctExtraRows } from './details/form.ts';
+// The card's form and the contact's data are saved by one function.
+export { _ctDetailsSave, _ctDetailsSave as saveContactExtraData, _ctExtraRows } from './details/form.ts';
 export { _ctMoveBrand, _ctMoveCreateFromDomain, _ctMoveDo, _ctMoveDom, _ctMoveOpen, _ctMoveSearch } from './details/move.ts';
 export {
   _hideField,

@@ -67,7 +67,13 @@ export {
   switchOneoffEditor,
   toggleOneoffExpand,
 } from './files/one-off.ts';
-export { _lastOutlookResults, _outlookSearch, importOutlookToHistory, openOutlookEmail } from './files/outlook.ts';
+export {
+  _lastOutlookResults,
+  _outlookSearch,
+  importOutlookToHistory,
+  loadContactOutlookEmails,
+  openOutlookEmail,
+} from './files/outlook.ts';
 export {
   _loadOneoffTemplatesCache,
   _oneoffPickSaved,

@@ -1,6 +1,6 @@
 import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
-import { type Call, html, type Html } from '#core/page/html.ts';
+import { attributes, type Call, html, type Html } from '#core/page/html.ts';
 import { button, empty, iconButton, row } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
 import { type CardContext, registerSection } from '#core/page/sections.ts';
@@ -51,6 +51,8 @@ function sharedDeals({ room, shared }: RoomView, none: string): Html {
   return rows.length ? html`${rows}<div class="card-foot">${add}</div>` : empty({ text: none, action: add });
 }
 
+const listIds: { readonly [recordType: string]: string } = { company: 'companyOppList', contact: 'contactOppList' };
+
 /** The deals of a record, the one that is being edited as a form. */
 export function renderContactOpps(deals: readonly Opportunity[], ratings: CardContext['dealRatings'] = {}, isReadOnly = false): Html {
   return lateRows(
@@ -87,7 +89,7 @@ registerSection({
     const deals = inOrder(opportunities.map(({ record }) => record as Opportunity));
     if (!deals.length)
       return empty({ text: 'No opportunities linked yet.', ...(!isReadOnly && { action: addButton(call('_entityAddOpp', type, id)) }) });
-    return html`<div id="edArrSum">${moneyStrip(deals)}</div>${renderContactOpps(deals, dealRatings, isReadOnly)}`;
+    return html`<div id="edArrSum">${moneyStrip(deals)}</div><div${attributes({ id: listIds[type] })}>${renderContactOpps(deals, dealRatings, isReadOnly)}</div>`;
   },
   renderRoom(context) {
     const room = roomOf(context);

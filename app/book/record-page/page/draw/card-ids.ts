@@ -1,3 +1,5 @@
+import { isCoreType } from '../core/core-types.ts';
+
 interface CardIds {
   /** The card's title, or its tab in a combined card. */
   tab?: string;
@@ -27,6 +29,15 @@ const named: { readonly [recordType: string]: { readonly [section: string]: Card
   },
 };
 
+/** The same on the records of the user's own types. */
+const onCustomRecord: { readonly [section: string]: CardIds } = {
+  entity_details: { pane: 'customEntityDetailFields' },
+  contacts: { pane: 'ceDvContactsList' },
+  shared_with: { pane: 'ceDvSharedList' },
+  notes: { pane: 'customEntityNotesList' },
+};
+
 export function idsOf(section: string, { mode, type }: { mode: string; type: string }): CardIds {
-  return (mode === 'entity' && named[type]?.[section]) || {};
+  const ids = named[type] ?? (isCoreType(type) ? {} : onCustomRecord);
+  return (mode === 'entity' && ids[section]) || {};
 }

@@ -14,11 +14,19 @@ import { byId, openForm } from '../forms.ts';
 
 export let _lastOutlookResults: { emails: OutlookMail[]; domain: string } | null = null;
 
-/** Whom the open record's mail is with: a person's address, or a company's domain. */
-function correspondent(): { address: string; domain: string } {
+interface Correspondent {
+  address: string;
+  domain: string;
+}
+
+/** The domain of the open record's website. */
+const siteOf = (): string => domOf(firstText(on._entityDetailState?.record ?? {}, 'companyUrl', 'url'));
+
+/** Whom the open record's mail is with: a person's address, or everybody at a company's domain. */
+function correspondent(): Correspondent {
   const { type, record = {} } = on._entityDetailState ?? {};
-  if (type === 'company') return { address: '', domain: domOf(firstText(record, 'companyUrl', 'url')) };
-  return { address: firstText(record, 'email').toLowerCase(), domain: '' };
+  const address = type === 'company' ? '' : firstText(record, 'email').toLowerCase();
+  return { address, domain: address ? '' : siteOf() };
 }
 
 function mailRow({ folder = '', address, subject = '', sentAt = '' }: OutlookMail): Html {
@@ -32,13 +40,13 @@ function mailRow({ folder = '', address, subject = '', sentAt = '' }: OutlookMai
   });
 }
 
-export async function _outlookSearch(): Promise<void> {
-  const wanted = correspondent();
+async function listMail(wanted: Correspondent): Promise<void> {
   _lastOutlookResults = null;
-  const actions = [
-    button({ label: 'Close', press: call('_dialogClose', element) }),
-    button({ label: 'Import to history', kind: 'primary', press: call('importOutlookToHistory'), more: { id: 'outlookImportBtn' } }),
-  ];
+  const site = siteOf();
+  const colleagues =
+    Boolean(wanted.address && site) && button({ label: `Everybody at ${site}`, kind: 'quiet', press: call('loadContactOutlookEmails') });
+  const actions = html`${colleagues}${button({ label: 'Close', press: call('_dialogClose', element) })}
+    ${button({ label: 'Import to history', kind: 'primary', press: call('importOutlookToHistory'), more: { id: 'outlookImportBtn' } })}`;
   const body = html`<div id="outlookResults">${waitingRows({ title: 'Asking Outlook…', rows: 3 })}</div>`;
   openForm({ id: 'outlookModal', title: 'In Outlook', width: 600, body, actions }).classList.add('pinned-foot');
   const place = byId('outlookResults');
@@ -53,6 +61,13 @@ export async function _outlookSearch(): Promise<void> {
   place.innerHTML = html`${emails.length ? emails.map(mailRow) : none}`.text;
 }
 
+export const _outlookSearch = (): Promise<void> => listMail(correspondent());
+
+/** The mail with everybody at the open contact's company, by the domain of their website. */
+export async function loadContactOutlookEmails(): Promise<void> {
+  if (siteOf()) await listMail({ address: '', domain: siteOf() });
+}
+
 export async function openOutlookEmail({ dataset }: HTMLElement): Promise<void> {
   const { folder = '', address = '', subject = '' } = dataset;
   const answer = await ask(openInOutlook, { folder, address, subject });
@@ -63,7 +78,7 @@ export async function importOutlookToHistory(): Promise<void> {
   const { emails: all = [], domain = '' } = _lastOutlookResults ?? {};
   if (!all.length) return void showToast({ kind: 'error', title: 'No emails to import' });
   const theirs = all.filter(({ address }) => address.toLowerCase() === correspondent().address);
-  const emails = theirs.length ? theirs : all;
+  const emails = theirs.length && !domain ? theirs : all;
   const rest = atWork(byId<HTMLButtonElement>('outlookImportBtn'), '⏳ Importing…');
   const waiting = showToast({ kind: 'loading', title: `Importing ${emails.length} emails…`, persistent: true });
   const answer = await ask(outlookImportRoute, { emails, domain });
