@@ -16,7 +16,7 @@ const sharedPaths = [
   '/api/entity/note?about=',
   '/api/auto-drafts',
   '/api/qa-draft',
-  '/api/entity-opportunities/__bulk__',
+  '/api/entity-opportunities/',
   '/api/saved-views',
 ];
 const sharedFor = 1500;

@@ -50,8 +50,8 @@ export interface Deals {
   quotaProgress(): Promise<Quota | undefined>;
   /** The open deals on which nothing has happened for too long, the quietest first. */
   stalling(): Promise<StallingDeal[]>;
-  /** When somebody last worked on a deal, by the same signs; in milliseconds. */
-  lastWorkOn(deal: Opportunity): Promise<number>;
+  /** When somebody last worked on each of some deals, by the same signs; in milliseconds, by the deal’s id. */
+  lastWorkOn(deals: readonly Opportunity[]): Promise<Map<string, number>>;
   /** The open deals that close within a week or should have closed, the most overdue first, and at most twelve. */
   _closingSoonDeals(): Promise<ClosingDeal[]>;
   /** Grades a deal by what is on file, and keeps a task on one that sits in its stage for too long. */

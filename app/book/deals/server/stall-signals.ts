@@ -80,19 +80,31 @@ async function lastActivities(store: Store, wanted: ReadonlySet<unknown>, now: n
 /** Finds the deals that have gone quiet, with one pass each over the audit log, the notes and the activities. */
 export function makeStalling({ store, now: clock }: App): Pick<Deals, 'stalling' | 'lastWorkOn'> {
   const readChanges = makeChangeReader(store);
-  async function lastWorkOn(deal: Opportunity): Promise<number> {
-    const [now, about] = [clock(), [deal.id, deal.companyId ?? ''].filter(Boolean)];
+  async function lastWorkOn(deals: readonly Opportunity[]): Promise<Map<string, number>> {
+    const now = clock();
+    const about = [...new Set(deals.flatMap(({ id, companyId }) => [id, companyId ?? '']))].filter(Boolean);
     const [changes, notes, activities] = await Promise.all([
       readChanges(),
       store.findAny('note', { entityId: about, companyId: about, opportunityId: about }),
       store.findAny('activity', { entityId: about, companyId: about, opportunityId: about, oppId: about }),
     ]);
-    const own = notes.filter((note) => !note.system && !note.promptName && !SYS_NOTE.test(textOf(note).trim()));
-    return lastWork(deal, {
-      ...changes.get(deal.id),
-      noteAt: Math.max(0, ...own.map(({ date, createdAt }) => Math.min(now, timeOf(date) || timeOf(createdAt)))),
-      actAt: Math.max(0, ...activities.map((activity) => happenedAt(activity, now))),
-    });
+    const [noteAt, actAt] = [new Map<string, number>(), new Map<string, number>()];
+    const keep = (times: typeof noteAt, at: number, ids: readonly (string | undefined)[]): void => {
+      for (const id of ids) if (id) times.set(id, Math.max(times.get(id) ?? 0, at));
+    };
+    for (const note of notes) {
+      if (note.system || note.promptName || SYS_NOTE.test(textOf(note).trim())) continue;
+      keep(noteAt, Math.min(now, timeOf(note.date) || timeOf(note.createdAt)), [note.entityId, note.companyId, note.opportunityId]);
+    }
+    for (const activity of activities) {
+      const { entityId, companyId, opportunityId, oppId } = activity;
+      keep(actAt, happenedAt(activity, now), [entityId, companyId, opportunityId, oppId]);
+    }
+    const latest = (times: typeof noteAt, { id, companyId = '' }: Opportunity): number =>
+      Math.max(times.get(id) ?? 0, times.get(companyId) ?? 0);
+    return new Map(
+      deals.map((deal) => [deal.id, lastWork(deal, { ...changes.get(deal.id), noteAt: latest(noteAt, deal), actAt: latest(actAt, deal) })]),
+    );
   }
   async function stalling(): Promise<StallingDeal[]> {
     const now = clock();

@@ -37,7 +37,7 @@ export const notes: ServerFeature = {
   ],
   tables: {
     indexed: {
-      note: ['entityId', 'companyId', 'contactId'],
+      note: ['entityId', 'companyId', 'contactId', 'opportunityId'],
       activity: ['entityId', 'companyId', 'contactId', 'opportunityId', 'oppId', 'source'],
     },
   },

@@ -1,3 +1,4 @@
+import { eachInSteps } from '#core/server/pause.ts';
 import type { Cells, Store } from '#core/server/store.ts';
 import type { Activity } from '../shared/activity.ts';
 import type { Note } from '../shared/note.ts';
@@ -13,18 +14,30 @@ export function readTags(store: Store): Promise<readonly Cells[]> {
   return store.cellTexts('activity', [['contactIds']]);
 }
 
+type Tagged = ReadonlyMap<string, readonly string[]>;
+/** The activities that tag each person. The store gives the same list until one is written. */
+const tagged = new WeakMap<readonly Cells[], Promise<Tagged>>();
+
+async function tagsOf(rows: readonly Cells[]): Promise<Tagged> {
+  const ofPerson = new Map<string, string[]>();
+  await eachInSteps(rows, ({ id, text }) => {
+    const [, people] = text.endsWith(',null]') ? [] : (JSON.parse(text) as [string, unknown]);
+    for (const person of Array.isArray(people) ? new Set(people.map(String)) : []) {
+      const ids = ofPerson.get(person);
+      if (ids) ids.push(id);
+      else ofPerson.set(person, [id]);
+    }
+  });
+  return ofPerson;
+}
+
 async function tagging(store: Store, people: readonly string[]): Promise<Activity[]> {
-  const wanted = new Set(people);
-  const isTagged = ({ text }: Cells): boolean => {
-    if (text.endsWith(',null]')) return false;
-    const [, tagged] = JSON.parse(text) as [string, unknown];
-    return Array.isArray(tagged) && tagged.some((id) => wanted.has(String(id)));
-  };
-  const found = wanted.size ? (await readTags(store)).filter(isTagged) : [];
-  return store.findLeanIds(
-    'activity',
-    found.map(({ id }) => id),
-  );
+  if (!people.length) return [];
+  const rows = await readTags(store);
+  const reading = tagged.get(rows) ?? tagsOf(rows);
+  tagged.set(rows, reading);
+  const ofPerson = await reading;
+  return store.findLeanIds('activity', [...new Set(people.flatMap((id) => ofPerson.get(id) ?? []))]);
 }
 
 type Places = { readonly [Field in 'companyId' | 'entityId' | 'opportunityId' | 'oppId']?: string[] };

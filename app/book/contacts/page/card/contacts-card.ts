@@ -11,7 +11,7 @@ import { recordLinks } from '#book/records/shared/link-routes.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
 import { type Sequence, sequenceList } from '#outreach/sequences/shared/sequence.ts';
 import { inTouch } from '../../shared/outreach.ts';
-import { companyContacts, type Member } from '../../shared/people-routes.ts';
+import { type Account, companyContacts, type Member } from '../../shared/people-routes.ts';
 import { fillDirectory, keepSequences } from './directory.ts';
 import { isNarrowed, narrowBar, narrowed, readBar } from './narrow.ts';
 import { personRow } from './person-row.ts';
@@ -28,15 +28,21 @@ declare module '#core/page/sections.ts' {
   }
 }
 
+/** Asked in the same words by all cards of a page, it is answered once for all. */
+export function peopleOfAccount({ id, record }: CardContext): ReturnType<typeof ask<Account, { ok: true; links: Member[] }>> {
+  const account = {
+    companyId: firstText(record, 'companyId', 'id') || id,
+    name: firstText(record, 'companyName', 'name'),
+    url: firstText(record, 'companyUrl', 'url'),
+  };
+  return ask(companyContacts, account);
+}
+
 /** An account knows its people by itself; other records are linked to theirs, and a deal names one of them. */
-async function readPeople({ type, id, record }: CardContext): Promise<readonly Member[] | undefined> {
+async function readPeople(context: CardContext): Promise<readonly Member[] | undefined> {
+  const { type, id, record } = context;
   if (type === 'company') {
-    const account = {
-      companyId: firstText(record, 'companyId', 'id') || id,
-      name: firstText(record, 'companyName', 'name'),
-      url: firstText(record, 'companyUrl', 'url'),
-    };
-    const answer = await ask(companyContacts, account);
+    const answer = await peopleOfAccount(context);
     return answer.ok ? answer.links : undefined;
   }
   const named = firstText(record, 'contactId');

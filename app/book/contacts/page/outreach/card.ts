@@ -15,8 +15,7 @@ import { type Sequence, sequenceList } from '#outreach/sequences/shared/sequence
 import { isOptedOut } from '../../shared/contact-status.ts';
 import type { Contact } from '../../shared/contact.ts';
 import { inTouch, isCallBooked, outreachGroups, sequenceOf, statusOf } from '../../shared/outreach.ts';
-import { companyContacts } from '../../shared/people-routes.ts';
-import { readStanding } from '../card/contacts-card.ts';
+import { peopleOfAccount, readStanding } from '../card/contacts-card.ts';
 import { addToDirectory } from '../card/directory.ts';
 import { engage } from '../card/ticks.ts';
 
@@ -240,7 +239,7 @@ registerSection({
   tables: ['contact', 'sequence', 'scheduled_email'],
   async loadEntity(context) {
     const { type, id } = context;
-    const asked = type === 'company' ? ask(companyContacts, { companyId: id }) : ask(scheduledEmails, { contactId: id, status: 'pending' });
+    const asked = type === 'company' ? peopleOfAccount(context) : ask(scheduledEmails, { contactId: id, status: 'pending' });
     const [answer, standing] = await Promise.all([
       asked,
       type === 'company' ? readStanding(context) : undefined,

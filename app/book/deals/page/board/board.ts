@@ -8,6 +8,7 @@ import { showToast } from '#core/page/toast.ts';
 import { contactById } from '#book/contacts/shared/contact-routes.ts';
 import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { shortMoney } from '#book/records/shared/short-money.ts';
 import { dealList } from '../../shared/deal-routes.ts';
 import { amountOf, fmtAmount } from '../../shared/money.ts';
@@ -27,6 +28,8 @@ let _pipeAllOpps: Opportunity[] = [];
 const _pipeStages = new Set<string>();
 let _pipeDragId = '';
 let _pipeQuotaData: Quota | undefined;
+/** The book and the day that the board shows. A visit to a board on which nothing changed draws nothing. */
+let drawn: { book: typeof book; day: string } | undefined;
 /** Why each deal that has gone quiet counts as such. */
 let stalls = new Map<string, string>();
 const columns = new Map<string, RowsView<Opportunity>>();
@@ -81,6 +84,7 @@ function column(stage: string): Html {
 }
 
 function drawFrame(place: HTMLElement): void {
+  drawn = undefined;
   const owners = select({ label: 'Owner', bare: true, choices: [], change: call('renderPipeline'), more: { id: 'pipelineOwnerFilter' } });
   const add = button({ label: 'New opportunity', kind: 'primary', press: call('createOppFromList') });
   const funnel = button({ label: 'Lead funnel', icon: 'filter', press: call('openLeadFunnel') });
@@ -107,6 +111,7 @@ export function _pipePopulateOwners(deals: readonly Opportunity[], current: stri
 
 /** Draws the chips and the cards in view from what this window holds. */
 export function renderPipeline(): void {
+  drawn = { book, day: localDay(new Date()) };
   const owner = typed('pipelineOwnerFilter');
   _pipeAllOpps = (book?.rows ?? []).filter((deal) => !owner || ownerOf(deal) === owner);
   const byStage = Map.groupBy(_pipeAllOpps, columnOf);
@@ -160,8 +165,10 @@ export async function loadPipeline(): Promise<void> {
     if (!book) throw error;
     return void showToast({ kind: 'error', title: 'The board could not be read again', msg: error instanceof Error ? error.message : '' });
   }
-  _pipePopulateOwners(book.rows, typed('pipelineOwnerFilter'));
-  renderPipeline();
+  if (drawn?.book !== book || drawn.day !== localDay(new Date())) {
+    _pipePopulateOwners(book.rows, typed('pipelineOwnerFilter'));
+    renderPipeline();
+  }
   void markQuietDeals();
   await quota;
 }

@@ -23,11 +23,18 @@ function closeOf(deal: Opportunity): Html | '' {
   return day && figure(nearDay(day), isLate ? 'late' : '');
 }
 
+/** By close date; `none` stands for a missing one. */
+const byClose =
+  (none: string, direction: 1 | -1) =>
+  (a: Opportunity, b: Opportunity): number => {
+    const [day, other] = [a.closeDate || none, b.closeDate || none];
+    return day === other ? 0 : day < other ? -direction : direction;
+  };
+
 /** Open deals first, the next to close at the top; then the closed ones, the latest first. */
 export function inOrder(deals: readonly Opportunity[]): Opportunity[] {
-  const day = ({ closeDate }: Opportunity, none: string): string => closeDate || none;
-  const open = deals.filter(isOpen).toSorted((a, b) => day(a, '9').localeCompare(day(b, '9')));
-  return [...open, ...deals.filter((deal) => !isOpen(deal)).toSorted((a, b) => day(b, '').localeCompare(day(a, '')))];
+  const { open = [], closed = [] } = Object.groupBy(deals, (deal) => (isOpen(deal) ? 'open' : 'closed'));
+  return [...open.toSorted(byClose('9', 1)), ...closed.toSorted(byClose('', -1))];
 }
 
 function tipOf({ stage: word }: Opportunity, rating: DealRating | undefined): string | undefined {

@@ -83,11 +83,11 @@ const shortAmount = (amount: number): string =>
 
 async function dealRows(app: App, scope: Scope): Promise<Row[]> {
   const [now, rows] = [app.now(), [] as Row[]];
-  for (const deal of scope.deals) {
-    const { id, name = 'A deal', stage = '', closeDate = '', amount } = deal;
-    if (!isOpen({ stage })) continue;
-    // The daily scoring changes a deal too, and is no work on it.
-    const quiet = Math.floor((now - (await app.use(dealBook).lastWorkOn(deal))) / DAY);
+  const open = scope.deals.filter(({ stage = '' }) => isOpen({ stage }));
+  // The daily scoring changes a deal too, and is no work on it.
+  const worked = await app.use(dealBook).lastWorkOn(open);
+  for (const { id, name = 'A deal', stage = '', closeDate = '', amount } of open) {
+    const quiet = Math.floor((now - (worked.get(id) ?? 0)) / DAY);
     const left = daysBetween(dayFrom(now), _cfDayOf(closeDate));
     const [isNear, isQuiet, value] = [left <= SOON_DAYS, quiet >= STALE_DAYS, readAmount(amount)];
     if (!isNear && !isQuiet) continue;
