@@ -8,7 +8,6 @@ import { showToast } from '#core/page/toast.ts';
 import { contactById } from '#book/contacts/shared/contact-routes.ts';
 import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
 import { shortMoney } from '#book/records/shared/short-money.ts';
 import { dealList } from '../../shared/deal-routes.ts';
 import { amountOf, fmtAmount } from '../../shared/money.ts';
@@ -111,7 +110,7 @@ export function _pipePopulateOwners(deals: readonly Opportunity[], current: stri
 
 /** Draws the chips and the cards in view from what this window holds. */
 export function renderPipeline(): void {
-  drawn = { book, day: localDay(new Date()) };
+  drawn = { book, day: _zvTodayLocal() };
   const owner = typed('pipelineOwnerFilter');
   _pipeAllOpps = (book?.rows ?? []).filter((deal) => !owner || ownerOf(deal) === owner);
   const byStage = Map.groupBy(_pipeAllOpps, columnOf);
@@ -165,7 +164,7 @@ export async function loadPipeline(): Promise<void> {
     if (!book) throw error;
     return void showToast({ kind: 'error', title: 'The board could not be read again', msg: error instanceof Error ? error.message : '' });
   }
-  if (drawn?.book !== book || drawn.day !== localDay(new Date())) {
+  if (drawn?.book !== book || drawn.day !== _zvTodayLocal()) {
     _pipePopulateOwners(book.rows, typed('pipelineOwnerFilter'));
     renderPipeline();
   }
