@@ -1,4 +1,5 @@
 import { service, type Service } from '#core/server/feature.ts';
+import type { Write } from '#core/server/store.ts';
 import type { AnyRecord, Table, TableName } from '#core/shared/records.ts';
 import type { ColumnFilters } from '../shared/column-filter.ts';
 import type { ColumnRegistry } from '../shared/column-registry.ts';
@@ -9,6 +10,13 @@ import type { ValueKind } from '../shared/typed-field.ts';
 
 export { contentLines, escapeText } from './export/content-lines.ts';
 export { workbookFile } from './export/workbook-file.ts';
+
+/** A write as it is to those who act on it or tell others: what waits for the user's review is no news, and what they confirm is new. */
+export function afterReview(write: Write): Write | undefined {
+  if (write.record['_pendingConfirm']) return undefined;
+  const { previous, ...rest } = write;
+  return previous?.['_pendingConfirm'] ? { ...rest, action: 'create' } : write;
+}
 
 export interface DuplicateCandidate {
   id: string;

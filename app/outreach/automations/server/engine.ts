@@ -6,6 +6,7 @@ import type { Write } from '#core/server/store.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { isTableName, newId, type AnyRecord } from '#core/shared/records.ts';
 import { isLost, isWon, stageName } from '#book/deals/shared/stages.ts';
+import { afterReview } from '#book/records/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { _autoCondPass, _autoDomainOk } from '../shared/conditions.ts';
@@ -128,7 +129,9 @@ function eventsOf(write: Write): string[] {
 }
 
 /** Raises the events that a write is, whichever way it came. */
-export function raiseFor(write: Write, app: App): Promise<unknown> | undefined {
+export function raiseFor(written: Write, app: App): Promise<unknown> | undefined {
+  const write = afterReview(written);
+  if (!write) return undefined;
   const awaited = eventsOf(write).filter((event) => app.use(rulesFor)(event).length);
   if (!awaited.length) return undefined;
   const subject = { type: write.table, rec: write.record };

@@ -4,6 +4,7 @@ import { tableName } from '#core/shared/records.ts';
 import { outsideMark } from '#ai/mcp/shared/allow.ts';
 import { columns } from '#book/records/server/door.ts';
 import { confirmRecord } from '#book/records/shared/review-routes.ts';
+import { saveRule, type UnsavedRule } from '#outreach/automations/shared/routes.ts';
 import type { PendingCreate, ToolInput } from '../../shared/tool.ts';
 import { startToolApp, type ToolApp } from '../testing.ts';
 import { _oppDate, _oppStageOf } from './deal-update.ts';
@@ -27,6 +28,9 @@ const update = (entity_type: string, entity_id: string, fields: ToolInput): Prom
   app.read('update_record', { entity_type, entity_id, fields });
 
 test('a new record waits for its review, under its account and with what it may repeat', async () => {
+  const rule = { name: 'Greet', trigger: { type: 'record.created', entity: 'contact' }, actions: [{ type: 'task', subject: 'Greet {name}' }] };
+  expect(await app.api(saveRule, { op: 'save', rule: rule as UnsavedRule })).toMatchObject({ ok: true });
+  const greeted = (): (string | undefined)[] => app.store.getAll('activity').map(({ subject }) => subject);
   const fields = { 'First Name': 'Dana', last_name: 'Roe', title: 'Buyer', company: 'harlow', id: 'ann', _pendingConfirm: false };
   const [staged] = (await app.call('create_record', { entityType: 'contact', fields })).actions as PendingCreate[];
   expect(staged).toMatchObject({ type: 'pending_create', label: 'Dana Roe', duplicates: [] });
@@ -36,9 +40,13 @@ test('a new record waits for its review, under its account and with what it may 
     company: 'Harlow & Sons',
     _pendingConfirm: true,
   });
+  // Nothing acts on it before the user's yes.
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(greeted()).toEqual([]);
   expect(
     await app.api(confirmRecord, { entityType: 'contact', entityId: staged!.entityId, record: staged!.record, edits: {} }),
   ).toMatchObject({ ok: true });
+  await expect.poll(greeted).toEqual(['Greet Dana Roe']);
 
   const again = await app.call('create_record', { entityType: 'contact', fields: { name: 'Ann Lee', email: 'ann@harlow.test' } });
   expect(again.actions).toMatchObject([{ record: { firstName: 'Ann', lastName: 'Lee' }, duplicates: [{ id: 'ann' }] }]);

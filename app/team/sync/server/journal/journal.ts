@@ -8,6 +8,7 @@ import { tableName } from '#core/shared/records.ts';
 import type { Transcript } from '#book/memory/shared/transcript.ts';
 import { isAmongUs } from '#book/notes/shared/activity.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
+import { afterReview } from '#book/records/server/door.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { SendDescription } from '#outreach/tracking/server/door.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
@@ -187,9 +188,11 @@ async function withdraw(app: App, id: string, companyId: string, sinceMs = 0, is
 const told = new Set(['contact', 'lead', 'opportunity', 'note', 'activity'].map(tableName) as string[]);
 
 /** Never fails the write. What a colleague's change did here is their install's to tell; what is done here with their record, this one's. */
-export async function _tsJournalFromWrite(app: App, write: Write): Promise<void> {
+export async function _tsJournalFromWrite(app: App, written: Write): Promise<void> {
+  const write = told.has(written.table) && afterReview(written);
+  if (!write) return;
   const { action, table, record, previous, actor } = write;
-  if (!told.has(table) || actor === 'sync' || actor === 'privacy') return;
+  if (actor === 'sync' || actor === 'privacy') return;
   const companyId = String(record['companyId'] || _tsCompanyFor(app, record['contactId'], record['entityType'], record['entityId']));
   if (action === 'delete') return void (table === 'note' && (await withdraw(app, record.id, companyId)));
   const isRead = table === 'note' && previous && record['aiEvaluation'] && !previous['aiEvaluation'];

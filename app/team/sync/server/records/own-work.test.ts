@@ -7,6 +7,9 @@ import { quotaRoute } from '#book/deals/shared/quota.ts';
 import { leadNews } from '#book/leads/shared/news.ts';
 import { eveningWrap } from '#day/briefs/shared/morning-brief.ts';
 import { activityList, settleActivity } from '#day/calendar/shared/activity-routes.ts';
+import { aiTools } from '#ai/tools/server/door.ts';
+import type { PendingCreate } from '#ai/tools/shared/tool.ts';
+import { confirmRecord } from '#book/records/shared/review-routes.ts';
 import { dupesMerge } from '#book/records/shared/duplicates.ts';
 import { saveList } from '#book/lists/shared/list-routes.ts';
 import { _ET_PRESETS } from '#book/records/shared/type-presets.ts';
@@ -24,6 +27,20 @@ import { managerNumbers } from '#team/dashboard/shared/routes.ts';
 import { teamJournal } from '../door.ts';
 
 const people = ['ann@quill.example', 'ben@quill.example'] as const;
+
+test('colleagues see what an AI put up for review once the user said yes, and hear of it then', async () => {
+  await using team = await startTeam(people);
+  const [a, b] = team.installs;
+  await a.store.put('company', { id: 'Comp-1', companyName: 'Harbor' });
+  const fields = { firstName: 'Dee', lastName: 'Roe', company: 'Harbor' };
+  const [staged] = (await a.use(aiTools).executeAiTool('create_record', { entityType: 'contact', fields })).actions as PendingCreate[];
+  await exchange(a, b);
+  expect([b.store.getAll('contact'), a.store.getAll('journal')]).toEqual([[], []]);
+  await a.api(confirmRecord, { entityType: 'contact', entityId: staged!.entityId, record: staged!.record, edits: {} });
+  await exchange(a, b);
+  expect(b.store.getAll('contact')).toMatchObject([{ firstName: 'Dee', companyId: 'Comp-1' }]);
+  expect(a.store.getAll('journal')).toMatchObject([{ kind: 'contact_new' }]);
+});
 
 test('what is taken off a record, done again, or written while it was kept to oneself stands alike on both installs', async () => {
   await using team = await startTeam(people);
