@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { startWorld } from '../../../../../services/cloud/testing.ts';
 import { features } from '#features.server.ts';
+import { hideDigest } from '#day/briefs/shared/doc-digest.ts';
 import { publishWorkZone, refreshWorkZones, shareWorkZone } from '../../shared/routes.ts';
 import { accountZones, applies, saveAccountShare } from '../../shared/files/account-share.ts';
 import { chatDocs, chatStatus, setChat, setChatDocs } from '../../shared/files/chat.ts';
@@ -62,6 +63,11 @@ test('the chat goes up with what it answers from, follows its documents, and lea
       { id: 'guide', name: 'The guide', acct: false },
     ],
   });
+  // What the user keeps out of Work Zones can't be ticked, and an earlier tick shows and tells nothing of it.
+  await app.api(hideDigest, { id: 'guide', on: true });
+  expect(await app.api(chatDocs, { id, which: 'ask' })).toMatchObject({ docs: [{ id: 'offer' }, { id: 'scan' }] });
+  expect(await app.api(setChatDocs, { id, docs: ['guide'] })).toMatchObject({ docsTicked: 0 });
+  await app.api(hideDigest, { id: 'guide', on: false });
   const ticks = ['scan', 'guide', 'guide', 'other', 'mail'];
   expect(await app.api(setChatDocs, { id, docs: ticks })).toMatchObject({ docsTicked: 2, docsUnread: ['Scan'], needsPublish: false });
   expect(await app.api(setChat, { id, on: true })).toMatchObject({ on: true, live: false, needsPublish: true });

@@ -54,7 +54,7 @@ export async function choices({ store }: App, names: Names): Promise<Choice[]> {
     'document',
     near.map(({ id }) => id),
   );
-  return documents.filter((doc) => !isMail(doc)).map((doc) => ({ doc, group: groupFor(doc, names) }));
+  return documents.filter((doc) => !doc.wzHide && !isMail(doc)).map((doc) => ({ doc, group: groupFor(doc, names) }));
 }
 
 export const fileThere = async (app: App, id: string): Promise<boolean> => (await app.use(documentFiling).pathOf(id)) !== null;

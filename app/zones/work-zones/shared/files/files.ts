@@ -40,9 +40,9 @@ export function accountOf(doc: File | null | undefined, cids: Cids): string {
   return owner && new Set(cids).has(owner) ? owner : '';
 }
 
-/** A resource of the organization, or a file of one of the page's own accounts; never a mail. */
+/** A resource of the organization, or a file of one of the page's own accounts; never a mail, nor what the user keeps out of Work Zones. */
 export function allowed(doc: File | null | undefined, cids: Cids): boolean {
-  return Boolean(doc?.id) && !isMail(doc!) && (isOrg(doc!) || accountOf(doc, cids) !== '');
+  return Boolean(doc?.id) && !doc!.wzHide && !isMail(doc!) && (isOrg(doc!) || accountOf(doc, cids) !== '');
 }
 
 /** `names` are those of the page's accounts, by their ids. */
@@ -68,7 +68,7 @@ export function excerpt(text: string): string {
 export function pageRow(doc: File, cleanDigest: typeof clean, names: ReadonlyMap<string, string>): SharedDoc {
   const name = doc.filename || doc.name || 'Document';
   const cid = accountOf(doc, [...names.keys()]);
-  const digest = doc.wzHide ? null : cleanDigest(doc.digest);
+  const digest = cleanDigest(doc.digest);
   return {
     name: cut(name, 160),
     ext: extOf(name),
