@@ -87,8 +87,13 @@ test('the clock runs once at the hour, and when idle at most every six hours', a
   expect([await tickAt(3, true), await tickAt(4), await tickAt(362)].map(String)).toEqual(Array(3).fill('idle,hour'));
   expect(await tickAt(363)).toHaveLength(3);
   expect(await tickAt(24 * 60 + 5, true)).toHaveLength(3);
+  await app.config.setPassphrase('a long walk home');
+  app.config.lock();
+  expect(await tickAt(24 * 60 + 30)).toHaveLength(3);
+  await app.config.unlock('a long walk home');
+  expect(await tickAt(24 * 60 + 31)).toHaveLength(4);
   await app.api(saveAgentSettings, { enabled: false });
-  expect(await tickAt(48 * 60)).toHaveLength(3);
+  expect(await tickAt(48 * 60)).toHaveLength(4);
 });
 
 test('settings are checked, and the first switching on is kept', async () => {

@@ -108,6 +108,8 @@ export function makeScheduler(app: App): Scheduler {
     idleMs,
     run,
     async tick() {
+      // Behind the App Lock no AI can be asked, and a run in vain would put off the next.
+      if (app.config.isLocked()) return;
       try {
         const trigger = running ? undefined : await dueTrigger();
         if (trigger && !running) await run(trigger);

@@ -139,7 +139,12 @@ test('an event that is called off sends nothing more, to guests or hosts, until 
   await app.store.patch(events, 'dinner', { status: 'Planned' } as object);
   const statuses = async () => (await rowsOf(app, 'cy', made.registeredSeqId)).map(({ status }) => status);
   await expect.poll(statuses).toEqual(['pending', 'cancelled', 'pending', 'pending']);
+  await app.config.setPassphrase('a long walk home');
+  app.config.lock();
   await summarySweep(app);
+  await app.config.unlock('a long walk home');
+  await world.restartCloud(() => summarySweep(app));
+  for (const _again of [1, 2]) await summarySweep(app);
   expect(mailsTo('dee')).toHaveLength(1);
 });
 

@@ -23,6 +23,7 @@ import {
   type StepStatus,
 } from '../shared/campaign.ts';
 import { seriesResults } from './door.ts';
+import { pass } from './pass.ts';
 
 const day = 86_400_000;
 const elin = { id: 'Cont-1', name: 'Elin Berg', email: 'elin@marsvik.example', jobTitle: 'CFO' };
@@ -66,6 +67,10 @@ test('each approved mail goes once, on its day, and only to those who may be wri
   expect(written.ok && [written.html.includes(`p=${ref}`), written.html.includes('For Tom')]).toEqual([true, false]);
 
   expect(await app.api(approveMails, { id, all: true })).toMatchObject({ changed: 10 });
+  await app.config.setPassphrase('a long walk home');
+  app.config.lock();
+  expect(await pass(app)).toMatchObject({ failed: 0 });
+  await app.config.unlock('a long walk home');
   await Promise.all([app.api(campaignPass, {}), app.api(campaignPass, {}), app.api(sendMailNow, { id, ref, key: 'fit' })]);
   expect(smtp.deliveries.map(({ to }) => to[0]).sort()).toEqual([elin.email, tom.email]);
   expect(app.use(seriesResults).sentFor(id)).toHaveLength(2);

@@ -72,6 +72,7 @@ async function sendDue(app: App, { roomId }: Campaign, report: PassReport, cloud
       await pause();
       const place = { roomId, ref, key };
       const isDue = (ahead: number): boolean => {
+        if (app.config.isLocked()) return false;
         const [campaign, track] = [read(), read()?.tracks[ref]];
         const step = track?.steps.find((one) => one.key === key);
         return Boolean(campaign && track && step && canLeave(campaign, track, step) && dueAt(campaign, track, step) <= app.now() + ahead);
@@ -129,6 +130,8 @@ async function passOver(app: App, { roomId }: Campaign, report: PassReport, clou
 /** One pass over all series that run, or that have something left to settle. */
 export async function pass(app: App): Promise<PassReport> {
   const report: PassReport = { ok: true, sent: 0, handed: 0, failed: 0 };
+  // Behind the App Lock there is no mailbox to send from, and every mail would fail for good.
+  if (app.config.isLocked()) return report;
   const rows = await app.store.findLiteSoon('zone_campaign', ['roomId', 'status', '_cancel', 'updatedAt']);
   const yesterday = new Date(app.now() - dayMs).toISOString();
   const busy = rows.filter(

@@ -58,6 +58,10 @@ test('what is not picked up is written once by the app’s AI, and forgotten aft
   await app.store.patch('claude_job', id, { status: 'running' });
   await resumeJobs(app);
   now += 300_000;
+  await app.config.setPassphrase('a long walk home');
+  app.config.lock();
+  await _cfSweep(app);
+  await app.config.unlock('a long walk home');
   await Promise.all([_cfSweep(app), app.api(writeJobNow, { id }), app.api(writeJobNow, { id })]);
   expect(await app.api(jobState, { id })).toMatchObject({ status: 'fellback', summary: { text: '- Wants ten rooms.\n→ Call Dana' } });
   expect(model.asked).toHaveLength(1);

@@ -75,6 +75,8 @@ async function _cfRunNow(app: App, id: string): Promise<WritingJob | null> {
 const isDue = (job: WritingJob, app: App): boolean => job.status === 'waiting' && Date.parse(job.dueAt) <= app.now();
 
 export async function _cfSweep(app: App): Promise<void> {
+  // Behind the App Lock no AI can be asked, and what is due would fail for good.
+  if (app.config.isLocked()) return;
   for (const job of app.store.getAll('claude_job')) {
     if (isDue(job, app)) await _cfRunNow(app, job.id);
     else if (!isPending(job) && app.now() - Date.parse(job.doneAt ?? job.createdAt ?? '') > keptMs)

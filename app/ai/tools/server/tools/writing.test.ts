@@ -28,7 +28,11 @@ const update = (entity_type: string, entity_id: string, fields: ToolInput): Prom
   app.read('update_record', { entity_type, entity_id, fields });
 
 test('a new record waits for its review, under its account and with what it may repeat', async () => {
-  const rule = { name: 'Greet', trigger: { type: 'record.created', entity: 'contact' }, actions: [{ type: 'task', subject: 'Greet {name}' }] };
+  const rule = {
+    name: 'Greet',
+    trigger: { type: 'record.created', entity: 'contact' },
+    actions: [{ type: 'task', subject: 'Greet {name}' }],
+  };
   expect(await app.api(saveRule, { op: 'save', rule: rule as UnsavedRule })).toMatchObject({ ok: true });
   const greeted = (): (string | undefined)[] => app.store.getAll('activity').map(({ subject }) => subject);
   const fields = { 'First Name': 'Dana', last_name: 'Roe', title: 'Buyer', company: 'harlow', id: 'ann', _pendingConfirm: false };

@@ -9,13 +9,16 @@ import { isOnPage } from '../pull.ts';
 import { askEvents } from '../service.ts';
 
 export interface OwnMail {
+  /** Given where a mail may be tried again: under one id it goes once. */
+  id?: string;
   to: string;
   subject: string;
   html: string;
   text: string;
   file?: MailFile | undefined;
 }
-export type Relayed = { ok: true; fileSkipped: boolean } | { ok: false; error: string };
+/** `lost`: no answer came. */
+export type Relayed = { ok: true; fileSkipped: boolean } | { ok: false; error: string; lost?: boolean };
 
 export async function _evSeqRelay(app: App, event: EventRecord, { file, ...mail }: OwnMail): Promise<Relayed> {
   const config = app.loadConfig();
@@ -28,10 +31,12 @@ export async function _evSeqRelay(app: App, event: EventRecord, { file, ...mail 
     replyTo: _evReplyToFor(event, config),
   };
   const answer = await app.use(_seqCloud).call(config, '/seqSend', { items: [{ ...item, files: file ? [file] : [] }] });
-  if (!answer.ok) return { ok: false, error: answer.error };
+  if (!answer.ok) return { ok: false, error: answer.error, lost: answer.lost === true };
   // A relay of before says that it left the files out.
   const [result] = answer.results as (QueueResult & { filesSkipped?: boolean })[];
-  return result?.ok ? { ok: true, fileSkipped: result.filesSkipped === true } : { ok: false, error: result?.error || 'not sent' };
+  return result?.ok || result?.error === 'already sent'
+    ? { ok: true, fileSkipped: result.filesSkipped === true }
+    : { ok: false, error: result?.error || 'not sent' };
 }
 
 /** One mail after the other; whoever isn't reached doesn't keep it from the others. */
@@ -39,14 +44,17 @@ export async function mailAll(
   app: App,
   event: EventRecord,
   mails: readonly OwnMail[],
-): Promise<{ sent: string[]; failed: string[]; fileSkipped: boolean }> {
-  const all = { sent: [] as string[], failed: [] as string[], fileSkipped: false };
+): Promise<{ sent: string[]; failed: string[]; fileSkipped: boolean; isLost: boolean }> {
+  const all = { sent: [] as string[], failed: [] as string[], fileSkipped: false, isLost: false };
   for (const mail of mails) {
     const answer = await _evSeqRelay(app, event, mail);
     if (answer.ok) {
       all.sent.push(mail.to);
       all.fileSkipped ||= answer.fileSkipped;
-    } else all.failed.push(`${mail.to}: ${answer.error}`);
+    } else {
+      all.failed.push(`${mail.to}: ${answer.error}`);
+      all.isLost ||= answer.lost === true;
+    }
   }
   return all;
 }

@@ -127,17 +127,23 @@ export interface SummarySent {
   fileSkipped: boolean;
 }
 
-export async function _evSummarySend(app: App, { rec, type }: FoundEvent, why: string): Promise<SummarySent> {
+/** The one of a `morning` is tried again until the relay answers for every reader. */
+export async function _evSummarySend(app: App, { rec, type }: FoundEvent, why: string, morning = ''): Promise<SummarySent> {
   const { subject, html, text: words, file } = await buildSummary(app, rec);
   const mails = readersOf(app, rec).map(({ id, email: to }) => ({
+    ...(morning && { id: `evs-${morning}-${id}-${rec.id}`.replace(/[^\w-]/g, '').slice(0, 80) }),
     to,
     subject,
     file,
     ..._evYourLink(html, words, text(rec.eventUrl), id),
   }));
-  const { sent, failed, fileSkipped } = await mailAll(app, rec, mails);
+  const { sent, failed, fileSkipped, isLost } = await mailAll(app, rec, mails);
   const now = new Date(app.now());
-  const stamp = { summaryLastDay: localDay(now), summaryLastAt: now.toISOString(), summaryLastSent: sent.length };
+  const stamp = {
+    ...(!(morning && isLost) && { summaryLastDay: localDay(now) }),
+    summaryLastAt: now.toISOString(),
+    summaryLastSent: sent.length,
+  };
   await app.store.patch(type, rec.id, stamp as object).catch(() => undefined);
   const withFile = fileSkipped ? ' (attendee list NOT attached: the eventRooms relay needs the files update)' : ` with ${file?.name}`;
   app.log(
@@ -146,17 +152,18 @@ export async function _evSummarySend(app: App, { rec, type }: FoundEvent, why: s
   return { sent: sent.length, failed, file: file?.name ?? '', fileSkipped };
 }
 
-const morning = 7;
+const morningHour = 7;
 /** Once each morning until the event is over. */
 export async function summarySweep(app: App): Promise<void> {
   const now = new Date(app.now());
-  if (now.getHours() < morning) return;
+  // Behind the App Lock the relay doesn't know this install.
+  if (now.getHours() < morningHour || app.config.isLocked()) return;
   const today = localDay(now);
   for (const type of app.use(eventRecords).types()) {
     for (const rec of (await app.store.find(type)) as EventRecord[]) {
       const isDue = rec.summaryTo?.length && !rec.syncedFromInstall && !isCalledOff(rec) && rec.summaryLastDay !== today;
       const date = isDue ? _evDateOf(rec) : null;
-      if (date && localDay(date) >= today) await _evSummarySend(app, { rec, type }, 'this morning');
+      if (date && localDay(date) >= today) await _evSummarySend(app, { rec, type }, 'this morning', today);
     }
   }
 }
