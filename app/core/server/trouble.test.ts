@@ -12,6 +12,7 @@ test.each([
   // A firewall refuses a connection with the same code as a disk refuses a file.
   [fault('EACCES', 'connect'), 'EACCES: in no words for people'],
   [new Error('The shelf is empty.'), 'The shelf is empty.'],
+  [new TypeError('fetch failed', { cause: { hostname: 'mail.example' } }), 'No connection to mail.example'],
 ])('%s reads as: %s', (error, sentence) => {
   expect(reasonOf(error)).toContain(sentence);
 });

@@ -30,9 +30,16 @@ export function troubleOf(error: unknown, what: string = 'This could not be save
   return found && `${what} because ${found.reason}: ${found.advice}, then try again.`;
 }
 
+/** `fetch` says only that it failed; whom it did not reach stands behind that. */
+function unreachedBy(error: unknown): string | undefined {
+  const { message, cause } = Object(error) as { message?: string; cause?: { hostname?: string } };
+  if (message !== 'fetch failed') return undefined;
+  return cause?.hostname ? `No connection to ${cause.hostname}` : 'No connection';
+}
+
 /** What to tell a person of any error. */
 export function reasonOf(error: unknown): string {
-  return troubleOf(error) ?? (error instanceof Error ? error.message : String(error));
+  return troubleOf(error) ?? unreachedBy(error) ?? (error instanceof Error ? error.message : String(error));
 }
 
 /** The error to pass on. Many callers show its message as it is, so it is a sentence where the computer is to blame. */

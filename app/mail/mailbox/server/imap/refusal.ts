@@ -1,3 +1,4 @@
+import { reasonOf as reasonInWords } from '#core/server/trouble.ts';
 import { isHostOf } from '../../shared/providers.ts';
 
 export interface Refusal {
@@ -42,6 +43,5 @@ export function _imapFailMsg(raw?: string, host?: string): string {
 
 /** Why a command failed: in the server's words, where it has any. */
 export function reasonOf(error: unknown): string {
-  const { responseText, message = String(error) } = error as { responseText?: string; message?: string };
-  return responseText || message;
+  return (error as { responseText?: string }).responseText || reasonInWords(error);
 }
