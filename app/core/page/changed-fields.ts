@@ -14,3 +14,12 @@ export function changedFields(form: ParentNode): Map<string, string> {
   const controls = [...form.querySelectorAll<Control>('input[name], select[name], textarea[name]')];
   return new Map(controls.filter((control) => control.value !== asDrawn(control)).map(({ name, value }) => [name, value]));
 }
+
+/** The same for controls with ids: what was typed in those of `ids` that are not as they were drawn. */
+export function changedById<Key extends string>(ids: Record<Key, string>): Partial<Record<Key, string>> {
+  const entries = Object.entries<string>(ids).flatMap(([key, id]) => {
+    const control = document.getElementById(id) as Control | null;
+    return control && control.value !== asDrawn(control) ? [[key, control.value.trim()]] : [];
+  });
+  return Object.fromEntries(entries) as Partial<Record<Key, string>>;
+}

@@ -65,13 +65,19 @@ export function _arvUndo(id: string): void {
 }
 
 export async function _arvSave(type: string, id: string, pressed: HTMLButtonElement): Promise<void> {
-  const fields = Object.fromEntries(Object.entries(_arvRead(id)).map(([key, text]) => [key, text.trim()]));
+  const changed = boxesOf(id).filter((box) => box.value !== box.defaultValue);
+  const sent = changed.map((box) => [box, box.value] as const);
+  const fields = Object.fromEntries(sent.map(([box, text]) => [keyOf(box), text.trim()]));
   pressed.disabled = true;
   const answer = await ask(saveRecord, { type: tableName(type), record: { id, ...fields } });
   pressed.disabled = false;
   if (!answer.ok) return void fail('Could not save', answer.error || 'could not save');
   _arvDraftUndo.delete(id);
-  markTyped(id, false);
+  for (const [box, text] of sent) box.defaultValue = text;
+  markTyped(
+    id,
+    boxesOf(id).some((box) => box.value !== box.defaultValue),
+  );
   say(message(id), 'Saved.', 'ok');
   on.showToast({ kind: 'success', title: 'Area saved', msg: 'Every Rudi Zadu that lists a home here picks it up on its next publish.' });
 }

@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { changedById } from '#core/page/changed-fields.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, field, openDialog, select, textArea } from '#core/page/kit.ts';
@@ -66,14 +67,12 @@ function say(text: string, isWrong = false): void {
 
 export async function _activityEditSave(id: string): Promise<void> {
   say('Saving…');
+  const when = changedById({ dueDate: 'actEditDue', time: 'actEditTimeR' });
   const [dueDate, time] = [valueOf('actEditDue'), valueOf('actEditTimeR')];
+  // A meeting may have been moved while its window was open: only a day or time that was changed here is sent.
   const updates: Partial<Activity> = {
-    activityType: valueOf('actEditType'),
-    subject: valueOf('actEditSubject'),
-    notes: valueOf('actEditNotes'),
-    dueDate,
-    assignee: valueOf('actEditAssignee'),
-    ...slotFields(_activitiesCache[id], dueDate, time),
+    ...changedById({ activityType: 'actEditType', subject: 'actEditSubject', notes: 'actEditNotes', assignee: 'actEditAssignee' }),
+    ...(Object.keys(when).length > 0 && { dueDate, ...slotFields(_activitiesCache[id], dueDate, time) }),
   };
   const answer = await ask(updateActivity, { action: 'update', activityId: id, updates });
   if (!answer.ok) return say(answer.error || 'Save failed', true);

@@ -1,5 +1,6 @@
 import { ask } from '#core/page/ask.ts';
 import { typed } from '#core/page/form-lines.ts';
+import { changedById } from '#core/page/changed-fields.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { type Call, html, type Html } from '#core/page/html.ts';
 import { button, field, select, textArea } from '#core/page/kit.ts';
@@ -145,14 +146,14 @@ export async function _actEditTask(id: string): Promise<void> {
 export function _actEditTaskSave(id: string): Promise<void> {
   const [values, { startMs = 0, endMs = 0, allDay, ref } = {} as Partial<Entry>] = [valuesOf('actEdit'), entryOf(id)];
   const minutes = !allDay && endMs > startMs ? (endMs - startMs) / 60_000 : ref?.meetingDurationMin;
+  const when = changedById({ day: 'actEditDue', time: 'actEditTime' });
+  // It may have been moved while its window was open: only a day or time that was changed here is sent.
   const updates: Partial<Activity> = {
-    activityType: values.type,
-    subject: values.subject,
-    dueDate: values.day,
-    endDate: values.until,
-    notes: values.notes,
-    updatedAt: new Date().toISOString(),
-    ...(slotIn(values, minutes) ?? { meetingStart: '', meetingEnd: '', meetingTime: '' }),
+    ...changedById({ activityType: 'actEditType', subject: 'actEditSubj', endDate: 'actEditEnd', notes: 'actEditNotes' }),
+    ...(Object.keys(when).length > 0 && {
+      dueDate: values.day,
+      ...(slotIn(values, minutes) ?? { meetingStart: '', meetingEnd: '', meetingTime: '' }),
+    }),
   };
   return write(ask(updateActivity, { action: 'update', activityId: id, updates }), 'Task updated', 'Could not update');
 }

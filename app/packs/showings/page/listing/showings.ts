@@ -86,9 +86,11 @@ export async function _lsAct(
 }
 
 export async function _lsAccessSave(listingType: string, id: string, pressed: HTMLButtonElement): Promise<void> {
+  // Only what was typed here: a colleague may have changed the other.
+  const { [`lsAccess_${id}`]: how, [`lsLock_${id}`]: code } = unsent[id] ?? {};
   const access = {
-    showingInstructions: typed(`lsAccess_${id}`).slice(0, 2000),
-    lockboxCode: typed(`lsLock_${id}`).slice(0, 60),
+    ...(how !== undefined && { showingInstructions: how.trim().slice(0, 2000) }),
+    ...(code !== undefined && { lockboxCode: code.trim().slice(0, 60) }),
   };
   pressed.disabled = true;
   const answer = await ask(saveRecord, { type: tableName(listingType), record: { id, ...access } });
