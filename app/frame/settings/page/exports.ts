@@ -1,20 +1,18 @@
-import { ask } from '#core/page/ask.ts';
-import { say, typed } from '#core/page/form-lines.ts';
+import { isTicked, say, typed } from '#core/page/form-lines.ts';
 import { call, expose, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, field, toggle } from '#core/page/kit.ts';
-import type { Config } from '#core/shared/config.ts';
+import type { Config, ConfigChange } from '#core/shared/config.ts';
 import type {} from '#book/imports/shared/config.ts';
 import type {} from '#book/records/shared/export-delivery.ts';
-import { readConfig, writeConfig } from '../shared/config-routes.ts';
+import { _cfgRead, _cfgSave, _cfgShown } from './form.ts';
 
 const status = 'cfgExportStatus';
 
 /** Where the lists of records can be exported to, beside a download. */
 export async function openExports(place: HTMLElement): Promise<void> {
-  const config = await ask(readConfig, {});
-  if ('error' in config) throw new Error(String(config.error));
-  place.innerHTML = drawExports(config).text;
+  place.innerHTML = drawExports(await _cfgRead()).text;
+  _cfgShown(status, given());
   place.querySelector('form')?.addEventListener('submit', (submit) => {
     submit.preventDefault();
     void on.saveExportSettings();
@@ -37,17 +35,17 @@ function drawExports({ exportFolder, exportFirebase = false, exportFirebaseUrl, 
   });
 }
 
-/** An emptied secret is forgotten; one that still shows its mask is kept. */
+/** What the form says. An emptied secret is forgotten; one that still shows its mask is kept. */
+const given = (): ConfigChange => ({
+  exportFolder: typed('cfgExportFolder'),
+  exportFirebase: isTicked('cfgExportFirebase'),
+  exportFirebaseUrl: typed('cfgExportFirebaseUrl'),
+  exportFirebaseAuth: typed('cfgExportFirebaseAuth') || null,
+});
+
 export async function saveExportSettings(): Promise<void> {
   say(status, 'Saving...');
-  const answer = await ask(writeConfig, {
-    exportFolder: typed('cfgExportFolder'),
-    exportFirebase: document.querySelector<HTMLInputElement>('#cfgExportFirebase')?.checked ?? false,
-    exportFirebaseUrl: typed('cfgExportFirebaseUrl'),
-    exportFirebaseAuth: typed('cfgExportFirebaseAuth') || null,
-  });
-  if (answer.ok) say(status, 'Saved', 'ok');
-  else say(status, `Error: ${answer.error || 'failed'}`, 'late');
+  await _cfgSave(given(), status, { saved: 'Saved', failed: 'Error' });
 }
 
 interface Own {

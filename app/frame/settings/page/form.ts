@@ -19,13 +19,27 @@ export interface SaveWords {
   failed?: string;
 }
 
+const shown = new Map<string, ConfigChange>();
+
+/** Notes what the form with the line `status` says once it is drawn: of that, only what differs later is saved. */
+export function _cfgShown(status: string, given: ConfigChange): void {
+  shown.set(status, given);
+}
+
+/** Another window may have changed meanwhile what was not touched in this one. */
+function changedIn(status: string, given: ConfigChange): ConfigChange {
+  const before = shown.get(status);
+  return before ? Object.fromEntries(Object.entries(given).filter(([key, value]) => value !== before[key as keyof ConfigChange])) : given;
+}
+
 /** Saves, and says in the line `status` what came of it. */
 export async function _cfgSave(
   change: ConfigChange,
   status: string,
   { saved = '✓ Saved', ms, failed = 'Save failed' }: SaveWords = {},
 ): Promise<boolean> {
-  const answer = await ask(writeConfig, change);
+  const answer = await ask(writeConfig, changedIn(status, change));
+  if (answer.ok && shown.has(status)) shown.set(status, change);
   if (!answer.ok) say(status, `${failed}: ${answer.error}`, 'late');
   else if (ms) sayBriefly(status, saved, ms);
   else say(status, saved, 'ok');

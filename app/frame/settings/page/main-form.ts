@@ -3,7 +3,7 @@ import { call, element, expose, on } from '#core/page/handlers.ts';
 import { type Call, html, type Html } from '#core/page/html.ts';
 import { button, card, checkbox, field, radio, sectionHead, select } from '#core/page/kit.ts';
 import type { ConfigChange } from '#core/shared/config.ts';
-import { _cfgRead, _cfgSave } from './form.ts';
+import { _cfgRead, _cfgSave, _cfgShown } from './form.ts';
 import { _acsTest, _apolloTest } from './key-tests.ts';
 
 const backends = [
@@ -43,7 +43,7 @@ export async function openMainForm(place: HTMLElement): Promise<void> {
       <p id="cfgZoneReadsStatus" class="hint"></p>
       ${formFoot('cfgSaveStatus', button({ label: 'Save', kind: 'primary', press: call('saveConfig') }))}`,
   }).text;
-  before = given();
+  _cfgShown('cfgSaveStatus', given());
   void on._zvZoneReadsStatus();
 }
 
@@ -68,16 +68,12 @@ function given(): ConfigChange {
     delay: whole('cfgDelay') || 350,
   };
 }
-/** The same when it was drawn, or last saved. */
-let before: ConfigChange = {};
 
 /** Saves what was changed here, and only that: the digest has a dialog of its own beside the zones. */
 async function saveConfig(): Promise<void> {
   const lines = ['Like really sure?', '100%?', 'This will overwrite your saved configuration.'];
   if (!(await on.showConfirm('Wait... Are you sure?', lines, 'Yes, save it'))) return;
-  const now = given();
-  const changed = Object.entries(now).filter(([key, value]) => value !== before[key as keyof ConfigChange]);
-  if (await _cfgSave(Object.fromEntries(changed), 'cfgSaveStatus', { ms: 2000 })) before = now;
+  await _cfgSave(given(), 'cfgSaveStatus', { ms: 2000 });
 }
 
 declare module '#core/page/handlers.ts' {

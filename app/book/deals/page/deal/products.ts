@@ -60,7 +60,7 @@ export function _productLinkKey(press: KeyboardEvent): void {
 export async function _productLinkAddNew(): Promise<void> {
   const input = document.querySelector<HTMLInputElement>('#prodLinkNew');
   const name = input?.value.trim();
-  if (!input || !name) return;
+  if (!input || !name) return input?.focus();
   const answer = await ask(addProduct, { name });
   if (!answer.ok) return void showToast({ kind: 'error', title: answer.error || 'Could not add product' });
   const listed = boxes().find(({ value }) => value === answer.product.id);

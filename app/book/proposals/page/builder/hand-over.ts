@@ -84,7 +84,7 @@ export function _ppPdf(save: boolean): Promise<void> {
 
 export async function _ppCopy(): Promise<void> {
   const quote = _PP?.html;
-  if (!quote) return;
+  if (!quote) return tell('There is nothing to copy until the preview shows the quote.', 'late');
   try {
     await navigator.clipboard.write([new ClipboardItem({ 'text/html': quote, 'text/plain': quote })]);
     tell('Copied — paste into any rich editor.', 'ok');

@@ -2,10 +2,10 @@ import { typed } from '#core/page/form-lines.ts';
 import { call, expose, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, field, select, textArea } from '#core/page/kit.ts';
-import type { Config } from '#core/shared/config.ts';
+import type { Config, ConfigChange } from '#core/shared/config.ts';
 import { onMac } from '#core/page/on-mac.ts';
 import { ownName } from '#core/shared/self.ts';
-import { _cfgRead, _cfgSave } from '../form.ts';
+import { _cfgRead, _cfgSave, _cfgShown } from '../form.ts';
 import { _loadIdentityIntoSettings, identityLines } from './identity.ts';
 import { _wrAvatarPick, _wrAvatarRemove, drawPhoto } from './photo.ts';
 
@@ -18,6 +18,7 @@ const mailApps = [
 
 export async function openOwn(place: HTMLElement): Promise<void> {
   place.innerHTML = drawOwn(await _cfgRead()).text;
+  _cfgShown(status, given());
   place.querySelector('form')?.addEventListener('submit', (submit) => {
     submit.preventDefault();
     void on.saveIdentityConfig();
@@ -50,13 +51,18 @@ function drawOwn(config: Config): Html {
   });
 }
 
-/** Older parts of the settings know the name and the company by a second key each. */
-export async function saveIdentityConfig(): Promise<void> {
+/** What the form says. Older parts of the settings know the name and the company by a second key each. */
+function given(): ConfigChange {
   const [name, company] = [typed('cfgCallerName'), typed('cfgCompanyName')];
   const person = { callerName: name, userName: name, userTitle: typed('cfgUserTitle'), userPhone: typed('cfgUserPhone') };
   const mail = { fromEmail: typed('cfgFromEmail'), preferredMailApp: typed('cfgPreferredMailApp') };
   const firm = { companyName: company, orgName: company, companyUrl: typed('cfgCompanyUrl'), companyDescription: typed('cfgCompanyDesc') };
-  if (!(await _cfgSave({ ...person, ...mail, ...firm }, status, { ms: 2500 }))) return;
+  return { ...person, ...mail, ...firm };
+}
+
+export async function saveIdentityConfig(): Promise<void> {
+  const name = typed('cfgCallerName');
+  if (!(await _cfgSave(given(), status, { ms: 2500 }))) return;
   void _loadIdentityIntoSettings();
   void on._navDrawMe();
   const photo = document.getElementById('cfgPhoto');
