@@ -134,6 +134,11 @@ test('a moved meeting keeps its length; without a time it leaves the calendar', 
   field('actEditTimeR').value = '';
   await on._activityEditSave('a2');
   expect(sent()[1]).toMatchObject({ updates: { meetingStart: '', meetingTime: '' } });
+  // Whoever only renames it leaves the day to the calendar, which may have moved it.
+  field('actEditSubject').value = 'The cold room';
+  await on._activityEditSave('a2');
+  expect(sent()[2]).toMatchObject({ updates: { subject: 'The cold room' } });
+  expect(Object.keys((sent()[2] as { updates: object }).updates)).toEqual(['subject']);
   answers['POST /api/activities'] = { ok: false, error: 'Locked.' };
   await on._activityEditSave('a2');
   expect(field('actEditStatus').textContent).toBe('Locked.');

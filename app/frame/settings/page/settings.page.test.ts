@@ -39,16 +39,12 @@ test('a card that can not be read says so and is asked for again', async () => {
   await expect.poll(() => words('[data-cfg-sub=crm]')).toEqual(['Connected']);
 });
 
-test('the user’s name and company reach every key under which they are known', async () => {
+test('the user’s name and company reach every key under which they are known, and nothing else is written over', async () => {
   await on.switchConfigTab('me');
   (document.getElementById('cfgCallerName') as HTMLInputElement).value = 'Elin Moreau';
   await on.saveIdentityConfig();
-  expect(asked.findLast(({ body }) => body)?.body).toMatchObject({
-    callerName: 'Elin Moreau',
-    userName: 'Elin Moreau',
-    companyName: 'Quill',
-    orgName: 'Quill',
-  });
+  const saved = { callerName: 'Elin Moreau', userName: 'Elin Moreau', orgName: 'Quill' };
+  expect(asked.findLast(({ body }) => body)?.body).toEqual(saved);
   expect(on._navDrawMe).toHaveBeenCalledOnce();
 });
 

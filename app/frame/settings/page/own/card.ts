@@ -17,8 +17,11 @@ const mailApps = [
 ];
 
 export async function openOwn(place: HTMLElement): Promise<void> {
-  place.innerHTML = drawOwn(await _cfgRead()).text;
-  _cfgShown(status, given());
+  const config = await _cfgRead();
+  place.innerHTML = drawOwn(config).text;
+  // A name that only one of its keys has reaches the other with the next save.
+  const { callerName = '', userName = '', companyName = '', orgName = '' } = config;
+  _cfgShown(status, { ...given(), callerName, userName, companyName, orgName });
   place.querySelector('form')?.addEventListener('submit', (submit) => {
     submit.preventDefault();
     void on.saveIdentityConfig();
