@@ -3,11 +3,12 @@ import { answer, provide, service, type ServerFeature, type Service } from '#cor
 import { recordSearch } from '../shared/record-search.ts';
 import { searchAll } from '../shared/search-all.ts';
 import { nameIndex, textSearch } from './door.ts';
-import { makeNameIndex } from './name-index.ts';
+import { makeNameKeeper, type NameKeeper } from './name-index.ts';
 import { makeRecordSearch, type RecordSearch } from './record-search.ts';
 import { makeSearch, type Search } from './search.ts';
 
 const searches: Service<Search> = service('the search index');
+const nameKeeper: Service<NameKeeper> = service('keeper of the index of names');
 const recordSearches: Service<RecordSearch> = service('the index of records');
 const text = z.string().max(1000).optional();
 
@@ -15,7 +16,8 @@ export const search: ServerFeature = {
   services: [
     provide(searches, makeSearch),
     provide(recordSearches, makeRecordSearch),
-    provide(nameIndex, makeNameIndex),
+    provide(nameKeeper, makeNameKeeper),
+    provide(nameIndex, ({ use }) => use(nameKeeper).names),
     provide(textSearch, (app) => app.use(searches)),
   ],
   routes: [
@@ -25,7 +27,9 @@ export const search: ServerFeature = {
       results: await app.use(recordSearches).search(query),
     })),
   ],
-  onWrite({ action, table, record }, { use }) {
+  onWrite(write, { use }) {
+    const { action, table, record } = write;
+    use(nameKeeper).noteWrite(write);
     if (action === 'delete') for (const index of [use(searches), use(recordSearches)]) index.forget(table, record.id);
   },
   async afterErase({ use }) {

@@ -1,8 +1,8 @@
 import type { App } from '#core/server/app.ts';
 import { LargeMap } from '#core/server/large-map.ts';
-import { eachInSteps } from '#core/server/pause.ts';
 import { memGuard } from '#core/server/perf/mem-guard.ts';
-import type { Lite } from '#core/server/store.ts';
+import { watchTables } from '#core/server/perf/table-watch.ts';
+import type { Lite, Store, Write } from '#core/server/store.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { _digits } from '#book/records/shared/phone-number.ts';
@@ -45,50 +45,35 @@ function keysOf(type: Known['type'], row: Row): Set<string> {
   ]);
 }
 
-/** One table's rows by their keys. Most keys have one row, which is kept without a list around it. */
+/** One table's ids by the keys of its records. Most keys have one, which is kept without a list around it. */
 class TableIndex {
-  private rows: readonly Row[] = [];
-  private readonly byKey = new LargeMap<Row | Row[]>();
+  private readonly byKey = new LargeMap<string | string[]>();
   private readonly type: Known['type'];
   constructor(type: Known['type']) {
     this.type = type;
   }
 
   find(key: string): Known[] {
-    return this.at(key).map(({ id }) => ({ type: this.type, id }));
+    return this.at(key).map((id) => ({ type: this.type, id }));
   }
-
-  /** Rows keep their order, and an unchanged one is the same object: only the others are taken out or put in. */
-  async follow(now: readonly Row[]): Promise<void> {
-    if (now === this.rows) return;
-    let next = 0;
-    await eachInSteps(this.rows, (was) => {
-      const row = now[next]?.id === was.id ? now[next++] : undefined;
-      if (row === was) return;
-      this.remove(was);
-      if (row) this.add(row);
-    });
-    await eachInSteps(now.slice(next), (row) => this.add(row));
-    this.rows = now;
-  }
-
-  private at(key: string): Row[] {
-    const found = this.byKey.get(key) ?? [];
-    return Array.isArray(found) ? found : [found];
-  }
-  private add(row: Row): void {
+  add(row: Row): void {
     for (const key of keysOf(this.type, row)) {
       const found = this.byKey.get(key);
-      if (Array.isArray(found)) found.push(row);
-      else this.byKey.set(key, found ? [found, row] : row);
+      if (Array.isArray(found)) found.push(row.id);
+      else this.byKey.set(key, found === undefined ? row.id : [found, row.id]);
     }
   }
-  private remove(row: Row): void {
+  remove(row: Row): void {
     for (const key of keysOf(this.type, row)) {
-      const others = this.at(key).filter((one) => one !== row);
+      const others = this.at(key).filter((id) => id !== row.id);
       if (others.length) this.byKey.set(key, others);
       else this.byKey.delete(key);
     }
+  }
+
+  private at(key: string): readonly string[] {
+    const found = this.byKey.get(key) ?? [];
+    return Array.isArray(found) ? found : [found];
   }
 }
 
@@ -110,20 +95,33 @@ function mentionsIn(text: string, find: (key: string) => Known[]): Mention[] {
   return mentions;
 }
 
-export function makeNameIndex({ store, use }: App): () => Promise<Names> {
-  let kept: Map<Known['type'], TableIndex> | undefined;
-  let usedAt = 0;
-  let last: Promise<unknown> = Promise.resolve();
-  use(memGuard).register('index of names', undefined, (idleMs) => {
-    if (performance.now() - usedAt >= idleMs) kept = undefined;
-  });
+/** The index of all three tables, which follows what is written from the moment at which its reading begins. */
+class NameIndex {
+  readonly names: Promise<Names>;
+  private readonly tables = new Map<string, TableIndex>(types.map((type) => [type, new TableIndex(type)]));
+  /** What is written while the tables are read. */
+  private waiting: Write[] | undefined = [];
 
-  async function catchUp(): Promise<Names> {
-    usedAt = performance.now();
-    const tables = (kept ??= new Map(types.map((type) => [type, new TableIndex(type)])));
-    for (const [type, table] of tables) await table.follow(await store.findLiteSoon(type, fields[type]));
-    const all = [...tables.values()];
-    const find = (key: string): Known[] => all.flatMap((table) => table.find(key));
+  constructor(store: Store) {
+    this.names = this.read(store);
+  }
+
+  follow(write: Write): void {
+    if (this.waiting) return void this.waiting.push(write);
+    const { action, table, record, previous } = write;
+    const index = this.tables.get(table);
+    if (previous) index?.remove(previous as Row);
+    // A row that was read after this write stands there already.
+    index?.remove(record as Row);
+    if (action !== 'delete') index?.add(record as Row);
+  }
+
+  private async read(store: Store): Promise<Names> {
+    for (const type of types) await store.eachLite(type, fields[type], (row) => this.tables.get(type)?.add(row));
+    const written = this.waiting ?? [];
+    this.waiting = undefined;
+    for (const write of written) this.follow(write);
+    const find = (key: string): Known[] => [...this.tables.values()].flatMap((table) => table.find(key));
     return {
       mentionedIn: (text) => mentionsIn(text, find),
       beginningWith: (one) => find(firstWordKey(nameKey(one))),
@@ -131,11 +129,36 @@ export function makeNameIndex({ store, use }: App): () => Promise<Names> {
       withPhone: (phone) => find(phoneKey(phone)),
     };
   }
+}
 
-  return () => {
-    // One after another, or two would add the same rows.
-    const next = last.then(catchUp);
-    last = next.catch(() => {});
-    return next;
+export interface NameKeeper {
+  names(): Promise<Names>;
+  noteWrite(write: Write): void;
+}
+
+/** Whoever comes back to their mail finds the people on it at once: to read a large book for them anew takes seconds. */
+const keptForMs = 60 * 60_000;
+
+export function makeNameKeeper({ store, use }: App): NameKeeper {
+  const unheard = watchTables(store, types, () => false);
+  let kept: { version: number; index: NameIndex } | undefined;
+  let usedAt = 0;
+  use(memGuard).register('index of names', keptForMs, (idleMs) => {
+    if (performance.now() - usedAt >= idleMs) kept = undefined;
+  });
+  return {
+    names() {
+      const version = unheard.version();
+      usedAt = performance.now();
+      if (kept?.version !== version) {
+        kept = { version, index: new NameIndex(store) };
+        kept.index.names.catch(() => (kept = undefined));
+      }
+      return kept.index.names;
+    },
+    noteWrite(write) {
+      unheard.noteWrite(write);
+      kept?.index.follow(write);
+    },
   };
 }

@@ -246,6 +246,9 @@ interface KeptRows {
   derived<Value>(derive: (mails: readonly KeptMail[]) => Promise<Value>): () => Promise<Value>;
 }
 
+/** The fields whose texts many rows have in common. */
+const inCommon = ['tbl', 'dir', 'acct', 'addr', 'contact', 'bk', 'box', 'pty', 'acc', 'who'] as const;
+
 /** The rows of the index in memory. A row is never changed, only replaced, so a list that was given out stays as it is. */
 function makeKeptRows(): KeptRows {
   const byId = { email: new LargeMap<KeptMail>(), email_send: new LargeMap<KeptMail>() };
@@ -258,10 +261,10 @@ function makeKeptRows(): KeptRows {
   let dropped = new Set<KeptMail>();
 
   /** One copy of each text that many rows have in common. */
-  function shared<Text extends string>(text: Text): Text {
+  function shared(text: string): string {
     const known = texts.get(text);
     if (known === undefined) texts.set(text, text);
-    return (known ?? text) as Text;
+    return known ?? text;
   }
   function remove({ tbl, id }: MailKey): void {
     const row = byId[tbl].get(id);
@@ -280,9 +283,8 @@ function makeKeptRows(): KeptRows {
     get: ({ tbl, id }) => byId[tbl].get(id),
     set(given) {
       const row = { ...given };
-      for (const field of ['tbl', 'dir', 'acct', 'addr', 'contact', 'bk', 'box', 'pty', 'acc', 'who'] as const) {
-        Object.assign(row, { [field]: shared(row[field]) });
-      }
+      const fields = row as unknown as Record<(typeof inCommon)[number], string>;
+      for (const field of inCommon) fields[field] = shared(fields[field]);
       remove(row);
       byId[row.tbl].set(row.id, row);
       topOrd[row.tbl] = Math.max(topOrd[row.tbl], row.ord);

@@ -53,7 +53,7 @@ const definitions = `
   CREATE INDEX IF NOT EXISTS _mx_to_addr ON _mx_to (addr, t)`;
 const tableNames = ['_mx_meta', '_mx_mail', '_mx_addr', '_mx_to'];
 const listed = '(SELECT value FROM json_each(?))';
-const rowsAtOnce = 400;
+const rowsAtOnce = 100;
 
 export interface IndexTables {
   size(): number;
