@@ -5,7 +5,7 @@ import { startWorld } from '../../../../services/cloud/testing.ts';
 import { comingDays, confirmStop, createDay, dayBuyers, dayHomes, daySummary, namesTogether } from '../shared/day-flow.ts';
 import { planDay, routeOrder } from '../shared/plan.ts';
 import { clearZevirs, publishDay, unpublishDay, zevirDays } from '../shared/showing-day.ts';
-import { _sdNormalizeStops } from '../shared/stops.ts';
+import { _sdNormalizeStops, toldOnPage } from '../shared/stops.ts';
 import { comingShowings, showingFeedback } from './door.ts';
 import { pullAnswers } from './ratings/answers.ts';
 
@@ -124,4 +124,17 @@ test('a day is created with its page, and what its buyers say there comes back o
     zevir: { live: true },
     route: [{ n: 1, note: 'Lockbox 4411' }, { kind: 'break' }, { n: 2 }],
   });
+
+  // What an agent confirmed for another day is asked anew, and a day that is called off takes no more answers.
+  await app.api(confirmStop, { id: dayId, stopId, status: 'confirmed' });
+  const asked = { id: 'plan', kind: 'qvl.itinerary', status: 'pending', entityType: 'showing_day', entityId: dayId, at: '2999-05-03' };
+  await store.put('automation_pending', asked as object as { id: string });
+  await store.patch('showing_day', dayId, { date: '2999-05-11' });
+  const moved = store.get('showing_day', dayId)!;
+  expect([moved.name, moved.confirm?.[stopId]?.status]).toEqual([expect.stringMatching(/ — Sat, May 11$/), 'to-ask']);
+  expect(moved.zevirShows).not.toBe(toldOnPage(moved));
+  await expect.poll(() => store.get('automation_pending', 'plan')?.status).toBe('expired');
+  expect(await rate(keyOf(anaId), {})).toEqual({ ok: true });
+  await store.patch('showing_day', dayId, { status: 'Cancelled' });
+  await expect.poll(() => rate(keyOf(anaId), {})).toMatchObject({ ok: false });
 });

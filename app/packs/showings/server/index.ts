@@ -17,7 +17,7 @@ import { answerListing } from './listing/answer-listing.ts';
 import { makeShowingNotices, showingNotices } from './notices/filing.ts';
 import { pullQuietly } from './ratings/answers.ts';
 import { makeShowingFeedback } from './ratings/day-feedback.ts';
-import { closePage, publishPage, removing } from './ratings/publish.ts';
+import { closePage, closing, followDay, publishPage, removing } from './ratings/publish.ts';
 import { handOver } from './ratings/take-over.ts';
 import { answerZevirs } from './ratings/zevir-list.ts';
 
@@ -50,13 +50,15 @@ export const showings: ServerFeature = {
     onInbound: (mail, app) => app.use(showingNotices).file(mail),
     onImport: (mail, _files, app) => app.use(showingNotices).file(mail),
   },
-  beforeWrite({ table, record }) {
-    if (table === 'showing_day') shapeDay(record as ShowingDay);
+  beforeWrite({ table, record, previous }) {
+    if (table === 'showing_day') shapeDay(record as ShowingDay, previous as ShowingDay | undefined);
   },
-  retried: [removing],
-  onWrite({ action, table, record }, app) {
+  retried: [removing, closing],
+  async onWrite({ action, table, record, previous }, app) {
+    if (table !== 'showing_day') return;
     const { zevirToken: zevir } = record as ShowingDay;
-    if (table === 'showing_day' && action === 'delete' && zevir) return app.use(retries).ensure(removing, zevir, { zevir });
+    if (action === 'update' && previous) await followDay(app, record as ShowingDay, previous as ShowingDay);
+    if (action === 'delete' && zevir) await app.use(retries).ensure(removing, zevir, { zevir });
   },
   start(app) {
     app.every('notices of showings that came before', noticesEveryMs, () => app.use(showingNotices).catchUp());

@@ -116,6 +116,8 @@ export interface ShowingDay extends BaseRecord {
   zevirLinks?: { [contactId: string]: string };
   zevirAgentUrl?: string;
   zevirPreviewUrl?: string;
+  /** What that page tells of the day since it was last published. */
+  zevirShows?: string;
   zevirClosedAt?: string;
   zevirClearedAt?: string;
   /** The install that published it, and holds its key. */

@@ -1,6 +1,7 @@
 import { newId, type AnyRecord } from '#core/shared/records.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { minutesOf } from './clock.ts';
+import { hm } from './day-mails.ts';
 import { _sdNormalizeQuestions, SD_BANK_MAX } from './questions.ts';
 import type { ShowingDay, Stop } from './showing-day.ts';
 
@@ -21,16 +22,41 @@ export function _sdNormalizeStops(given: unknown): Stop[] {
   return stops.toSorted((a, b) => (minutesOf(a.at) ?? Infinity) - (minutesOf(b.at) ?? Infinity) || 0);
 }
 
-/** Gives a day its shape, in place: what stands under a stop leaves with it. */
-export function shapeDay(day: ShowingDay): void {
-  if (day.questions?.length) day.questions = _sdNormalizeQuestions(day.questions, SD_BANK_MAX);
-  if (!day.stops) return;
-  day.stops = _sdNormalizeStops(day.stops);
-  day.time = day.stops[0]?.at ?? '';
-  day.listingIds = day.stops.flatMap(({ listingId }) => listingId || []);
-  const ids = new Set(day.stops.map(({ id }) => id));
-  for (const field of ['confirm', 'stopNotes'] as const) {
-    const known = Object.entries(day[field] ?? {}).filter(([id]) => ids.has(id));
-    if (known.length < Object.keys(day[field] ?? {}).length) Object.assign(day, { [field]: Object.fromEntries(known) });
+const shortDay = new Intl.DateTimeFormat('en-US', { weekday: 'short', month: 'short', day: 'numeric' });
+/** A day as its own name tells it, such as `Sat, Oct 4`; empty without one. */
+export const dayInName = (date = ''): string => (/^\d{4}-\d\d-\d\d$/.test(date) ? shortDay.format(new Date(`${date}T12:00`)) : '');
+
+/** In place: what was told or agreed for another day, hour or home follows the change, or is asked anew. */
+function followMoves(day: ShowingDay, before: ShowingDay): void {
+  const [told, now] = [dayInName(before.date), dayInName(day.date)];
+  if (told && now && day.name === before.name && day.name?.endsWith(told)) day.name = day.name.slice(0, -told.length) + now;
+  const agreed = ({ date }: ShowingDay, stop: Stop | undefined): string =>
+    [date, stop?.at, stop?.listingId, stop?.agentContactId].join('|');
+  for (const stop of day.stops ?? []) {
+    const [old, answer] = [before.stops?.find(({ id }) => id === stop.id), day.confirm?.[stop.id]];
+    if (!old || !answer || answer.at !== before.confirm?.[stop.id]?.at || agreed(day, stop) === agreed(before, old)) continue;
+    day.confirm = { ...day.confirm, [stop.id]: { ...answer, status: 'to-ask' } };
   }
+  const [at, { hosted }] = [day.stops?.[0]?.at ?? '', day];
+  if (hosted && at && at !== before.stops?.[0]?.at && hosted.time === before.hosted?.time) day.hosted = { ...hosted, time: hm(at) };
 }
+
+/** Gives a day its shape, in place: what stands under a stop leaves with it. */
+export function shapeDay(day: ShowingDay, before?: ShowingDay): void {
+  if (day.questions?.length) day.questions = _sdNormalizeQuestions(day.questions, SD_BANK_MAX);
+  if (day.stops) {
+    day.stops = _sdNormalizeStops(day.stops);
+    day.time = day.stops[0]?.at ?? '';
+    day.listingIds = day.stops.flatMap(({ listingId }) => listingId || []);
+    const ids = new Set(day.stops.map(({ id }) => id));
+    for (const field of ['confirm', 'stopNotes'] as const) {
+      const known = Object.entries(day[field] ?? {}).filter(([id]) => ids.has(id));
+      if (known.length < Object.keys(day[field] ?? {}).length) Object.assign(day, { [field]: Object.fromEntries(known) });
+    }
+  }
+  if (before) followMoves(day, before);
+}
+
+/** What the page on which buyers rate the homes tells of a day; it was published with another where the two differ. */
+export const toldOnPage = ({ date = '', stops = [] }: ShowingDay): string =>
+  [date, ...stops.map(({ id, at, address, headline }) => [id, at, address, headline].join(' '))].join('; ');

@@ -80,6 +80,7 @@ export const types: TypeSketch[] = [
       'zevirToken',
       'zevirAgentUrl',
       'zevirPreviewUrl',
+      'zevirShows',
       'zevirClosedAt',
       'zevirClearedAt',
       'zevirHandedFrom',

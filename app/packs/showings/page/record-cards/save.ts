@@ -6,6 +6,7 @@ import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { _siteAddrKey } from '#packs/homes/shared/address-key.ts';
 import { oneRecord, saveRecord } from '#book/records/shared/record-routes.ts';
+import { toldOnPage } from '../../shared/stops.ts';
 import { publishDay, type ShowingDay, type Stop } from '../../shared/showing-day.ts';
 import { _sdPublishHtml } from './draw.ts';
 import { _sdPeopleList, _sdRec, _sdStops, holdSaved, mergeStops, patchDay, storedBefore, typedStops } from './hand.ts';
@@ -54,7 +55,10 @@ async function _sdSaveStopsInner(dayId: string, isQuiet: boolean): Promise<boole
   }
   const stored = (answer.record as unknown as ShowingDay).stops ?? stops;
   holdSaved(dayId, typed, stored);
-  if (_sdRec?.id === dayId) _sdRepaint(_sdStops);
+  if (_sdRec?.id === dayId) {
+    _sdRepaint(_sdStops);
+    drawInto('sdPubWrap', _sdPublishHtml(dayId, _sdRec, _sdPeopleList));
+  }
   if (!isQuiet) showToast({ kind: 'success', title: `${counted(stored.length, 'stop')} saved` });
   return true;
 }
@@ -91,6 +95,13 @@ export async function _sdPublishDay(dayId: string): Promise<void> {
   const msg = `${counted(stops, 'place')} · ${counted(people, 'person', 'people')}`;
   showToast({ kind: 'success', title: 'Vozi Zevir published', msg });
   if (_sdRec?.id !== dayId) return;
-  patchDay({ zevirToken: zevir, zevirLinks: links ?? {}, zevirAgentUrl: agentUrl, zevirPreviewUrl: preview, zevirClosedAt: '' });
+  patchDay({
+    zevirToken: zevir,
+    zevirShows: toldOnPage(_sdRec),
+    zevirLinks: links ?? {},
+    zevirAgentUrl: agentUrl,
+    zevirPreviewUrl: preview,
+    zevirClosedAt: '',
+  });
   drawInto('sdPubWrap', _sdPublishHtml(dayId, _sdRec, _sdPeopleList));
 }

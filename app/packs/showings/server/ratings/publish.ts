@@ -1,8 +1,10 @@
 import type { App } from '#core/server/app.ts';
 import { Refusal, refuse, type Reply } from '#core/server/reply.ts';
-import type { Retried } from '#core/server/retries.ts';
+import { retries, type Retried } from '#core/server/retries.ts';
 import { tableName } from '#core/shared/records.ts';
+import { proposals } from '#ai/agents/server/door.ts';
 import { text } from '#book/records/shared/first-text.ts';
+import { isCalledOff } from '#packs/events/shared/event.ts';
 import { buyers, forDays, listingAgents, listings, personKeys } from '#packs/homes/server/door.ts';
 import { teammates } from '#team/sync/server/door.ts';
 import { isKeyElsewhere, keptElsewhere, pageAddress } from '#zones/links/shared/page-links.ts';
@@ -10,7 +12,7 @@ import { turns } from '#zones/hub/server/door.ts';
 import { _sdBankFor } from '../../shared/questions.ts';
 import { previewKey, type DayOperations, type PublishedDay, type PublishedStop, type RatingPerson } from '../../shared/rating-page.ts';
 import type { PublishedLinks, ShowingDay, Stop } from '../../shared/showing-day.ts';
-import { usualMins } from '../../shared/stops.ts';
+import { toldOnPage, usualMins } from '../../shared/stops.ts';
 import { _sdOwnDay } from '../day-records.ts';
 import { factsOf, priceOf } from '../flow/summary.ts';
 import { _lsHostAgentCard } from '../listing/days.ts';
@@ -80,6 +82,7 @@ async function publish(app: App, recordId: string): Promise<({ ok: true } & Publ
     ...(agencyId && { agencyId }),
     questions,
     zevirToken: zevir,
+    zevirShows: toldOnPage(day),
     pageInstallId: config.installId,
     zevirLinks: links,
     zevirAgentUrl: agentUrl,
@@ -111,6 +114,30 @@ export const removing: Retried<{ zevir: string }> = {
 export async function closeDay(app: App, { id, zevirToken = '' }: ShowingDay): Promise<void> {
   const { closedAt } = await askService(app, 'close', { zevir: zevirToken });
   await app.store.patch(type, id, { zevirClosedAt: closedAt });
+}
+
+/** The page of a day that is called off takes no more answers. */
+export const closing: Retried<{ id: string }> = {
+  kind: 'rating-page-close',
+  async attempt({ id }, app) {
+    const day = app.store.get(type, id);
+    if (day?.zevirToken && !day.zevirClosedAt && isCalledOff(day)) await closeDay(app, day);
+  },
+};
+
+/** What waits for a yes about a day as it was, such as its itinerary, goes when the day moves or is called off. */
+export async function followDay(app: App, day: ShowingDay, before: ShowingDay): Promise<void> {
+  const isOff = isCalledOff(day) && !isCalledOff(before);
+  if (isOff && day.zevirToken && !isKeyElsewhere(day, app.loadConfig())) await app.use(retries).ensure(closing, day.id, { id: day.id });
+  if (!isOff && toldOnPage(day) === toldOnPage(before)) return;
+  /** What the agent of one home is asked to confirm. */
+  const asked = ({ date, stops = [] }: ShowingDay, stopId: unknown): string =>
+    toldOnPage({ id: '', ...(date && { date }), stops: stops.filter(({ id }) => id === stopId) });
+  for (const { id, kind = '', payload } of await app.store.find('automation_pending', { entityId: day.id, status: 'pending' })) {
+    const isStale =
+      kind === 'qvl.itinerary' || (kind === 'qvl.confirm' && asked(day, payload?.['topic']) !== asked(before, payload?.['topic']));
+    if (isStale || (isOff && kind.startsWith('qvl.'))) await app.use(proposals).end(id, 'the day changed');
+  }
 }
 
 export async function closePage(app: App, id: string): Promise<{ ok: true } | Reply> {
