@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { features } from '#features.server.ts';
 import type { TestApp } from '#core/server/testing.ts';
+import { claimName } from '#zones/links/shared/named.ts';
 import { publishZone, unpublishZone } from '#zones/hub/shared/zone.ts';
 import { sendQueued } from '../../../../services/cloud/events/queue.ts';
 import { startWorld } from '../../../../services/cloud/testing.ts';
@@ -207,4 +208,23 @@ test('the owner’s words stay, what they approved is read again when it changes
     [404, 'not found'],
     [404, 'no campaign on this zone'],
   ]);
+});
+
+test('mails that wait follow the zone to its new name, and a reader to a new address', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [[app], { smtp }] = [world.installs, world];
+  const { id, refs } = await publish(app, [elin]);
+  const ref = refs['Elin'] ?? '';
+  await app.api(startCampaign, { id });
+  await app.api(approveMails, { id, all: true });
+  const named = await app.api(claimName, { kind: 'zone', id, name: 'cold-room' });
+  expect(named).toMatchObject({ ok: true });
+  const links = (): string[] => seriesOf(app, id).tracks[ref]!.steps.map(({ html }) => /\/go\/[\w-]+\?p=/.exec(html)?.[0] ?? '');
+  await expect.poll(links).toEqual(Array.from({ length: 5 }, () => '/go/cold-room?p='));
+  expect(statuses(app, id, ref)).toContain('approved');
+  const zone = app.store.get('prospect_room', id)!;
+  const viewers = { ...zone.content!.viewers, [ref]: { ...zone.content!.viewers![ref], email: 'elin@north.example' } };
+  await app.store.patch('prospect_room', id, { content: { ...zone.content, viewers } });
+  await app.api(campaignPass, {});
+  expect(smtp.deliveries.map(({ to }) => to[0])).toEqual(['elin@north.example']);
 });

@@ -28,7 +28,7 @@ import {
 import { campaignOf, decide, due, edit, markSignal, preview, refresh, sendNow, setup, start, stop, unedit } from './campaigns.ts';
 import { digestActs, sentFor, thisRun } from './deliver.ts';
 import { seriesResults, zoneCampaigns } from './door.ts';
-import { pass } from './pass.ts';
+import { followLink, pass } from './pass.ts';
 import { signals } from './signals.ts';
 import { campaignTurns, passSoon } from './turns.ts';
 
@@ -102,7 +102,10 @@ export const campaigns: ServerFeature = {
     noVerb('POST'),
   ],
   tables: { indexed: { zone_campaign: ['status'] }, heavy: { zone_campaign: ['tracks'] } },
-  onWrite({ table, record, previous, action }, app) {
+  async onWrite({ table, record, previous, action }, app) {
+    const before = table === 'prospect_room' && action === 'update' ? (previous as Zone | undefined)?.url : '';
+    if (before && before !== (record as Zone).url && app.store.get('zone_campaign', campaignId(record.id)))
+      await followLink(app, record as Zone, before);
     const hasLeft = (table === 'contact' || table === 'lead') && _doNotContact(record) && !_doNotContact(previous);
     const isDown = table === 'prospect_room' && previous && isLive(previous as Zone) && (action === 'delete' || !isLive(record as Zone));
     // What the cloud holds for them is taken back before it leaves.

@@ -2,6 +2,9 @@
 import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
+import { xmlText } from '#core/shared/xml-text.ts';
+import { personalLink } from '#zones/hub/shared/addresses.ts';
+import type { Zone } from '#zones/hub/shared/zone.ts';
 import { campaignId, type Campaign, type PassReport, type Track } from '../shared/campaign.ts';
 import { behaviour } from '../shared/reading.ts';
 import { canLeave, dueAt, flushCancel, handStep, logSent, pullCloud, sendStep, settleEarlier, type Place } from './deliver.ts';
@@ -37,15 +40,43 @@ async function welcome(app: App, { roomId, seen = [], ...campaign }: Campaign): 
   }
 }
 
-/** Ends the series of those who opted out or were taken off the zone, and takes back what the cloud holds for them. */
+/**
+ * Ends the series of those who opted out or were taken off the zone, and takes back what the cloud holds for them. Whoever
+ * has another address since gets the rest there.
+ */
 async function part(app: App, { roomId, tracks }: Campaign): Promise<void> {
   const zone = app.store.get('prospect_room', roomId);
-  const there = new Set(zone ? people(zone).map(({ ref }) => ref) : []);
-  for (const { ref, email, status } of Object.values(tracks)) {
+  const there = new Map(zone ? people(zone).map((person) => [person.ref, person]) : []);
+  for (const { ref, email: known, status } of Object.values(tracks)) {
     if (status !== 'active') continue;
+    const { email = known } = there.get(ref) ?? {};
+    if (email !== known)
+      await change(app, roomId, (now) => {
+        const track = now.tracks[ref];
+        if (!track) return;
+        track.email = email;
+        for (const step of track.steps) takeBack(now, track, step);
+      });
     const why = !there.has(ref) ? 'taken off the campaign' : (await blocked(app, email)) ? 'opted out of email' : '';
     if (why) await change(app, roomId, (now) => now.tracks[ref]?.status === 'active' && stopTrack(now, now.tracks[ref], why));
   }
+}
+
+/** After a zone got another address, such as a name of its own: what has yet to go leads there too, the owner's own words included. */
+export async function followLink(app: App, { id, url = '' }: Zone, before: string): Promise<void> {
+  await app.use(campaignTurns)(id, () =>
+    change(app, id, (campaign) => {
+      for (const track of Object.values(campaign.tracks))
+        for (const step of track.steps) {
+          if (step.status === 'sent' || step.claim) continue;
+          const [old, now] = [before, url].map((link) => personalLink(link, track.ref)) as [string, string];
+          const html = step.html.replaceAll(xmlText(old), () => xmlText(now));
+          if (html === step.html) continue;
+          takeBack(campaign, track, step);
+          Object.assign(step, { html, text: step.text.replaceAll(old, () => now) });
+        }
+    }),
+  );
 }
 
 /** Has a mail that goes unread by the owner say what stands on the zone now, and passes over one that has become pointless. */
