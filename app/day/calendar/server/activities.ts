@@ -4,7 +4,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { listReply } from '#core/server/list-reply.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
-import type { Lite } from '#core/server/store.ts';
+import type { Lite, Write } from '#core/server/store.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Route } from '#core/shared/route.ts';
 import { activitiesWith } from '#book/notes/server/door.ts';
@@ -16,6 +16,7 @@ import { nameIndex } from '#book/search/server/door.ts';
 import { teammates } from '#team/sync/server/door.ts';
 import { activityList, createActivity, type ActivityQuery, type ShownActivity, type Stored } from '../shared/activity-routes.ts';
 import { daysOf, moveWithDate } from '../shared/activity-days.ts';
+import { dueDay } from '../shared/due.ts';
 import { googleCal, meetingFold } from './door.ts';
 
 /** The records whose activities are asked for. */
@@ -127,12 +128,29 @@ async function apply(app: App, sent: Change): Promise<Stored | { ok: true } | Re
   if (!known) return refuse(404, 'This activity is not there any more.');
   if (sent.action === 'delete') {
     await store.remove('activity', known.id);
-    if (known.gcalEventId) void app.use(googleCal).activityRemoved(known);
     return { ok: true };
   }
   const activity = await store.patch('activity', known.id, edits(app, sent, known));
-  if (activity?.gcalEventId && sent.action === 'update') void app.use(googleCal).activityChanged(known, activity);
   return activity ? { ok: true, activity } : refuse(404, 'This activity is not there any more.');
+}
+
+/** In place: a meeting that is given another day anywhere, such as in a list, moves with it. */
+export function keepDaysTogether(activity: Activity, before: Activity): void {
+  if (activity.dueDate === before.dueDate || activity.meetingStart !== before.meetingStart) return;
+  const dueDate = dueDay(activity.dueDate);
+  if (dueDate) Object.assign(activity, moveWithDate(activity, { dueDate }));
+}
+
+const heldByGoogle = ['subject', 'meetingStart', 'meetingEnd', 'status'] as const;
+
+/** Guests who were invited through Google hear from there what the user changed, on whichever screen. */
+export function tellGoogle(app: App, { action, record, previous, reason, into }: Write): void {
+  const [meeting, before] = [record as Activity, previous as Activity | undefined];
+  if (!meeting.gcalEventId) return;
+  // A row that went into another is no meeting that was called off.
+  if (action === 'delete' && !reason && !into) void app.use(googleCal).activityRemoved(meeting);
+  if (action === 'update' && before && heldByGoogle.some((field) => meeting[field] !== before[field]))
+    void app.use(googleCal).activityChanged(before, meeting);
 }
 
 const key = z.string().optional();

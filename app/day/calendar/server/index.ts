@@ -1,6 +1,7 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { activitiesCard } from './ai-card.ts';
-import { answerActivities } from './activities.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
+import { answerActivities, keepDaysTogether, tellGoogle } from './activities.ts';
 import { bookingRoutes, bookingSweep } from './booking/routes.ts';
 import { makeBookingSweep } from './booking/sweep.ts';
 import { feedReader, googleCal } from './door.ts';
@@ -34,6 +35,12 @@ export const calendar: ServerFeature = {
   config: { secrets: ['calendarFeeds[].url'] },
   cardContracts: { activities: activitiesCard },
   dayEntries,
+  beforeWrite({ table, record, previous, actor }) {
+    if (table === 'activity' && previous && actor === 'user') keepDaysTogether(record as Activity, previous as Activity);
+  },
+  onWrite(write, app) {
+    if (write.table === 'activity' && write.actor === 'user') tellGoogle(app, write);
+  },
   mail: {
     onImport: (mail, files, app) => _importInviteMeetings(app, mail, files, app.store.get('contact', mail.contactId ?? '')),
   },

@@ -117,7 +117,7 @@ export function makeMeetingNotes(app: App, { markHeld }: Pick<Log, 'markHeld'>):
         await store.patch('note', note.id, { activityId: intoId, kind: 'meeting_note', source: 'meeting', ...mark });
         moved += 1;
       }
-      await store.remove('activity', fromId).catch((error: unknown) => {
+      await store.remove('activity', fromId, { reason: 'merged', into: intoId }).catch((error: unknown) => {
         throw new Error(`The extra row could not be removed: ${reasonOf(error)}`);
       });
       const [from, into] = [extra, kept].map(({ subject = '' }) => `"${subject.slice(0, 50)}"`);
