@@ -44,7 +44,7 @@ export {
 } from './details/hide-fields.ts';
 export { addCustomField } from './details/own-fields.ts';
 export { _ctFindLinkedIn } from './details/reach.ts';
-export { _ctDetailsMenu, toggleContactEdit } from './details/section.ts';
+export { _ctDetailsMenu, _renderContactMeta, renderContactViewMode, toggleContactEdit } from './details/section.ts';
 export { _autoExtractContactsFromNote, _execFindOpen, _foundPeopleHtml, _foundPeopleIn, _foundPersonAdd } from './found-people.ts';
 export { _zvContactPhoto, _zvContactPicture } from './photo/photos.ts';
 export { _zvContactPhotoDecorate } from './photo/spots.ts';

@@ -24,6 +24,7 @@ const notes = [
   },
   { id: 'n3', kind: 'ai_summary', text: 'All is well', date: day(2) },
   { id: 'n4', text: 'Old one', date: new Date(2025, 1, 3).toISOString(), previousText: 'Older' },
+  { id: 'n5', text: 'One-off email: The quote', emlPath: 'out/quote.eml', date: day(3), system: true },
 ];
 const activities = [
   { id: 'a1', activityType: 'task', subject: 'Send the quote', status: 'done', completedAt: day(1) },
@@ -62,7 +63,7 @@ beforeEach(async () => {
   asked.length = 0;
 });
 
-test('notes, what was done and their months stand in one history; filters never undo one another', async () => {
+test('notes, what was done and their months stand in one history, without mails that were noted; filters never undo one another', async () => {
   expect(shown()).toEqual(['APRIL 2025', 'Budget is set', 'We were there', 'Send the quote', 'FEBRUARY 2025', 'Old one']);
   expect([...document.querySelectorAll<HTMLElement>('[data-ntrow]:has(img)')].map(({ dataset }) => dataset['ntrow'])).toEqual(['n1']);
   document.querySelector<HTMLElement>('[title=Filter]')?.click();

@@ -12,9 +12,20 @@ import { _ctV } from './values.ts';
 const section = 'contact_details';
 const wide: ReadonlySet<string> = new Set(['email', 'altEmail', 'url', 'linkedinProfile']);
 
+/** The lines of the form that are known by name. */
+const ids: { readonly [field: string]: string } = {
+  firstName: 'editFirstName',
+  lastName: 'editLastName',
+  email: 'editContactEmail',
+  jobTitle: 'editJobTitle',
+  url: 'editContactUrl',
+  personState: 'editPersonState',
+  linkedinProfile: 'editLinkedIn',
+};
+
 /** A person's company is no text: it is chosen, so that their page and their notes go there too. */
 function companyCell(id: string, record: Fields): Html {
-  const press = { type: 'button', class: 'val', title: 'File under another company', onclick: call('_ctMoveOpen', id) };
+  const press = { type: 'button', id: 'editCompany', class: 'val', title: 'File under another company', onclick: call('_ctMoveOpen', id) };
   return html`<div class="cell"><div class="over">Company</div><button${attributes(press)}>${firstText(record, 'company') || 'Choose…'}</button></div>`;
 }
 
@@ -33,7 +44,7 @@ export function contactForm(id: string, record: Fields): Html {
       value: isPhone ? _fmtApply(format, value) : String(value ?? ''),
       over: true,
       full: wide.has(key),
-      more: isPhone ? { class: 'num' } : {},
+      more: { ...(ids[key] && { id: ids[key] }), ...(isPhone && { class: 'num' }) },
     });
   });
   return html`<div class="form" id="ctDetailsForm">${cells}${_ctExtraRows(record)}</div>`;

@@ -15,7 +15,7 @@ import { addCustomField } from './own-fields.ts';
 import { reachLine } from './reach.ts';
 
 /** What the card loads; on other pages the same keys hold what is known of an account. */
-interface Known {
+export interface Known {
   rel?: ContactRelationship | null;
   /** What became of the tracked mails to the person. */
   trk?: TrackingSummary | null;
@@ -23,7 +23,8 @@ interface Known {
 
 const section = 'contact_details';
 
-function pills({ rel, trk }: Known): Html | '' {
+/** What is known of the person's standing, each a mark that can be hidden. */
+export function _renderContactMeta({ rel, trk }: Known): Html | '' {
   const count = (number: number, word: string): Html | '' => (number ? html`<span class="grade">${word} <b>${number}</b></span>` : '');
   const all: readonly (readonly [key: string, drawn: Html | ''])[] = [
     ['ct_relationship', rel && rel.rating.score !== null ? on._scorePill('Relationship', rel.rating.letter, rel.rating.score) : ''],
@@ -49,9 +50,9 @@ function company({ id, record }: CardContext): Html | '' {
   return html`<div data-hide-key="company"><dt class="cut">Company</dt><dd class="cut"><button${attributes({ type: 'button', id: 'contactCompanyLink', class: 'link', onclick: press })}>${name || 'Choose…'}</button>${move}</dd></div>`;
 }
 
-function renderContactViewMode(context: CardContext): Html {
+export function renderContactViewMode(context: CardContext): Html {
   const rows = on._cardCoreRows(context, { except: ['email', 'phone', 'url', 'linkedinProfile', 'company'] });
-  return html`${_hideHint('contact')}${reachLine(context)}${pills(context as Known)}<dl class="facts" id="contactViewMode">${company(context)}${rows}</dl>${on._zvCoreDesign('contact', context.record)?.body}`;
+  return html`${_hideHint('contact')}${reachLine(context)}${_renderContactMeta(context as Known)}<dl class="facts" id="contactViewMode">${company(context)}${rows}</dl>${on._zvCoreDesign('contact', context.record)?.body}`;
 }
 
 async function show(kind?: 'fields' | 'choice'): Promise<void> {

@@ -2,6 +2,7 @@ import type { CardContext } from '#core/page/sections.ts';
 import { instantOf } from '#book/records/shared/calendar-day.ts';
 import type { Activity } from '../../shared/activity.ts';
 import type { Note } from '../../shared/note.ts';
+import { _isEmailNote } from '#mail/message-files/shared/timeline.ts';
 import type { MailThread } from '#mail/mailbox/shared/record-mail.ts';
 import { loggedActivityId } from '../../shared/promise.ts';
 import { _noteTs, _zvNoteIsTx, type HistoryRow } from '../../shared/row.ts';
@@ -28,7 +29,9 @@ function onMeeting(meeting: Activity, notes: readonly Note[]): HistoryRow[] {
 }
 
 /** A record's notes, what was done and its mail as one stream, the newest first. */
-export function historyOf({ notes = [], noteActivities = [], mailThreads = [] }: Partial<CardContext>): HistoryRow[] {
+export function historyOf({ notes: stored = [], noteActivities = [], mailThreads = [] }: Partial<CardContext>): HistoryRow[] {
+  // Mails were once noted as well; they stand here as mail.
+  const notes = stored.filter((note) => !_isEmailNote(note));
   const byMeeting = Map.groupBy(notes, ({ activityId = '' }) => activityId);
   const meetings = noteActivities.filter(({ id }) => byMeeting.has(id));
   const written = meetings.flatMap((meeting) => onMeeting(meeting, byMeeting.get(meeting.id) ?? []));

@@ -31,5 +31,9 @@ export function faceSlot(mark: Html, type: string, id: string, hasFace: boolean)
 export function photoSlot(mark: Html, contactId: string, name: string): Html {
   const hint =
     'Picture — click to choose one, paste one you copied (⌘V), or drop a picture file on the circle. Zones that list this person show it.';
-  return slot(mark, hint, call('_zvContactPhoto', contactId), { 'data-photo-cid': contactId, 'data-photo-name': name });
+  return slot(mark, hint, call('_zvContactPhoto', contactId), {
+    id: 'contactAvatar',
+    'data-photo-cid': contactId,
+    'data-photo-name': name,
+  });
 }
