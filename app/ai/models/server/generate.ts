@@ -81,7 +81,8 @@ async function _aiGenRaw(app: App, request: Request): Promise<Generation> {
 
 export function makeAi(app: App): Ai {
   return {
-    _aiReady: () => aiReady(app.loadConfig()),
+    // Behind the App Lock the keys read as empty, and an install with its own would pass for a managed one.
+    _aiReady: () => !app.config.isLocked() && aiReady(app.loadConfig()),
     async _aiGen(call) {
       const caller = call.feature ? { feature: call.feature, featureAt: '' } : callerOf(new Error());
       if (!call.provider && !aiReady(app.loadConfig())) return noAiYet;

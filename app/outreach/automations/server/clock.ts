@@ -57,6 +57,8 @@ export function isDue({ trigger, enabled, lastRunAt = '' }: Rule, now: number): 
 }
 
 export async function _fieldSweepTick(app: App): Promise<void> {
+  // Behind the App Lock most actions fail, and a rule would not fire again for the same thing.
+  if (app.config.isLocked()) return;
   for (const rule of app.store.getAll('automation')) {
     if (!isDue(rule, app.now()) || isDuplicateSweep(rule)) continue;
     if (!(await hasWaitingBatch(app, rule))) await orLog(app, `“${rule.name}” failed`, () => runScheduled(app, rule));
@@ -150,6 +152,7 @@ async function lateTasks({ store, now }: App): Promise<Lapse[]> {
 }
 
 export async function watchLapses(app: App): Promise<void> {
+  if (app.config.isLocked()) return;
   const [quiet, late] = [app.use(rulesFor)('inactive'), app.use(rulesFor)('task.overdue')];
   const touches = quiet.length ? await lastTouches(app) : new Map();
   for (const rule of quiet) await fireOnce(app, rule, await silences(app, rule, touches));

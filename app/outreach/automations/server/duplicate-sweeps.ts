@@ -146,6 +146,7 @@ export function makeDuplicateSweeps(app: App): DuplicateSweeps {
 }
 
 export async function sweepTick(app: App): Promise<void> {
+  if (app.config.isLocked()) return;
   const due = app.store.getAll('automation').filter((rule) => isDuplicateSweep(rule) && isDue(rule, app.now()));
   for (const rule of due) await orLog(app, `“${rule.name}” failed`, () => run(app, rule, false));
 }

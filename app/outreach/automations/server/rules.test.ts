@@ -239,9 +239,14 @@ test('silence and a late task fire once each', async () => {
     contactId: 'dana',
     dueDate: new Date(start).toISOString(),
   });
-  const seen = [];
+  const seen: number[] = [];
+  await app.config.setPassphrase('a long walk home');
   for (const days of [1, 5, 15, 16]) {
     app.now = () => start + days * day;
+    app.config.lock();
+    await watchLapses(app);
+    expect(runs()).toHaveLength(seen.at(-1) ?? 0);
+    await app.config.unlock('a long walk home');
     await watchLapses(app);
     seen.push(runs().length);
   }

@@ -84,6 +84,8 @@ async function tellOfExpiry(app: App, zone: Zone): Promise<void> {
 
 /** What grows with time is told with its value before, so that a rule fires once, as its mark is passed. */
 export async function watchZones(app: App): Promise<void> {
+  // The actions of the rules would fail, and a mark is passed only once.
+  if (app.config.isLocked()) return;
   const wanted = new Set(app.store.getAll('automation').flatMap(({ enabled, trigger }) => (enabled === false ? [] : [trigger?.type])));
   if (!wanted.has('zone.dwell') && !wanted.has('zone.expiring')) return;
   for (const { id, published, teamZone } of await app.use(zoneDesk).rows()) {

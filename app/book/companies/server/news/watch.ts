@@ -39,7 +39,8 @@ async function look(app: App, { type, id }: Due): Promise<void> {
 export function makeNewsWatch(app: App, rest: number = restMs): () => Promise<void> {
   let isRunning = false;
   return async function _newsWatchTick() {
-    if (isRunning) return;
+    // The news is told to the user's rules once, whose actions fail behind the App Lock.
+    if (isRunning || app.config.isLocked()) return;
     isRunning = true;
     try {
       // One with nothing to search for would come first each time.

@@ -2,7 +2,7 @@ import type { App } from '#core/server/app.ts';
 import type { Store } from '#core/server/store.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { Refused } from '#core/shared/route.ts';
-import { aiReady } from '#ai/models/shared/ready.ts';
+import { ai } from '#ai/models/server/door.ts';
 import { people } from '#book/contacts/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { accountMail } from '#mail/mailbox/server/door.ts';
@@ -122,7 +122,7 @@ export function makeReviewRun(app: App): ReviewRun {
     reviewOf: (id) => store.get('close_review', reviewIdOf(id)),
     closedDayOf: _closedDayOf,
     rebuild: (id) => rebuild(app, id),
-    reportsOn: () => ({ on: aiReady(app.loadConfig()), why: 'no AI is set up' }),
+    reportsOn: () => ({ on: app.use(ai)._aiReady(), why: app.config.isLocked() ? 'zovira is locked' : 'no AI is set up' }),
     markTried: (id) => store.patch('opportunity', id, { dealReportAutoAt: new Date(app.now()).toISOString() }, { actor: 'system' }),
     writeReport: (oppId) => app.api(dealReport, { oppId }),
     log: app.log,

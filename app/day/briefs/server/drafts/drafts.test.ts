@@ -117,6 +117,10 @@ test('overnight, hot people get a draft once a day, unless that is off', async (
   await draftOvernight(app);
   expect(await draftIds(app)).toEqual([]);
   await app.saveConfig({ briefAutoDraft: true });
+  await app.config.setPassphrase('a long walk home');
+  app.config.lock();
+  await draftOvernight(app);
+  await app.config.unlock('a long walk home');
   await draftOvernight(app);
   const [id = ''] = await draftIds(app);
   await app.store.patch('email_send', id, { status: 'discarded' });

@@ -152,7 +152,8 @@ export function makeHomeValues(app: App): HomeValues {
     },
     _hvQueue,
     async _hvMonthlyTick() {
-      if (_hvTickBusy) return;
+      // Behind the App Lock a home's value can't be looked up, and the month's mail would go without it.
+      if (_hvTickBusy || app.config.isLocked()) return;
       _hvTickBusy = true;
       try {
         await tick();
