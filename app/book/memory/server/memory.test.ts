@@ -129,6 +129,18 @@ test('of the team’s journal only the work of others is kept, unless it was tak
   ).toEqual(['1']);
 });
 
+test('a recording that is written out while the app is locked is read by the AI once it is unlocked', async () => {
+  await app.store.put(tableName('transcript'), { id: 'late', companyId: 'co-1', audioPath: '/a.webm' });
+  model.say(JSON.stringify({ summary: 'They want ten.' }));
+  await app.config.setPassphrase('a long walk home');
+  app.config.lock();
+  await app.use(transcriptJobs).transcribe('late', async () => ({ text: 'Ten, please', segments: [] }));
+  expect(told.splice(0)).toEqual(['note']);
+  await app.config.unlock('a long walk home');
+  await expect.poll(() => app.store.get('transcript', 'late')?.summary).toBe('They want ten.');
+  await expect.poll(() => told.splice(0).length).toBe(2);
+});
+
 test('a recording keeps its words and gets its note, whatever the AI does', async () => {
   const segments = Array.from({ length: 5000 }, (_, at) => ({ from: at, to: at + 1, at: '', text: 'a' }));
   const run = async (id: string, speechToText = async () => ({ text: 'Hello', segments })) => {

@@ -70,6 +70,14 @@ export function makeTranscriptJobs(app: App): TranscriptJobs {
     });
   }
 
+  async function extract(id: string): Promise<void> {
+    if (await readQuietly(id)) {
+      await fold(id);
+      void journal(id);
+    }
+    app.use(memory).invalidateCache();
+  }
+
   return {
     job: () => _txJob,
     async transcribe(id, speechToText) {
@@ -83,7 +91,9 @@ export function makeTranscriptJobs(app: App): TranscriptJobs {
         return;
       }
       _txJob = { ..._txJob, phase: 'extracting' };
-      if (await readQuietly(id)) {
+      // Behind the App Lock no AI can be asked: it reads the call after the unlocking.
+      if (app.config.isLocked()) void new Promise<void>((open) => app.config.whenOpen(open)).then(() => extract(id));
+      else if (await readQuietly(id)) {
         // The note first: it must not be lost, and the fold takes long.
         await fileNote(id);
         await fold(id);
@@ -93,12 +103,6 @@ export function makeTranscriptJobs(app: App): TranscriptJobs {
       app.use(memory).invalidateCache();
       _txJob = { running: false, phase: 'done', pct: 100, error: '' };
     },
-    async extract(id) {
-      if (await readQuietly(id)) {
-        await fold(id);
-        void journal(id);
-      }
-      app.use(memory).invalidateCache();
-    },
+    extract,
   };
 }

@@ -68,7 +68,8 @@ export function makeExtractionQueue(app: App): ExtractionQueue {
 
   /** Each is a job of its own, so that a server that closes waits for one and not for all. */
   function next(): void {
-    const docId = waiting.shift();
+    // Pictures are read by the AI, which nobody can ask behind the App Lock.
+    const docId = app.config.isLocked() ? undefined : waiting.shift();
     isRunning = Boolean(docId);
     if (!docId) return;
     app.after('the text of a document', 0, async () => {
@@ -80,6 +81,7 @@ export function makeExtractionQueue(app: App): ExtractionQueue {
       next();
     });
   }
+  app.config.whenOpen(() => isRunning || next());
   return {
     add(docId) {
       if (!waiting.includes(docId)) waiting.push(docId);
