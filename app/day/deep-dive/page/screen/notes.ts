@@ -95,8 +95,10 @@ export async function _ddAddNoteSave2(pressed: HTMLButtonElement): Promise<void>
   const box = document.querySelector<HTMLTextAreaElement>('#ddNoteText2');
   if (box?.value.trim() === text) box.value = '';
   box?.closest('.dd-form')?.classList.remove('editing');
+  await showAgain('notes');
   await on._autoExtractContactsFromNote(text, companyId, '', { notify: false, entityType });
-  if (isTranscript) await on._noteEvaluateMeeting(note.id);
+  if (!isTranscript) return;
+  await on._noteEvaluateMeeting(note.id);
   await showAgain('notes');
 }
 
