@@ -17,7 +17,7 @@ export { _uploadBegin, runUpload, saveUploadRows, selectUploadMode } from './imp
 export { downloadTemplate } from './import/template.ts';
 export { UPLOAD_ENTITY_FIELDS } from '../shared/import-definition.ts';
 export { appendLog } from './run/log.ts';
-export { viewReport } from './run/reports.ts';
+export { drawReports, viewReport } from './run/reports.ts';
 export { quickRunScript, selectMode, setRunning, setRunStatus, startRun, stopRun } from './run/run.ts';
 export { _zvExportChip } from './export-chip.ts';
 export { _zvToContactsApp } from './mac/contacts-app.ts';

@@ -7,7 +7,7 @@ test.each<[CardFormat | undefined, string, string | number, string]>([
   ['currency', '-300', -300, '-$300'],
   ['currency', '', '', ''],
   ['integer', '1,200 people', 1200, '1,200'],
-  ['phoneUS', '(503) 555-0148', '5035550148', '+1 503 555 0148'],
+  ['phoneUS', '(503) 555-0148', '5035550148', '(503) 555-0148'],
   ['url', 'example.com', 'https://www.example.com', 'https://www.example.com'],
   ['url', ' ', '', ''],
   ['linkedinUrl', 'marsvik', 'https://www.linkedin.com/company/marsvik', 'https://www.linkedin.com/company/marsvik'],

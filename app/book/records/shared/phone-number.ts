@@ -17,9 +17,9 @@ export function _digits(typed: unknown): string {
   return digits && extension ? `${digits}x${extension}` : digits;
 }
 
-/** A number of ten digits as `+1 503 555 0148`; any other as it is written. */
+/** A number of ten digits as `(503) 555-0148`, as records hold it; any other as it is written. */
 export function fmtPhoneUS(stored: unknown): string {
   const { digits, extension } = read(stored);
   const [, area, exchange, line] = /^1?(\d{3})(\d{3})(\d{4})$/.exec(digits) ?? [];
-  return area ? [`+1 ${area} ${exchange} ${line}`, extension && `x${extension}`].filter(Boolean).join(' ') : String(stored ?? '').trim();
+  return area ? [`(${area}) ${exchange}-${line}`, extension && `x${extension}`].filter(Boolean).join(' ') : String(stored ?? '').trim();
 }

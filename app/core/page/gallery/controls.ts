@@ -32,7 +32,7 @@ function buttons(): Html {
 function fields(): Html {
   const body = [
     field({ label: 'Name', value: 'Marsvik Seafood' }),
-    field({ label: 'Phone', type: 'tel', value: '+1 503 555 0148' }),
+    field({ label: 'Phone', type: 'tel', value: '(503) 555-0148' }),
     select({ label: 'Industry', value: 'Seafood processing', choices: industries }),
     field({ label: 'Partner', more: { placeholder: 'Type a name' } }),
     field({ label: 'Email', type: 'email', value: 'dana@marsvik', error: 'No such domain' }),

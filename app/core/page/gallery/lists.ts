@@ -41,7 +41,7 @@ function states(): Html[] {
       size: { columns: 4, cells: 2 },
       body: facts([
         ['Website', 'marsvikseafood.com'],
-        ['Phone', figure('+1 503 555 0148')],
+        ['Phone', figure('(503) 555-0148')],
         ['Customer since', figure('Mar 14, 2026')],
       ]),
     }),

@@ -28,5 +28,5 @@ export { _zvsUpdEnter, _zvsUpdGo, _zvsUpdIn, _zvsUpdNotify, _zvsUpdPick } from '
 export { _zvsWizard, _zvsWizCtx, _zvsWizOpen } from './stage/walkthroughs.ts';
 export { _zvsDayOnly, _zvsLink, _zvsMeetDone } from './views/day.ts';
 export { _zvsTlDay, _zvsTlOpen } from './work/day.ts';
-export { _zvsTasksChat, _zvsTdDo, _zvsTdOpen, _zvsTdStep } from './work/tasks.ts';
+export { _zvsTasksChat, _zvsTdDo, _zvsTdOpen, _zvsTdRead, _zvsTdStep } from './work/tasks.ts';
 export { _zvStartOneLine } from '../shared/one-line.ts';

@@ -46,7 +46,7 @@ test('the form sends what was changed, in the form in which it is stored', async
     expect([on._coEdit, input('companyRevenue').value, input('companyPhone').value, input('companyState').value]).toEqual([
       true,
       '$100,000,000',
-      '+1 503 555 0148',
+      '(503) 555-0148',
       'Bavaria',
     ]),
   );

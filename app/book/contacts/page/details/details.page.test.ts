@@ -45,7 +45,7 @@ beforeEach(() =>
 );
 
 test('every way to reach a person is a press away', async () => {
-  expect(reach()).toEqual(['ada@x.example+2', '+1 503 555 0148', 'Texts: not asked', 'www.marsvik.example ↗', 'in ↗']);
+  expect(reach()).toEqual(['ada@x.example+2', '(503) 555-0148', 'Texts: not asked', 'www.marsvik.example ↗', 'in ↗']);
   expect([card().querySelector('.bounced') !== null, card().querySelector<HTMLElement>('.reach .chip')?.title]).toEqual([
     true,
     '3 addresses on file — manage',
@@ -74,7 +74,7 @@ test('the form sends what was changed beside the address that was typed', async 
     email: 'ada@x.example',
     updates: { email: '', phone: '5035550100', linkedinProfile: '' },
   });
-  expect([on._ctEdit, reach()]).toEqual([false, ['+1 503 555 0100', 'Texts: not asked', 'in? ↗']]);
+  expect([on._ctEdit, reach()]).toEqual([false, ['(503) 555-0100', 'Texts: not asked', 'in? ↗']]);
 });
 
 test('what is hidden is offered also where the record no longer holds it', () => {
@@ -98,7 +98,7 @@ test('what one contact hides is pressed on its card, and the choice outlasts a r
   served.answers[path] = (edit: { value: string[] }) => ((record = { ...record, hiddenFields: edit.value }), { ok: true });
   await on.saveHiddenFields();
   expect(sent(path)).toEqual({ entityType: 'contact', entityId: 'p1', key: 'hiddenFields', value: ['url'] });
-  await vi.waitFor(() => expect(reach()).toEqual(['ada@x.example+2', '+1 503 555 0148', 'Texts: not asked', 'in ↗']));
+  await vi.waitFor(() => expect(reach()).toEqual(['ada@x.example+2', '(503) 555-0148', 'Texts: not asked', 'in ↗']));
 });
 
 test.each([

@@ -1,7 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { button, icon, openDialog } from '#core/page/kit.ts';
+import { button, empty, icon, openDialog, tryAgain } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { importLogs, type ImportItem, type ImportLog } from '../../shared/import-log.ts';
 import { _importChips, _importItemsHtml, _importLogWhen, kindOf } from './entry.ts';
@@ -37,13 +37,16 @@ function entryHtml(entry: ImportLog): Html {
 export async function _importLogShow(id?: string): Promise<void> {
   const answer = await ask(importLogs, { limit: 60 });
   const logs = 'logs' in answer ? answer.logs : [];
+  const none = answer.ok
+    ? html`<p>${nothing}</p>`
+    : empty({ text: answer.error, action: tryAgain(call('_importLogShow', id)), alert: true });
   _importLogCache = Object.fromEntries(logs.map((entry) => [entry.id, entry]));
   const list = html`<p class="muted">Most recent first. Click any import to see exactly what happened to each record.</p><div class="import-log">${logs.map(entryHtml)}</div>`;
   openDialog({
     id: 'importLogModal',
     title: 'Import history',
     width: 680,
-    body: logs.length ? list : html`<p>${'error' in answer ? answer.error : nothing}</p>`,
+    body: logs.length ? list : none,
   });
   if (id) _importLogToggle(id);
 }

@@ -1,7 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call } from '#core/page/handlers.ts';
 import { attributes, html } from '#core/page/html.ts';
-import { empty, row } from '#core/page/kit.ts';
+import { empty, row, tryAgain } from '#core/page/kit.ts';
 import { request } from '#core/shared/route.ts';
 import { workerReport, workerReports } from '../../shared/run.ts';
 import { _importLogWhen } from '../history/entry.ts';
@@ -15,8 +15,10 @@ export async function drawReports(): Promise<void> {
   const lines = reports.map(({ path, name, at }) =>
     row({ title: name, detail: _importLogWhen(at), press: call('viewReport', path, name) }),
   );
-  list.innerHTML =
-    html`${lines.length ? lines : empty({ text: 'error' in answer ? answer.error : 'No reports yet. “Audit” and “Reports” write them.' })}`.text;
+  const none = answer.ok
+    ? empty({ text: 'No reports yet. “Audit” and “Reports” write them.' })
+    : empty({ text: answer.error, action: tryAgain(call('drawReports')), alert: true });
+  list.innerHTML = html`${lines.length ? lines : none}`.text;
 }
 
 /** Shows a report of the worker under the log. */

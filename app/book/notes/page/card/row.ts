@@ -1,6 +1,7 @@
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { avatar, icon } from '#core/page/kit.ts';
+import { _clock } from '#book/records/shared/time-of-day.ts';
 import { textOf } from '../../shared/note.ts';
 import { _zvNoteBucket, _zvNoteFirstLine, _zvNoteHeadline, type HistoryRow } from '../../shared/row.ts';
 import { timeOf } from './history.ts';
@@ -41,7 +42,7 @@ function dayLabel(at: Date): string {
 /** A bare day has no time. */
 function clock(at: Date): string {
   const isBareDay = !at.getHours() && !at.getMinutes() && !at.getSeconds();
-  return isBareDay ? '' : `${at.getHours()}:${String(at.getMinutes()).padStart(2, '0')}`;
+  return isBareDay ? '' : _clock(at);
 }
 
 function lineOf(row: HistoryRow, at: Date, isOpen: boolean, photos: Photos): Html {

@@ -31,15 +31,6 @@ export function _rel(days: number): string {
   return days < 0 ? `${span} ago` : `in ${span}`;
 }
 
-export function _clock(at: Date): string {
-  return at.toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' });
-}
-
-/** An hour that is kept by itself, as `13:30`, the way the app tells every other; any other text as it is. */
-export function clockText(text: string): string {
-  return /^([01]\d|2[0-3]):[0-5]\d$/.test(text) ? _clock(new Date(`2000-01-01T${text}`)) : text;
-}
-
 /** `Nov 4`, with its year when that is another one. */
 export function shortDay(at: Date, now: Date = new Date()): string {
   const year = at.getFullYear() === now.getFullYear() ? '' : `, ${at.getFullYear()}`;

@@ -2,8 +2,9 @@ import { on } from '#core/page/handlers.ts';
 import { guessFormat } from '#book/records/shared/field-format.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { fullMoney, shortMoney } from '#book/records/shared/short-money.ts';
+import { clockText, _clock } from '#book/records/shared/time-of-day.ts';
 import { _compact, _grp, _num, _trim } from './figures.ts';
-import { _clock, _daysFrom, clockText, _DOW, _rel, type Moment, readMoment, shortDay } from './moments.ts';
+import { _daysFrom, _DOW, _rel, type Moment, readMoment, shortDay } from './moments.ts';
 
 export interface Stat {
   kind: 'pill' | 'num' | 'date' | 'text';

@@ -12,6 +12,7 @@ import { _isMeetingType } from '#day/calendar/shared/activity-types.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
+import { clockText } from '#book/records/shared/time-of-day.ts';
 import type { TodayTask } from '../../shared/morning-brief.ts';
 import { _briefData } from './state.ts';
 
@@ -109,7 +110,7 @@ export function _briefTypeLabel(activityType: string): string {
 export function _briefTaskModalRender(task: ShownTask): void {
   _briefTaskClose();
   const { id, subject, activityType, dueDate, detail, meetingTime } = task;
-  const when = [nearDay(dueDate), meetingTime].filter(Boolean).join(', ');
+  const when = [nearDay(dueDate), clockText(meetingTime)].filter(Boolean).join(', ');
   openDialog({
     id: 'briefTaskModal',
     title: subject || 'Task',

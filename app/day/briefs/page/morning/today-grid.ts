@@ -2,18 +2,19 @@
 import { call, element } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { card, empty, figure, row } from '#core/page/kit.ts';
+import { clockText } from '#book/records/shared/time-of-day.ts';
 import { dueLabel } from '#day/calendar/shared/due.ts';
 import type { TodayTask } from '../../shared/morning-brief.ts';
 
 export type ShownTask = Pick<TodayTask, 'id' | 'subject' | 'dueDate' | 'overdue'> & Partial<TodayTask>;
 
 function taskRow(task: ShownTask, isBrief: boolean): Html {
-  const { id, subject, dueDate, overdue, linkedName = '', company = '', detail = '', meetingTime } = task;
+  const { id, subject, dueDate, overdue, linkedName = '', company = '', detail = '', meetingTime = '' } = task;
   const words = subject || 'Task';
   const about = [linkedName, company !== linkedName && company].filter(Boolean).join(' · ');
   return row({
     title: html`<span class="cut">${words}</span>`,
-    detail: html`<span class="cut">${about || detail.slice(0, 180)}</span>${figure([dueLabel(dueDate), meetingTime].filter(Boolean).join(' '), overdue ? 'late' : 'soon')}`,
+    detail: html`<span class="cut">${about || detail.slice(0, 180)}</span>${figure([dueLabel(dueDate), clockText(meetingTime)].filter(Boolean).join(' '), overdue ? 'late' : 'soon')}`,
     mark: html`<input type="checkbox" class="chk" aria-label="${`${words}: done`}" onchange="${call('_briefTodayDone', id, element)}" />`,
     press: call('_briefTaskOpen', id),
     more: { 'data-task': id, ...(isBrief && { id: `btd_${id}` }) },

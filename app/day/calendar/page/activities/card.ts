@@ -4,6 +4,7 @@ import { button, empty, figure, row } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
 import type { CardContext } from '#core/page/sections.ts';
 import { type Activity, isDone } from '#book/notes/shared/activity.ts';
+import { clockText } from '#book/records/shared/time-of-day.ts';
 import { typesFrom, wordsOf } from '../../shared/activity-types.ts';
 import { addForm } from './add-form.ts';
 import type { Person } from './cache.ts';
@@ -43,7 +44,7 @@ function oneRow(activity: Activity, tone: Tone): Html {
     checked: !open,
     onchange: call('_activitySettle', id, open ? 'complete' : 'reopen', element),
   };
-  const when = [open && dueLabel(dueDate), meetingTime].filter(Boolean).join(' ');
+  const when = [open && dueLabel(dueDate), clockText(meetingTime ?? '')].filter(Boolean).join(' ');
   return row({
     title: html`<span class="cut">${subjectOf(activity)}</span>`,
     detail: html`<span class="cut">${notes.split('\n')[0] || labelOfType(activityType)}</span>${when && figure(when, tone)}`,

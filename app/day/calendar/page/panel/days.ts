@@ -1,4 +1,5 @@
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _clock } from '#book/records/shared/time-of-day.ts';
 
 export const _ACT_MO: readonly string[] = 'January February March April May June July August September October November December'.split(
   ' ',
@@ -10,8 +11,7 @@ export const _actPad = (number: number): string => String(number).padStart(2, '0
 export const _actDateKeyLocal = (moment: Date | number): string => localDay(new Date(moment));
 
 export function _actFmtTime(moment: Date | number): string {
-  const time = new Date(moment);
-  return `${_actPad(time.getHours())}:${_actPad(time.getMinutes())}`;
+  return _clock(moment);
 }
 
 /** At noon no change of the clocks skips a day or repeats one. */

@@ -46,7 +46,7 @@ test('a month shows runs of days, three chips a day, and what the filters leave'
   expect([15, 16, 18, 23, 24, 25].map(chips)).toEqual([['a', 'b', 'c', '+1 more'], ['… cont.'], ['… ends'], [], ['Holiday'], []]);
   on._actToggleOpenOnly();
   on._actToggleSource('f1');
-  expect([chips(15), chips(24), texts('#actLegend .num')]).toEqual([['a', 'b', '09:00 Fair'], [], ['3 events']]);
+  expect([chips(15), chips(24), texts('#actLegend .num')]).toEqual([['a', 'b', '9:00 AM Fair'], [], ['3 events']]);
   control('[data-day="2025-12-17"] .cal-chip').click();
   expect(texts('dialog[open] h2')).toEqual(['Fair']);
   control('[data-day="2025-12-17"]').click();

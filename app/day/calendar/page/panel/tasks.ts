@@ -8,10 +8,10 @@ import { counted } from '#core/shared/counted.ts';
 import type { Refused } from '#core/shared/route.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
+import { localClock } from '../../shared/activity-days.ts';
 import { createActivity, settleActivity, updateActivity } from '../../shared/activity-routes.ts';
 import { slotOf } from '../../shared/slot.ts';
 import { typeChoices } from '../activities/add-form.ts';
-import { _actFmtTime } from './days.ts';
 import { _actBuildEvents, _actState, type Entry, notesOf, typeOf } from './entries.ts';
 import { loadActivitiesPanel } from './screen.ts';
 import { _actTaskCtx, _actTaskForClear, showTaskFor, taskForField } from './task-for.ts';
@@ -135,7 +135,7 @@ export async function _actEditTask(id: string): Promise<void> {
     type: typeOf(ref) || 'task',
     subject: ref.subject || ref.title || '',
     day: entry.dateKey,
-    time: entry.allDay ? (ref.meetingTime ?? '') : _actFmtTime(entry.startMs),
+    time: entry.allDay ? (ref.meetingTime ?? '') : localClock(new Date(entry.startMs)),
     until: ref.endDate?.slice(0, 10) ?? '',
     notes: notesOf(ref),
   };

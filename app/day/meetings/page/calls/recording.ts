@@ -165,7 +165,7 @@ export function _txTick(): void {
   setTimeout(_txTick, 500);
 }
 
-const named = new Intl.DateTimeFormat('en', { month: 'short', day: 'numeric', hour: '2-digit', minute: '2-digit', hourCycle: 'h23' });
+const named = new Intl.DateTimeFormat('en', { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' });
 
 async function start(): Promise<void> {
   const cap = await _txCaptureBothSides();

@@ -2,7 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, empty, row } from '#core/page/kit.ts';
+import { button, empty, row, tryAgain } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { taskCommand } from '../../shared/commands.ts';
@@ -33,9 +33,15 @@ const moves: readonly [move: TaskMove, label: string][] = [
 async function open(): Promise<void> {
   const state: TasksState = { view: 'wiz', wiz: key, step: 1, said: 'tasks due', error: '', did: [] };
   done(state);
+  await _zvsTdRead();
+}
+
+export async function _zvsTdRead(): Promise<void> {
+  const state = mine();
+  if (!state) return;
   const answer = await ask(tasksDue, {});
-  if (answer.ok) Object.assign(state, { rows: answer.rows, total: answer.rows.length, today: answer.today });
-  else Object.assign(state, { rows: [], error: on._zvsWizKit.err(answer, 'The tasks could not be read.') });
+  if (answer.ok) Object.assign(state, { rows: answer.rows, total: answer.rows.length, today: answer.today, error: '' });
+  else state.error = on._zvsWizKit.err(answer, 'The tasks could not be read.');
   if (mine() === state) render();
 }
 
@@ -61,7 +67,7 @@ function view({ rows, today = '', did, error, total = 0 }: TasksState): Html {
   const numbered = (rows ?? []).map((task, at): Numbered => ({ at, task, today }));
   const nothing = did.length ? 'That was the last one.' : 'Nothing is due.';
   return html`${kit.head('Tasks due', total ? `${total} in all` : '', [], 1, '_zvsTdStep')}
-    ${error && html`<p class="wiz-error" role="alert">${error}</p>`}
+    ${error && (rows ? html`<p class="wiz-error" role="alert">${error}</p>` : empty({ text: error, action: tryAgain(call('_zvsTdRead')), alert: true }))}
     ${numbered.length > 0 && html`<section class="card zvs-tasks">${lateRows(numbered, taskRow, 20)}</section>`}
     ${!numbered.length && !error && empty({ text: rows ? nothing : 'Looking…' })}
     ${did.length > 0 && html`<ul class="zvs-did muted" aria-live="polite">${did.map((line) => html`<li>${line}</li>`)}</ul>`}`;

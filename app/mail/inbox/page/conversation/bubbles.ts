@@ -2,6 +2,7 @@
 import { call, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html, trusted } from '#core/page/html.ts';
 import { avatar } from '#core/page/kit.ts';
+import { _clock } from '#book/records/shared/time-of-day.ts';
 import { _zvBareAddr, domainOf } from '../../shared/turns/names.ts';
 import { turnTime } from '../../shared/turns/turns.ts';
 import { _inboxDomColor, _msgColorFor, _zvTurnPrimeDom, type Colours, pairInForce, ownColours } from './colours.ts';
@@ -27,7 +28,6 @@ export interface ShownTurn extends Partial<NamedTurn> {
 
 const dayMs = 86_400_000;
 const longDay = new Intl.DateTimeFormat('en', { weekday: 'long', month: 'short', day: 'numeric' });
-const clock = new Intl.DateTimeFormat('en-GB', { hour: 'numeric', minute: '2-digit' });
 
 export function _msgDayLabel(date: string | number): string {
   const day = new Date(date || NaN);
@@ -38,7 +38,7 @@ export function _msgDayLabel(date: string | number): string {
 
 export function _msgTime(date: string | number): string {
   const time = new Date(date || NaN);
-  return Number.isNaN(time.getTime()) ? '' : clock.format(time);
+  return Number.isNaN(time.getTime()) ? '' : _clock(time);
 }
 
 /** The note under a turn that the server shortened. */

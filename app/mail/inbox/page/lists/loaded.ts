@@ -1,5 +1,6 @@
 /** What the loaders do with every answer, and how a row writes a time and names a firm. */
 import { _domainBrand } from '#core/shared/domain.ts';
+import { _clock } from '#book/records/shared/time-of-day.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import type { Identities } from '../../shared/routes.ts';
@@ -32,7 +33,6 @@ export function labelOf(domain: string): string {
 
 const day = 86_400_000;
 const forms = {
-  clock: new Intl.DateTimeFormat('en-GB', { hour: 'numeric', minute: '2-digit' }),
   weekday: new Intl.DateTimeFormat('en', { weekday: 'short' }),
   date: new Intl.DateTimeFormat('en', { month: 'short', day: 'numeric' }),
   year: new Intl.DateTimeFormat('en', { month: 'short', day: 'numeric', year: 'numeric' }),
@@ -44,7 +44,7 @@ export function _inboxFmtDT(at: string | undefined): string {
   if (Number.isNaN(time.getTime())) return '';
   const now = new Date();
   const daysAgo = Math.round((new Date(now).setHours(0, 0, 0, 0) - new Date(time).setHours(0, 0, 0, 0)) / day);
-  if (daysAgo === 0) return forms.clock.format(time);
+  if (daysAgo === 0) return _clock(time);
   if (daysAgo > 0 && daysAgo < 7) return forms.weekday.format(time);
   return (time.getFullYear() === now.getFullYear() ? forms.date : forms.year).format(time);
 }

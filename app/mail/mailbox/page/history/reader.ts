@@ -5,6 +5,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { avatar, button, empty, icon, iconButton, waitingRows } from '#core/page/kit.ts';
 import { ownName } from '#core/shared/self.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
+import { _clock } from '#book/records/shared/time-of-day.ts';
 import { type MailHtml, mailHtml } from '../../shared/mail-html.ts';
 import type { HistoryMail } from '../../shared/record-mail.ts';
 import { filesOf } from '../threads/threads.ts';
@@ -21,8 +22,7 @@ function portraitOf(mail: HistoryMail): Html {
   return avatar({ name: (isMine && ownName(on._zvCfgCache ?? {})) || named, size: 24, picture });
 }
 
-const moment = new Intl.DateTimeFormat('en', { hour: 'numeric', minute: '2-digit', hourCycle: 'h23' });
-const clock = (when: string): string => (Number.isNaN(Date.parse(when)) ? '' : `${nearDay(when)}, ${moment.format(new Date(when))}`);
+const clock = (when: string): string => (Number.isNaN(Date.parse(when)) ? '' : `${nearDay(when)}, ${_clock(new Date(when))}`);
 
 /** A message's first line. Among several it opens and closes the message. */
 export function _ehPaneMsgHeader(mail: HistoryMail, index: number, isOpen: boolean, isSingle: boolean): Html {
