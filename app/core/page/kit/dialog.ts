@@ -35,6 +35,25 @@ function carry(toasts: Element | null): void {
 }
 
 /**
+ * Enter in a line presses the filled button at the foot, where that isn't the form's own. The browser would close the dialog
+ * instead, and what is typed be lost. A search is not yet the answer, nor is a line beside a longer text: there nothing happens.
+ */
+function followEnter(form: HTMLFormElement): void {
+  const isLeftToUs = (): boolean => !form.querySelector('button:is([type=submit], :not([type]))');
+  form.addEventListener('submit', (sent) => {
+    if (isLeftToUs()) sent.preventDefault();
+  });
+  form.addEventListener('keydown', (press) => {
+    const line = press.target;
+    if (press.key !== 'Enter' || press.isComposing || !(line instanceof HTMLInputElement) || !isLeftToUs()) return;
+    if (/^(?:search|checkbox|radio|range|color|file)$/.test(line.type) || form.querySelector('textarea, iframe, [contenteditable]')) return;
+    const filled = form.querySelector<HTMLElement>('footer .btn.primary:not([hidden])');
+    // A line may have a use of its own for the key.
+    setTimeout(() => press.defaultPrevented || filled?.click());
+  });
+}
+
+/**
  * Opens a dialog over everything else; the page behind it waits. Escape closes it, and the focus goes back.
  * Its content is a form: a submit button closes it too, and hands its `value` to `closed`.
  */
@@ -49,6 +68,7 @@ export function openDialog(options: DialogOptions): HTMLDialogElement {
   const made = holder.content.firstElementChild as HTMLDialogElement;
   topmost().append(made);
   const focusAgain = rememberFocus();
+  followEnter(made.querySelector('form')!);
   made.addEventListener('close', () => {
     const toasts = made.querySelector('#toasts');
     made.remove();

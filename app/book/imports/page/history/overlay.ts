@@ -42,6 +42,7 @@ export async function _importLogShow(id?: string): Promise<void> {
     : empty({ text: answer.error, action: tryAgain(call('_importLogShow', id)), alert: true });
   _importLogCache = Object.fromEntries(logs.map((entry) => [entry.id, entry]));
   const list = html`<p class="muted">Most recent first. Click any import to see exactly what happened to each record.</p><div class="import-log">${logs.map(entryHtml)}</div>`;
+  document.querySelector<HTMLDialogElement>('#importLogModal')?.close();
   openDialog({
     id: 'importLogModal',
     title: 'Import history',

@@ -64,7 +64,7 @@ export function _reSitePullOpen(): void {
     <div id="reSiteNameRow" hidden>${field({ label: 'Their name', more: { id: 'reSiteAgentName' } })}</div>
     ${toggle({ label: 'Pull it again every day', more: { id: 'reSiteAuto' } })}
     <pre id="reSiteLog" class="re-log" aria-live="polite" hidden></pre><div id="reSiteReport" role="status"></div><div id="reSiteSources"></div>`;
-  const actions = html`<button class="btn" value="">Close</button>${button({ label: pullLabel, kind: 'primary', press: call('_reSitePullGo'), more: { id: 'reSiteGo' } })}`;
+  const actions = html`${button({ label: 'Close', press: call('_dialogClose', element) })}${button({ label: pullLabel, kind: 'primary', press: call('_reSitePullGo'), more: { id: 'reSiteGo' } })}`;
   openDialog({ id: 'reSiteModal', title: 'Pull listings from a website', width: 560, body, actions });
   void _reSitePullWatch(true);
 }
@@ -204,7 +204,7 @@ export function _reDupesOpen(): void {
   const body = html`<p>Each group becomes one record: the oldest stays, and what the others hold moves onto it.</p>
     ${listings.length > 0 && html`${sectionHead({ title: 'Listings of one home', count: listings.length })}${listings.map(({ property, rows }) => row({ title: property, detail: rows.map(({ name, price, mls }) => [price, mls || name].filter(Boolean).join(' ')).join(' · ') }))}`}
     ${properties.length > 0 && html`${sectionHead({ title: 'Properties at one address', count: properties.length })}${properties.map(({ rows }) => row({ title: rows[0]?.address ?? '', detail: rows.map(({ address, city }) => [address, city].filter(Boolean).join(', ')).join(' · ') }))}`}`;
-  const actions = html`<button class="btn" value="">Cancel</button>${button({ label: 'Merge', kind: 'primary', press: call('_reDupesApply', element) })}`;
+  const actions = html`${button({ label: 'Cancel', press: call('_dialogClose', element) })}${button({ label: 'Merge', kind: 'primary', press: call('_reDupesApply', element) })}`;
   openDialog({ id: 'reDupeModal', title: 'On file twice', width: 560, body, actions });
 }
 

@@ -1,0 +1,27 @@
+import { userEvent } from 'vitest/browser';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { html, type Html } from '../html.ts';
+import { openFrame } from '../testing.ts';
+import { button } from './button.ts';
+import { openDialog } from './dialog.ts';
+import { field, textArea } from './field.ts';
+
+beforeEach(openFrame);
+
+const name = field({ label: 'Name' });
+
+test.each<[string, Html, boolean]>([
+  ['one line', name, true],
+  ['two lines', html`${name}${field({ label: 'City' })}`, true],
+  ['a search', field({ label: 'Search', type: 'search' }), false],
+  ['a line beside a longer text', html`${name}${textArea({ label: 'Text' })}`, false],
+])('Enter in %s never closes a dialog, and presses its filled button where that is all it asks', async (_, body, presses) => {
+  const save = vi.fn();
+  const dialog = openDialog({ title: 'New', body, actions: button({ label: 'Save', kind: 'primary' }) });
+  dialog.querySelector('footer .btn')!.addEventListener('click', save);
+  dialog.querySelector('input')!.focus();
+  await userEvent.keyboard('Ada{Enter}');
+  await new Promise((soon) => setTimeout(soon, 20));
+  expect([dialog.open, save.mock.calls.length]).toEqual([true, presses ? 1 : 0]);
+  dialog.close();
+});
