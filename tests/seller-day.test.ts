@@ -103,7 +103,7 @@ test('a seller’s day, from the brief to the wrap-up: what is done in one place
   await page.locator('#bulkEnrollGoBtn').click();
   await page.getByText('10 enrolled').waitFor();
   await button(page, 'Close').click();
-  await button(page, /^Scheduled Emails\s*20/).click();
+  await button(page, /^Scheduled\s*20/).click();
   await page
     .getByRole('row', { name: /Buyer 3.*step 1/ })
     .getByRole('button', { name: 'Send now' })

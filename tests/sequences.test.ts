@@ -33,7 +33,7 @@ test('a sequence is made and people are enrolled; killed at any moment of a send
   await page.locator('#bulkEnrollGoBtn').click();
   await page.getByText('4 enrolled').waitFor();
   await button(page, 'Close').click();
-  await button(page, /^Scheduled Emails\s*4/).click();
+  await button(page, /^Scheduled\s*4/).click();
   await button(page, 'Read this email').click();
   await page.frameLocator('dialog iframe').getByText('Hello').waitFor();
   await page.close();

@@ -1,3 +1,4 @@
+import { rememberFocus } from '../focus-again.ts';
 import type { Html } from '../html.ts';
 import { _zvZfix } from '../page-zoom.ts';
 
@@ -53,6 +54,19 @@ export interface FloatOptions {
   closed?(): void;
 }
 
+const focusable = 'a[href], button, input, select, textarea, summary, [contenteditable], [tabindex]';
+
+/** What floats stands at the end of the page: whoever leaves it by Tab goes on from what opened it. */
+function leaveByTab(floating: HTMLElement): void {
+  floating.addEventListener('keydown', (press) => {
+    if (press.key !== 'Tab' || press.defaultPrevented) return;
+    const stops = [...floating.querySelectorAll<HTMLElement>(focusable)].filter(
+      (one) => one.tabIndex >= 0 && !one.matches(':disabled') && one.checkVisibility(),
+    );
+    if (!stops.length || document.activeElement === stops.at(press.shiftKey ? 0 : -1)) floating.hidePopover();
+  });
+}
+
 /** Opens a card over the page; Escape or a press elsewhere closes it and gives the focus back. */
 export function openFloat(anchor: Anchor, { content, label, id, look = 'pop', side = 'below', closed }: FloatOptions): HTMLElement {
   const made = document.createElement('div');
@@ -65,12 +79,16 @@ export function openFloat(anchor: Anchor, { content, label, id, look = 'pop', si
   const owner = anchor instanceof Element ? anchor : undefined;
   (owner?.closest<HTMLElement>('[popover]') ?? topmost()).append(made);
   owner?.setAttribute('aria-expanded', 'true');
+  const focusAgain = rememberFocus();
   made.addEventListener('toggle', (change) => {
     if (change.newState !== 'closed') return;
     owner?.removeAttribute('aria-expanded');
     made.remove();
+    // The browser can't give it back to what was drawn anew meanwhile.
+    if (document.activeElement === document.body) focusAgain(document);
     closed?.();
   });
+  leaveByTab(made);
   made.showPopover();
   const { left, top } = placeFor(boxOf(anchor), made.getBoundingClientRect(), { width: innerWidth, height: innerHeight }, side);
   made.style.left = `${_zvZfix(left)}px`;

@@ -23,7 +23,7 @@ export type MenuEntry = MenuItem | { heading: string } | 'line';
 
 function entryHtml(entry: MenuEntry, at: number): Html {
   if (entry === 'line') return html`<hr />`;
-  if ('heading' in entry) return html`<h3>${entry.heading}</h3>`;
+  if ('heading' in entry) return html`<h3 role="presentation">${entry.heading}</h3>`;
   const { id, label, detail, icon, hint, on, danger, disabled, items } = entry;
   const words = detail ? html`<span class="two-lines">${label}<small>${detail}</small></span>` : label;
   const role = on === undefined ? 'menuitem' : 'menuitemradio';

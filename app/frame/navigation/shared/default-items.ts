@@ -22,7 +22,7 @@ export const defaultItems: readonly Readonly<NavItem>[] = [
   { id: 'line-work', type: 'divider', bar: 'left' },
   { id: 'activities', label: 'Activities', icon: 'activity', bar: 'left' },
   { id: 'sequences', label: 'Sequences', icon: 'steps', bar: 'left', hiddenLife: true },
-  { id: 'scheduled', label: 'Scheduled Emails', icon: 'clock', bar: 'left', hiddenLife: true },
+  { id: 'scheduled', label: 'Scheduled', icon: 'clock', bar: 'left', hiddenLife: true },
   { id: 'agents', label: 'Agents', icon: 'sparkle', bar: 'left', hiddenLife: true },
   { id: 'line-shelf', type: 'divider', bar: 'left' },
   { id: 'custom:product', label: 'Products', icon: 'package', bar: 'left', hiddenLife: true },

@@ -62,7 +62,7 @@ export function dayText(at: string | undefined, withTime = false): string {
   return new Date(at ?? '').toLocaleString(undefined, {
     month: 'short',
     day: 'numeric',
-    ...(withTime && { hour: '2-digit', minute: '2-digit' }),
+    ...(withTime && { hour: 'numeric', minute: '2-digit' }),
   });
 }
 

@@ -66,7 +66,7 @@ function choice(id: string, title: string, choices: readonly Choice[], chosen: s
   const options = choices.map(
     (one) => html`<option${attributes({ value: one.value, selected: one.value === chosen })}>${one.label}</option>`,
   );
-  return html`<select${attributes({ id, title, onchange: change })}>${options}</select>`;
+  return html`<select${attributes({ id, title, 'aria-label': title, onchange: change })}>${options}</select>`;
 }
 
 export function _zvPpTierCell(line: TypedLine, at: number, tiers: readonly { name: string }[], product?: SheetProduct): Html {
@@ -86,7 +86,7 @@ export function _zvPpTierCell(line: TypedLine, at: number, tiers: readonly { nam
     ...names.map((name) => ({ value: name, label: name })),
     { value: '__add', label: '+ Add tier…' },
   ];
-  return choice(`pp-tier-${at}`, line.tier || 'Tier', choices, line.tier, call('_zvPpTierPick', at, value));
+  return choice(`pp-tier-${at}`, 'Tier', choices, line.tier, call('_zvPpTierPick', at, value));
 }
 
 export function _zvPpWhenCell(line: TypedLine, at: number, years: number): Html {
@@ -99,7 +99,7 @@ export function _zvPpWhenCell(line: TypedLine, at: number, years: number): Html 
 export function _zvPpWhenRow(line: TypedLine, at: number): Html | '' {
   if (!hasMonths(line)) return '';
   const count = (field: 'startMonth' | 'months', title: string): Html =>
-    html`<input${attributes({ type: 'number', class: 'num', id: `pp-${field}-${at}`, title, min: 1, max: MAX_MONTHS, value: line[field], oninput: call('_zvPpMo', at, field, value) })} />`;
+    html`<input${attributes({ type: 'number', class: 'num', id: `pp-${field}-${at}`, title, 'aria-label': title, min: 1, max: MAX_MONTHS, value: line[field], oninput: call('_zvPpMo', at, field, value) })} />`;
   const choices = Object.entries(bases).map(([per, label]) => ({ value: per, label }));
   return html`<p class="quote-months">Starts month ${count('startMonth', 'The month of the contract this line starts in')}
     runs for ${count('months', 'How many months this line runs')} months · the price is
