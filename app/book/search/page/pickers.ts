@@ -60,7 +60,8 @@ function pick({ title, guess = '', allowCreate, extra = [] }: CompanyQuestion, q
     marked = (at + choices.length) % choices.length || 0;
     for (const [place, option] of list.querySelectorAll('[role=option]').entries()) option.ariaSelected = String(place === marked);
     list.children[marked]?.scrollIntoView({ block: 'nearest' });
-    input.setAttribute('aria-activedescendant', `recordPick${marked}`);
+    if (choices.length) input.setAttribute('aria-activedescendant', `recordPick${marked}`);
+    else input.removeAttribute('aria-activedescendant');
   }
   function choose(at: number): void {
     if (!choices[at]) return;
@@ -77,6 +78,7 @@ function pick({ title, guess = '', allowCreate, extra = [] }: CompanyQuestion, q
       choices = isNew ? [...found, { create: text }] : found;
       const nothing = answer.ok ? (text.length < 2 ? 'Type at least two letters.' : 'Nothing by that name.') : answer.error;
       list.innerHTML = html`${choices.length ? choices.map(choiceRow) : empty({ text: nothing })}`.text;
+      list.role = choices.length ? 'listbox' : 'status';
       mark(0);
     },
   );
