@@ -38,7 +38,7 @@ export async function _vaultCardOpen(place: HTMLElement): Promise<void> {
     actions: button({ label: 'Open', icon: 'folder', small: true, press: call('_vaultOpenFolder') }),
     body: html`${field({ label: 'Folder', hint, more: { id: 'cfgVaultRoot', placeholder: '~/Documents/zovira', spellcheck: 'false' } })}
       <p id="cfgVaultRootNow" class="says muted" role="status"></p>
-      <div class="card-foot">${button({ label: 'Save & mirror files', kind: 'line', small: true, press: call('_vaultRootSave', element) })}</div>`,
+      <div class="acts">${button({ label: 'Save & mirror files', kind: 'line', small: true, press: call('_vaultRootSave', element) })}</div>`,
   }).text;
   await _vaultSettingsLoad();
 }

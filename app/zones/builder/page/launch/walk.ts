@@ -79,7 +79,7 @@ function resourceTicks({ docs }: Walk, { resources }: LaunchStart): Html {
 function pickedStep(state: Walk, data: LaunchStart): Html {
   const { company, people, templates, zone } = data;
   const start = (from: Walk['from'], hint: string): Html =>
-    html`<div>${radio({ name: 'zvZLFrom', value: from, label: startOf({ ...state, from, tplId: '', data }).replace(/^./, (first) => first.toUpperCase()), checked: state.from === from, change: call('_zvZLFrom', from) })} <span class="sm muted">${hint}</span></div>`;
+    html`<div class="zl-from">${radio({ name: 'zvZLFrom', value: from, label: startOf({ ...state, from, tplId: '', data }).replace(/^./, (first) => first.toUpperCase()), checked: state.from === from, change: call('_zvZLFrom', from) })} <span class="sm muted">${hint}</span></div>`;
   const choices = templates.map(({ id, name }) => ({ value: id, label: name }));
   return html`${row({ mark: logoOf(company), title: company.name, detail: zone ? 'Has a zone: this publishes it again, on the same link' : 'A new page', actions: button({ label: 'Another account', small: true, press: call('_zvZLPick', '') }) })}
     ${sectionHead({ title: 'Their people', count: people.length })}
