@@ -12,10 +12,13 @@ export function messageList(): HTMLElement | null {
   return document.getElementById('dashMessages');
 }
 
-/** Brings the last message into view without moving the page. */
+/** Brings the last message into view without moving the page; of one that is longer than the view, its beginning. */
 export function scrollToEnd(): void {
   const list = messageList();
-  if (list) list.scrollTop = list.scrollHeight;
+  if (!list) return;
+  list.scrollTop = list.scrollHeight;
+  const above = list.getBoundingClientRect().top - (list.lastElementChild?.getBoundingClientRect().top ?? 0);
+  if (above > 0) list.scrollTop -= above;
 }
 
 export function showThread(isShown: boolean): void {
