@@ -6,7 +6,7 @@ import { secondHalfNames } from './tools/second-half-names.ts';
 
 /** Long enough for a machine that does much else; a test that passes never takes so long. */
 const testTimeout = 180_000;
-const patient = { testTimeout, hookTimeout: testTimeout, expect: { poll: { timeout: 20_000 } }, setupFiles: 'tests/kit/patience.ts' };
+const patient = { testTimeout, hookTimeout: testTimeout, expect: { poll: { timeout: 60_000 } }, setupFiles: 'tests/kit/patience.ts' };
 /** They run the app as it is built, as the journeys do. */
 const ofTheShell = ['app/desktop/{main,start-shell}.test.ts'];
 /** They keep every core busy, so they run when the others are done. */

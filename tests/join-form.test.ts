@@ -56,7 +56,7 @@ test('who joins a club on its website becomes a lead, a contact and a member', a
   await form.locator('input[name=name]').fill('Ada Stone');
   await form.locator('input[name=email]').fill('ada@mail.example');
   await form.getByRole('button').click();
-  await expect.poll(() => form.locator('.status').textContent(), { timeout: 20_000 }).toContain('Thanks!');
+  await expect.poll(() => form.locator('.status').textContent()).toContain('Thanks!');
 
   await page.locator('.nav-item[data-panel="custom:lead"]').click();
   await page.getByRole('button', { name: 'Pull now' }).click();

@@ -37,7 +37,7 @@ test('a locked computer that is marked lost erases itself when it opens; its rec
     return records.length;
   };
   await companies(bens);
-  await expect.poll(() => companies(anns), { timeout: 30_000, interval: 1000 }).toBe(4);
+  await expect.poll(() => companies(anns), { interval: 1000 }).toBe(4);
   for (const path of ['/api/lock/set', '/api/lock/now']) await send(bens, path, { passphrase: 'correct horse' });
 
   const ann = await anns.open();
@@ -74,7 +74,7 @@ test('a locked computer that is marked lost erases itself when it opens; its rec
   await list.getByLabel('New computer').selectOption({ label: 'Ben Roth · ben@quill.example  (same email — likely the new computer)' });
   await list.getByRole('button', { name: 'Set' }).click();
   await ann.locator('.toast').getByText('New computer set').waitFor();
-  await expect.poll(() => companies(next), { timeout: 30_000, interval: 1000 }).toBe(4);
+  await expect.poll(() => companies(next), { interval: 1000 }).toBe(4);
   expect(await send(next, '/api/lost/work')).toMatchObject({ handOver: { ok: true, took: 1 } });
   const { rooms } = (await (await next.request('/api/room/list')).json()) as { rooms: object[] };
   expect(rooms).toMatchObject([{ title: 'Three loggers for Nordlight', entityId: 'company-new', published: true }]);

@@ -72,7 +72,7 @@ test('a colleague joins with one pasted invite once an administrator approves, h
   await send(bens, '/api/recsync/config', { enabled: true });
   await send(anns, '/api/recsync/config', { enabled: true, defaultAud: 'org' });
   await send(anns, '/api/recsync/now', {});
-  await expect.poll(companies, { timeout: 30_000, interval: 1000 }).toEqual(['company-1', 'company-2', 'company-3']);
+  await expect.poll(companies, { interval: 1000 }).toEqual(['company-1', 'company-2', 'company-3']);
 
   // Both work on one account at the same time, and each has what the other wrote.
   const account = async (app: RunningApp): Promise<object> => {
@@ -84,13 +84,13 @@ test('a colleague joins with one pasted invite once an administrator approves, h
     send(anns, '/api/entity/company', { record: { id: 'company-1', companyCity: 'Ilwaco' } }),
   ]);
   const both = { companyName: 'Marsvik Seafood', companyPhone: '(503) 555-0100', companyCity: 'Ilwaco' };
-  for (const app of [anns, bens]) await expect.poll(() => account(app), { timeout: 30_000, interval: 1000 }).toMatchObject(both);
+  for (const app of [anns, bens]) await expect.poll(() => account(app), { interval: 1000 }).toMatchObject(both);
 
   await send(bens, '/api/entity/company', { record: { companyName: 'Ben’s own' } });
   await expect.poll(companies).toHaveLength(4);
   const { installId } = (await (await bens.request('/api/config')).json()) as { installId: string };
   await send(anns, '/api/org/admin/set-member-status', { installId, status: 'inactive' });
-  await expect.poll(companies, { timeout: 30_000, interval: 1000 }).toHaveLength(1);
+  await expect.poll(companies, { interval: 1000 }).toHaveLength(1);
   expect(await companies()).not.toContain('company-1');
   expect(faults).toEqual([]);
 });

@@ -52,9 +52,9 @@ test('any number of windows hear of a write, also after the first of them has cl
   }
   const heard = (): Promise<boolean[]> => Promise.all(pages.map((page) => page.evaluate<boolean>(`heard.includes('journey')`)));
   await write(app, 'one');
-  await expect.poll(heard, { timeout: 20_000 }).toEqual(pages.map(() => true));
+  await expect.poll(heard).toEqual(pages.map(() => true));
 
   await first.close();
   await Promise.all(pages.map((page) => page.evaluate(`heard.length = 0`)));
-  await expect.poll(async () => (await write(app, 'two'), (await heard()).every(Boolean)), { timeout: 20_000, interval: 1000 }).toBe(true);
+  await expect.poll(async () => (await write(app, 'two'), (await heard()).every(Boolean)), { interval: 1000 }).toBe(true);
 });

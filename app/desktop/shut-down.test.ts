@@ -7,7 +7,7 @@ test('"Shut down" in the header ends the shell and the server, and the next star
   const port = await freePort();
   const first = await startTestShell(folder.dataDir, port);
   const stands = (test: string): Promise<void> =>
-    vi.waitFor(async () => expect(await first.main.run(`Boolean(${test})`)).toBe(true), { timeout: 20_000, interval: 100 });
+    vi.waitFor(async () => expect(await first.main.run(`Boolean(${test})`)).toBe(true), { interval: 100 });
   await first.main.run(`window.open('/?zvwin=companies', '_blank', 'width=820,height=610'), 0`);
   await vi.waitFor(() => expect(first.windows().some(({ address }) => address().includes('zvwin=companies'))).toBe(true), 20_000);
   await stands('window._zvPowerAsk');

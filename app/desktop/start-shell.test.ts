@@ -10,7 +10,7 @@ import type { ShellWindow } from './platform.ts';
 import { makeFolder, startTestShell, type TestShell } from './testing.ts';
 
 const whoami = `fetch('/api/whoami').then((answer) => answer.json())`;
-const until = <Value>(check: () => Value | Promise<Value>): Promise<Value> => vi.waitFor(check, { timeout: 15_000 });
+const until = <Value>(check: () => Value | Promise<Value>): Promise<Value> => vi.waitFor(check);
 
 let folder: ReturnType<typeof makeFolder>;
 let port: number;

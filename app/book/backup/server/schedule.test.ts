@@ -62,7 +62,7 @@ test('turning the schedule on brings the first snapshot at once; a number that m
     ok: true,
     backupSchedule: 'weekly',
   });
-  await expect.poll(() => app.loadConfig().backupLastPath, { timeout: 10_000 }).toMatch(/zovira-snapshot-.*\.zip$/);
+  await expect.poll(() => app.loadConfig().backupLastPath).toMatch(/zovira-snapshot-.*\.zip$/);
   await app.close();
 });
 

@@ -95,7 +95,7 @@ test('a file saved into a watched folder is filed by its rule, and stays where a
   });
   folderWith('Inbox', 'notes.zip', 'Receipt-1.txt', 'Receipt-1.zip');
   await expect
-    .poll(async () => (await askSelf(app, tidyLog, {})).runs[0], { timeout: 20_000 })
+    .poll(async () => (await askSelf(app, tidyLog, {})).runs[0])
     .toMatchObject({ auto: true, what: [{ name: 'Receipt-1.zip', to: 'Bills' }] });
   await app.api(undoRun, { id: (await askSelf(app, tidyLog, {})).runs[0]!.id });
   expect([await app.api(tidyFile, { path: home('Inbox/Receipt-1.zip') }), readdirSync(home('Inbox')).length]).toEqual([

@@ -200,9 +200,9 @@ test('contracts and products move the group by themselves', async () => {
   await store.put(tableName('contract'), { id: 'k', account: ' HARLOW ' });
   await store.patch('company', 'orlick', { ownedProducts: [{ id: 'o', productId: 'p', name: 'Roof' }] } as object);
   await expect.poll(groupOf('orlick')).toBe('own');
-  await expect.poll(groupOf('harlow'), { timeout: 10_000 }).toBe('own');
+  await expect.poll(groupOf('harlow')).toBe('own');
   await store.patch(tableName('contract'), 'k', { status: 'Renewed' });
-  await expect.poll(groupOf('harlow'), { timeout: 10_000 }).toBe('');
+  await expect.poll(groupOf('harlow')).toBe('');
 });
 
 test('the assistant sets the one customer flag', async () => {

@@ -30,7 +30,7 @@ function receive(id: string, from: string, date: string, subject: string, body: 
 }
 async function scan(): Promise<routes.ScanProgress | undefined> {
   expect(await app.api(routes.startScan, {})).toEqual({ ok: true });
-  await expect.poll(async () => granted(await app.api(routes.scanStatus, {})).busy, { timeout: 20_000 }).toBe(false);
+  await expect.poll(async () => granted(await app.api(routes.scanStatus, {})).busy).toBe(false);
   return granted(await app.api(routes.scanStatus, {})).progress;
 }
 

@@ -26,7 +26,7 @@ beforeAll(async () => {
 afterAll(() => Promise.all([app.close(), counties.close(), census.close()]));
 
 const done = async (isRunning: () => boolean): Promise<void> => {
-  await expect.poll(isRunning, { timeout: 20_000 }).toBe(false);
+  await expect.poll(isRunning).toBe(false);
 };
 
 test('an unknown county is found, checked on real rows, and read: its sales become homes on file', async () => {

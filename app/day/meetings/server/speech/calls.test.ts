@@ -25,7 +25,7 @@ async function send(app: TestApp, query: object): Promise<{ ok: boolean; id: str
   return (await answer.json()) as Awaited<ReturnType<typeof send>>;
 }
 const ended = (app: TestApp): Promise<void> =>
-  expect.poll(async () => app.api(transcribeStatus, {}), { timeout: 15_000 }).toMatchObject({ job: { running: false } });
+  expect.poll(async () => app.api(transcribeStatus, {})).toMatchObject({ job: { running: false } });
 
 test('a call is kept without the speech-to-text, transcribed once that is there, and logs its meeting', async () => {
   const app = await startTestApp(features);

@@ -114,7 +114,7 @@ test('what is done here is done in the mailbox, with a token that lasts', async 
   act(byId.get('one')!, 'read');
   act(byId.get('one')!, 'archive');
   act(byId.get('two')!, 'delete');
-  await expect.poll(() => [google.labels('one'), google.labels('two')], { timeout: 8000 }).toEqual([[], ['TRASH']]);
+  await expect.poll(() => [google.labels('one'), google.labels('two')]).toEqual([[], ['TRASH']]);
   expect(Date.parse(app.loadConfig().gmail!.tokenExpiry!)).toBeGreaterThan(Date.now() + 3_000_000);
 });
 

@@ -65,7 +65,7 @@ test('a move gives a message a new id, by which the next action finds it', async
   app.use(writeBack).queue(one!, 'archive');
   app.use(writeBack).queue(one!, 'flag');
   await expect
-    .poll(() => [...microsoft.messages.values()], { timeout: 8000 })
+    .poll(() => [...microsoft.messages.values()])
     .toMatchObject([{ id: "one'", folder: 'archive', flag: { flagStatus: 'flagged' } }]);
   expect(app.store.get('email', one!.id)?.graphId).toBe("one'");
 });

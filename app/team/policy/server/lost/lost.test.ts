@@ -58,14 +58,12 @@ test('a computer marked lost while it is locked erases itself; its records, page
 
   // Its own timer may have been first.
   await old.use(_lostDevice).check('test');
-  await expect
-    .poll(() => old.api(lostState, {}), { timeout: 20_000 })
-    .toMatchObject({ wiped: { by: 'Ann', org: 'Quill', oldId: lost, acked: true } });
+  await expect.poll(() => old.api(lostState, {})).toMatchObject({ wiped: { by: 'Ann', org: 'Quill', oldId: lost, acked: true } });
   expect((await old.request('/api/entity/company')).status).toBe(410);
   expect(old.store.count('company')).toBe(0);
 
   await expect
-    .poll(() => ann.api(lostList, {}), { timeout: 20_000 })
+    .poll(() => ann.api(lostList, {}))
     .toMatchObject({ lost: [{ name: 'Ben', records: 3, handTo: idOf(fresh), rows: expect.any(Number) }] });
   await fresh.use(recordSync).pullCycle();
   expect(fresh.store.get('company', 'Comp-1')).toMatchObject({ companyName: 'Marsvik Seafood' });
@@ -119,7 +117,7 @@ test('a colleague may carry on for a lost computer: both have their links, and o
     error: expect.stringContaining('active member'),
   });
   await ann.api(markLost, { ...lost, handTo: idOf(cy) });
-  await expect.poll(() => ann.use(_lostDevice).state().lastRestore?.done.length, { timeout: 20_000 }).toBe(1);
+  await expect.poll(() => ann.use(_lostDevice).state().lastRestore?.done.length).toBe(1);
   await cy.use(recordSync).pullCycle();
   expect(['Of-ben', 'Shared', 'Private', 'To-do'].map((id) => cy.use(anyRecords).find([id]).has(id))).toEqual([true, true, false, false]);
   expect(cy.store.get('company', 'Shared')).toMatchObject({ syncedFromInstall: idOf(ann) });
@@ -182,7 +180,7 @@ test('guests of an event, buyers by the link and visitors of the website reach t
   await exchange(old, ann);
   await old.use(_lostDevice).handOverNow('test');
   await ann.api(markLost, { installId: idOf(old), handTo: idOf(fresh) });
-  await expect.poll(() => ann.use(_lostDevice).state().lastRestore?.done.length, { timeout: 20_000 }).toBe(1);
+  await expect.poll(() => ann.use(_lostDevice).state().lastRestore?.done.length).toBe(1);
   await register('cy@oak.example');
   const contact = { first: 'Tom', last: 'Reyes', email: 'tom@reyes.example', phone: '', textConsent: false, hasAgent: '' };
   await world.post(`${cloudPaths.findUrl}/send`, { token, words: 'a condo', profile: {}, answers: {}, contact });
