@@ -26,6 +26,8 @@ export const rooms: CloudService = {
   readdress: [
     ...['rooms', 'room_parts', 'room_names', 'room_consoles'].map((table) => movesWithAddress(table)),
     movesWithAddress('room_files', 'holder'),
+    // The manager for whom colleagues publish a page together.
+    movesWithAddress('room_parts', 'reader'),
   ],
   endpoints: [
     ownerEndpoints,

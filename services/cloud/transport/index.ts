@@ -23,7 +23,7 @@ export const transport: CloudService = {
       addressKey TEXT NOT NULL, installId TEXT NOT NULL, pub TEXT NOT NULL, at TEXT NOT NULL, isDevice INTEGER NOT NULL,
       PRIMARY KEY (addressKey, installId));
     ${recordTables}${deviceTables}${signupTables}${settingTables}${onboardingTables}${keyRequestTables}${teamTables}`,
-  readdress: ['transport_devices', 'transport_bundles', 'transport_intents'].map(movesWithInstall),
+  readdress: ['transport_devices', 'transport_bundles', 'transport_intents', 'transport_moved'].map(movesWithInstall),
   endpoints: [...signUp, ...signups, ...onboarding, ...keyRequests, ...settings, ...keys, ...records, ...devices, ...team, ...database],
   start: startOnboarding,
 };

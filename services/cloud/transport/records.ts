@@ -3,7 +3,7 @@ import { cloudPaths } from '#core/shared/addresses.ts';
 import { _e2eEmailKey } from '#team/sharing/server/door.ts';
 import { plainAddress } from '#team/sharing/shared/transport.ts';
 import type { Caller } from '../callers.ts';
-import { forInstalls, operation, Refusal, type Cloud, type Endpoint } from '../cloud.ts';
+import { forInstalls, operation, Refusal, type Cloud, type Endpoint, type Readdressed } from '../cloud.ts';
 import { isOwnerSecret, ownerReportId } from './settings.ts';
 
 const path = cloudPaths.transportProxyUrl;
@@ -13,6 +13,9 @@ const awayMs = 30 * 86_400_000;
 export const recordTables = `
   CREATE TABLE IF NOT EXISTS transport_records (n INTEGER PRIMARY KEY AUTOINCREMENT, toEmail TEXT NOT NULL, record TEXT NOT NULL);
   CREATE INDEX IF NOT EXISTS transport_records_to ON transport_records (toEmail);
+  -- The addresses that a computer had before: who knows its user by one of them is told.
+  CREATE TABLE IF NOT EXISTS transport_moved (
+    email TEXT NOT NULL, installId TEXT NOT NULL, was TEXT NOT NULL, PRIMARY KEY (email, installId, was));
   -- Computers that are done with a record which another one of the same person has still to take.
   CREATE TABLE IF NOT EXISTS transport_taken (n INTEGER NOT NULL, installId TEXT NOT NULL, PRIMARY KEY (n, installId)) WITHOUT ROWID;`;
 export const largestRecord: number = 24 * 1024 * 1024;
@@ -20,6 +23,23 @@ export const largestRecord: number = 24 * 1024 * 1024;
 const short = z.string().min(1).max(320);
 type Addressed = { toEmail: string };
 export const addressed: z.ZodType<Addressed> = z.looseObject({ id: short, kind: short, toEmail: short.transform(plainAddress) });
+
+/** Notes a new address, and brings what waits at the old one unless another computer still reads there. */
+export function followAddress({ db }: Cloud, { from, to, installId }: Readdressed): void {
+  db.prepare('INSERT OR IGNORE INTO transport_moved VALUES (?, ?, ?)').run(to, installId, from);
+  db.prepare(
+    `UPDATE transport_records SET toEmail = @to, record = json_set(record, '$.toEmail', @to) WHERE toEmail = @from
+      AND NOT EXISTS (SELECT 1 FROM transport_keys WHERE addressKey = @key AND NOT isDevice AND installId <> @installId)`,
+  ).run({ from, to, installId, key: _e2eEmailKey(from) });
+}
+/** An address that somebody verifies is theirs from now on, whoever had it. */
+export function takeAddress({ db }: Cloud, email: string): void {
+  db.prepare('DELETE FROM transport_moved WHERE was = ?').run(email);
+}
+function formerOf({ db }: Cloud, { email, installId }: Caller): { fromWas?: string[] } {
+  const was = db.prepare('SELECT was FROM transport_moved WHERE email = ? AND installId = ?').pluck().all(email, installId) as string[];
+  return { fromWas: was.length ? was : undefined } as { fromWas?: string[] };
+}
 
 /** Keys sort by age, as those of the database do. */
 export const keyOf = (n: number | bigint): string => `r${String(n).padStart(12, '0')}`;
@@ -74,8 +94,8 @@ function release(keys: readonly string[], { db, now }: Cloud, { email, installId
 }
 
 export const records: Endpoint[] = [
-  forInstalls(operation(path, 'push', { maxBytes: largestRecord }), { record: addressed }, ({ record }, cloud, { email, installId }) => {
-    const stamped = { ...record, fromEmail: email, fromInstallId: installId };
+  forInstalls(operation(path, 'push', { maxBytes: largestRecord }), { record: addressed }, ({ record }, cloud, caller) => {
+    const stamped = { ...record, fromEmail: caller.email, fromInstallId: caller.installId, ...formerOf(cloud, caller) };
     return { ok: true, key: keepRecord(cloud, stamped) };
   }),
   forInstalls(

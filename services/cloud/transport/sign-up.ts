@@ -7,6 +7,7 @@ import { forAnyone, operation, Refusal, type Cloud, type Endpoint } from '../clo
 import { canIssueTwoFA, codeMinutes, genTwoFACode, makeTwoFAEntry, type TwoFactorEntry, verifyTwoFA } from '../mailed-codes.ts';
 import { dropKey } from './keys.ts';
 import { welcome } from './onboarding.ts';
+import { followAddress, takeAddress } from './records.ts';
 import { noteSignup } from './signups.ts';
 
 const path = cloudPaths.transportProxyUrl;
@@ -61,9 +62,12 @@ function verify({ email, code, installId, before = { email: '', token: '' } }: V
   // Good for one use; the row stays, for it counts how many were asked for.
   cloud.db.prepare('UPDATE transport_sent_codes SET expiresAt = 0, issuedAt = 0 WHERE email = ?').run(email);
   noteSignup(cloud, { email, installId });
+  takeAddress(cloud, email);
   const last = cloud.callers.check(before);
   if (last?.installId === installId && last.email !== email) {
-    cloud.readdress({ from: last.email, to: email, installId });
+    const moved = { from: last.email, to: email, installId };
+    cloud.readdress(moved);
+    followAddress(cloud, moved);
     dropKey(cloud, _e2eEmailKey(last.email), installId);
   }
   // The install waits for its token, not for a mail.

@@ -132,4 +132,9 @@ export const teamDashboard: ServerFeature = {
   ],
   routes: answers,
   tables: { quiet: ['ai_read'] },
+  // What they did under the old address stays theirs.
+  async addressMoved({ from, to }, { store }) {
+    for (const { id, email, aliases = [] } of store.getAll('team_member'))
+      if (email.toLowerCase() === from) await store.patch('team_member', id, { email: to, aliases: [...aliases, from] });
+  },
 };

@@ -11,7 +11,7 @@ import { plainAddress } from '#team/sharing/shared/transport.ts';
 import { turns } from '#zones/hub/server/door.ts';
 import type { NetZone, Person } from '../shared/net-zone.ts';
 import { hashOp, sha256, sigOk } from './ledger.ts';
-import { memberOf } from './people.ts';
+import { memberOf, meOn } from './people.ts';
 import type { Judge } from './vetting.ts';
 
 /** The relay sees only this kind; which of the inner ones a record has travels sealed. */
@@ -71,17 +71,18 @@ export function createNetZone(app: App): Engine {
     inTurn: (id, work) =>
       app.use(turns)(`net zone ${id}`, async () => {
         await app.use(shareKeys)._e2eEnsureKeys();
-        return work(app.store.get('net_zone', id), await judge());
+        const [zone, all] = [app.store.get('net_zone', id), await judge()];
+        return work(zone, zone ? { ...all, me: meOn(zone, all.me) } : all);
       }),
     async save(zone) {
       zone.updatedAt = new Date(app.now()).toISOString();
       zone.createdAt ??= zone.updatedAt;
       await app.store.put('net_zone', zone);
     },
-    async keyOf({ email, installId }) {
+    async keyOf({ email: known, reachedAt: email = known, installId }) {
       if (!installId) return '';
-      const known = keys.get(`${email}|${installId}`);
-      if (known && app.now() - known.at < keyMemoMs) return known.pub;
+      const held = keys.get(`${email}|${installId}`);
+      if (held && app.now() - held.at < keyMemoMs) return held.pub;
       const published = await app
         .use(shareKeys)
         ._e2eFetchPubKeys(email)
@@ -90,8 +91,9 @@ export function createNetZone(app: App): Engine {
       keys.set(`${email}|${installId}`, { at: app.now(), pub });
       return pub;
     },
-    async send(zone, toEmail, nzKind, fields) {
-      const { installId, pub }: Partial<Person> = (toEmail === zone.owner.email ? zone.owner : memberOf(zone, toEmail)) ?? {};
+    async send(zone, address, nzKind, fields) {
+      const person: Partial<Person> = (address === zone.owner.email ? zone.owner : memberOf(zone, address)) ?? {};
+      const { installId, pub, reachedAt: toEmail = address } = person;
       const computer = installId && { toInstallId: installId, ...(pub && { toPub: pub }) };
       const id = `nz_${randomBytes(12).toString('hex')}`;
       try {

@@ -10,7 +10,7 @@ import { applyOp } from './changes.ts';
 import { newZone, WIRE_KIND, type Engine, type InnerKind } from './engine.ts';
 import { authorKey, inOrder, missingOf } from './ledger.ts';
 import { sendRoster } from './pages.ts';
-import { audience, fromOk, fromOwner, memberOf, type Sender } from './people.ts';
+import { audience, fromOk, fromOwner, memberOf, meOn, senderOn, type Sender } from './people.ts';
 import { keepPictures } from './pictures.ts';
 import { isChange, keepWaiting, mergeState, problem, takeWaiting, vet, type Judge } from './vetting.ts';
 
@@ -27,7 +27,13 @@ interface Arrival {
 }
 
 const roster = z.array(
-  z.object({ email: z.string().optional(), name: z.string().optional(), installId: z.string().optional(), pub: z.string().optional() }),
+  z.object({
+    email: z.string().optional(),
+    name: z.string().optional(),
+    installId: z.string().optional(),
+    pub: z.string().optional(),
+    reachedAt: z.string().optional(),
+  }),
 );
 const pageRecord = z.object({
   title: z.string().optional(),
@@ -56,11 +62,24 @@ export function takeRoster(zone: NetZone, given: unknown, judge: Judge): void {
   const entries = roster.safeParse(given).data;
   if (!entries) return;
   const { me } = judge;
-  zone.members = entries.flatMap(({ email: address, name, installId, pub }) => {
+  // A roster that was on its way may not know of a new address yet.
+  const before = zone.members;
+  const movedTo = (email: string, installId?: string): string | undefined =>
+    before.find((one) => one.email === email && one.installId === installId)?.reachedAt;
+  zone.members = entries.flatMap(({ email: address, name, installId, pub, reachedAt }) => {
     const email = plainAddress(address);
-    return email ? { email, name: cut((email === me.email && me.name) || name, 90), status: 'allowed' as const, installId, pub } : [];
+    return email
+      ? {
+          email,
+          name: cut((email === me.email && me.name) || name, 90),
+          status: 'allowed' as const,
+          installId,
+          pub,
+          reachedAt: reachedAt ?? movedTo(email, installId),
+        }
+      : [];
   });
-  if (zone.status === 'live' && !memberOf(zone, me.email))
+  if (zone.status === 'live' && !memberOf(zone, meOn(zone, me).email))
     Object.assign(zone, { status: 'removed', removedAt: timeOf(judge), pending: [] });
   else takeWaiting(zone, judge);
 }
@@ -168,13 +187,14 @@ export const KINDS: string[] = ['netzone_invite', ...Object.keys(kinds)];
 export async function take(engine: Engine, record: TransportRecord): Promise<void> {
   const kind = String(record.kind === WIRE_KIND ? record['nzKind'] : record.kind);
   const id = String(record['zoneId']);
-  const sender = {
+  const stamped = {
     fromEmail: plainAddress(record.fromEmail),
     fromInstallId: cut(record.fromInstallId, 200),
     fromName: cut(record.fromName, 90),
   };
-  if (!KINDS.includes(kind) || !ID_RE.test(id) || !sender.fromEmail) return;
+  if (!KINDS.includes(kind) || !ID_RE.test(id) || !stamped.fromEmail) return;
   await engine.inTurn(id, async (zone, judge) => {
+    const sender = zone ? senderOn(zone, stamped) : stamped;
     if (kind !== 'netzone_invite') {
       const rule = kinds[kind as keyof typeof kinds];
       if (zone && rule.from(zone, sender)) await rule.take({ engine, judge, zone, sender, record });

@@ -16,6 +16,7 @@ import {
 } from '../shared/net-zone.ts';
 import { _netZone, createNetZone, WIRE_KIND } from './engine.ts';
 import { KINDS, take } from './inbound.ts';
+import { followAddress } from './moved-address.ts';
 import { allow, answerInvite, connect, disconnect, update } from './operations.ts';
 import { agree } from './own-changes.ts';
 import { fn } from './reader.ts';
@@ -43,6 +44,7 @@ export const netZones: ServerFeature = {
   // The signed history is the zone's own audit.
   tables: { unaudited: ['net_zone', 'net_zone_picture'] },
   services: [provide(_netZone, createNetZone), provide(views, makeViews)],
+  addressMoved: followAddress,
   transportKinds: Object.fromEntries([WIRE_KIND, ...KINDS].map((kind) => [kind, received])),
   routes: [
     answer(listNetZones, {}, async (_, app) => ({ ok: true, zones: await list(app.use(_netZone)) })),

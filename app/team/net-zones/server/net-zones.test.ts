@@ -4,6 +4,7 @@ import { askSelf } from '#core/server/own-route.ts';
 import type { TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { transport } from '#team/sharing/server/door.ts';
+import { enroll, verify } from '#team/sharing/shared/transport-routes.ts';
 import { publishZone } from '#zones/hub/shared/zone.ts';
 import { startWorld, type World } from '../../../../services/cloud/testing.ts';
 import {
@@ -55,6 +56,37 @@ async function connected({ installs }: World<typeof people>): Promise<{ id: stri
   await hear(ben, cy);
   return { id, hosted: { id: hosted.id, ref } };
 }
+
+test('a partner and the owner who get other addresses stay on the zone, with what they signed', async () => {
+  await using world = await startWorld(features, people);
+  const [ann, ben, cy] = world.installs;
+  const { id } = await connected(world);
+  await askSelf(ann, allowPartner, { id, email: cyAt });
+  await hear(ben, cy);
+  await say(ben, id, 'As Ben of old');
+  await hear(ann, cy);
+  for (const [app, email] of [
+    [ben, 'ben@new.example'],
+    [ann, 'ann@new.example'],
+  ] as const) {
+    await askSelf(app, enroll, { email });
+    const [, code = ''] = /code is (\d{6})/.exec(world.smtp.deliveries.at(-1)!.source.toString())!;
+    await askSelf(app, verify, { email, code });
+    await hear(ann, ben, cy);
+    await hear(ann, ben, cy);
+  }
+  await say(ben, id, 'As Ben of new');
+  await say(ann, id, 'Welcome');
+  await hear(ann, ben, cy);
+  await hear(ann, ben, cy);
+  const all = ['As Ben of new', 'As Ben of old', 'Welcome'];
+  expect(await Promise.all([ann, ben, cy].map((app) => said(app, id)))).toEqual([all, all, all]);
+  expect([ann, ben, cy].map((app) => [copyOf(app, id).status, copyOf(app, id).problems.length])).toEqual([
+    ['live', 0],
+    ['live', 0],
+    ['live', 0],
+  ]);
+});
 
 test('an allowed computer gets the page with its pictures and without the hosted readers, and all work on one history', async () => {
   await using world = await startWorld(features, people);

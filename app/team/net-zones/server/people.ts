@@ -4,7 +4,7 @@ import type { Member, NetZone, Person } from '../shared/net-zone.ts';
 import { sha256 } from './ledger.ts';
 
 /** This user on this computer. */
-export type Me = Required<Person>;
+export type Me = Required<Omit<Person, 'reachedAt'>>;
 
 /** Who sent a record, as the hub stamped it. */
 export interface Sender {
@@ -25,7 +25,9 @@ export function memberOf({ members }: People, address: string): Member | undefin
 }
 
 export function rosterOf({ members }: People): Person[] {
-  return members.filter(({ status }) => status === 'allowed').map(({ email, name, installId, pub }) => ({ email, name, installId, pub }));
+  return members
+    .filter(({ status }) => status === 'allowed')
+    .map(({ email, name, installId, pub, reachedAt }) => ({ email, name, installId, pub, reachedAt }));
 }
 
 export function everyoneOf(zone: People): string[] {
@@ -41,6 +43,21 @@ export function audience(zone: People, myAddress: string): string[] {
   if (zone.role === 'member' && zone.status !== 'live') return [];
   const people = zone.role === 'owner' ? rosterOf(zone) : [zone.owner, ...rosterOf(zone).filter(({ installId }) => installId)];
   return [...new Set(people.map(({ email }) => email))].filter((email) => email && email !== myAddress);
+}
+
+/** This user as the zone knows them. */
+export function meOn({ owner, members }: People, me: Me): Me {
+  const own = [owner, ...members].find(({ installId, reachedAt }) => installId === me.installId && reachedAt === me.email);
+  return own ? { ...me, email: own.email } : me;
+}
+
+/** A sender as the zone knows them. */
+export function senderOn<From extends Sender>({ owner, members }: People, sender: From): From {
+  const { fromEmail, fromInstallId } = sender;
+  const moved = [owner, ...members].find(
+    ({ reachedAt, installId }) => reachedAt && reachedAt === fromEmail && (!installId || installId === fromInstallId),
+  );
+  return moved ? { ...sender, fromEmail: moved.email } : sender;
 }
 
 function isFrom({ email, installId }: Person, { fromEmail, fromInstallId }: Sender): boolean {

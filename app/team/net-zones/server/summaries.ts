@@ -6,7 +6,7 @@ import type { Detail, NetZone, Person, Summary } from '../shared/net-zone.ts';
 import { agreementsOf } from './agreements.ts';
 import type { Engine } from './engine.ts';
 import { checkLog } from './ledger.ts';
-import { everyoneOf, namesOf, pubFor, refOf, safetyCode, type Me } from './people.ts';
+import { everyoneOf, meOn, namesOf, pubFor, refOf, safetyCode, type Me } from './people.ts';
 
 export const notFound = (): Reply => refuse(404, 'zone not found');
 
@@ -64,13 +64,14 @@ export async function list(engine: Engine): Promise<Summary[]> {
   if (!zones.length) return [];
   const { me } = await engine.judge();
   zones.sort((a, b) => (b.updatedAt ?? '').localeCompare(a.updatedAt ?? ''));
-  return Promise.all(zones.map((zone) => withCodes(engine, zone, me)));
+  return Promise.all(zones.map((zone) => withCodes(engine, zone, meOn(zone, me))));
 }
 
 export async function detail(engine: Engine, id: string): Promise<Detail | Reply> {
   const zone = engine.app.store.get('net_zone', id);
   if (!zone) return notFound();
-  const { me, verifies } = await engine.judge();
+  const { me: self, verifies } = await engine.judge();
+  const me = meOn(zone, self);
   // The verdicts are remembered, so a long history is verified here in steps, and once.
   await eachInSteps(Object.values(zone.log), (change) => void verifies(change, pubFor(zone, change.author, me)));
   return {

@@ -5,7 +5,10 @@ import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import type { Agreement, Author, Chain, Heads, Log, LogCheck, SignedChange } from './change.ts';
 
 export interface Person {
+  /** By which the zone knows them: what they signed bears it, also after they got another one. */
   email: string;
+  /** The address that they read now, where it is another. */
+  reachedAt?: string;
   name: string;
   /** Their computer and its public key, once known. */
   installId?: string;

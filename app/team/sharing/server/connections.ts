@@ -17,7 +17,7 @@ import {
   type Connection,
   type Requested,
 } from '../shared/connections.ts';
-import { isStopped } from '../shared/room-rules.ts';
+import { isStopped, takesPart } from '../shared/room-rules.ts';
 import type { SharedRoom } from '../shared/share-routes.ts';
 import { _transportActive } from '../shared/transport-settings.ts';
 import { plainAddress, type TransportRecord } from '../shared/transport.ts';
@@ -58,10 +58,14 @@ export function _dmRoomId(one: string, other: string): string {
   return `dm_${createHash('sha256').update(peers.join('\n')).digest('hex').slice(0, 24)}`;
 }
 
+const takesBoth = (room: SharedRoom | null, ...peers: string[]): boolean => room !== null && peers.every((one) => takesPart(room, one));
+
 export function _ensureDmRoom(app: App, address: string, name = ''): Promise<SharedRoom> {
   const { installId: ownerInstallId, userName = '' } = app.loadConfig();
   const [me, other] = [myAddress(app), plainAddress(address)];
-  const id = _dmRoomId(me, other);
+  // They may have talked before one of them had this address.
+  const known = _connFindByEmail(app, other)?.roomId ?? '';
+  const id = takesBoth(app.store.get('shared_room', known), me, other) ? known : _dmRoomId(me, other);
   let stored = app.store.get('shared_room', id);
   if (stored && isStopped(stored)) {
     app.log(`[connect] direct room with ${other} was removed before; made again`);
@@ -94,7 +98,7 @@ async function accept(app: App, address: string): Promise<string> {
 /** A room that was removed takes no messages until the two connect again. */
 async function part(app: App, known: Connection): Promise<void> {
   await _connUpsert(app, { ...known, status: 'declined', unsent: undefined });
-  await app.store.patch('shared_room', _dmRoomId(myAddress(app), known.withEmail), { deleted: true });
+  await app.store.patch('shared_room', known.roomId || _dmRoomId(myAddress(app), known.withEmail), { deleted: true });
 }
 
 async function isTeammate(app: App, address: string): Promise<boolean> {

@@ -48,9 +48,17 @@ export interface TransportKind {
    */
   take(record: TransportRecord, app: App): unknown;
 }
+export interface AddressMove {
+  from: string;
+  to: string;
+  installId: string;
+  isOwn: boolean;
+}
 declare module '#core/server/feature.ts' {
   interface ServerFeature {
     transportKinds?: Record<string, TransportKind>;
+    /** Somebody reads another address now, as the relay vouches; `isOwn` where it is this user. */
+    addressMoved?(moved: AddressMove, app: App): unknown;
     /** Takes over what the maker's services say to every install, each time that it is read. */
     platformNews?(node: Record<string, unknown>, app: App): unknown;
   }

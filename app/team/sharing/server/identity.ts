@@ -69,6 +69,8 @@ export const answerIdentity: Answered[] = [
     const keys = app.use(shareKeys);
     await keys._e2eEnsureKeys();
     await keys.publish().catch(() => {});
+    if (before && before.email !== email)
+      for (const moved of app.gather('addressMoved')) await moved({ from: before.email, to: email, installId, isOwn: true }, app);
     return { ok: true };
   }),
   answer(diagnose, {}, (_, app) => checkConnection(app)),

@@ -15,6 +15,7 @@ import { _fanoutRoomChange, liveRoom, recordDelivery, roomDelivery, sendWhole } 
 import { roomKinds } from './rooms/inbound.ts';
 import { followOrganization, removeItem } from './rooms/items.ts';
 import { answerLayoutFollow } from './rooms/layout-follow.ts';
+import { followAddress } from './rooms/moved-address.ts';
 import { answerPeople } from './rooms/people.ts';
 import { handOver } from './rooms/take-over.ts';
 import { answerIdentity } from './identity.ts';
@@ -67,6 +68,7 @@ export const sharing: ServerFeature = {
     heavy: { shared_room: ['nodes'], shared_with_me: ['payload'] },
   },
   transportKinds: { ...receivedKinds, ...roomKinds, ...connectionKinds, room_chat: chatKind },
+  addressMoved: followAddress,
   retried: [recordDelivery, roomDelivery],
   handOver: [handOver],
   onWrite({ table, record }, app) {

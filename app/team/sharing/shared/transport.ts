@@ -23,6 +23,8 @@ export interface TransportRecord {
   fromEmail?: string;
   fromInstallId?: string;
   fromName?: string;
+  /** Stamped too: the addresses that this install had before. */
+  fromWas?: string[];
   /** The one install, and its key, that the record is for. */
   toInstallId?: string;
   toPub?: string;
@@ -37,7 +39,7 @@ export interface TransportRecord {
 }
 
 /** What stays outside the seal. */
-export const _E2E_ROUTING = ['id', 'kind', 'roomId', 'toEmail', 'toInstallId', 'fromEmail', 'fromInstallId'] as const;
+export const _E2E_ROUTING = ['id', 'kind', 'roomId', 'toEmail', 'toInstallId', 'fromEmail', 'fromInstallId', 'fromWas'] as const;
 
 export interface RecipientKey {
   installId: string;

@@ -4,6 +4,7 @@ import type { TestApp } from '#core/server/testing.ts';
 import { sendToRoom } from '#ai/chat/shared/conversations.ts';
 import { features } from '#features.server.ts';
 import { startWorld } from '../../../../../services/cloud/testing.ts';
+import { enroll, verify } from '../../shared/transport-routes.ts';
 import { acceptConnection, declineConnection, requestConnection, syncConnections } from '../../shared/connections.ts';
 import { acceptItem, createShare, dismissShare, markRead, newVersion, shareInbox, shareStatus } from '../../shared/received.ts';
 import { transport } from '../door.ts';
@@ -86,6 +87,31 @@ test('a zone is taken back by who shared it, and by nobody else', async () => {
     await takeIn(ben);
     expect(ben.store.getAll('prospect_room')).toMatchObject(left);
   }
+});
+
+test('who gets another address goes on talking in the same chat, and misses nothing that was on its way', async () => {
+  await using world = await startWorld(features, [annAt, benAt]);
+  const [ann, ben] = world.installs;
+  await takeIn(ann, ben);
+  await ann.api(requestConnection, { toEmail: benAt });
+  await takeIn(ben);
+  const { roomId } = await askSelf(ben, acceptConnection, { fromEmail: annAt });
+  await takeIn(ann);
+  await askSelf(ben, sendToRoom, { roomId, text: 'On its way' });
+  const email = 'ann@new.example';
+  await askSelf(ann, enroll, { email });
+  const [, code = ''] = /code is (\d{6})/.exec(world.smtp.deliveries.at(-1)!.source.toString())!;
+  await askSelf(ann, verify, { email, code });
+  await takeIn(ann, ben, ann);
+  expect(ben.store.getAll('connection')).toMatchObject([{ withEmail: email, status: 'accepted', roomId }]);
+  await askSelf(ben, sendToRoom, { roomId, text: 'Still you?' });
+  await takeIn(ann);
+  await askSelf(ann, sendToRoom, { roomId, text: 'Still me' });
+  await takeIn(ben);
+  expect([ann, ben].map(({ store }) => [store.count('room_chat'), store.count('shared_room')])).toEqual([
+    [3, 1],
+    [3, 1],
+  ]);
 });
 
 test('two people connect, talk, part and connect again; an acceptance that nobody asked for connects nobody', async () => {

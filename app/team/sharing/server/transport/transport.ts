@@ -19,12 +19,24 @@ export function makeTransport(app: App): Transport {
   let chores: Promise<unknown> = Promise.resolve();
   const pull = makePull(app, ledger, () => (chores = Promise.allSettled([app.use(shareKeys).publish(), flush()])));
   const toldUnfiled = new Set<string>();
+  const followed = new Map<string, string>();
   let taking: Promise<unknown> = Promise.resolve();
+
+  /** Where its sender was known by an address of before, they are known by the new one first. */
+  async function follow({ fromWas = [], fromEmail, fromInstallId = '' }: TransportRecord): Promise<void> {
+    const to = plainAddress(fromEmail);
+    for (const from of fromWas.map(plainAddress)) {
+      if (!to || !from || followed.get(from) === to) continue;
+      for (const moved of app.gather('addressMoved')) await moved({ from, to, installId: fromInstallId, isOwn: false }, app);
+      followed.set(from, to);
+    }
+  }
 
   /** It is written first and marked after, so that a stop between the two loses nothing. */
   async function file(record: TransportRecord): Promise<void> {
     if (record._e2eSealed || isHandled(app, record, await ledger._transportSeen())) return;
     try {
+      await follow(record);
       await kinds.get(record.kind)?.take(record, app);
       await ledger._transportMarkSeen(ledgerId(record));
     } catch (error) {
