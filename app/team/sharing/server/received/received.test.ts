@@ -90,14 +90,18 @@ test('a zone is taken back by who shared it, and by nobody else', async () => {
 });
 
 test('who gets another address goes on talking in the same chat, and misses nothing that was on its way', async () => {
-  await using world = await startWorld(features, [annAt, benAt]);
-  const [ann, ben] = world.installs;
+  await using world = await startWorld(features, [annAt, benAt, cyAt]);
+  const [ann, ben, cy] = world.installs;
   await takeIn(ann, ben);
   await ann.api(requestConnection, { toEmail: benAt });
   await takeIn(ben);
   const { roomId } = await askSelf(ben, acceptConnection, { fromEmail: annAt });
   await takeIn(ann);
   await askSelf(ben, sendToRoom, { roomId, text: 'On its way' });
+  // Only the relay says who had which address.
+  await cy.use(transport).shareHubPush({ kind: 'connect_decline', id: 'c', toEmail: benAt, fromWas: [annAt] });
+  await takeIn(ben);
+  expect(ben.store.getAll('connection')).toMatchObject([{ withEmail: annAt }]);
   const email = 'ann@new.example';
   await askSelf(ann, enroll, { email });
   const [, code = ''] = /code is (\d{6})/.exec(world.smtp.deliveries.at(-1)!.source.toString())!;
