@@ -16,7 +16,7 @@ panel({
   icon: 'inbox',
   tables: ['email', 'email_send', 'email_rule', 'company', 'partner', 'contact', 'lead', 'document', 'folder'],
   open: () => on._inboxOpenPanel(),
-  refresh: () => on.loadInboxPage(),
+  refresh: (_, written) => on.loadInboxPage(written),
 });
 settingsCard({ tab: 'integrations', sub: 'calendar', label: 'Calendars', icon: 'calendar', open: (place) => on._calSettingsOpen(place) });
 settingsCard({ tab: 'integrations', sub: 'email', label: 'Trusted senders', icon: 'eye', open: (place) => on._trustOpen(place) });

@@ -1,5 +1,6 @@
 /** Read and unread. The lists change at once, and change back when the server refuses. */
 import { ask } from '#core/page/ask.ts';
+import { thisWindow } from '#core/page/data-change.ts';
 import { _zvCtxClose } from '#core/page/context-menu.ts';
 import { on } from '#core/page/handlers.ts';
 import { showToast } from '#core/page/toast.ts';
@@ -49,11 +50,32 @@ export function _inboxMarkReadLocal(ids: readonly string[], unread = false): voi
   paintRows();
 }
 
+/** How many mails this window marked since the last notice of writes. */
+let marked = 0;
+let heard: 'nothing' | 'own marks' | 'news' = 'nothing';
+
+/** Takes in the notice of a write. A mark that was made here shows already, and a large inbox is dear to read again. */
+export function hearWrites(tables: Record<string, number>, by: Record<string, string> = {}): void {
+  const isMark = tables['email'] === marked && by['email'] === thisWindow && Object.keys(tables).length === 1;
+  heard = isMark && heard !== 'news' ? 'own marks' : 'news';
+  marked = 0;
+}
+
+/** Whether all that was heard since the last time stands in the lists already. */
+export function heardOnlyMarks(): boolean {
+  const before = heard;
+  heard = 'nothing';
+  return before === 'own marks';
+}
+
 async function mark(ids: string[], unread: boolean): Promise<boolean> {
   const changed = heldCopies(ids).flatMap((message) => (isUnread(message) === unread ? [] : message.id));
   on._inboxMarkReadLocal(ids, unread);
   const answer = await ask(markRead, { messageIds: ids, unread });
-  if (answer.ok) return true;
+  if (answer.ok) {
+    marked += answer.updated;
+    return true;
+  }
   on._inboxMarkReadLocal(changed, !unread);
   showToast({ kind: 'error', title: unread ? 'Could not mark it unread' : 'Could not mark it read', msg: answer.error });
   return false;

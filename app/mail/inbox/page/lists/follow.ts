@@ -1,6 +1,6 @@
 /** What the inbox follows: the server's events, the mode, the footer's logo, and what the reader opens. */
 import { on, wrap } from '#core/page/handlers.ts';
-import { paintRows } from '../actions/read.ts';
+import { hearWrites, paintRows } from '../actions/read.ts';
 import { readConfigAgain } from '../config.ts';
 import { clearNewMail, fetchInBackground, paintNewMail, takeNewMail } from '../mailboxes/new-mail.ts';
 import { inbox } from '../state.ts';
@@ -23,6 +23,7 @@ export function _zvMailChanged(): void {
 }
 
 wrap('onEvent', 'inbox', (before) => (event) => {
+  if (event.type === 'data') hearWrites(event.tables, event.by);
   if (event.type === 'mail_changed') _zvMailChanged();
   if (event.type === 'mail_new') takeNewMail(event.mails);
   else if (event.type === 'config_changed' && inbox._zvCfgCache) void followConfig();

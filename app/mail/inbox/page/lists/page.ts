@@ -4,6 +4,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { empty, tryAgain } from '#core/page/kit.ts';
 import { shownPanel } from '#core/page/panels.ts';
 import { listBuckets } from '../../shared/routes.ts';
+import { heardOnlyMarks } from '../actions/read.ts';
 import { _zvCfgEnsure } from '../config.ts';
 import { clearNewMail } from '../mailboxes/new-mail.ts';
 import { _modeAcctCsv } from '../mailboxes/sides.ts';
@@ -50,9 +51,9 @@ async function load(turn: number): Promise<void> {
   await (flat ?? redraw());
 }
 
-/** Reads the buckets, groups and folders again, draws them, and reloads the list that is open. Pulls no mail. */
-export async function loadInboxPage(): Promise<void> {
-  if (shownPanel() !== 'inbox') return;
+/** Reads the buckets, groups and folders again, draws them, and reloads the list that is open. Pulls no mail. `written` are the tables of a notice. */
+export async function loadInboxPage(written?: ReadonlySet<string>): Promise<void> {
+  if (shownPanel() !== 'inbox' || (written && heardOnlyMarks())) return;
   inbox._zvInboxStale = false;
   lastLoad = load(++loads);
   // One that a later load overtook draws nothing, and its caller waits for that one.
