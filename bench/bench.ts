@@ -38,7 +38,7 @@ const { values, positionals } = parseArgs({ options: { strict: flag, fresh: flag
 
 /** Each section has a process of its own: what one leaves in memory would be cleaned up at the cost of the next. */
 async function measureApart(name: string): Promise<Figure[]> {
-  const child = fork(import.meta.filename, [name], { timeout: 300_000 });
+  const child = fork(import.meta.filename, [name], { timeout: 600_000 });
   let figures: Figure[] | undefined;
   child.on('message', (told: Figure[]) => (figures = told));
   await once(child, 'close');
