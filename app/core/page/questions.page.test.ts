@@ -1,6 +1,7 @@
 import { userEvent } from 'vitest/browser';
 import { beforeEach, expect, test } from 'vitest';
 import { on } from './handlers.ts';
+import { button, field, openDialog } from './kit.ts';
 import { openFrame } from './testing.ts';
 
 beforeEach(openFrame);
@@ -28,6 +29,17 @@ test('a confirm shows its lines as text; Enter says yes, Escape no, and a second
   await userEvent.keyboard('{Escape}');
   expect(await third).toBe(false);
   expect(document.querySelector('dialog')).toBeNull();
+});
+
+test('Enter in the only line of a dialog without a submit button leaves it open, with what was typed', async () => {
+  const opened = openDialog({
+    title: 'Save as a list',
+    body: field({ label: 'Name', more: { autofocus: true } }),
+    actions: button({ label: 'Save' }),
+  });
+  await userEvent.keyboard('Harbors{Enter}');
+  expect([opened.open, opened.querySelector('input')?.value]).toEqual([true, 'Harbors']);
+  opened.close();
 });
 
 test('a prompt gives what was typed, an empty text included, and null when it is left', async () => {

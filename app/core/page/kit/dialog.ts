@@ -55,7 +55,8 @@ function followEnter(form: HTMLFormElement): void {
 
 /**
  * Opens a dialog over everything else; the page behind it waits. Escape closes it, and the focus goes back.
- * Its content is a form: a submit button closes it too, and hands its `value` to `closed`.
+ * Its content is a form: a submit button closes it too, and hands its `value` to `closed`. Where there is none, Enter in
+ * the only line of a form would close it all the same, and what was typed would be gone.
  */
 export function openDialog(options: DialogOptions): HTMLDialogElement {
   const { look = 'dialog', width, id, title, closed } = options;
@@ -76,6 +77,9 @@ export function openDialog(options: DialogOptions): HTMLDialogElement {
     if (document.activeElement === document.body) focusAgain(document);
     carry(toasts);
     closed?.(made.returnValue);
+  });
+  made.firstElementChild?.addEventListener('submit', (sent) => {
+    if (!(sent as SubmitEvent).submitter && !made.querySelector('[type=submit]')) sent.preventDefault();
   });
   made.showModal();
   carry(document.getElementById('toasts'));
