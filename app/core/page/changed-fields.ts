@@ -23,3 +23,9 @@ export function changedById<Key extends string>(ids: Record<Key, string>): Parti
   });
   return Object.fromEntries(entries) as Partial<Record<Key, string>>;
 }
+
+/** Whether somebody typed in a form since it was drawn. */
+export function isTypedIn(form: ParentNode): boolean {
+  const lines = form.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>('textarea, input:not([type=search], [type=hidden])');
+  return [...lines].some((line) => line.value !== line.defaultValue);
+}

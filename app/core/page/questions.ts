@@ -1,3 +1,4 @@
+import { isTypedIn } from './changed-fields.ts';
 import { call, element } from './handlers.ts';
 import { type Call, html, type Html } from './html.ts';
 import { button } from './kit/button.ts';
@@ -65,7 +66,7 @@ export async function closeOrAsk(dialog: HTMLDialogElement, isTyped: boolean): P
 }
 
 /** Lets Escape ask before it throws away what is typed in a dialog. */
-export function keepsTyped(dialog: HTMLDialogElement, isTyped: () => boolean): void {
+export function keepsTyped(dialog: HTMLDialogElement, isTyped: () => boolean = () => isTypedIn(dialog)): void {
   // The key, for a browser lets a page refuse the `cancel` event only once.
   dialog.addEventListener('keydown', (press) => {
     if (press.key !== 'Escape' || press.defaultPrevented || topmost() !== dialog || !isTyped()) return;

@@ -7,6 +7,7 @@ import { html } from '#core/page/html.ts';
 import { button } from '#core/page/kit/button.ts';
 import { openDialog } from '#core/page/kit/dialog.ts';
 import { field, textArea } from '#core/page/kit/field.ts';
+import { keepsTyped } from '#core/page/questions.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
 
@@ -37,7 +38,7 @@ export function _aiaEmailOpen(runId: string): void {
     [run.promptName, on._aiaData?.company].filter(Boolean).join(' — '),
     text,
   ];
-  openDialog({
+  const opened = openDialog({
     title: 'Write a mail from this',
     id: 'aiaEmailOverlay',
     width: 640,
@@ -53,6 +54,7 @@ export function _aiaEmailOpen(runId: string): void {
       button({ label: 'Open in the composer', kind: 'primary', press: call('_aiaEmailSend') }),
     ],
   });
+  keepsTyped(opened);
 }
 
 function draft(): { subject: string; body: string } {

@@ -2,6 +2,7 @@ import { _ceEventFieldList, _evFieldKeysOf, _evTimeParse, eventTimeText, eventZo
 import { call, element } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field, openDialog, select, textArea } from '#core/page/kit.ts';
+import { keepsTyped } from '#core/page/questions.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { cellText } from '../../shared/cell-value.ts';
 import { labelOf } from '../../shared/columns.ts';
@@ -64,6 +65,7 @@ export function _customEntityModalOpen(record: Partial<AnyRecord> | null = null)
     ],
   });
   pressOnEnter(dialog, 'customEntitySaveBtn');
+  keepsTyped(dialog);
   dialog.addEventListener('close', () => editRecord(undefined));
 }
 

@@ -4,6 +4,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { isIcon } from '#core/page/icons/icon.ts';
 import { _etRenderIconPicker } from '#core/page/icons/picker.ts';
 import { button, checkbox, field, icon, openDialog, openFloat, textArea } from '#core/page/kit.ts';
+import { keepsTyped } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { _ceSlug } from '../../shared/slug.ts';
 import { type Capability, capabilities, type TypeDefinition } from '../../shared/type-definition.ts';
@@ -139,7 +140,7 @@ export async function _etModalOpen(def?: TypeDefinition | null): Promise<void> {
   targets = targetsOf(answer.ok ? answer.types : {});
   _etEditing = Boolean(def);
   kinds = { ...def?.fieldTypes };
-  openDialog({
+  const opened = openDialog({
     id: 'entityTypeModal',
     look: 'drawer',
     width: 520,
@@ -154,6 +155,7 @@ export async function _etModalOpen(def?: TypeDefinition | null): Promise<void> {
   setRelatedCards(def?.relatedCards);
   _etSuggest();
   _etShowKinds();
+  keepsTyped(opened);
   await _etPopulateCcCards(def);
 }
 

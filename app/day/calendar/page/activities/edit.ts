@@ -3,6 +3,7 @@ import { changedById } from '#core/page/changed-fields.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, field, openDialog, select, textArea } from '#core/page/kit.ts';
+import { keepsTyped } from '#core/page/questions.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { noteBehind } from '#book/notes/shared/promise.ts';
 import { updateActivity } from '../../shared/activity-routes.ts';
@@ -45,6 +46,7 @@ export function _activityDetailModal(id: string): void {
   });
   // Enter in a line presses Save, which may be refused: the window stays.
   opened.querySelector('form')?.addEventListener('submit', (sent) => sent.preventDefault());
+  keepsTyped(opened);
 }
 
 export function _actShowNote(pressed: Element, noteId: string): void {

@@ -4,6 +4,7 @@ import { say, typed } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, field, iconButton, openDialog, row, textArea } from '#core/page/kit.ts';
+import { keepsTyped } from '#core/page/questions.ts';
 import { deleteEvent, type EventCandidate, type KeptEvent, listEvents, parseEvents, saveEvent } from '../../shared/events.ts';
 import { closeButton } from '../panel/window.ts';
 import { _evtAddToCal, _evtFmt12, _evtFmtWhen } from './event.ts';
@@ -22,7 +23,7 @@ export function _evtSaveOpen(event: Found): void {
   close('zvEvtSavePop');
   const { id = '', name, date, timeStart, timeEnd, description, venue, url, notes, sourceEmailId = '' } = event;
   const hidden = (own: string, value: string): Html => html`<input${attributes({ type: 'hidden', id: own, value })} />`;
-  openDialog({
+  const opened = openDialog({
     id: 'zvEvtSavePop',
     title: id ? 'Edit event' : 'Save event',
     width: 480,
@@ -41,7 +42,9 @@ export function _evtSaveOpen(event: Found): void {
       closeButton('Cancel'),
       button({ label: 'Save', kind: 'primary', press: call('_evtSaveDo', element), more: { type: 'submit' } }),
     ],
-  }).addEventListener('submit', (sent) => sent.preventDefault());
+  });
+  opened.addEventListener('submit', (sent) => sent.preventDefault());
+  keepsTyped(opened);
 }
 
 function formEvent(): Partial<KeptEvent> {

@@ -1,6 +1,7 @@
 import { call, element } from '#core/page/handlers.ts';
 import type { Html } from '#core/page/html.ts';
 import { button, type DialogOptions, openDialog } from '#core/page/kit.ts';
+import { keepsTyped } from '#core/page/questions.ts';
 
 const id = 'actWindow';
 
@@ -14,7 +15,9 @@ export function closeWindow(): void {
 /** The calendar has one window at a time. Enter presses its filled button, which may be refused: the window stays. */
 export function openWindow(options: DialogOptions): void {
   closeWindow();
-  openDialog({ id, width: 480, ...options }).addEventListener('submit', (sent) => sent.preventDefault());
+  const opened = openDialog({ id, width: 480, ...options });
+  opened.addEventListener('submit', (sent) => sent.preventDefault());
+  keepsTyped(opened);
 }
 
 export const closeButton = (label: string): Html => button({ label, press: call('_dialogClose', element) });
