@@ -67,8 +67,12 @@ export function _roomBlocksFromLegacy(content: ZoneSections): Block[] {
   }));
 }
 
-/** The usual blocks of a new zone, with those that its record brings in the place of their kind, and the rest after them. */
-export function startWith(usual: Block[], brought: readonly Block[]): Block[] {
+/**
+ * The usual blocks of a new zone, with those that its record brings in the place of their kind, and the rest after them.
+ * What a template brings has no ids yet, and a block without one can't be hidden, moved or removed.
+ */
+export function startWith(usual: Block[], given: readonly Block[]): Block[] {
+  const brought = given.map((block) => ({ ...block, id: block.id || _rbId() }));
   const replaced = usual.map((block) => brought.find(({ kind }) => kind === block.kind) ?? block);
   return [...replaced, ...brought.filter((block) => !replaced.includes(block))];
 }
