@@ -1,6 +1,7 @@
 // The one zone that the builder holds.
 import { on } from '#core/page/handlers.ts';
 import type { Block } from '#zones/hub/shared/blocks.ts';
+import { _rbId } from '../shared/blocks.ts';
 import type { Prefill, ZoneKey } from '../shared/routes.ts';
 
 export interface RoomState {
@@ -27,8 +28,9 @@ export function holdZone(state: RoomState): void {
   _roomState = state;
 }
 
+/** Drafts that are stored may hold blocks without an id, which nothing could change. */
 export function holdBlocks(blocks: Block[]): void {
-  _roomBlocks = blocks;
+  _roomBlocks = blocks.map((block) => (block.id ? block : { ...block, id: _rbId() }));
 }
 
 export function openEditor(id: string): void {
