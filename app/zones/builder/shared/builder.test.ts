@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { _roomBlocksFromLegacy, projection } from './blocks.ts';
+import { _roomBlocksFromLegacy, projection, startWith } from './blocks.ts';
 import type { Prefill } from './routes.ts';
 import { _roomDefaultTitle } from './title.ts';
 
@@ -14,6 +14,12 @@ test('what is hidden, or written for readers who have left, is published nowhere
   );
   expect(blocks).toEqual([{ kind: 'overview', body: 'secret', audIds: ['elin'] }]);
   expect(JSON.stringify(fixed)).not.toContain('secret');
+});
+
+test('each block of a new zone can be told from the others, also those of a template', () => {
+  const begun = startWith(_roomBlocksFromLegacy({}), [{ kind: 'overview', body: 'Homes' }, { kind: 'bz_homes' }]);
+  expect(begun.map(({ kind }) => kind)).toEqual(['overview', 'contacts', 'bz_homes']);
+  expect(new Set(begun.map(({ id }) => id || 'none')).size).toBe(3);
 });
 
 test('a zone without blocks is published again with what it held', () => {
