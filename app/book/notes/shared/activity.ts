@@ -82,6 +82,8 @@ export interface Activity extends BaseRecord {
   gcalSyncedAt?: string;
   gcalError?: string;
   gcalCancelledAt?: string;
+  /** Of the last invitation that its guests were mailed. */
+  inviteSequence?: number;
 
   /** When the user had it counted as logged, for one that was only detected, recorded or noted. */
   loggedAt?: string;

@@ -62,8 +62,9 @@ export async function hostBriefSweep(app: App): Promise<void> {
     for (const event of await store.find(type)) {
       const startsAt = startOf(event);
       // A colleague's event is their install's to write about.
-      if (event.syncedFromInstall || isCalledOff(event) || event['hostBriefSentAt'] || startsAt <= now() || startsAt > now() + briefAheadMs)
-        continue;
+      // An event that moved since has another brief.
+      const isBriefed = Date.parse(firstText(event, 'hostBriefSentAt')) >= startsAt - briefAheadMs;
+      if (event.syncedFromInstall || isCalledOff(event) || isBriefed || startsAt <= now() || startsAt > now() + briefAheadMs) continue;
       const answer = await app.api(hostBrief, { recordId: event.id }).catch(() => ({ ok: false as const }));
       // One that reached nobody is tried again.
       if (answer.ok && answer.sent) await store.patch(type, event.id, { hostBriefSentAt: new Date(now()).toISOString() });

@@ -2,6 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { changedById } from '#core/page/changed-fields.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
+import { counted } from '#core/shared/counted.ts';
 import { button, field, openDialog, select, textArea } from '#core/page/kit.ts';
 import { keepsTyped } from '#core/page/questions.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
@@ -67,6 +68,14 @@ function say(text: string, isWrong = false): void {
   if (line) line.innerHTML = html`<span class="${isWrong ? 'why' : 'muted'}">${text}</span>`.text;
 }
 
+const guestsIn = ({ attendees }: Activity): { email?: string }[] => (Array.isArray(attendees) ? (attendees as { email?: string }[]) : []);
+
+/** Sends the guests of a meeting that was moved its new time, which replaces the old one on their calendars. */
+export async function _activityInviteAgain(id: string): Promise<void> {
+  const meeting = _activitiesCache[id];
+  if (meeting) await on._zvInviteFor(meeting, guestsIn(meeting));
+}
+
 export async function _activityEditSave(id: string): Promise<void> {
   say('Saving…');
   const when = changedById({ dueDate: 'actEditDue', time: 'actEditTimeR' });
@@ -76,10 +85,24 @@ export async function _activityEditSave(id: string): Promise<void> {
     ...changedById({ activityType: 'actEditType', subject: 'actEditSubject', notes: 'actEditNotes', assignee: 'actEditAssignee' }),
     ...(Object.keys(when).length > 0 && { dueDate, ...slotFields(_activitiesCache[id], dueDate, time) }),
   };
+  const before = _activitiesCache[id];
   const answer = await ask(updateActivity, { action: 'update', activityId: id, updates });
   if (!answer.ok) return say(answer.error || 'Save failed', true);
-  _activitiesCache[id] = answer.activity;
-  on.showToast({ kind: 'success', title: 'Activity updated' });
+  const { activity } = answer;
+  _activitiesCache[id] = activity;
+  const toast = { kind: 'success', title: 'Activity updated' } as const;
+  const { meetingStart = '', gcalEventId, icsOrganizer } = activity;
+  const attendees = guestsIn(activity);
+  // Google tells its guests by itself, and another's meeting is not the user's to move.
+  const isTold = gcalEventId || icsOrganizer || !attendees.length || meetingStart === (before?.meetingStart ?? '');
+  if (isTold || !(Date.parse(meetingStart) > Date.now())) on.showToast(toast);
+  else
+    on.showToast({
+      ...toast,
+      msg: `${counted(attendees.length, 'guest')} still ${attendees.length === 1 ? 'has' : 'have'} the old time.`,
+      actionLabel: 'Send the new time',
+      onclickJs: call('_activityInviteAgain', id),
+    });
   _activityDetailModal(id);
   await on._zvCardRefresh(['activities', 'notes']);
 }

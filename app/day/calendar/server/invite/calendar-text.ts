@@ -21,6 +21,8 @@ export interface MeetingText {
   allDay?: boolean | undefined;
   /** `PUBLISH` for an event that nobody is asked to. */
   method?: 'REQUEST' | 'PUBLISH';
+  /** Rises with each invitation to the same meeting, so that the latest one holds. */
+  sequence?: number;
   /** What the text comes from. */
   product?: string;
 }
@@ -70,7 +72,7 @@ export function _bookingIcs(meeting: MeetingText, now: number = Date.now()): str
         ({ name, email }) => `ATTENDEE;CN=${nameIn(name || email)};ROLE=REQ-PARTICIPANT;PARTSTAT=NEEDS-ACTION;RSVP=TRUE:mailto:${email}`,
       ),
     'STATUS:CONFIRMED',
-    'SEQUENCE:0',
+    `SEQUENCE:${meeting.sequence ?? 0}`,
     'END:VEVENT',
     'END:VCALENDAR',
   ];

@@ -143,6 +143,9 @@ test('an invitation goes through Google, else as a file that calendar programs o
   ]);
   expect(event.attendees.map((one) => one.getFirstValue())).toEqual(['mailto:elin@marsvik.example']);
   expect(app.store.get('activity', 'five')?.attendees).toEqual([{ email: 'elin@marsvik.example', name: '' }]);
+  // A calendar takes the later of two invitations to one meeting.
+  const again = await app.api(makeInvite, given);
+  expect(await (await app.request((again.ok && again.url) || '')).text()).toContain('SEQUENCE:1\r\n');
 
   await app.saveConfig({ googleOAuth: signIn });
   const sent = { ok: true, gcal: true, meetUrl: 'https://meet.google.com/event1' };

@@ -52,7 +52,9 @@ async function invite(app: App, asked: InviteRequest): Promise<InviteMade | { ok
   if (earlier?.gcalEventId && !earlier.gcalCancelledAt) return { ok: true, gcal: true, meetUrl: earlier.meetingUrl ?? '' };
   // Prep, the meeting log and the thank-you ask the meeting who is there.
   const attendees = guests.map(({ email, name = '' }) => ({ email, name }));
-  if (earlier && guests.length) await app.store.patch('activity', activityId, { attendees });
+  const isAgain = earlier?.inviteSequence !== undefined || earlier?.source === 'booking';
+  const inviteSequence = isAgain ? (earlier?.inviteSequence ?? 0) + 1 : 0;
+  if (earlier && guests.length) await app.store.patch('activity', activityId, { attendees, inviteSequence });
   // Where an Outlook is connected, Google takes none; without one it gives a meeting by video its link.
   if (google.takesInvite(undefined, guests.length)) {
     const sent = await google.invite({ subject, start, end, description, location, attendees, meet, activityId });
@@ -79,6 +81,7 @@ async function invite(app: App, asked: InviteRequest): Promise<InviteMade | { ok
       allDay,
       method: guests.length ? 'REQUEST' : 'PUBLISH',
       product: 'meetings',
+      sequence: inviteSequence,
     },
     app.now(),
   );
