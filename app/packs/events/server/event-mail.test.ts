@@ -93,12 +93,16 @@ test('a reminder goes on the event’s own clock, and one that the cloud holds f
 
   at('2030-03-12T08:00-07:00');
   await pass();
+  // Words that are mended while the cloud holds the mail leave with it.
+  await app.store.patch('followup', week!.followupId!, { subject: 'Bring a coat' });
+  await expect.poll(() => app.store.get('scheduled_email', week!.id)).not.toHaveProperty('cloudSendAt');
+  await pass();
   await sendQueued({ ...world.cloud, now: () => Date.parse('2030-03-12T13:00-07:00') });
   at('2030-03-12T13:00-07:00');
   await readHanded(app);
   expect(app.store.get('scheduled_email', week!.id)?.status).toBe('sent');
   expect(mailsTo('cy')).toHaveLength(2);
-  expect(mailsTo('cy')[1]).toMatch(/From: Ann Events <[\s\S]*name=invite\.ics/);
+  expect(mailsTo('cy')[1]).toMatch(/From: Ann Events <[\s\S]*Subject: Bring a coat[\s\S]*name=invite\.ics/);
   expect(await app.api(mailLog, { type, id: 'dinner' })).toMatchObject({ counts: { sent: 2, delivered: 2 }, recipients: 1 });
   const told = await app.api(recordMail, { id: 'dinner', type });
   expect('emails' in told && told.emails.map(({ contactName }) => contactName)).toEqual(['cy', 'cy']);

@@ -6,6 +6,7 @@ import { eventMail } from '#outreach/sequences/server/door.ts';
 import { minuteMs } from '#outreach/sequences/shared/schedule.ts';
 import { eventTypes as capableTypes } from '#packs/registry/server/door.ts';
 import { eventPages } from '#zones/links/server/door.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import { recordSearch } from '#book/search/shared/record-search.ts';
 import { linkableSearch } from '../shared/linkable-search.ts';
 import { dayEntries } from './day-entries.ts';
@@ -30,7 +31,7 @@ import { answerProspects } from './prospects/answer-prospects.ts';
 import { _eventRegsSweep, makeRegistrations } from './pull.ts';
 import { makeEventWaitlist } from './seats.ts';
 import { isCalledOff } from '../shared/event.ts';
-import { _evReanchor, followCalledOff, followFacts, followPage } from './sequences.ts';
+import { _evReanchor, followCalledOff, followFacts, followPage, writeAnew } from './sequences.ts';
 import { handOver } from './take-over.ts';
 import { eventOfTrack, provideTeams, teamMail } from './team-engagement.ts';
 import { _iduzezirSweep, _webLeadsImport, answerWebLeads, formKeyHandOver } from './web-leads.ts';
@@ -120,6 +121,14 @@ export const events: ServerFeature = {
         await followOnPage(app, record);
       }
       if (isSwitched || Boolean(previous['unpublishedAt']) !== Boolean(record['unpublishedAt'])) await followPage(app, record);
+    }
+    if (
+      table === 'followup' &&
+      action === 'update' &&
+      (previous?.['body'] !== record['body'] || previous?.['subject'] !== record['subject'])
+    ) {
+      const event = _evRecById(app, firstText(record, 'eventId'));
+      if (event) await writeAnew(app, event.rec, record.id);
     }
     if (action !== 'delete') return;
     // One that moved to another table is still on file.

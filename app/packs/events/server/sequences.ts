@@ -316,12 +316,22 @@ export async function followFacts(app: App, before: EventRecord, event: EventRec
     };
     await app.store.patch('followup', mail.id, { body, ...names }, change);
   }
-  for (const { id, name: own = '', description = '' } of isRenamed ? await app.store.find('sequence', { eventId: event.id }) : [])
+  for (const { id, name: own = '', description = '' } of isRenamed ? await app.store.find('sequence', { eventId: event.id }) : []) {
     await app.store.patch('sequence', id, { name: renamed(own, old, name), description: renamed(description, old, name) }, change);
-  // What the cloud holds was written before: it comes back and is written anew, unless it leaves in a moment.
+    for (const { id: rowId, sequenceName = '', followupName = '' } of await app.store.find('scheduled_email', { sequenceId: id })) {
+      const names = { sequenceName: renamed(sequenceName, old, name), followupName: renamed(followupName, old, name) };
+      await app.use(sendQueue).change(rowId, ['pending', 'paused', 'handed'], names);
+    }
+  }
+  await writeAnew(app, event);
+}
+
+/** What the cloud holds was written before a change: it comes back and is written anew, unless it leaves in a moment. */
+export async function writeAnew(app: App, event: EventRecord, mailId?: string): Promise<void> {
   for (const sequenceId of sequencesOf(event))
-    for (const { id, dueAt = '' } of await app.store.find('scheduled_email', { sequenceId, status: 'handed' }))
-      if (Date.parse(dueAt) > app.now() + 10 * minuteMs) await app.use(sendQueue).change(id, ['handed'], { status: 'pending' });
+    for (const { id, dueAt = '', followupId } of await app.store.find('scheduled_email', { sequenceId, status: 'handed' }))
+      if ((!mailId || mailId === followupId) && Date.parse(dueAt) > app.now() + 10 * minuteMs)
+        await app.use(sendQueue).change(id, ['handed'], { status: 'pending' });
 }
 
 /** Holds what these sequences still send, or lets it go on; a reminder whose time has passed by then never goes. */

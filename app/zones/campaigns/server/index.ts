@@ -103,11 +103,13 @@ export const campaigns: ServerFeature = {
   ],
   tables: { indexed: { zone_campaign: ['status'] }, heavy: { zone_campaign: ['tracks'] } },
   async onWrite({ table, record, previous, action }, app) {
-    const before = table === 'prospect_room' && action === 'update' ? (previous as Zone | undefined)?.url : '';
-    if (before && before !== (record as Zone).url && app.store.get('zone_campaign', campaignId(record.id)))
-      await followLink(app, record as Zone, before);
+    const isZone = table === 'prospect_room';
+    const before = (action === 'delete' ? record : previous) as Zone | undefined;
+    const link = (isZone && before?.url) || '';
+    if (link && link !== (record as Zone).url && app.store.get('zone_campaign', campaignId(record.id)))
+      await followLink(app, record as Zone, link);
     const hasLeft = (table === 'contact' || table === 'lead') && _doNotContact(record) && !_doNotContact(previous);
-    const isDown = table === 'prospect_room' && previous && isLive(previous as Zone) && (action === 'delete' || !isLive(record as Zone));
+    const isDown = isZone && before && isLive(before) && (action === 'delete' || !isLive(record as Zone));
     // What the cloud holds for them is taken back before it leaves.
     if (isDown ? app.store.get('zone_campaign', campaignId(record.id)) : hasLeft && app.store.count('zone_campaign')) app.use(passSoon)();
   },
