@@ -48,6 +48,17 @@ test('an event is published from its page; a guest registers on a phone, comes i
 
   const mail = String(world.smtp.deliveries.at(-1)?.source).replaceAll('=\r\n', '');
   const [, cancelling = ''] = /(\?cancel=3D\w+&key=3D\w+)/.exec(mail) ?? [];
+
+  const card = page.locator('.card[data-edkey=event_page]');
+  await card.getByLabel('Venue').fill('Pier 9');
+  await card.getByRole('button', { name: 'Update & republish' }).click();
+  await card.getByText('They know the old date or place.').waitFor();
+  await card.getByRole('button', { name: /^Tell \d+ guests$/ }).click();
+  await page
+    .getByText(/^\d+ guests told$/)
+    .first()
+    .waitFor();
+
   await guest.goto(url + cancelling.replaceAll('=3D', '='));
   await guest.getByRole('button', { name: 'Cancel my registration' }).click();
   await guest.getByRole('heading', { name: 'Your registration is cancelled' }).waitFor();

@@ -43,6 +43,7 @@ import {
   _evTypeIsEventish,
   bakeEvent,
   eventTypes,
+  keepFactsInStep,
   keepTimesInStep,
 } from './records.ts';
 import { eventRecipes } from './recipes.ts';
@@ -105,16 +106,19 @@ export const events: ServerFeature = {
   notProspect: teamMail,
   cardContracts: { event_registered: { aiContext: eventContext } },
   bakeEvent,
-  beforeWrite({ table, record, previous }, { use }) {
+  beforeWrite({ table, record, previous, actor }, app) {
+    // A colleague's install has brought them in step itself.
+    if (previous && actor !== 'sync' && _evTypeIsEventish(app, table)) keepFactsInStep(record, previous);
     // Of the registry as it is now: a pack may have been installed a moment ago.
-    const definition = use(capableTypes)._evCapDef(table);
+    const definition = app.use(capableTypes)._evCapDef(table);
     if (definition && previous) keepTimesInStep(record, previous, definition);
     if (definition) Object.assign(record, bakeEvent(record, definition));
   },
   async onWrite({ action, table, record, previous }, app) {
     if (action === 'update' && previous && _evTypeIsEventish(app, table)) {
-      await followFacts(app, previous, record);
+      // What waits has its new time before it is written anew.
       if (movedEvent(previous, record)) await _evReanchor(app, record);
+      await followFacts(app, previous, record);
       const isSwitched = isCalledOff(previous) !== isCalledOff(record);
       if (isSwitched) {
         await followCalledOff(app, record);

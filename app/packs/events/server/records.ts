@@ -4,11 +4,13 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { isTableName, tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { TypeDefinition } from '#book/records/shared/type-definition.ts';
 import { _evStartHM, _zvParseHM } from '#outreach/sequences/shared/event-times.ts';
 import type { EventRecord } from '../shared/event.ts';
+import { _evWindowMs } from '../shared/clock.ts';
 import { _evFieldKeysOf, _evTimeCompose, startFields } from '../shared/event-time.ts';
 import type { FoundEvent } from './door.ts';
 
@@ -170,6 +172,28 @@ export function keepTimesInStep(record: AnyRecord, previous: AnyRecord, definiti
       .map((field) => _evTimeCompose(hour(firstText(record, field)), null) || firstText(record, field))
       .filter(Boolean)
       .join(' – ');
+}
+
+/** An end in the form in which it was written, moved by so many milliseconds. */
+function moved(written: string, byMs: number): string {
+  const at = new Date(/T/.test(written) ? written : `${written}T12:00`);
+  if (Number.isNaN(at.getTime())) return written;
+  at.setTime(at.getTime() + byMs);
+  if (/Z|[+-]\d\d:?\d\d$/.test(written.slice(10))) return at.toISOString();
+  return `${localDay(at)}T${at.toTimeString()}`.slice(0, written.length);
+}
+
+/** In place: a saved event keeps its place under two names, and its end as a moment. What nobody changed follows the other. */
+export function keepFactsInStep(record: AnyRecord, previous: AnyRecord): void {
+  const changed = (field: string): boolean => firstText(record, field) !== firstText(previous, field);
+  const [place, venue] = ['location', 'venue'] as const;
+  if (firstText(previous, place) === firstText(previous, venue) && changed(place) !== changed(venue)) {
+    const from = changed(place) ? place : venue;
+    if (firstText(previous, venue)) record[from === place ? venue : place] = record[from];
+  }
+  const [before, now] = [previous, record].map((event) => _evWindowMs(event).startsAt) as [number, number];
+  const end = firstText(record, 'endsAt');
+  if (end && before && now && before !== now && !changed('endsAt')) record['endsAt'] = moved(end, now - before);
 }
 
 /** Gives a record whose type has names of its own for its day and place the ones that are read everywhere. */

@@ -175,3 +175,16 @@ test('a saved event is a meeting on the account of its mail, once', async () => 
 test('a title keeps no answer’s prefix, and never ends empty', () => {
   expect(['Tentatively Accepted: FW: Review', 'Canceled:'].map(cleanName)).toEqual(['Review', 'Canceled:']);
 });
+
+test('a saved event that is moved on its own page has its new place and end in the list', async () => {
+  const event = { name: 'Quay talk', startsAt: '2030-05-04T18:00', endsAt: '2030-05-04T20:00', venue: 'Hall 4' };
+  const saved = await app.api(saveEvent, { action: 'save', event } as never);
+  const id = (saved.ok && saved.id) || '';
+  await app.store.patch(tableName('marketing_event'), id, { date: '2030-05-11', location: 'Pier 3' } as object);
+  const listed = await app.api(listEvents, {});
+  expect(listed.ok && listed.events.find((one) => one.id === id)).toMatchObject({
+    startsAt: '2030-05-11T18:00',
+    endsAt: '2030-05-11T20:00',
+    venue: 'Pier 3',
+  });
+});

@@ -134,7 +134,8 @@ function state(event: EventRecord, room: EventRoom | null | undefined, regs: rea
   const untold =
     behind.length > 0 &&
     html`<p class="event-state">
-      ${pill(isOff ? 'Guests don’t know' : 'Guests know the old date or place', 'amber')}
+      ${pill('Guests not told', 'amber')}
+      <span class="muted">${isOff ? 'They don’t know that it is called off.' : 'They know the old date or place.'}</span>
       <span class="grow"></span> ${button({ label: `Tell ${counted(behind.length, 'guest')}`, small: true, press: call('_epTellGuests', event.id, element) })}
     </p>`;
   if (!isLive(room))
