@@ -306,7 +306,10 @@ export async function followFacts(app: App, before: EventRecord, event: EventRec
   const isRenamed = old && name && old !== name;
   if (!moves.length && !isRenamed) return;
   const change = { actor: 'system', reason: 'the event changed', onlyChanges: true } as const;
-  for (const mail of await app.store.find('followup', { eventId: event.id })) {
+  for (const { id } of await app.store.find('followup', { eventId: event.id })) {
+    // Read anew, for its links may have been moved while the others were written.
+    const mail = app.store.get('followup', id);
+    if (!mail) continue;
     const body = moves.reduce((text, [from, to]) => text.replaceAll(from, () => to), mail.body ?? '');
     const names = isRenamed && {
       body: renamed(body, xmlText(old), xmlText(name)),

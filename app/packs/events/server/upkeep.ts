@@ -88,8 +88,10 @@ export function makeEventPages(app: App): EventPages {
           : text;
         return url === tokenUrl ? byName : byName.replace(ownToken, url);
       };
-      for (const mail of await store.find('followup', { eventId }))
-        await store.patch('followup', mail.id, { body: moved(mail.body), subject: moved(mail.subject) }, { onlyChanges: true });
+      for (const { id } of await store.find('followup', { eventId })) {
+        const { body, subject } = store.get('followup', id) ?? {};
+        await store.patch('followup', id, { body: moved(body), subject: moved(subject) }, { onlyChanges: true });
+      }
     },
   };
 }
