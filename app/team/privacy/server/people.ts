@@ -1,4 +1,5 @@
 import type { App } from '#core/server/app.ts';
+import type { EmailCandidate } from '#book/contacts/shared/contact.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
@@ -24,6 +25,7 @@ const EMAIL_KEYS = ['email', 'altEmail', 'email2', 'workEmail', 'personalEmail']
 const fields = [
   ...EMAIL_KEYS,
   'emails',
+  'emailCandidates',
   'name',
   'firstName',
   'lastName',
@@ -58,7 +60,12 @@ export function emailsOf(record: Fields): string[] {
   const listed = (Array.isArray(list) ? list : []).map((one: unknown) =>
     String((typeof one === 'string' ? one : (one as { email?: unknown } | null)?.email) ?? '').toLowerCase(),
   );
-  return [...new Set([...single, ...listed.filter(hasAt)])];
+  const candidates = parsed(record['emailCandidates']);
+  // One that was only guessed may be somebody else's.
+  const further = (Array.isArray(candidates) ? (candidates as EmailCandidate[]) : []).flatMap(({ address, convention }) =>
+    convention ? [] : String(address ?? '').toLowerCase(),
+  );
+  return [...new Set([...single, ...[...listed, ...further].filter(hasAt)])];
 }
 
 export interface People {

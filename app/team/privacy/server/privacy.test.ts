@@ -32,6 +32,10 @@ test('an erased person leaves no byte in the database, and a colleague with a lo
   const { store } = app;
   await store.put('contact', { id: 'Cont-ann', firstName: 'Ann', lastName: 'Marlowe', email: 'Ann@acme.com', phone: '1' });
   await store.put('contact', { id: 'Cont-ann', firstName: 'Ann', lastName: 'Marlowe', email: address, phone: '2' });
+  // A third address of hers, and a guess that is a colleague's.
+  const third = 'marlowe.home@mail.example';
+  const emailCandidates = [{ address: third }, { address: 'joann@acme.com', convention: 'first' }];
+  await store.patch('contact', 'Cont-ann', { emailCandidates });
   await store.put('lead', { id: 'Lead-ann', name: 'Ann M', email: address });
   const joann = await store.put('contact', { id: 'Cont-joann', firstName: 'Joann', lastName: 'Reed', email: 'joann@acme.com' });
   await store.link('Cont-ann', 'Cont-joann');
@@ -61,6 +65,7 @@ test('an erased person leaves no byte in the database, and a colleague with a lo
     to: 'me@seller.com',
     body: 'joann@acme.com',
   });
+  await store.put('email', { id: 'm-third', ...mail, addr: third, from: third, to: 'me@seller.com', body: 'From home' });
   await store.put('email_send', { id: 's-queued', to: address, from: 'me@seller.com', status: 'pending', subject: 'Soon' });
   await store.put('note', {
     id: 'n-company',
@@ -79,7 +84,13 @@ test('an erased person leaves no byte in the database, and a colleague with a lo
   expect(await app.api(findPerson, { q: 'marlowe' })).toMatchObject({ hits: [{ id: 'Cont-ann', email: address }], more: 0 });
   expect(await app.api(findPerson, { q: 'who@else.com' })).toMatchObject({ hits: [{ type: 'address', email: 'who@else.com' }] });
   const report = await app.api(reportPerson, { id: 'Cont-ann' });
-  expect(report).toMatchObject({ ok: true, own: false, errors: 0, people: [{ type: 'contact' }, { type: 'lead' }], addresses: [address] });
+  expect(report).toMatchObject({
+    ok: true,
+    own: false,
+    errors: 0,
+    people: [{ type: 'contact' }, { type: 'lead' }],
+    addresses: [address, third],
+  });
   const full = await app.api(exportPerson, { email: address });
   expect(JSON.stringify(full)).toContain('wants red tiles');
   expect(await app.api(erasePerson, { id: 'Cont-ann', confirm: 'erase' })).toMatchObject({ ok: false });
@@ -87,7 +98,7 @@ test('an erased person leaves no byte in the database, and a colleague with a lo
   const erased = await app.api(erasePerson, { id: 'Cont-ann', confirm: 'ERASE', ref: `Mail of ${address}` });
   expect(erased).toMatchObject({
     ok: true,
-    receipt: { kind: 'erase', people: 2, blanked: 1, files: 1, filesLeft: 1, errors: 0, ref: 'Mail of [removed]' },
+    receipt: { kind: 'erase', people: 2, blanked: 2, files: 1, filesLeft: 1, errors: 0, ref: 'Mail of [removed]' },
   });
   expect(['Cont-ann', 'Lead-ann'].map((id) => store.get('contact', id) ?? store.get('lead', id))).toEqual([null, null]);
   expect([store.get('email_send', 's-queued'), store.get('note', 'n-hers'), existsSync(file.absPath!)]).toEqual([null, null, false]);
@@ -100,6 +111,7 @@ test('an erased person leaves no byte in the database, and a colleague with a lo
     .map((part) => (existsSync(store.path + part) ? readFileSync(store.path + part).toString('latin1') : ''))
     .join('');
   expect(bytes.match(/.{0,40}(?<!jo)ann@acme\.com.{0,40}/gis)).toBeNull();
+  expect(bytes).not.toContain(third);
   expect(bytes.match(/.{0,40}Marlowe.{0,40}/gs)).toBeNull();
 
   // Imported again, she is marked; allowed by the user, she is a contact like others.
