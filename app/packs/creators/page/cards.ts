@@ -3,6 +3,7 @@ import { call, element } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, figure, pill, row } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
+import { counted } from '#core/shared/counted.ts';
 import { dayLabel } from '#packs/registry/shared/fields.ts';
 import {
   contentCalendar,
@@ -62,7 +63,7 @@ function pieceRow({ id, name, platform, format, status, publishDate, sponsored, 
 export function drawCalendar({ weeks, backlog, counts }: ContentCalendar): Html {
   if (!counts.total) return empty({ text: 'No pieces yet. Add one, and name this in its channel or series.' });
   return html`<div class="creator-card">
-    <p>${counts.total} pieces · ${counts.published} published · ${counts.scheduled} scheduled${counts.late > 0 && html` · <b class="late">${counts.late} late</b>`}</p>
+    <p>${counted(counts.total, 'piece')} · ${counts.published} published · ${counts.scheduled} scheduled${counts.late > 0 && html` · <b class="late">${counts.late} late</b>`}</p>
     ${weeks.map(({ week, pieces }) => html`<h3>Week of ${dayLabel(week)}</h3>${pieces.map(pieceRow)}`)}
     ${backlog.length > 0 && html`<h3>Without a date</h3>${backlog.map(pieceRow)}`}
   </div>`;
@@ -90,7 +91,7 @@ export function drawKit({ channel, top, brands, totals, you }: MediaKit): Html {
     [short(number('followers')), 'followers'],
     [short(number('avgViews')), 'views on average'],
     [`${number('avgEngagement')}%`, 'engagement'],
-    [short(totals.views), `views of ${totals.pieces} pieces`],
+    [short(totals.views), `views of ${counted(totals.pieces, 'piece')}`],
   ];
   const rates = [
     ['Long form', 'rateLong'],
