@@ -45,5 +45,5 @@ export function _lbWhyChips(why: readonly string[] = []): Html | '' {
 /** The head of a band's rows, the same for homes and for buyers. */
 export function bandHead(band: Band, count: number): Html {
   const [label, ink] = _LBFIT[band];
-  return html`<div class="fit-head" role="heading" aria-level="3" style="color:${ink}">${label.toUpperCase()} <span class="num muted">${count}</span></div>`;
+  return html`<div class="fit-head" role="heading" aria-level="3" style="--ink:${ink}">${label.toUpperCase()} <span class="num muted">${count}</span></div>`;
 }
