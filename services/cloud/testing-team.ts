@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { TestApp } from '#core/server/testing.ts';
 import { cloudPaths } from '#core/shared/addresses.ts';
 import { features } from '#features.server.ts';
@@ -36,4 +37,9 @@ export async function startTeam<const People extends readonly string[]>(
 export async function exchange(...installs: TestApp[]): Promise<void> {
   for (const app of installs) await app.use(recordSync).pushCycle();
   for (const app of installs) await app.use(recordSync).pullCycle();
+}
+
+/** What an install notes down of a write follows some turns behind it; on a busy machine a turn takes long. */
+export async function notedDown(): Promise<void> {
+  for (let turn = 0; turn < 200; turn++) await nextTurn();
 }

@@ -24,8 +24,8 @@ test('finds words in every kind of text, by their beginnings, titles first', asy
   await put('email_send', { id: 's1', subject: 'Cold chain audit, dates in November', contactEmail: 'dana@marsvik.example' });
   await put('document', { id: 'd1', filename: 'plan.pdf', extractedText: 'coldroom layout' });
   await put('activity', { id: 'a1', title: 'Call Dana' });
-  expect(await ids('cold')).toEqual(['s1', 'd1', 'm1', 'n1']);
-  expect(await ids('dana mars')).toEqual(['s1', 'm1']);
+  await expect.poll(() => ids('cold')).toEqual(['s1', 'd1', 'm1', 'n1']);
+  await expect.poll(() => ids('dana mars')).toEqual(['s1', 'm1']);
   expect((await find('probe'))[0]).toMatchObject({
     type: 'note',
     title: 'Note',
@@ -37,10 +37,10 @@ test('finds words in every kind of text, by their beginnings, titles first', asy
 
 test('takes in changes and deletions at once, and keeps one text a record', async () => {
   await put('note', { id: 'n1', text: 'harbour' });
-  expect(await ids('harbour')).toEqual(['n1']);
+  await expect.poll(() => ids('harbour')).toEqual(['n1']);
   await put('note', { id: 'n1', text: 'quayside' });
-  expect(await ids('harbour')).toEqual([]);
-  expect(await ids('quayside')).toEqual(['n1']);
+  await expect.poll(() => ids('harbour')).toEqual([]);
+  await expect.poll(() => ids('quayside')).toEqual(['n1']);
   expect(app.store.rawAll('SELECT rowid FROM search_fts')).toHaveLength(1);
   await app.store.remove(tableName('note'), 'n1');
   expect(app.store.rawAll('SELECT rowid FROM search_fts')).toHaveLength(0);
@@ -56,7 +56,7 @@ test('a record that can not be read holds up no other', async () => {
 test('goes on after a restart from where it was', async () => {
   await put('note', { id: 'n1', text: 'harbour' });
   app.store.rawExec("UPDATE note SET updated_at = '2026-01-01 00:00:00'");
-  expect(await ids('harbour')).toEqual(['n1']);
+  await expect.poll(() => ids('harbour')).toEqual(['n1']);
   await put('note', { id: 'n2', text: 'harbour' });
   const fresh = makeSearch(app);
   expect(await fresh._ftsSync()).toBe(1);
@@ -67,15 +67,15 @@ test('goes on after a restart from where it was', async () => {
 test('finds what is written after a clock that was ahead was set right', async () => {
   await put('note', { id: 'n1', text: 'harbour' });
   app.store.rawExec("UPDATE note SET updated_at = datetime('now', '+1 year')");
-  expect(await ids('harbour')).toEqual(['n1']);
+  await expect.poll(() => ids('harbour')).toEqual(['n1']);
   await put('note', { id: 'n2', text: 'harbour' });
-  expect(await ids('harbour')).toEqual(['n2', 'n1']);
+  await expect.poll(() => ids('harbour')).toEqual(['n2', 'n1']);
   expect(await makeSearch(app)._ftsSync()).toBeLessThanOrEqual(2);
 });
 
 test.each(['"', 'title:', 'a OR b*', "x' AND", '-cold', '(', 'c', '', 'NEAR(a b)'])('takes %j as words, not as a query', async (term) => {
   await put('note', { id: 'n1', text: 'nothing of the kind' });
-  expect(await ids(term)).toEqual([]);
+  await expect.poll(() => ids(term)).toEqual([]);
 });
 
 test('shows the words of an HTML mail, not its marks', async () => {

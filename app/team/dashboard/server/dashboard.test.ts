@@ -6,7 +6,7 @@ import { pdfPrinter } from '#book/documents/server/door.ts';
 import { features } from '#features.server.ts';
 import { transport } from '#team/sharing/server/door.ts';
 import { teamJournal } from '#team/sync/server/door.ts';
-import { exchange, startTeam } from '../../../../services/cloud/testing-team.ts';
+import { exchange, notedDown, startTeam } from '../../../../services/cloud/testing-team.ts';
 import { teamStats } from '#team/usage/server/door.ts';
 import type { ManagerAnswer } from '../shared/routes.ts';
 import * as routes from '../shared/routes.ts';
@@ -53,7 +53,7 @@ test('a rep’s call, note and won deal count once, however they reached the man
   });
   await store.put('note', { id: 'Note-1', text: 'They buy', companyId: 'Comp-1' });
   await ann.saveConfig({ orgSyncHub: true });
-  await new Promise((later) => setTimeout(later, 30));
+  await notedDown();
   await ben.use(teamJournal).push();
   const numbers = async (): Promise<ManagerAnswer['reps'][number] | undefined> =>
     ((await ann.api(routes.managerNumbers, { range: 'month' })) as ManagerAnswer).reps.find(({ name }) => name === 'Ben');

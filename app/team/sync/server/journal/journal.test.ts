@@ -11,13 +11,13 @@ import type { JournalEntry, TeamEntry } from '../../shared/journal.ts';
 import { adoptContact } from '../../shared/routes.ts';
 import { teamJournal } from '../door.ts';
 import { teamOn } from '../on-account.ts';
-import { startTeam } from '../../../../../services/cloud/testing-team.ts';
+import { notedDown, startTeam } from '../../../../../services/cloud/testing-team.ts';
 import { teamEvents } from '#team/organization/shared/routes.ts';
 import { eidOf, journal } from './journal.ts';
 
 const entries = ({ store }: TestApp): JournalEntry[] => store.getAll('journal').toSorted((a, b) => a.seq - b.seq);
 const written = async (app: TestApp): Promise<JournalEntry[]> => {
-  await new Promise((later) => setTimeout(later, 20));
+  await notedDown();
   return entries(app);
 };
 const kinds = (list: readonly TeamEntry[]): string[] => list.map(({ kind }) => kind);
