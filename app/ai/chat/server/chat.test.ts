@@ -14,9 +14,12 @@ import { remindOfUnread } from './reminders.ts';
 import { briefMarkdown, slugOf } from './write-document.ts';
 
 const mailed: string[] = [];
+let isOnline = false;
 const standIns = {
   services: [
-    provide(systemMail, () => ({ _sendSystemEmail: async (_, { text = '' }) => (mailed.push(text), { ok: true }) })),
+    provide(systemMail, () => ({
+      _sendSystemEmail: async (_, { text = '' }) => (isOnline ? (mailed.push(text), { ok: true }) : { ok: false, error: 'No connection.' }),
+    })),
     provide(pdfPrinter, () => ({ htmlToPdfBuffer: () => Promise.reject(new Error('The printer is away.')) })),
   ],
 };
@@ -56,11 +59,13 @@ test('conversations are what people wrote, unread until opened, closed until the
   expect((await inbox()).threads[0]).toMatchObject({ roomId: 'r1', unread: 1 });
 });
 
-test('a direct conversation goes by the other person, and the user is reminded of it once', async () => {
+test('a direct conversation goes by the other person, and the user is reminded of it once, as soon as a mail can leave', async () => {
   const collaborators = [{ email: 'elin@example.com' }, { email: 'cara@example.com', name: ' Cara Voss ' }];
   await app.store.put('shared_room', { id: 'r2', isDm: true, collaborators });
   await app.api(readChat, { roomId: 'r1' });
   await app.saveConfig({ chatNotifyEmail: true });
+  await remindOfUnread(app);
+  isOnline = true;
   await remindOfUnread(app);
   await remindOfUnread(app);
   expect(mailed).toEqual(['1 unread message from Cara Voss']);

@@ -18,13 +18,20 @@ export async function remindOfUnread(app: App): Promise<void> {
       unread && app.now() - Date.parse(lastAt) >= remindAfterMs && lastAt > (app.store.get('chat_mark', roomId)?.remindedAt ?? ''),
   );
   if (!due.length) return;
-  for (const { roomId, lastAt } of due) await setMark(app, roomId, { remindedAt: lastAt });
 
   const text = due.map(({ title, unread }) => `${counted(unread, 'unread message')} from ${title}`).join('\n');
-  if (chatNotifyEmail && userEmail) {
+  const told: boolean[] = [];
+  // Behind the App Lock there is nothing to send a mail with.
+  if (chatNotifyEmail && userEmail && !app.config.isLocked()) {
     const sent = await app.use(systemMail)._sendSystemEmail(config, { to: userEmail, subject: 'New messages in zovira', text });
-    if (sent?.ok === false) app.log(`[chat] the reminder was not mailed: ${sent.error}`);
+    told.push(sent.ok);
+    if (!sent.ok) app.log(`[chat] the reminder was not mailed: ${sent.error}`);
   }
-  if (chatNotifyPhone && !(await app.use(messages)._imsgSendText(chatNotifyPhone, `zovira: ${text}`, 'imessage')))
-    app.log('[chat] the reminder was not texted');
+  if (chatNotifyPhone) {
+    const isTexted = await app.use(messages)._imsgSendText(chatNotifyPhone, `zovira: ${text}`, 'imessage');
+    told.push(isTexted);
+    if (!isTexted) app.log('[chat] the reminder was not texted');
+  }
+  // What reached nobody is tried again.
+  if (told.includes(true)) for (const { roomId, lastAt } of due) await setMark(app, roomId, { remindedAt: lastAt });
 }
