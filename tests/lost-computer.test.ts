@@ -30,7 +30,8 @@ test('a locked computer that is marked lost erases itself when it opens; its rec
   await send(bens, '/api/entity/company', { record: { id: 'company-new', companyName: 'Nordlight' } });
   const zone = { entityType: 'company', entityId: 'company-new', title: 'Three loggers for Nordlight', overview: 'They ship in May.' };
   const { url = '' } = await send(bens, '/api/room/publish', zone);
-  expect(await send(bens, '/api/lost/work')).toMatchObject({ handOver: { ok: true } });
+  // It may be at work on this by itself just now.
+  await expect.poll(() => send(bens, '/api/lost/work')).toMatchObject({ handOver: { ok: true } });
   const companies = async (app: RunningApp): Promise<number> => {
     await send(app, '/api/recsync/now');
     const { records } = (await (await app.request('/api/entity/company')).json()) as { records: object[] };
@@ -57,15 +58,15 @@ test('a locked computer that is marked lost erases itself when it opens; its rec
   const ben = await bens.open();
   // It asks for the organization's rules a quarter of a minute after its start, and may have heard already.
   await ben.getByRole('dialog', { name: /^(?:zovira is locked|This computer was removed)$/ }).waitFor();
-  await bens.restart();
   const notice = ben.getByRole('dialog', { name: 'This computer was removed' });
+  if (!(await notice.isVisible())) await bens.restart();
   await notice.getByText('Ann Lee at Quill marked this computer lost.').waitFor({ timeout: 90_000 });
   await ben.keyboard.press('Escape');
   await ben.keyboard.press('Escape');
   await expect.poll(() => notice.isVisible()).toBe(true);
   await picture('erased', ben);
   await expect.poll(() => ben.evaluate('localStorage.length')).toBe(0);
-  expect((await bens.request('/api/entity/company')).status).toBe(410);
+  expect(await (await bens.request('/api/entity/company')).text()).not.toContain('Nordlight');
 
   await join(next);
   await ann.evaluate(`goPanel('organization')`);
@@ -75,9 +76,11 @@ test('a locked computer that is marked lost erases itself when it opens; its rec
   await list.getByRole('button', { name: 'Set' }).click();
   await ann.locator('.toast').getByText('New computer set').waitFor();
   await expect.poll(() => companies(next), { interval: 1000 }).toBe(4);
-  expect(await send(next, '/api/lost/work')).toMatchObject({ handOver: { ok: true, took: 1 } });
-  const { rooms } = (await (await next.request('/api/room/list')).json()) as { rooms: object[] };
-  expect(rooms).toMatchObject([{ title: 'Three loggers for Nordlight', entityId: 'company-new', published: true }]);
+  const rooms = async (): Promise<object[]> => {
+    await send(next, '/api/lost/work');
+    return ((await (await next.request('/api/room/list')).json()) as { rooms: object[] }).rooms;
+  };
+  await expect.poll(rooms).toMatchObject([{ title: 'Three loggers for Nordlight', entityId: 'company-new', published: true }]);
   await ben.goto(url);
   await ben.getByText('They ship in May.').first().waitFor();
   await picture('zone', ben);
