@@ -13,7 +13,8 @@ test('a price is updated by typing, and an event is set up in one press; nobody 
   const appToken = world.cloud.callers.issue({ email: String(email), installId: String(installId) });
   await app.request('/api/config', { method: 'POST', body: JSON.stringify({ appToken }) });
   const page = await app.open();
-  const [box, stage] = [page.locator('#dashInput'), page.locator('#zvStartStage')];
+  // What is typed before the box has moved to Start goes to the chat.
+  const [box, stage] = [page.locator('#zvsInHost #dashInput'), page.locator('#zvStartStage')];
   await button(page, 'Switch to Start').click();
   const type = async (text: string): Promise<void> => {
     await box.fill(text);

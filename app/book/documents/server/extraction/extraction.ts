@@ -56,6 +56,8 @@ async function _extractApply(app: App, docId: string): Promise<Extraction | null
 /** New documents are read one after another: each takes a thread, and a hundred may be dropped at once. */
 export interface ExtractionQueue {
   add(docId: string): void;
+  /** Whether this document waits or is being read. */
+  has(docId: string): boolean;
   /** Resolves when this document waits no more; without one, when none does. */
   done(docId?: string): Promise<void>;
 }
@@ -88,6 +90,7 @@ export function makeExtractionQueue(app: App): ExtractionQueue {
       if (!pending.has(docId)) pending.set(docId, Promise.withResolvers());
       if (!isRunning) next();
     },
+    has: (docId) => pending.has(docId),
     async done(docId) {
       await Promise.all([...pending].flatMap(([id, { promise }]) => (!docId || id === docId ? [promise] : [])));
     },
@@ -96,8 +99,10 @@ export function makeExtractionQueue(app: App): ExtractionQueue {
 
 /** Reads what was filed just before the last quit, and what earlier versions could not read. */
 export async function readWaiting(app: App): Promise<void> {
+  const queue = app.use(extractionQueue);
   const documents = await app.store.findLiteSoon('document', ['textExtractedAt', 'absPath']);
-  for (const { id, textExtractedAt, absPath } of documents) if (absPath && !textExtractedAt) app.use(extractionQueue).add(id);
+  // What was filed since the start is on its way already.
+  for (const { id, textExtractedAt, absPath } of documents) if (absPath && !textExtractedAt && !queue.has(id)) queue.add(id);
 }
 
 export function makeTextExtraction(app: App): TextExtraction {
