@@ -14,7 +14,7 @@ test('a zone laid out on the start page shows each edit as its reader will see i
   await app.request('/api/entity/contact', { method: 'POST', body: JSON.stringify({ record: mate }) });
 
   const page = await app.open();
-  const [box, stage] = [page.locator('#dashInput'), page.locator('#zvStartStage')];
+  const [box, stage] = [page.locator('#zvsInHost #dashInput'), page.locator('#zvStartStage')];
   await button(page, 'Switch to Start').click();
   await box.fill(`create a prospect zone for ${record.companyName}`);
   await box.press('Escape');

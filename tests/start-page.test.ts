@@ -19,7 +19,7 @@ test('Start opens what is typed without AI, leaves questions to the assistant, a
 
   const page = await app.open();
   await button(page, 'Switch to Start').click();
-  const [box, stage] = [page.locator('#dashInput'), page.locator('#zvStartStage')];
+  const [box, stage] = [page.locator('#zvsInHost #dashInput'), page.locator('#zvStartStage')];
   const type = async (text: string): Promise<void> => {
     await box.fill(text);
     await box.press('Escape');
