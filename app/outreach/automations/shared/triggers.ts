@@ -1,5 +1,6 @@
 import { comparable } from '#book/records/shared/comparable.ts';
 import { _rowVal } from '#book/records/shared/cell-value.ts';
+import { labelOf } from '#book/records/shared/columns.ts';
 import { displayText } from './conditions.ts';
 import type { Details, Rule, Trigger } from './rule.ts';
 
@@ -93,7 +94,7 @@ export function triggerLabel(trigger: Trigger | undefined, kindOf: (type: string
     case 'record.created':
       return `a new ${kind} is created`;
     case 'field.changed':
-      return `${one}’s ${field || 'field'} ${to ? `becomes “${to}”` : 'changes'}`;
+      return `${one}’s ${field ? labelOf(field) : 'field'} ${to ? `becomes “${to}”` : 'changes'}`;
     case 'schedule':
       return `${every === 'once' ? 'run once' : `every ${periodOf(every)}`}, over every matching record`;
     case 'inactive':

@@ -75,9 +75,12 @@ export function hiddenPrompts(rec: Stored, zone?: Audience): string[] {
   return [...promptsOff, ...(isPartners(zone) ? promptsTeam : [])].map(lower);
 }
 
-/** The AI summaries without the results of these prompts; nothing when none is left. */
+/** A published page keeps a section's title, and not its team mark. */
+const isSummaries = ({ team, title }: Block): boolean => team === 'ai' || lower(tidy(title, 40)) === 'ai summaries';
+
+/** The AI summaries without the results of these prompts, nothing when none is left; any other block as it is. */
 export function hidePrompts(block: Block | undefined, hidden: readonly string[]): Block | undefined {
-  if (!block || !Array.isArray(block.log)) return block;
+  if (!block || !isSummaries(block) || !Array.isArray(block.log)) return block;
   const removed = block.log.flatMap(({ items = [] }) => items.map(({ t }) => tidy(t))).filter((name) => hidden.includes(lower(name)));
   if (!removed.length) return block;
   const log = block.log
@@ -89,11 +92,12 @@ export function hidePrompts(block: Block | undefined, hidden: readonly string[])
   return log.length ? { ...block, log, body: segments.join('\n') } : undefined;
 }
 
-/** The prompts whose results a page shows. A published page keeps a section's title, and not its team mark. */
+/** The prompts whose results a page shows. Calls and meetings stand among them under their own titles. */
 export function promptNames(content: ZonePayload | undefined): string[] {
-  const summaries = (content?.blocks ?? []).filter(({ team, title }) => team === 'ai' || lower(tidy(title, 40)) === 'ai summaries');
+  const days = (content?.blocks ?? []).filter(isSummaries).flatMap(({ log = [] }) => log);
+  const results = days.flatMap(({ items = [] }) => items).filter(({ k }) => k !== 'call' && k !== 'meeting');
   return cleanList(
-    summaries.flatMap(({ log = [] }) => log).flatMap(({ items = [] }) => items.map(({ t }) => t)),
+    results.map(({ t }) => t),
     Infinity,
   );
 }

@@ -14,7 +14,7 @@ export type Kind = keyof typeof KINDS;
 
 export function kindOf(row: Partial<ZoneRow> | null | undefined): Kind {
   if (row?.teamZone) return 'shared';
-  if (row?.entityType === 'work_zone') return row.salesZone ? 'sales' : row.partnerZone ? 'partner' : 'work';
+  if (row?.entityType === 'work_zone') return row.partnerZone ? 'partner' : row.salesZone ? 'sales' : 'work';
   if (row?.entityType === 'buyer_zone') return 'home';
   if (row?.entityType === 'seller_zone') return 'seller';
   return row?.variant === 'team' ? 'team' : 'customer';

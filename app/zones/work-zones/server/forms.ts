@@ -158,12 +158,13 @@ export const ownForms: { readonly [title: string]: FileForm } = {
   },
 };
 
-function formOf(act: Act, room: Zone): ReaderForm {
+/** Who didn't sign in is taken for the one whose page it is. */
+function formOf(act: Act, room: Zone, { name }: WorkZone): ReaderForm {
   const viewer = viewerOf(room, act.ref);
   return {
     title: act.formTitle ?? '',
     fields: act.fields ?? {},
-    by: cut(act.name || viewer?.name || 'A reader', 90),
+    by: cut(act.name || viewer?.name || name || 'A reader', 90),
     email: personKey(viewer?.email || act.email),
     at: act.at,
   };
@@ -213,7 +214,7 @@ async function fileWaiting(zoneId: string, { zone: room, fileTask }: Arrival, ap
     if (!zone) return;
     try {
       if (act.kind === 'drop') await keepDrop(act, zone, { zone, zones, app, fileTask });
-      else for (const form of expanded(formOf(act, room))) await file(form);
+      else for (const form of expanded(formOf(act, room, zone))) await file(form);
     } catch (error) {
       app.log(`[work-zone] ${act.formTitle || act.kind} of ${zone.email} was not filed: ${reasonOf(error)}`);
     }

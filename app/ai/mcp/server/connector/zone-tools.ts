@@ -25,7 +25,7 @@ const inTheBuilder =
 const cut = (value: unknown, length = 300): string => textOf(value).slice(0, length);
 
 function kindOf({ salesZone, partnerZone, entityType }: Zone): 'Sales' | 'Partner' | 'Work' | 'Customer' {
-  if (salesZone || partnerZone) return salesZone ? 'Sales' : 'Partner';
+  if (salesZone || partnerZone) return partnerZone ? 'Partner' : 'Sales';
   return entityType?.toLowerCase() === 'work_zone' ? 'Work' : 'Customer';
 }
 const nameOf = ({ partnerName, entityName, title }: Zone): string => cut(partnerName || entityName || title) || 'Untitled';

@@ -42,7 +42,9 @@ function aboutCompany(addresses: readonly string[], context: MailContext): strin
     const domains = domainsOf(address);
     if (domains.some((domain) => isFreeMail(domain) || ownDoms.has(domain)) || partnerAt(address, context)) continue;
     const contact = ctByEmail.get(address) ?? ctByAltEmail.get(address);
-    const company = [contact?.companyId, ...domains.map((domain) => maps.domainMap.get(domain))].find(isCustomer);
+    // A partner's own person stands for no customer, whichever of their addresses is on the mail.
+    const isPartners = partnerAt(String(contact?.email ?? ''), context) !== '';
+    const company = [!isPartners && contact?.companyId, ...domains.map((domain) => maps.domainMap.get(domain))].find(isCustomer);
     if (company) found.add(company);
   }
   return found.size === 1 ? [...found][0]! : '';

@@ -2,6 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { counted } from '#core/shared/counted.ts';
+import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { listingAgents } from '#packs/homes/server/door.ts';
 import { _bzNum } from '#packs/homes/shared/zone-content.ts';
@@ -32,7 +33,8 @@ export type CardContent = MarketContent | ListingContent;
 
 const written = new Intl.DateTimeFormat('en-US', { month: 'short', day: 'numeric', year: 'numeric', timeZone: 'UTC' });
 const monthOnly = new Intl.DateTimeFormat('en-US', { month: 'long', year: 'numeric', timeZone: 'UTC' });
-const shown = (format: Intl.DateTimeFormat, at: string): string => (Number.isNaN(Date.parse(at)) ? '' : format.format(new Date(at)));
+/** A sale's day stays as it is; when the figures were read is told by this computer's calendar. */
+const shown = (format: Intl.DateTimeFormat, at: string): string => (_cfDayOf(at) ? format.format(new Date(_cfDayOf(at))) : '');
 export const _mlrDay = (at: string): string => shown(written, at);
 export const _mlrMonth = (at: string): string => shown(monthOnly, at);
 

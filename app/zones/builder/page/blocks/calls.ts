@@ -4,20 +4,14 @@ import { html, type Html } from '#core/page/html.ts';
 import { checkbox, field, iconButton, select, textArea } from '#core/page/kit.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import type { Block, CallLogRow } from '#zones/hub/shared/blocks.ts';
-import type { AccountCall } from '#zones/hub/shared/material.ts';
 import { kindLabels } from '#zones/hub/shared/tabs.ts';
-import { isTranscript } from '../../shared/transcript.ts';
+import { toldOf } from '../../shared/transcript.ts';
 import { editors } from '../kinds.ts';
 import { _rbFind, _roomState, editBlock, tell } from '../state.ts';
 import { formatter } from './formatter.ts';
 
 const mostIds = 12;
 const mostThreads = 3;
-
-/** What may be told of a call. */
-function toldOf({ summary, text }: AccountCall): string {
-  return summary || (isTranscript(text) ? '' : text);
-}
 
 const shortDay = (at: string): string =>
   new Date(`${_cfDayOf(at)}T12:00`).toLocaleDateString(undefined, { month: 'short', day: 'numeric', year: 'numeric' });

@@ -11,6 +11,7 @@ import { titleOf } from '#zones/hub/shared/tabs.ts';
 import { _rbId } from '../../shared/blocks.ts';
 import { hasRows, znNewBlock, znRowsText, znTextRows } from '../../shared/new-zone/blocks.ts';
 import { mine as ownSide, readParty, theirs } from '../../shared/party.ts';
+import { toldOf } from '../../shared/transcript.ts';
 import { _rbFormLines, _rbQaIsOpen, _rbQaOpen } from '../blocks/questions.ts';
 import { _RB_META } from '../kinds.ts';
 import { byId, tell } from '../state.ts';
@@ -94,21 +95,17 @@ export function _zvsZnB(id: string, key: string, given: string | boolean, redraw
   );
 }
 
-/** A transcript is no summary. */
-const isTranscript = (text: string): boolean =>
-  text.includes(' - 0:') || text.includes('-->') || text.slice(0, 24).toLowerCase().includes('transcript:');
-
 export function _zvsZnPickIn(id: string, key: 'audIds' | 'threadKeys' | 'componentIds' | 'calls', given: string, isOn: boolean): void {
   change(id, (block, { pf }) => {
     if (key === 'calls') {
       const found = pf.calls.find((one) => one.id === given);
       const others = (block.calls ?? []).filter((one) => one.id !== given);
-      const { subject, at = '', summary, text = '', ai } = found ?? {};
+      const { subject, at = '', ai } = found ?? {};
       const made = {
         id: given,
         title: subject || 'Call',
         at: at.slice(0, 10),
-        summary: summary || (isTranscript(text) ? '' : text),
+        summary: toldOf(found ?? {}),
         url: '',
         ai,
       };
@@ -129,7 +126,7 @@ export function _zvsZnNotes(id: string, callId: string): void {
   change(id, (block, { pf }) => {
     const found = pf.calls.find((one) => one.id === callId);
     if (!found) return;
-    Object.assign(block, { body: found.summary || found.text, callIds: [callId] });
+    Object.assign(block, { body: toldOf(found), callIds: [callId] });
     if (!block.title || block.title === 'Call notes') block.title = found.subject || 'Call notes';
     const day = new Date(found.at);
     if (!block.note && found.at && !Number.isNaN(day.getTime()))

@@ -1,6 +1,7 @@
 // An account's sections, as blocks on its tab.
 import { _isAiNote } from '#book/notes/shared/ai-note.ts';
 import { isKeptToTeam, textOf, type Note } from '#book/notes/shared/note.ts';
+import { toldOf } from '#zones/builder/shared/transcript.ts';
 import type { Block, CallLogRow } from '#zones/hub/shared/blocks.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
 import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
@@ -95,7 +96,7 @@ function callRows({ calls }: AccountFacts, mended: (text: string) => string): Ca
       id,
       title: cut(title, 160),
       at,
-      summary: cut(ai ? mended(summary || text) : summary || text, 4000),
+      summary: cut(ai ? mended(toldOf({ summary, text })) : toldOf({ summary, text }), 4000),
       ai,
       has: has({ transcript }),
     }));
@@ -149,9 +150,8 @@ export function makeTeamBlocks(deps: SectionReaders): TeamBlocks {
       {
         title: 'AI summaries',
         team: 'ai',
-        body: summaries.length
-          ? `Written by AI from ${summaries.length === 1 ? 'one day' : `${summaries.length} days`} of calls and notes.`
-          : '',
+        // Not how many: what is hidden on this page goes out of the log later.
+        body: summaries.length ? 'Written by AI from calls and notes.' : '',
         log: summaries,
       },
       // The list itself stands in the log, so the text is only its counts.

@@ -37,7 +37,7 @@ export async function settleRequests(app: App): Promise<void> {
 }
 
 async function suggest(form: ReaderForm, { zone, zones, app }: Filing): Promise<void> {
-  const found = ask(form.title, form.fields, form.by || zone.name || zone.email, form.at || isoNow(app));
+  const found = ask(form.title, form.fields, form.by, form.at || isoNow(app));
   if (!found || (found.key && zone.requests?.some(({ key }) => key === found.key))) return;
   const company = app.store.get('company', found.cid);
   const request = {
