@@ -4,6 +4,7 @@ import { deals } from '#book/deals/server/door.ts';
 import { activitiesWith } from '#book/notes/server/door.ts';
 import { taggedPeople } from '#book/notes/shared/note.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
+import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { accountMail } from '#mail/mailbox/server/door.ts';
 import { _mailHappened, directionOf, otherAddress, timeOf, type AnyMail, type MailTable } from '#mail/mailbox/shared/message.ts';
@@ -86,12 +87,12 @@ export async function eventsFor(app: App, companyId: string, deal: Opportunity):
     const at = done?.at;
     return at && kind ? [{ at, kind, who: whoOf(first) }, ...others.map((id) => ({ at, kind: 'also', who: whoOf(id) }))] : [];
   });
-  const meetingDays = new Set(held.filter(({ kind }) => kind === 'meeting').map(({ at }) => at.slice(0, 10)));
+  const meetingDays = new Set(held.filter(({ kind }) => kind === 'meeting').map(({ at }) => _cfDayOf(at)));
   const named = notes.map((note) => ({ ...note, contactIds: taggedPeople(note) }));
   const noted = named.filter(belongs).flatMap((note): EngagementEvent[] => {
     const [at, who] = [firstText(note, 'meetingDate', 'date', 'createdAt'), whoOf(peopleNamedBy(note)[0])];
     const isMeeting = note.isTranscript || note.kind === 'transcript' || note.kind === 'meeting';
-    if (isMeeting && !meetingDays.has(at.slice(0, 10))) return [{ at, kind: 'meeting', who }];
+    if (isMeeting && !meetingDays.has(_cfDayOf(at))) return [{ at, kind: 'meeting', who }];
     const theyTexted = note.kind === 'text' && note.text?.includes(` — ${note.contactName}: `);
     return theyTexted ? [{ at, kind: 'in', who }] : [];
   });

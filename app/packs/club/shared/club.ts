@@ -1,5 +1,6 @@
 import type { AnyRecord, BaseRecord } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
+import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { dayKey, normal, str } from '#packs/registry/shared/fields.ts';
 
 /** A number, which older records and forms hold as text. */
@@ -345,5 +346,5 @@ export function venmoParse(mail: AnyRecord & { [field: string]: unknown }): Venm
     .map((line) => line.replace(/\s+/g, ' ').trim());
   const note =
     lines.find((line) => line.length >= 2 && line.length < 200 && !notThePayersWords.test(line) && normal(line) !== normal(payer)) ?? '';
-  return { payer, amount, note, paidDate: dayKey(read('date', 'sentAt', 'at', 'createdAt')), sourceId: read('messageId', 'id') };
+  return { payer, amount, note, paidDate: _cfDayOf(read('date', 'sentAt', 'at', 'createdAt')), sourceId: read('messageId', 'id') };
 }

@@ -104,7 +104,7 @@ export function _zvsZnPickIn(id: string, key: 'audIds' | 'threadKeys' | 'compone
       const made = {
         id: given,
         title: subject || 'Call',
-        at: at.slice(0, 10),
+        at: _cfDayOf(at),
         summary: toldOf(found ?? {}),
         url: '',
         ai,

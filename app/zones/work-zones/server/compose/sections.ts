@@ -95,7 +95,7 @@ function callRows({ calls }: AccountFacts, mended: (text: string) => string): Ca
     .map(({ id, title, at, summary, text, ai, transcript }) => ({
       id,
       title: cut(title, 160),
-      at,
+      at: day(at),
       summary: cut(ai ? mended(toldOf({ summary, text })) : toldOf({ summary, text }), 4000),
       ai,
       has: has({ transcript }),
