@@ -47,7 +47,7 @@ import '../../shared/from-reader.ts';
 import type { AccountFacts, Composed, Composing, PageAccount, Pass, WorkZones } from '../door.ts';
 import { factsReader } from '../facts.ts';
 import { offersOf, stepsOfCalls } from './offers.ts';
-import { notesFor, opening, type TeamBlocks } from './sections.ts';
+import { isByModel, notesFor, opening, type TeamBlocks } from './sections.ts';
 
 const mostOpps = 6;
 const mostContacts = 40;
@@ -143,7 +143,10 @@ export function makeCompose(app: App, zones: Pick<WorkZones, 'all' | 'accountsOf
     const noMail = isForPartner(zone);
     const { mails, meetings } = facts;
     const isMeetingAhead = meetings.some(({ done }) => !done);
-    const notes = notesFor(facts, { includeInternal: zone.includeInternal, forPartner: noMail }).filter(({ system }) => !system);
+    // What models wrote stands among the AI summaries alone, from which the user can hide it.
+    const notes = notesFor(facts, { includeInternal: zone.includeInternal, forPartner: noMail }).filter(
+      (note) => !note.system && !isByModel(note),
+    );
     const newest = notes.toSorted((a, b) => (b.date || b.createdAt || '').localeCompare(a.date || a.createdAt || ''));
     const lists: { [field in 'prep' | 'mailTop' | 'noteTop' | 'partners' | 'engagement' | 'related']: WorkFact[] } = {
       engagement: engaged ? [{ title: `${engaged.score} of 10 — ${engaged.label}`, text: engaged.compare }] : [],

@@ -32,7 +32,7 @@ type Options = Pick<WorkZone, 'windowDays' | 'includeInternal'> & { forPartner: 
 /** Lines that the app writes about mails bear their subjects. */
 const isAboutMail = ({ system, kind, noteType, source }: Note): boolean =>
   Boolean(system) || /e-?mail/i.test(`${kind} ${noteType} ${source}`);
-const isByModel = (note: Note): boolean => _isAiNote(note) || note.source === 'ai';
+export const isByModel = (note: Note): boolean => _isAiNote(note) || note.source === 'ai';
 
 export function notesFor({ notes }: Pick<AccountFacts, 'notes'>, { includeInternal, forPartner }: Omit<Options, 'windowDays'>): Note[] {
   return notes.filter((note) => textOf(note) && !(isKeptToTeam(note) && !includeInternal) && !(isAboutMail(note) && forPartner));
