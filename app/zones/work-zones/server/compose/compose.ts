@@ -47,7 +47,7 @@ import '../../shared/from-reader.ts';
 import type { AccountFacts, Composed, Composing, PageAccount, Pass, WorkZones } from '../door.ts';
 import { factsReader } from '../facts.ts';
 import { offersOf, stepsOfCalls } from './offers.ts';
-import { isByModel, notesFor, opening, type TeamBlocks } from './sections.ts';
+import { isWritten, notesFor, opening, type TeamBlocks } from './sections.ts';
 
 const mostOpps = 6;
 const mostContacts = 40;
@@ -143,9 +143,8 @@ export function makeCompose(app: App, zones: Pick<WorkZones, 'all' | 'accountsOf
     const noMail = isForPartner(zone);
     const { mails, meetings } = facts;
     const isMeetingAhead = meetings.some(({ done }) => !done);
-    // What models wrote stands among the AI summaries alone, from which the user can hide it.
     const notes = notesFor(facts, { includeInternal: zone.includeInternal, forPartner: noMail }).filter(
-      (note) => !note.system && !isByModel(note),
+      (note) => !note.system && isWritten(note),
     );
     const newest = notes.toSorted((a, b) => (b.date || b.createdAt || '').localeCompare(a.date || a.createdAt || ''));
     const lists: { [field in 'prep' | 'mailTop' | 'noteTop' | 'partners' | 'engagement' | 'related']: WorkFact[] } = {

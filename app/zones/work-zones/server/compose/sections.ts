@@ -32,7 +32,9 @@ type Options = Pick<WorkZone, 'windowDays' | 'includeInternal'> & { forPartner: 
 /** Lines that the app writes about mails bear their subjects. */
 const isAboutMail = ({ system, kind, noteType, source }: Note): boolean =>
   Boolean(system) || /e-?mail/i.test(`${kind} ${noteType} ${source}`);
-export const isByModel = (note: Note): boolean => _isAiNote(note) || note.source === 'ai';
+const isByModel = (note: Note): boolean => _isAiNote(note) || note.source === 'ai';
+/** Neither a model's work, which stands among the AI summaries, nor what was said in a call word for word. */
+export const isWritten = (note: Note): boolean => !isByModel(note) && !note.aiEvaluation && !note.isTranscript;
 
 export function notesFor({ notes }: Pick<AccountFacts, 'notes'>, { includeInternal, forPartner }: Omit<Options, 'windowDays'>): Note[] {
   return notes.filter((note) => textOf(note) && !(isKeptToTeam(note) && !includeInternal) && !(isAboutMail(note) && forPartner));
@@ -78,7 +80,7 @@ function activityLog({ calls, mails, meetings }: AccountFacts, notes: readonly N
         .filter(({ meeting }) => !meeting)
         .map(({ at, subject, summary, ai }) => ({ at, item: { k: 'call' as const, t: subject, x: ai ? '' : cut(summary, 240) } })),
       ...notes
-        .filter((note) => !isByModel(note) && !note.aiEvaluation && !note.isTranscript)
+        .filter(isWritten)
         .map((note) => {
           const { title, text } = noteParts({ title: note.title, full: textOf(note) });
           return { at: noteTime(note), item: { k: 'note' as const, t: title || 'Note', x: text } };
