@@ -17,7 +17,8 @@ test('what is saved reaches each kind of zone by its rules', async () => {
   const app = await startTestApp(features);
   onTestFinished(() => app.close());
   for (const filename of ['Prices.pdf', 'Note.eml']) await app.store.put('document', { id: filename, filename, ...orgShelf });
-  await app.store.put('prospect_room', { id: 'z1', roomToken: 't', content: { blocks: [block] } });
+  const calls = { ...block, log: [{ items: [{ k: 'call', t: 'Kickoff' }] }] };
+  await app.store.put('prospect_room', { id: 'z1', roomToken: 't', content: { blocks: [block, calls] } });
   const show = Array.from({ length: 30 }, (_, n) => `d${n}`);
   expect(
     await app.api(saveDefaults, { show, partners: ['d1', 'd29'], promptsOff: ['Margin'], promptsTeam: ['margin', 'risks'] }),
@@ -35,4 +36,6 @@ test('what is saved reaches each kind of zone by its rules', async () => {
     body: '- **Next steps** Call',
   });
   expect(hidePrompts(block, ['risks', 'next steps'])).toBeUndefined();
+  const activity = { ...block, title: 'Activity' };
+  expect(hidePrompts(activity, ['risks'])).toBe(activity);
 });

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { startWorld } from '../../../../services/cloud/testing.ts';
 import { features } from '#features.server.ts';
+import { saveDefaults } from '#zones/defaults/shared/zone-defaults.ts';
 import { sendInvites } from '#zones/mails/shared/invite-routes.ts';
 import { deleteZone, unpublishZone } from '#zones/hub/shared/zone.ts';
 import { planParts } from '#zones/hub/shared/work-forms.ts';
@@ -178,6 +179,21 @@ test('nothing that is sent for a partner holds a deal’s amount or the subject 
   expect(sent).toContain('They have for a room');
   expect(sent).toContain('The board frees');
   expect(sent).not.toMatch(/184|2 million|rival|two doors/);
+});
+
+test('a prompt that is hidden on every zone is on no list of notes either, nor is what was said word for word', async () => {
+  await using world = await startWorld(features, people);
+  const [app] = world.installs;
+  await app.api(saveDefaults, { promptsOff: ['Risks'] });
+  await app.store.put('company', { id: 'Comp-2', companyName: 'Isfjord' });
+  const written = { companyId: 'Comp-2', entityId: 'Comp-2', createdAt: new Date().toISOString() };
+  await app.store.put('note', { id: 'n1', ...written, kind: 'ai_summary', promptName: 'Risks', text: 'They may leave' });
+  await app.store.put('note', { id: 'n2', ...written, title: 'Risks', text: 'Ask about the lease' });
+  await app.store.put('note', { id: 'n3', ...written, isTranscript: true, text: 'Elin: we pay too much' });
+  await share(app);
+  const sent = JSON.stringify(await openPage(app, ben).ask('roomGet'));
+  expect(sent).toContain('Ask about the lease');
+  expect(sent).not.toMatch(/may leave|pay too much/);
 });
 
 test('a new account is mailed to the reader once, and what a partner’s readers get holds no subject', async () => {
