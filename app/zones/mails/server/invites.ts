@@ -8,6 +8,7 @@ import type { Write } from '#core/server/store.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { ownName } from '#core/shared/self.ts';
+import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { systemMail, trackedSends } from '#outreach/tracking/server/door.ts';
 import { publishing } from '#zones/hub/server/door.ts';
 import { _roomPreviewUrl, personalLink } from '#zones/hub/shared/addresses.ts';
@@ -122,7 +123,7 @@ export const answerInvites: Answered[] = [
       const email = plainAddress(readerOf(zone, ref)?.email);
       const at = app.store.get('prospect_room', id)?.inviteLog?.[ref]?.at;
       if (at && !resend) {
-        result.skipped.push({ ref, email, reason: `already invited on ${at.slice(0, 10)}` });
+        result.skipped.push({ ref, email, reason: `already invited on ${_cfDayOf(at)}` });
         continue;
       }
       const error = await invite(app, zone, ref, mailing);

@@ -1,5 +1,6 @@
 // Which readers wait for a price.
 import { counted } from '#core/shared/counted.ts';
+import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import type { AccountBrief } from '#day/briefs/shared/account-brief.ts';
 import { viewerOf as viewerAt, type Act } from '#zones/hub/shared/acts.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
@@ -74,7 +75,7 @@ export function briefBlock(open: readonly PricingRequest[], now: number): string
     .slice(0, mostTold)
     .map(
       ({ name, at, fields }) =>
-        `- ${cut(name, 90)} pressed Request a quote in their zone on ${at.slice(0, 10)} (${ago(at, now)}), sending ${Object.keys(fields).length} pricing numbers. NOT ANSWERED.`,
+        `- ${cut(name, 90)} pressed Request a quote in their zone on ${_cfDayOf(at)} (${ago(at, now)}), sending ${Object.keys(fields).length} pricing numbers. NOT ANSWERED.`,
     );
   return [
     'PRICING REQUEST OPEN (from the database -- a buyer asked what it costs and nobody has answered):',

@@ -4,6 +4,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { newId } from '#core/shared/records.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
+import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { viewerOf, type Act } from '#zones/hub/shared/acts.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
@@ -80,7 +81,7 @@ async function addContact({ fields, by, at }: ReaderForm, { app: { store } }: Fi
       lastName,
       companyId,
       company: company?.companyName ?? '',
-      source: `Added by ${by} on ${at.slice(0, 10)}`,
+      source: `Added by ${by} on ${_cfDayOf(at)}`,
       ...added,
     },
     { actor: 'zone' },

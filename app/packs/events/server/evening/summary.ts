@@ -5,7 +5,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { counted } from '#core/shared/counted.ts';
 import { tableName } from '#core/shared/records.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { toCsv } from '#book/records/shared/sheet-files.ts';
@@ -102,7 +102,7 @@ async function buildSummary(app: App, event: EventRecord): Promise<Summary> {
     url && details('', [dtl('Your own link', url, url)]),
   ];
   const { accent } = await _evBrandFor(app, event);
-  const sheet = roster.map((lead) => [displayName('lead', lead), lead.email, lead.company, lead.registeredAt?.slice(0, 10)]);
+  const sheet = roster.map((lead) => [displayName('lead', lead), lead.email, lead.company, _cfDayOf(lead.registeredAt ?? '')]);
   return {
     subject: `${title}: ${roster.length} registered`,
     html: frame({ accent, eyebrow: 'Daily summary', title, content: content.filter(Boolean).join('') }),

@@ -79,12 +79,10 @@ function activityLog({ calls, mails, meetings }: AccountFacts, notes: readonly N
       ...besideMeetings(calls, meetings)
         .filter(({ meeting }) => !meeting)
         .map(({ at, subject, summary, ai }) => ({ at, item: { k: 'call' as const, t: subject, x: ai ? '' : cut(summary, 240) } })),
-      ...notes
-        .filter(isWritten)
-        .map((note) => {
-          const { title, text } = noteParts({ title: note.title, full: textOf(note) });
-          return { at: noteTime(note), item: { k: 'note' as const, t: title || 'Note', x: text } };
-        }),
+      ...notes.filter(isWritten).map((note) => {
+        const { title, text } = noteParts({ title: note.title, full: textOf(note) });
+        return { at: noteTime(note), item: { k: 'note' as const, t: title || 'Note', x: text } };
+      }),
     ],
     since,
   );

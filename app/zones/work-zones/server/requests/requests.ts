@@ -2,6 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { firstOf } from '#zones/hub/shared/cut.ts';
 import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
+import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { ask, clean, isClosed, MAX, settled, taskFor, type ReaderRequest } from '../../shared/requests/requests.ts';
 import { FORM, take } from '../../shared/requests/transcripts.ts';
@@ -63,7 +64,7 @@ async function fileTask({ id, kind, cid, by, at }: ReaderRequest, task: { subjec
     status: 'open',
     date: at,
     createdAt: at,
-    dueDate: at.slice(0, 10),
+    dueDate: _cfDayOf(at),
     source: 'work_zone_request',
     createdBy: by,
     request: { id, kind },
