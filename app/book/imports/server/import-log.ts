@@ -17,7 +17,8 @@ export function makeImportLog({ store, now, log, use }: App): ImportLogs {
     async _recordImportLog(entry) {
       try {
         const rec = await store.put('import_log', { ...complete(entry), id: newId('imp'), at: new Date(now()).toISOString() });
-        for (const old of newestFirst().slice(mostEntries)) await store.remove('import_log', old.id);
+        // One that can't be removed goes with a later import.
+        await Promise.allSettled(newestFirst().slice(mostEntries).map(({ id }) => store.remove('import_log', id)));
         void use(rules)._autoEvalEvent('import.completed', { type: 'import_log', rec });
         return rec.id;
       } catch (error) {
@@ -29,7 +30,7 @@ export function makeImportLog({ store, now, log, use }: App): ImportLogs {
 }
 
 function complete({
-  kind = 'import',
+  kind,
   source = '',
   label = '',
   entityType = '',
@@ -37,7 +38,7 @@ function complete({
   items = [],
 }: ImportEntry): Omit<ImportLog, 'id' | 'at'> {
   const { created = 0, updated = 0, duplicate = 0, failed = 0, total = 0 } = summary;
-  return { kind, source, label, entityType, summary: { created, updated, duplicate, failed, total }, items: items.slice(0, mostItems) };
+  return { kind: kind || 'import', source, label, entityType, summary: { created, updated, duplicate, failed, total }, items: items.slice(0, mostItems) };
 }
 
 const text = z.string().optional();

@@ -22,6 +22,13 @@ export interface ImportItem {
 }
 export type ImportSummary = { [Key in Outcome | 'total']: number };
 
+/** How many records an import made, changed, knew already and failed on. */
+export function summaryOf(items: readonly ImportItem[]): ImportSummary {
+  const summary: ImportSummary = { created: 0, updated: 0, duplicate: 0, failed: 0, total: items.length };
+  for (const { outcome } of items) summary[outcome] += 1;
+  return summary;
+}
+
 export interface ImportEntry {
   /** `upload` for a spreadsheet, `list`, `eml`, … */
   kind?: string;

@@ -6,10 +6,14 @@ import { pause } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
 import { _sheetParse } from '#core/server/table-file.ts';
 import { newId, tableName } from '#core/shared/records.ts';
+import { importLog } from '#book/imports/server/door.ts';
 import { _listMap } from '#book/imports/shared/column-names.ts';
+import { type ImportItem, summaryOf } from '#book/imports/shared/import-log.ts';
+import { peopleRows } from '#book/imports/shared/people-rows.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { rows as recordRows } from '#book/records/server/door.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { importMembers, type MembersImport, type Wanted } from '../shared/member-routes.ts';
 import { findList, noSuchList, type StoredList } from './answer-lists.ts';
 import { wantedOf } from './answer-members.ts';
@@ -17,6 +21,10 @@ import { companiesOnFile, type CompaniesOnFile } from './companies-on-file.ts';
 
 /** What a row says of a person, by the fields that its columns hold. */
 type Person = { [field: string]: string };
+interface Noted {
+  /** For the import history. */
+  items: ImportItem[];
+}
 
 const largest = 40 * 1024 * 1024;
 
@@ -29,25 +37,28 @@ export const answerImportMembers: Answered = answer(
     const table = await _sheetParse(Buffer.from(base64, 'base64'), filename).catch((error: Error) => error);
     if (table instanceof Error) return refuse(400, table.message);
     const columns = _listMap(table.headers);
-    if (!['email', 'name', 'lastName'].some((field) => columns.includes(field))) return refuse(400, 'No column of this file names people.');
-    const people = table.rows.map((row) => personIn(columns, row));
+    const has = (...fields: string[]): boolean => fields.some((field) => columns.includes(field));
+    if (!has('email', 'name', 'lastName') && !(has('company') && has('jobTitle')))
+      return refuse(400, 'Need an Email column, or Company (+ Title) columns.');
     const unread = table.total - table.rows.filter((row) => row.some((cell) => cell?.trim())).length;
-    return { ok: true, ...(await takePeople(app, list, people)), ...(unread > 0 && { unread }) };
+    const { items, ...taken } = await takePeople(app, list, peopleRows(table).map(personIn));
+    const about = { kind: 'upload', source: filename, label: filename, entityType: 'contact' };
+    await app.use(importLog)._recordImportLog({ ...about, summary: summaryOf(items), items });
+    return { ok: true, ...taken, ...(unread > 0 && { unread }) };
   },
   { maxBytes: largest },
 );
 
-function personIn(columns: readonly string[], row: readonly string[]): Person {
-  const person: Person = {};
-  for (const [at, field] of columns.entries()) if (field && row[at]?.trim()) person[field] = row[at].trim();
+function personIn(row: Person): Person {
+  const person = Object.fromEntries(Object.entries(row).filter(([, value]) => value));
   const { first, last } = splitName(person['name'] ?? '');
   return { ...(last && { firstName: first, lastName: last }), ...person };
 }
 
-const isReachable = ({ email = '' }: Person): boolean => email.includes('@');
+const isReachable = ({ email = '' }: Person): boolean => email.indexOf('@') > 0;
 
 /** People with an address become members, others are to be found; a row that names nobody is passed over. */
-async function takePeople(app: App, list: StoredList, people: readonly Person[]): Promise<Omit<MembersImport, 'ok'>> {
+async function takePeople(app: App, list: StoredList, people: readonly Person[]): Promise<Omit<MembersImport, 'ok'> & Noted> {
   const members = await addMembers(app, list.record.id, people.filter(isReachable));
   const others = people.filter((person) => !isReachable(person)).map(wantedFrom);
   const named = others.filter((one) => one !== undefined);
@@ -58,30 +69,34 @@ async function addMembers(
   app: App,
   listId: string,
   people: readonly Person[],
-): Promise<Pick<MembersImport, 'added' | 'newContacts' | 'newCompanies'>> {
+): Promise<Pick<MembersImport, 'added' | 'newContacts' | 'newCompanies'> & Noted> {
   const counts = { added: 0, newContacts: 0, newCompanies: 0 };
+  const items: ImportItem[] = [];
   const byEmail = await contactsByEmail(app);
   const companies = await companiesOnFile(app);
   const members = new Set(app.store.getLinked(listId));
   for (const person of people) {
     const email = person['email']!.toLowerCase();
-    if (!byEmail.has(email)) {
+    const about = { entityType: 'contact', name: displayName('contact', person) || email };
+    const known = byEmail.get(email);
+    if (!known) {
       const company = await companyOf(companies, person, email);
       byEmail.set(email, await createContact(app, { ...person, email, companyId: company.id ?? '' }));
       counts.newContacts += 1;
       counts.newCompanies += Number(company.isNew);
     }
     const id = byEmail.get(email)!;
+    items.push(known ? { ...about, outcome: 'duplicate', matchedId: id, matchedName: about.name, via: 'email' } : { ...about, outcome: 'created', id });
     counts.added += Number(!members.has(id));
     members.add(id);
     await app.store.link(listId, id);
     const due = pause();
     if (due) await due;
   }
-  return counts;
+  return { ...counts, items };
 }
 
-async function createContact({ store }: App, person: Person): Promise<string> {
+async function createContact({ store }: App, { city: _city, state: _state, ...person }: Person): Promise<string> {
   const { id } = await store.put(tableName('contact'), { source: 'list-import', ...person, id: newId('Cont-') }, { reason: 'import' });
   return id;
 }
@@ -106,7 +121,7 @@ async function contactsByEmail({ use }: App): Promise<Map<string, string>> {
 /** The company that a row names, made when it is not on file; a mail domain helps to find one, but names none. */
 async function companyOf(
   companies: CompaniesOnFile,
-  { company, companyUrl, companyIndustry }: Person,
+  { company, companyUrl, companyIndustry, city, state }: Person,
   email: string,
 ): Promise<{ id?: string; isNew: boolean }> {
   const domain = _domainFromEmail(email);
@@ -114,12 +129,19 @@ async function companyOf(
   const known = companies.find({ companyName: company, companyUrl: site });
   if (known) return { id: known, isNew: false };
   if (!company) return { isNew: false };
-  const account = { companyName: company, ...(site && { companyUrl: site }), ...(companyIndustry && { companyIndustry }) };
+  const account = {
+    companyName: company,
+    ...(site && { companyUrl: site }),
+    ...(companyIndustry && { companyIndustry }),
+    ...(city && { companyCity: city }),
+    ...(state && { companyState: state }),
+  };
   return { id: await companies.create(account), isNew: true };
 }
 
+/** Where a sheet names no people, whoever has the job at the company is to be found. */
 function wantedFrom({ name, firstName = '', lastName = '', company, jobTitle }: Person): Wanted | undefined {
-  const full = name || `${firstName} ${lastName}`.trim();
+  const full = name || `${firstName} ${lastName}`.trim() || (company && jobTitle);
   const key = `${full} at ${company ?? ''}`.toLowerCase();
   return full ? { key, name: full, ...(company && { company }), ...(jobTitle && { jobTitle }) } : undefined;
 }

@@ -11,9 +11,10 @@ function fromObject(item: Record<string, unknown>): string {
   const said = [firstOf(item, heads), firstOf(item, bodies)].filter(Boolean).join(': ');
   const owner = firstOf(item, owners);
   if (said) return owner && !said.includes(owner) ? `${said} (${owner})` : said;
-  const values = Object.values(item).filter((value) => typeof value !== 'object' || Array.isArray(value));
-  return values
-    .map((value) => String(value).trim())
+  const isStructure = (value: unknown): boolean => typeof value === 'object' && !Array.isArray(value);
+  return Object.values(item)
+    .filter((value) => !isStructure(value))
+    .map((value) => (Array.isArray(value) && value.some(isStructure) ? _flatItem(value) : String(value).trim()))
     .filter(Boolean)
     .join(' — ');
 }

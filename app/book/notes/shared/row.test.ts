@@ -61,6 +61,7 @@ test.each([
   [[{ title: 'a' }, '', ['b', 3]], 'a — b — 3'],
   [{ size: 4, more: {}, list: ['x', 'y'] }, '4 — x,y'],
   [{ a: {} }, ''],
+  [{ people: [{ name: 'Dana' }, { name: 'Bo' }], more: [{}] }, 'Dana — Bo'],
   [null, ''],
 ])('the item %j reads %s', (item, text) => expect(_noteEvalItemText(item)).toBe(text));
 

@@ -35,21 +35,26 @@ function carry(toasts: Element | null): void {
 }
 
 /**
- * Enter in a line presses the filled button at the foot, where that isn't the form's own. The browser would close the dialog
- * instead, and what is typed be lost. A search is not yet the answer, nor is a line beside a longer text: there nothing happens.
+ * Enter in a line presses the filled button at the foot. Left alone, the browser would press the first one there, be it
+ * "Cancel" or "Delete", or, where none is the form's own, close the dialog and lose what is typed. A search is not yet the
+ * answer, nor is a line beside a longer text where no button is the form's own: there nothing happens.
  */
 function followEnter(form: HTMLFormElement): void {
-  const isLeftToUs = (): boolean => !form.querySelector('button:is([type=submit], :not([type]))');
+  const ofForm = (): Element | null => form.querySelector('button:is([type=submit], :not([type]))');
   form.addEventListener('submit', (sent) => {
-    if (isLeftToUs()) sent.preventDefault();
+    if (!ofForm()) sent.preventDefault();
   });
   form.addEventListener('keydown', (press) => {
     const line = press.target;
-    if (press.key !== 'Enter' || press.isComposing || !(line instanceof HTMLInputElement) || !isLeftToUs()) return;
-    if (/^(?:search|checkbox|radio|range|color|file)$/.test(line.type) || form.querySelector('textarea, iframe, [contenteditable]')) return;
-    const filled = form.querySelector<HTMLElement>('footer .btn.primary:not([hidden])');
+    if (press.key !== 'Enter' || press.isComposing || !(line instanceof HTMLInputElement)) return;
+    const [first, filled] = [ofForm(), form.querySelector<HTMLElement>('footer .btn.primary:not([hidden])')];
+    if (first) {
+      if (press.defaultPrevented || !filled || first === filled || !first.closest('footer')) return;
+      press.preventDefault();
+    } else if (form.querySelector('textarea, iframe, [contenteditable]')) return;
+    if (/^(?:search|checkbox|radio|range|color|file)$/.test(line.type)) return;
     // A line may have a use of its own for the key.
-    setTimeout(() => press.defaultPrevented || filled?.click());
+    setTimeout(() => (!first && press.defaultPrevented) || filled?.click());
   });
 }
 

@@ -21,26 +21,26 @@ test('a described report filters, groups and names what quotes ask for', async (
   const app = await startApp();
   const run = async (spec: object): Promise<SpecReport> =>
     (await app.api(runReport, { spec: readSpec(spec) })) as { ok: true } & SpecReport;
-  await app.store.put('product', { id: 'p1', name: 'Chill', pricingMetrics: ['## Size', 'Seats', 'seats', 'Storage'] });
+  await app.store.put('product', { id: 'p1', name: 'Chill', pricingMetrics: ['## Size', 'Seats', 'seats', 'No. of rooms'] });
   await app.store.put('company', {
     id: 'c1',
     companyName: 'Harlow',
     companyCity: 'Salem',
     accountTeam: [{ name: 'Ana' }, { email: 'b@x.example' }] as never,
   });
-  await app.store.put('opportunity', { id: 'd1', name: 'Big', companyId: 'c1', amount: '$1,200' as never, pricingValues: { Seats: '40' } });
+  await app.store.put('opportunity', { id: 'd1', name: 'Big', companyId: 'c1', amount: '$1,200' as never, pricingValues: { Seats: '40', 'No. of rooms': '9' } });
   await app.store.put('opportunity', { id: 'd2', name: 'Small', amount: 900 });
   const { types } = (await app.api(reportFields, {})) as { types: { [type: string]: string[] } };
-  expect(types['opportunity']).toEqual(expect.arrayContaining(['Seats', 'Storage']));
+  expect(types['opportunity']).toEqual(expect.arrayContaining(['Seats', 'No. of rooms']));
   expect(types['opportunity']).not.toContain('seats');
 
   const filters = [{ field: 'amount', op: 'gt', value: '1,000' }];
   const agg = { op: 'sum', field: 'amount' };
   expect(
-    await run({ entity: 'opportunity', fields: ['name', 'Seats', 'company.companyCity'], filters, groupBy: 'company.companyCity', agg }),
+    await run({ entity: 'opportunity', fields: ['name', 'Seats', 'No. of rooms', 'company.companyCity'], filters, groupBy: 'company.companyCity', agg }),
   ).toMatchObject({
     total: 1,
-    rows: [{ id: 'd1', name: 'Big', Seats: '40', 'company.companyCity': 'Salem' }],
+    rows: [{ id: 'd1', name: 'Big', Seats: '40', 'No. of rooms': '9', 'company.companyCity': 'Salem' }],
     groups: [{ key: 'Salem', count: 1, value: 1200 }],
   });
   expect((await run({ entity: 'company', groupBy: 'accountTeam' })).groups.map(({ key }) => key)).toEqual(['Ana', 'b@x.example']);

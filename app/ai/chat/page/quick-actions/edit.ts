@@ -5,6 +5,7 @@ import { _navIconKeys } from '#core/page/icons/stored.ts';
 import { button } from '#core/page/kit/button.ts';
 import { openDialog } from '#core/page/kit/dialog.ts';
 import { field, select } from '#core/page/kit/field.ts';
+import { keepsTyped } from '#core/page/questions.ts';
 import { commands, type QuickAction } from '../../shared/quick-action.ts';
 import { workOf } from './run.ts';
 import { changeSaved } from './saved.ts';
@@ -60,16 +61,18 @@ function iconFor(type: Kind, wanted: string): string {
   return type === 'url' ? 'bookmark' : 'sparkle';
 }
 
-async function save(form: FormData, action: QuickAction | null): Promise<void> {
+/** A refused save asks again, with what was typed. */
+async function save(form: FormData, action: QuickAction | null, index: number): Promise<void> {
   const type = String(form.get('type')) as Kind;
   const wanted = String(form.get('value') ?? '').trim();
   const label = String(form.get('label') ?? '').trim() || 'Action';
   const made = { id: action?.id ?? `qa${Date.now()}`, icon: chosenIcon || iconFor(type, wanted), label, type, value: wanted };
-  await changeSaved((list) => {
+  const isSaved = await changeSaved((list) => {
     const at = list.findIndex(({ id }) => id === made.id);
     return at < 0 ? [...list, made] : list.with(at, made);
   });
-  on.renderQuickActions();
+  if (isSaved) on.renderQuickActions();
+  else _qaEdit(made, index);
 }
 
 /** Opens the editor of a quick action; an index below 0 makes a new one. */
@@ -87,8 +90,9 @@ export function _qaEdit(action: QuickAction | null, index: number): void {
       ${button({ label: 'Save', kind: 'primary', more: { type: 'submit', value: 'save' } })}`,
     closed(answer) {
       const form = dialog.querySelector('form');
-      if (answer === 'save' && form) void save(new FormData(form), action);
+      if (answer === 'save' && form) void save(new FormData(form), action, index);
       if (answer === 'delete') void changeSaved((list) => list.filter(({ id }) => id !== action?.id));
     },
   });
+  keepsTyped(dialog);
 }

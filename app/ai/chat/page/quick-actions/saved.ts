@@ -19,11 +19,12 @@ export async function _qaSave(list: QuickAction[]): Promise<boolean> {
   return saved.ok;
 }
 
-/** Changes the list as it is stored now; one that can't be read is not written over. */
-export async function changeSaved(change: (list: QuickAction[]) => QuickAction[]): Promise<void> {
+/** Changes the list as it is stored now; one that can't be read is not written over. Tells whether it was saved. */
+export async function changeSaved(change: (list: QuickAction[]) => QuickAction[]): Promise<boolean> {
   const config = await ask(readConfig, {});
-  if ('error' in config) showToast({ kind: 'error', title: 'Could not save the quick action', msg: String(config.error) });
-  else await _qaSave(change(config.quickActions ?? []));
+  if (!('error' in config)) return _qaSave(change(config.quickActions ?? []));
+  showToast({ kind: 'error', title: 'Could not save the quick action', msg: String(config.error) });
+  return false;
 }
 
 function line(action: QuickAction, index: number): Html {

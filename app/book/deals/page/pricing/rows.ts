@@ -3,6 +3,7 @@ import { download } from '#core/page/download.ts';
 import { on } from '#core/page/handlers.ts';
 import { counted } from '#core/shared/counted.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
+import { csvCell } from '#book/records/shared/sheet-files.ts';
 import { headingOf } from '../../shared/metric-lines.ts';
 import { type AnsweredBy, dealMetrics, productMetrics } from '../../shared/pricing-routes.ts';
 
@@ -53,8 +54,6 @@ export async function _pmRows(type: string, id: string): Promise<MetricRows | un
   return { title: answer.opportunity.name || 'opportunity', columns: ['Section', 'Metric', 'Value', 'Source', 'Filled by', 'When'], rows };
 }
 
-const quoted = (cell: string): string => (/[",\n]/.test(cell) ? `"${cell.replaceAll('"', '""')}"` : cell);
-
 export function fileNameOf(title: string): string {
   const slug = title
     .replace(/[^a-z\d]+/gi, '-')
@@ -71,11 +70,11 @@ export async function _pmExport(type: string, id: string): Promise<void> {
     return void on.showToast({ kind: 'info', title: 'Nothing to export yet', msg: 'Define the metrics on the product first.' });
   const name = fileNameOf(found.title);
   try {
-    const text = [found.columns, ...found.rows].map((row) => row.map(quoted).join(',')).join('\n');
+    const text = [found.columns, ...found.rows].map((row) => row.map(csvCell).join(',')).join('\n');
     if (!(await download(name, new Blob([text], { type: 'text/csv;charset=utf-8' })))) return;
     on.showToast({ kind: 'success', title: `Exported ${counted(found.rows.length, 'metric')}`, msg: name });
   } catch (error) {
-    on.showToast({ kind: 'error', title: 'Could not export', msg: String(error) });
+    on.showToast({ kind: 'error', title: 'Could not export', msg: error instanceof Error ? error.message : String(error) });
   }
 }
 

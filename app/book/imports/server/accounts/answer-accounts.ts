@@ -6,12 +6,16 @@ import { refuse, Reply } from '#core/server/reply.ts';
 import { type AnyRecord } from '#core/shared/records.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { companies, type CompanyIndex } from '#book/companies/server/door.ts';
+import { nameOf } from '#book/documents/shared/document.ts';
 import { columns } from '#book/records/server/door.ts';
 import { isProtected } from '#book/records/shared/columns.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { websiteOf } from '#book/records/shared/website.ts';
 import { accountsImport, accountsPreview, type AccountsImport, type PreviewRow } from '../../shared/accounts.ts';
 import { _accKeyFor } from '../../shared/column-names.ts';
+import { type ImportItem, type Outcome, summaryOf } from '../../shared/import-log.ts';
+import { importLog } from '../door.ts';
 import { _accountsSheetRead, type AccountsSheet } from './accounts-sheet.ts';
 import { makeRowCompanies } from './company-for-row.ts';
 import { nearHit } from './near-name.ts';
@@ -81,11 +85,11 @@ async function importAccounts(
   app: App,
   sheet: Read,
   choices: AccountsImport,
-): Promise<{ ok: true; created: number; updated: number; fieldsSet: number }> {
+): Promise<{ done: { created: number; updated: number; fieldsSet: number }; items: ImportItem[] }> {
   const { mapping, createNew = false, updateExisting = false, overwrite } = choices;
   const index = await app.use(companies).index();
   const { coFor, counts } = await makeRowCompanies(app, { mayCreate: createNew });
-  const updated = new Set<string>();
+  const outcomes = new Map<string, Outcome>();
   let fieldsSet = 0;
   for (const cells of sheet.rows) {
     const fields = fieldsOf(sheet, mapping, cells);
@@ -93,13 +97,18 @@ async function importAccounts(
     const account = near?.isNear ? app.store.get('company', near.id) : await coFor({ ...fields, company: fields['companyName'] ?? '' });
     if (!account) continue;
     const isMade = counts.companyIds.has(account.id);
+    if (!outcomes.has(account.id)) outcomes.set(account.id, isMade ? 'created' : 'duplicate');
     const changes = isMade || updateExisting ? changesTo({ ...account }, fields, overwrite) : {};
     if (!Object.keys(changes).length) continue;
     await app.store.patch('company', account.id, changes, { reason: 'import', onlyChanges: true });
     fieldsSet += Object.keys(changes).length;
-    if (!isMade) updated.add(account.id);
+    if (!isMade) outcomes.set(account.id, 'updated');
   }
-  return { ok: true, created: counts.companiesCreated, updated: updated.size, fieldsSet };
+  const items = Array.from(outcomes, ([id, outcome]): ImportItem => {
+    const about = { entityType: 'company', name: displayName('company', app.store.get('company', id) ?? {}), outcome };
+    return outcome === 'duplicate' ? { ...about, matchedId: id, matchedName: about.name } : { ...about, id };
+  });
+  return { done: { created: counts.companiesCreated, updated: summaryOf(items).updated, fieldsSet }, items };
 }
 
 /** Fields of the sheet's own are columns of the companies' list from now on. */
@@ -140,9 +149,12 @@ export const answerAccounts: Answered[] = [
     async (choices, app) => {
       const sheet = await readSheet(app, choices.id, choices.sheet);
       if (sheet instanceof Reply) return sheet;
-      const done = await importAccounts(app, sheet, choices);
+      const { done, items } = await importAccounts(app, sheet, choices);
       await addColumns(app, choices.mapping);
-      return done;
+      const name = nameOf(app.store.get('document', choices.id) ?? {});
+      const about = { kind: 'upload', source: name, label: name, entityType: 'company' };
+      await app.use(importLog)._recordImportLog({ ...about, summary: summaryOf(items), items });
+      return { ok: true, ...done };
     },
   ),
 ];

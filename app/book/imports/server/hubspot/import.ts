@@ -2,7 +2,7 @@ import type { App } from '#core/server/app.ts';
 import type { Table } from '#core/shared/records.ts';
 import { OPP_STAGES } from '#book/deals/shared/stages.ts';
 import type { HubspotKind, HubspotReport } from '../../shared/hubspot.ts';
-import type { ImportItem } from '../../shared/import-log.ts';
+import { type ImportItem, summaryOf } from '../../shared/import-log.ts';
 import { importLog, recordImports, type Row } from '../door.ts';
 import { makeHubspot, type Hubspot, type HubspotObject } from './client.ts';
 
@@ -110,8 +110,7 @@ export async function importFromHubspot(app: App, what: { [Kind in HubspotKind]?
     report[name] = { created: taken.summary.created, matched: taken.summary.duplicate + taken.summary.updated, ...(cut && { cut }) };
     items.push(...taken.items);
   }
-  const count = (outcome: ImportItem['outcome']): number => items.filter((item) => item.outcome === outcome).length;
-  const summary = { created: count('created'), duplicate: count('duplicate'), failed: count('failed'), total: items.length };
-  await app.use(importLog)._recordImportLog({ kind: 'HubSpot', source: 'HubSpot', label: 'HubSpot import', summary, items });
+  const entry = { kind: 'HubSpot', source: 'HubSpot', label: 'HubSpot import', summary: summaryOf(items), items };
+  await app.use(importLog)._recordImportLog(entry);
   return report;
 }

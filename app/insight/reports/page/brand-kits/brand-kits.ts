@@ -62,7 +62,8 @@ export async function renderBrandKitList(): Promise<void> {
 }
 
 function fill(title: string, kit: Partial<BrandKit>): void {
-  const shown = { ...usualKit, ...kit };
+  const said = Object.entries(kit).filter(([, value]) => value);
+  const shown = { ...usualKit, ...(Object.fromEntries(said) as Partial<BrandKit>) };
   const titled = document.getElementById('brandKitFormTitle');
   if (titled) titled.textContent = title;
   const values = { bkName: shown.name, bkPrimary: shown.primaryColor, bkAccent: shown.accentColor, bkFont: shown.fontFamily };

@@ -19,6 +19,7 @@ import {
   type AccountGrouping,
   type ReportMail,
 } from '../../shared/activity.ts';
+import { brandKitOf } from '../../shared/brand-kit.ts';
 import { allTime } from '../../shared/report-document.ts';
 import { filterTest } from '../../shared/report-values.ts';
 import { filters as filtersSent } from '../data/answer-data.ts';
@@ -84,7 +85,7 @@ export const answerActivity: Answered[] = [
     async ({ filters = {}, brandId, title }, app) => {
       const tests = Object.entries(filters).map(([field, filter]) => ({ field, test: filterTest(filter) }));
       const chosen = (await writtenTo(app)).filter(({ contact }) => tests.every(({ field, test }) => test(_rowVal(contact, field))));
-      const brand = brandId ? app.store.get('brand', brandId) : null;
+      const brand = brandKitOf(app.store.getAll('brand'), brandId);
       return { ok: true, title: title || 'Activity Report', ...(brand && { brand }), companies: byCompany(chosen) };
     },
   ),

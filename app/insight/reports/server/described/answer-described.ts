@@ -48,7 +48,7 @@ async function run(app: App, spec: ReportSpec): Promise<SpecReport> {
   const ofCompany = [...named].filter((field) => withCompany.has(entity) && field.startsWith('company.'));
   const own = [...named].filter((field) => !field.includes('.'));
   const rows = await workRows(app, { entityType: entity, fields: own });
-  if (entity === 'opportunity') await addMetrics(app, rows, own);
+  if (entity === 'opportunity') await addMetrics(app, rows, [...named]);
   const companies = ofCompany.length
     ? await readRows(app, { entityType: 'company', fields: ofCompany.map((field) => field.slice('company.'.length)) })
     : [];

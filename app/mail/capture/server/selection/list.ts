@@ -6,7 +6,7 @@ import { pause } from '#core/server/pause.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { newId, type Table, tableName } from '#core/shared/records.ts';
 import { aiTools } from '#ai/tools/server/door.ts';
-import { listAccounts, recordImports, type Row } from '#book/imports/server/door.ts';
+import { importLog, listAccounts, recordImports, type Row } from '#book/imports/server/door.ts';
 import { listRow } from '#book/imports/shared/list-shape.ts';
 import { lists } from '#book/lists/server/door.ts';
 import { columns } from '#book/records/server/door.ts';
@@ -39,6 +39,11 @@ async function importList(app: App, { text, source, onlyKnown, createCompanies }
     ? await app.use(recordImports).take({ type: 'contact', matchKey: 'email', rows: people, onFile: 'fill' })
     : undefined;
   const created = taken?.summary.created ?? 0;
+  if (taken) {
+    const { summary, items } = taken;
+    const about = { source: source.trim(), label: source.trim() || 'Pasted list', entityType: 'contact' };
+    await app.use(importLog)._recordImportLog({ kind: 'upload', ...about, summary, items });
+  }
   return {
     matchedIds: [...counts.matchedIds],
     companyIds: [...counts.companyIds],

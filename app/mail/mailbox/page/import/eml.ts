@@ -3,7 +3,7 @@ import { ask, askWith } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { Refused } from '#core/shared/route.ts';
-import { addImportLog, type ImportItem } from '#book/imports/shared/import-log.ts';
+import { addImportLog, type ImportItem, summaryOf } from '#book/imports/shared/import-log.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { addContact, fileMessages } from '#mail/inbox/shared/routes.ts';
 import { _outlookDragToEml, readsLikeMail } from '../../shared/dragged-mail.ts';
@@ -26,9 +26,7 @@ function itemOf(result: EmlImported | Refused, fallback: string): ImportItem {
 }
 
 function log(label: string, source: string, items: ImportItem[]): void {
-  const count = (outcome: string): number => items.filter((item) => item.outcome === outcome).length;
-  const summary = { created: count('created'), duplicate: count('duplicate'), failed: count('failed'), total: items.length };
-  void ask(addImportLog, { kind: 'eml', source, label, entityType: 'email', summary, items });
+  void ask(addImportLog, { kind: 'eml', source, label, entityType: 'email', summary: summaryOf(items), items });
 }
 
 function tellOne({ id, duplicate, unarchived, companyName, from, party }: EmlImported): void {

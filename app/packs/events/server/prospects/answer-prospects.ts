@@ -4,7 +4,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
-import { listAccounts, recordImports, type Row } from '#book/imports/server/door.ts';
+import { importLog, listAccounts, recordImports, type Row } from '#book/imports/server/door.ts';
 import { lists } from '#book/lists/server/door.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -87,7 +87,7 @@ function personIn({ companyUrl: _url, companyIndustry: _industry, city: _city, s
   return Object.fromEntries(Object.entries(row).filter(([, value]) => value));
 }
 
-async function takeRows(app: App, rows: readonly ProspectRow[]) {
+async function takeRows(app: App, event: string, rows: readonly ProspectRow[]) {
   const people: Row[] = [];
   const { coFor, counts } = await app.use(listAccounts).forRows({ mayCreate: true });
   for (const given of rows) {
@@ -104,6 +104,10 @@ async function takeRows(app: App, rows: readonly ProspectRow[]) {
   const taken = people.length
     ? await app.use(recordImports).take({ type: 'contact', matchKey: 'email', rows: people, onFile: 'fill' })
     : undefined;
+  if (taken) {
+    const { summary, items } = taken;
+    await app.use(importLog)._recordImportLog({ kind: 'upload', label: `Prospects of ${event}`, entityType: 'contact', summary, items });
+  }
   return {
     contactIds: taken?.ids ?? [],
     newContacts: taken?.summary.created ?? 0,
@@ -165,8 +169,9 @@ export const answerProspects: Answered[] = [
     return found ? nearby(app, found, q.trim()) : refuse(404, gone);
   }),
   answer(importProspects, { recordId, rows: z.array(z.record(z.string(), z.string())).max(5000) }, async ({ recordId: id, rows }, app) => {
-    if (!_evRecById(app, id)) return refuse(404, gone);
-    const { contactIds, ...counts } = await takeRows(app, rows);
+    const found = _evRecById(app, id);
+    if (!found) return refuse(404, gone);
+    const { contactIds, ...counts } = await takeRows(app, displayName(found.type, found.rec), rows);
     const changed = await changeRoster(app, id, { add: contactIds });
     return changed ? { ok: true, added: changed.added, ...counts } : refuse(404, gone);
   }),

@@ -149,7 +149,8 @@ export async function _mbQueue(pressed: HTMLButtonElement): Promise<void> {
   S.sel = {};
   _mbResult(answer);
   await _mbLoad();
-  if (S.pick) await _mbSelect(S.people?.type ?? '', S.pick, true);
+  const home = S.rows.find(({ id }) => id === S.pick);
+  if (home) await _mbSelect(home.type, home.id, true);
 }
 
 export async function _mbLoad(force = false): Promise<void> {

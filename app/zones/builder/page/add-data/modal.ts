@@ -3,7 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, element, event, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field, iconButton, openDialog, select, tabs, textArea } from '#core/page/kit.ts';
-import { keepsTyped, showConfirm } from '#core/page/questions.ts';
+import { closeOrAsk, keepsTyped, showConfirm } from '#core/page/questions.ts';
 import {
   componentKinds,
   deleteComponent,
@@ -79,7 +79,15 @@ export async function open(
     body: html`<div id="adBody"></div>`,
     closed: () => closed?.(),
   });
-  keepsTyped(dialog, () => typedNow() !== untouched);
+  const isTyped = (): boolean => typedNow() !== untouched;
+  keepsTyped(dialog, isTyped);
+  // A press beside it closes it too.
+  dialog.setAttribute('closedby', 'any');
+  dialog.addEventListener('cancel', (leaving) => {
+    if (!isTyped()) return;
+    leaving.preventDefault();
+    void closeOrAsk(dialog, true);
+  });
   _adRender();
   byId('adTitle')?.focus();
   await _adLoadList();

@@ -4,6 +4,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
 import { companies } from '#book/companies/server/door.ts';
+import { anyRecords } from '#book/records/server/door.ts';
 import { nameIndex } from '#book/search/server/door.ts';
 import { _ingestTokenOk } from '#frame/security/server/door.ts';
 import { deleteComponent, importReport, ingestComponent, listComponents, saveComponent } from '../../shared/component.ts';
@@ -29,12 +30,15 @@ const report = z.object({
 });
 const gone = 'That record is not on file.';
 
-function isOnFile({ store }: App, entityType: string | undefined, id: string): boolean {
-  return store.get(entityType === 'contact' ? 'contact' : 'company', id) !== null;
+/** Whatever is no person is held as an account: a deal, a lead or a project may have data too. */
+const ownerType = (entityType: string | undefined): 'company' | 'contact' => (entityType === 'contact' ? entityType : 'company');
+
+function isOnFile(app: App, entityType: string | undefined, id: string): boolean {
+  return app.store.get(ownerType(entityType), id) !== null || (entityType !== 'contact' && app.use(anyRecords).find([id]).has(id));
 }
 
 async function recordNamed(app: App, ref: string): Promise<{ entityType: string; entityId: string } | undefined> {
-  const byId = ['company', 'contact'].find((type) => isOnFile(app, type, ref));
+  const byId = (['company', 'contact'] as const).find((type) => app.store.get(type, ref));
   if (byId) return { entityType: byId, entityId: ref };
   if (ref.includes('@')) {
     const person = (await app.use(nameIndex)()).withAddress(ref).find(({ type }) => type === 'contact');
@@ -73,13 +77,12 @@ export const answerComponents: Answered[] = [
     const shapes = { scorecard: { groups: scores }, summary: { text: words }, table: { columns, rows }, listing: { items } };
     const content = Object.entries(shapes).find(([kind]) => kind === sent.kind?.toLowerCase())?.[1];
     const sourceKey = app.store.get('component', sent.id ?? '')?.sourceKey ?? newId('manual');
-    const { id } = await app
-      .use(components)
-      .upsertComponent({ ...component, provider: sent.provider || 'Manual', sourceKey, data: content });
+    const owner = { entityType: ownerType(sent.entityType), provider: sent.provider || 'Manual' };
+    const { id } = await app.use(components).upsertComponent({ ...component, ...owner, sourceKey, data: content });
     return { ok: true, id };
   }),
   answer(listComponents, { entityType: given, entityId: z.string() }, async ({ entityType, entityId }, { store }) => {
-    const found = await store.find('component', { entityId, entityType: entityType === 'contact' ? entityType : 'company' });
+    const found = await store.find('component', { entityId, entityType: ownerType(entityType) });
     return { ok: true, components: found.toSorted((a, b) => b.generatedAt.localeCompare(a.generatedAt)) };
   }),
   answer(deleteComponent, { id: z.string() }, async ({ id }, app) =>
@@ -109,14 +112,16 @@ export const answerComponents: Answered[] = [
   answer(
     importReport,
     { entityType: given, entityId: z.string(), text: z.string() },
-    async ({ entityType = 'company', entityId, text: file }, app) => {
-      if (!isOnFile(app, entityType, entityId)) return refuse(404, gone);
-      const sections = (reportIn(file)?.sections ?? []).flatMap((section, place) => {
+    async ({ entityType: type, entityId, text: file }, app) => {
+      if (!isOnFile(app, type, entityId)) return refuse(404, gone);
+      const found = reportIn(file);
+      if (!found) return refuse(400, 'This file holds no report: it needs “sections”, each with “metrics” or “groups”.');
+      const entityType = ownerType(type);
+      const sections = found.sections.flatMap((section, place) => {
         const title = section.title || section.name || `Section ${place + 1}`;
         const scores = section.groups ?? (section.metrics && [{ label: title, metrics: section.metrics }]);
         return scores?.length ? { title, sourceKey: title, raw: section, data: { groups: scores } } : [];
       });
-      if (!sections.length) return refuse(400, 'This file holds no report: it needs “sections”, each with “metrics” or “groups”.');
       const kept = app.use(components);
       for (const section of sections)
         await kept.upsertComponent({ ...section, entityType, entityId, provider: 'Imported report', kind: 'scorecard' });

@@ -43,6 +43,19 @@ test('an outside tool’s push needs the token and updates in place; the dialog�
   expect(await app.api(importReport, { entityId: 'c1', text })).toMatchObject({ created: ['Café'], components: { length: 4 } });
 });
 
+test('data and reports are put on a deal as on an account, and a report without sections makes nothing', async () => {
+  const app = await withAccount();
+  await app.store.put('opportunity', { id: 'o1', name: 'Loggers', companyId: 'c1' });
+  expect(await app.api(saveComponent, { entityType: 'company', entityId: 'o1', kind: 'summary', text: 'One' })).toMatchObject({ ok: true });
+  const about = { entityType: 'opportunity', entityId: 'o1' };
+  const sections = [{ title: 'Speed', metrics: [{ label: 'A', value: '1' }] }];
+  const imported = await app.api(importReport, { ...about, text: JSON.stringify({ sections }) });
+  expect(imported).toMatchObject({ created: ['Speed'], components: { length: 2 } });
+  expect(await app.api(importReport, { ...about, text: '{"sections": []}' })).toMatchObject({ ok: true, created: [] });
+  expect(await app.api(importReport, { ...about, text: '{}' })).toMatchObject({ ok: false });
+  expect(await app.api(saveComponent, { entityId: 'gone', kind: 'summary', text: 'One' })).toMatchObject({ ok: false });
+});
+
 test('a live scorecard takes the latest good audit, and the brief is mirrored without its tags', async () => {
   const app = await withAccount();
   const audits = [
