@@ -18,7 +18,11 @@ export function makeImportLog({ store, now, log, use }: App): ImportLogs {
       try {
         const rec = await store.put('import_log', { ...complete(entry), id: newId('imp'), at: new Date(now()).toISOString() });
         // One that can't be removed goes with a later import.
-        await Promise.allSettled(newestFirst().slice(mostEntries).map(({ id }) => store.remove('import_log', id)));
+        await Promise.allSettled(
+          newestFirst()
+            .slice(mostEntries)
+            .map(({ id }) => store.remove('import_log', id)),
+        );
         void use(rules)._autoEvalEvent('import.completed', { type: 'import_log', rec });
         return rec.id;
       } catch (error) {
@@ -29,16 +33,16 @@ export function makeImportLog({ store, now, log, use }: App): ImportLogs {
   };
 }
 
-function complete({
-  kind,
-  source = '',
-  label = '',
-  entityType = '',
-  summary = {},
-  items = [],
-}: ImportEntry): Omit<ImportLog, 'id' | 'at'> {
+function complete({ kind, source = '', label = '', entityType = '', summary = {}, items = [] }: ImportEntry): Omit<ImportLog, 'id' | 'at'> {
   const { created = 0, updated = 0, duplicate = 0, failed = 0, total = 0 } = summary;
-  return { kind: kind || 'import', source, label, entityType, summary: { created, updated, duplicate, failed, total }, items: items.slice(0, mostItems) };
+  return {
+    kind: kind || 'import',
+    source,
+    label,
+    entityType,
+    summary: { created, updated, duplicate, failed, total },
+    items: items.slice(0, mostItems),
+  };
 }
 
 const text = z.string().optional();

@@ -86,7 +86,11 @@ async function addMembers(
       counts.newCompanies += Number(company.isNew);
     }
     const id = byEmail.get(email)!;
-    items.push(known ? { ...about, outcome: 'duplicate', matchedId: id, matchedName: about.name, via: 'email' } : { ...about, outcome: 'created', id });
+    items.push(
+      known
+        ? { ...about, outcome: 'duplicate', matchedId: id, matchedName: about.name, via: 'email' }
+        : { ...about, outcome: 'created', id },
+    );
     counts.added += Number(!members.has(id));
     members.add(id);
     await app.store.link(listId, id);

@@ -164,10 +164,10 @@ test('the people of a file come onto a list once, with the companies they name',
   await app.store.put('contact', { id: 'p1', email: 'Ana@x.example', jobTitle: 'Buyer' });
   await app.store.put('company', { id: 'c1', companyName: 'Harlow Inc.', companyUrl: 'https://harlow.example' });
   const rows = [
-    'Name,E-mail,Company,Job title',
+    'Name,E-mail,Company,Job title,City',
     'Ana Berg,ana@x.example,,Clerk',
     'Ben Okafor,ben@harlow.example,,',
-    '"Dia Lund",dia@gmail.com,"Corvane, Ltd",',
+    '"Dia Lund",dia@gmail.com,"Corvane, Ltd",,Oslo',
     'Eli Moss,eli@corvane.example,Corvane,',
     'Cem Aydin,,Corvane,',
     ',,Nobody,',
@@ -178,9 +178,16 @@ test('the people of a file come onto a list once, with the companies they name',
   expect(app.store.get('contact', 'p1')).toMatchObject({ jobTitle: 'Buyer' });
   const ben = app.store.getAll('contact').find(({ email }) => email === 'ben@harlow.example');
   expect(ben).toMatchObject({ firstName: 'Ben', lastName: 'Okafor', companyId: 'c1' });
+  expect(app.store.getAll('company').find(({ id }) => id !== 'c1')).toMatchObject({ companyName: 'Corvane, Ltd', companyCity: 'Oslo' });
+  expect(app.store.getAll('import_log').map(({ source, summary }) => [source, summary?.created, summary?.duplicate])).toEqual([
+    ['fair.csv', 3, 1],
+    ['fair.csv', 0, 4],
+  ]);
   expect(await app.api(listMembers, { recordId: 'l1' })).toMatchObject({
     members: { length: 4 },
     wanted: [{ name: 'Cem Aydin', company: 'Corvane' }],
   });
-  expect(await app.api(importMembers, { ...file, base64: Buffer.from('Price\n3').toString('base64') })).toMatchObject({ ok: false });
+  const other = (text: string) => app.api(importMembers, { ...file, base64: Buffer.from(text).toString('base64') });
+  expect(await other('Company,Title\nFjordline,Head of Purchasing')).toMatchObject({ added: 0, wanted: 1 });
+  expect(await other('Price\n3')).toMatchObject({ ok: false });
 });

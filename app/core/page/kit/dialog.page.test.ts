@@ -28,8 +28,14 @@ test.each<[string, Html, boolean]>([
 
 test('Enter presses the filled button, and not the "Delete" or "Cancel" that stands before it', async () => {
   const closed = vi.fn();
-  const answer = (label: string, kind?: 'primary'): Html => button({ label, ...(kind && { kind }), more: { type: 'submit', value: label } });
-  const dialog = openDialog({ title: 'Edit', body: name, actions: [answer('Delete'), answer('Cancel'), answer('Save', 'primary')], closed });
+  const answer = (label: string, kind?: 'primary'): Html =>
+    button({ label, ...(kind && { kind }), more: { type: 'submit', value: label } });
+  const dialog = openDialog({
+    title: 'Edit',
+    body: name,
+    actions: [answer('Delete'), answer('Cancel'), answer('Save', 'primary')],
+    closed,
+  });
   dialog.querySelector('input')!.focus();
   await userEvent.keyboard('Ada{Enter}');
   await expect.poll(() => closed.mock.calls).toEqual([['Save']]);

@@ -28,7 +28,13 @@ test('a described report filters, groups and names what quotes ask for', async (
     companyCity: 'Salem',
     accountTeam: [{ name: 'Ana' }, { email: 'b@x.example' }] as never,
   });
-  await app.store.put('opportunity', { id: 'd1', name: 'Big', companyId: 'c1', amount: '$1,200' as never, pricingValues: { Seats: '40', 'No. of rooms': '9' } });
+  await app.store.put('opportunity', {
+    id: 'd1',
+    name: 'Big',
+    companyId: 'c1',
+    amount: '$1,200' as never,
+    pricingValues: { Seats: '40', 'No. of rooms': '9' },
+  });
   await app.store.put('opportunity', { id: 'd2', name: 'Small', amount: 900 });
   const { types } = (await app.api(reportFields, {})) as { types: { [type: string]: string[] } };
   expect(types['opportunity']).toEqual(expect.arrayContaining(['Seats', 'No. of rooms']));
@@ -37,7 +43,13 @@ test('a described report filters, groups and names what quotes ask for', async (
   const filters = [{ field: 'amount', op: 'gt', value: '1,000' }];
   const agg = { op: 'sum', field: 'amount' };
   expect(
-    await run({ entity: 'opportunity', fields: ['name', 'Seats', 'No. of rooms', 'company.companyCity'], filters, groupBy: 'company.companyCity', agg }),
+    await run({
+      entity: 'opportunity',
+      fields: ['name', 'Seats', 'No. of rooms', 'company.companyCity'],
+      filters,
+      groupBy: 'company.companyCity',
+      agg,
+    }),
   ).toMatchObject({
     total: 1,
     rows: [{ id: 'd1', name: 'Big', Seats: '40', 'No. of rooms': '9', 'company.companyCity': 'Salem' }],

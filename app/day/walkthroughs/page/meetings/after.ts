@@ -138,7 +138,7 @@ const flow = _zvsWizFlow<AfterState>({
       const context = on._zvsWizCtx();
       const { id = '', name = '' } = d?.company ?? {};
       return [
-        ...(id ? [kit.btn(context, name ? `Open ${name}` : 'Open the account', call('_openEntityPage', 'company', id), true)] : []),
+        ...(id ? [kit.btn(context, name ? `Open ${name}` : 'Open the account', call('openCompanyById', id), true)] : []),
         kit.btn(context, 'Another meeting', call('_zvsWizOpen', 'after_meeting'), !id),
         kit.btn(context, 'Back to Start', call('_zvsHome')),
       ];
