@@ -55,6 +55,8 @@ test('a described report filters, groups and names what quotes ask for', async (
     rows: [{ id: 'd1', name: 'Big', Seats: '40', 'No. of rooms': '9', 'company.companyCity': 'Salem' }],
     groups: [{ key: 'Salem', count: 1, value: 1200 }],
   });
+  // "Deals without an account": an operator that needs no value has none.
+  expect(await run({ entity: 'opportunity', filters: [{ field: 'companyId', op: 'empty' }] })).toMatchObject({ rows: [{ id: 'd2' }] });
   expect((await run({ entity: 'company', groupBy: 'accountTeam' })).groups.map(({ key }) => key)).toEqual(['Ana', 'b@x.example']);
   expect(await app.api(runReport, { spec: readSpec({ entity: 'sqlite_master' }) })).toMatchObject({ ok: false });
   await app.api(saveReport, { record: { name: ' Cities ', spec: readSpec({}) } });

@@ -116,7 +116,7 @@ test('the question counts what a filter hides; a grid that another screen owns l
 test('an account opens by its id, also when it is a partner', async () => {
   const opened = vi.fn();
   vi.stubGlobal('_openEntityPage', opened);
-  served.answers['/api/entity-types'] = { ok: true, types: { partner: { type: 'partner' } } };
+  served.answers['/api/entity-types'] = { ok: true, types: {} };
   served.answers['/api/entity/partner/x1'] = { ok: true, record: { id: 'x1', name: 'Birch Lane' } };
   await on.openCompanyById('c4');
   await on.openCompanyById('x1');

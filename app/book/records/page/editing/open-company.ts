@@ -15,14 +15,15 @@ async function takenByAnotherWindow(id: string): Promise<boolean> {
   return Boolean((await on._zvRouteOpen(message)) || on._zvHandOff(message));
 }
 
-/** Opens the page of an account: of a company, else of the record with that id among the types that users defined. */
+/** Opens the page of an account: of a company, else of the partner or the record of a user’s own type with that id. */
 export async function openCompanyById(companyId: string): Promise<void> {
   const id = String(companyId);
   if (await takenByAnotherWindow(id)) return;
   const company = _entityFullRows['company']?.find((row) => row.id === id || row['companyId'] === id) ?? (await read('company', id));
   if (company) return void on._openEntityPage('company', company.id || id);
   if (!Object.keys(_edtDefByType).length) await readTypes();
-  for (const type of Object.keys(_edtDefByType)) {
+  // Partners are accounts too, whether or not a definition of theirs was ever made.
+  for (const type of new Set(['partner', ...Object.keys(_edtDefByType)])) {
     const record = await read(type, id);
     if (record) return void on._openEntityPage(type, id, record);
   }

@@ -77,7 +77,7 @@ ${lines.join('\n')}${metrics.length ? `\nopportunity also has: ${metrics.join(',
 const spec = z.object({
   entity: z.string(),
   fields: z.array(z.string()).min(1).max(100),
-  filters: z.array(z.object({ field: z.string(), op: z.string().optional(), value: z.unknown() })).max(100),
+  filters: z.array(z.object({ field: z.string(), op: z.string().optional(), value: z.unknown().optional() })).max(100),
   groupBy: z.string(),
   agg: z.object({ op: z.string(), field: z.string() }),
   sort: z.object({ field: z.string(), dir: z.string().optional() }).nullable(),
