@@ -1,7 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { LargeMap } from '#core/server/large-map.ts';
-import { memGuard } from '#core/server/perf/mem-guard.ts';
-import { watchTables } from '#core/server/perf/table-watch.ts';
+import { keptInStep, type Follower } from '#core/server/perf/table-watch.ts';
 import type { Lite, Store, Write } from '#core/server/store.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -95,40 +94,28 @@ function mentionsIn(text: string, find: (key: string) => Known[]): Mention[] {
   return mentions;
 }
 
-/** The index of all three tables, which follows what is written from the moment at which its reading begins. */
-class NameIndex {
-  readonly names: Promise<Names>;
-  private readonly tables = new Map<string, TableIndex>(types.map((type) => [type, new TableIndex(type)]));
-  /** What is written while the tables are read. */
-  private waiting: Write[] | undefined = [];
-
-  constructor(store: Store) {
-    this.names = this.read(store);
-  }
-
-  follow(write: Write): void {
-    if (this.waiting) return void this.waiting.push(write);
-    const { action, table, record, previous } = write;
-    const index = this.tables.get(table);
-    if (previous) index?.remove(previous as Row);
-    // A row that was read after this write stands there already.
-    index?.remove(record as Row);
-    if (action !== 'delete') index?.add(record as Row);
-  }
-
-  private async read(store: Store): Promise<Names> {
-    for (const type of types) await store.eachLite(type, fields[type], (row) => this.tables.get(type)?.add(row));
-    const written = this.waiting ?? [];
-    this.waiting = undefined;
-    for (const write of written) this.follow(write);
-    const find = (key: string): Known[] => [...this.tables.values()].flatMap((table) => table.find(key));
-    return {
-      mentionedIn: (text) => mentionsIn(text, find),
-      beginningWith: (one) => find(firstWordKey(nameKey(one))),
-      withAddress: (address) => find(addressKey(address)),
-      withPhone: (phone) => find(phoneKey(phone)),
-    };
-  }
+/** The index of all three tables. */
+function makeIndex(store: Store): Follower<Names> {
+  const tables = new Map<string, TableIndex>(types.map((type) => [type, new TableIndex(type)]));
+  const find = (key: string): Known[] => [...tables.values()].flatMap((table) => table.find(key));
+  return {
+    async read() {
+      for (const type of types) await store.eachLite(type, fields[type], (row) => tables.get(type)?.add(row));
+      return {
+        mentionedIn: (text) => mentionsIn(text, find),
+        beginningWith: (one) => find(firstWordKey(nameKey(one))),
+        withAddress: (address) => find(addressKey(address)),
+        withPhone: (phone) => find(phoneKey(phone)),
+      };
+    },
+    follow({ action, table, record, previous }) {
+      const index = tables.get(table);
+      if (previous) index?.remove(previous as Row);
+      // A row that was read after this write stands there already.
+      index?.remove(record as Row);
+      if (action !== 'delete') index?.add(record as Row);
+    },
+  };
 }
 
 export interface NameKeeper {
@@ -139,26 +126,7 @@ export interface NameKeeper {
 /** Whoever comes back to their mail finds the people on it at once: to read a large book for them anew takes seconds. */
 const keptForMs = 60 * 60_000;
 
-export function makeNameKeeper({ store, use }: App): NameKeeper {
-  const unheard = watchTables(store, types, () => false);
-  let kept: { version: number; index: NameIndex } | undefined;
-  let usedAt = 0;
-  use(memGuard).register('index of names', keptForMs, (idleMs) => {
-    if (performance.now() - usedAt >= idleMs) kept = undefined;
-  });
-  return {
-    names() {
-      const version = unheard.version();
-      usedAt = performance.now();
-      if (kept?.version !== version) {
-        kept = { version, index: new NameIndex(store) };
-        kept.index.names.catch(() => (kept = undefined));
-      }
-      return kept.index.names;
-    },
-    noteWrite(write) {
-      unheard.noteWrite(write);
-      kept?.index.follow(write);
-    },
-  };
+export function makeNameKeeper(app: App): NameKeeper {
+  const { now, noteWrite } = keptInStep(app, 'index of names', types, () => makeIndex(app.store), keptForMs);
+  return { names: now, noteWrite };
 }

@@ -31,11 +31,14 @@ export function watchTables(store: Store, tables: readonly Table[], matters: (wr
   };
 }
 
+/** Whether a write made a record, took it away, or changed one of these fields. */
+export function isTouched({ action, record, previous }: Write, fields: readonly string[]): boolean {
+  return action !== 'update' || fields.some((field) => record[field] !== previous?.[field]);
+}
+
 /** Moves when a record of these tables comes or goes, or one of the named fields changes. */
 export function watchFields(store: Store, fields: { readonly [Type in RecordType]?: readonly string[] }): TableWatch {
-  return watchTables(store, Object.keys(fields) as RecordType[], ({ action, table, record, previous }) => {
-    return action !== 'update' || fields[table as RecordType]!.some((field) => record[field] !== previous?.[field]);
-  });
+  return watchTables(store, Object.keys(fields) as RecordType[], (write) => isTouched(write, fields[write.table as RecordType]!));
 }
 
 /** What `make` gives, made again when `version` has moved, after a failure, or once nobody has asked for `idleMs`. */
@@ -59,5 +62,54 @@ export function keptBy<Value>(
       kept.value.catch(() => (kept = undefined));
     }
     return kept.value;
+  };
+}
+
+/** What is made of whole tables, and changes with each write of theirs from then on. */
+export interface Follower<Value> {
+  read(): Promise<Value>;
+  /** Takes in a write. What it says may have been read already. */
+  follow(write: Write): void;
+}
+
+/** What a follower gives. It is made anew only after a write that no hook heard of, after a failure, or once nobody has asked for `idleMs`. */
+export function keptInStep<Value>(
+  app: Pick<App, 'store' | 'use' | 'now'>,
+  name: string,
+  tables: readonly Table[],
+  make: () => Follower<Value>,
+  idleMs: number = 10 * 60_000,
+): { now(): Promise<Value>; noteWrite(write: Write): void } {
+  const unheard = watchTables(app.store, tables, () => false);
+  let kept: { version: number; value: Promise<Value>; follow(write: Write): void } | undefined;
+  let usedAt = 0;
+  app.use(memGuard).register(name, idleMs, (maxAgeMs) => {
+    if (app.now() - usedAt >= maxAgeMs) kept = undefined;
+  });
+
+  function begin(version: number): NonNullable<typeof kept> {
+    const { read, follow } = make();
+    /** What is written while the tables are read. */
+    let waiting: Write[] | undefined = [];
+    const value = read().then((made) => {
+      const written = waiting ?? [];
+      waiting = undefined;
+      written.forEach(follow);
+      return made;
+    });
+    value.catch(() => (kept = undefined));
+    return { version, value, follow: (write) => void (waiting ? waiting.push(write) : follow(write)) };
+  }
+  return {
+    now() {
+      const version = unheard.version();
+      usedAt = app.now();
+      if (kept?.version !== version) kept = begin(version);
+      return kept.value;
+    },
+    noteWrite(write) {
+      unheard.noteWrite(write);
+      if (kept && tables.includes(write.table as Table)) kept.follow(write);
+    },
   };
 }

@@ -1,19 +1,21 @@
-import { createHash, hash, type Hash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import type { App } from '#core/server/app.ts';
 import { LargeMap } from '#core/server/large-map.ts';
-import { eachInSteps } from '#core/server/pause.ts';
-import { keptBy, watchFields } from '#core/server/perf/table-watch.ts';
+import { isTouched, keptBy, keptInStep, watchFields, type Follower } from '#core/server/perf/table-watch.ts';
 import type { Lite, Store, Write } from '#core/server/store.ts';
 import type { Config } from '#core/shared/config.ts';
 import { plainAddress } from '../../shared/account-query.ts';
 import { _ownMailDomains, _ownMailIdentity } from '../../shared/own-mail.ts';
-import { companyFields, makeCompanyMaps, type CompanyMaps } from './company-maps.ts';
+import { companyMaps, type CompanyMaps } from './company-maps.ts';
 import { partnerDomains } from './partner-domain.ts';
+import { TextSum } from './text-sum.ts';
 
 export const contactFields = ['email', 'altEmail', 'companyId', 'partnerId'] as const;
+export const partnerSites = ['url', 'companyUrl', 'website', 'domain', 'deletedAt'] as const;
+export const ruleFields = ['domain', 'companyId'] as const;
 export type ContactEntry = Lite<(typeof contactFields)[number]>;
 
-/** What the company of a mail is told by; shared by all readers until it is built anew. */
+/** What the company of a mail is told by; all readers share its maps, which follow each write. */
 export interface MailContext {
   cfg: Config;
   maps: CompanyMaps;
@@ -36,7 +38,6 @@ export interface MailContexts {
   _mailCtxCached(config: Config): Promise<MailContext>;
   /** The same without the people, of whom a large book has many to read. */
   accountContext(config: Config): Promise<AccountContext>;
-  forget(): void;
   noteWrite(write: Write): void;
 }
 
@@ -53,92 +54,98 @@ export function filingSettings(config: Config): string {
   return JSON.stringify([_ownMailIdentity(config).emails, [..._ownMailDomains(config)], config.modeAccounts]);
 }
 
-/** Each part is read again only after a write that could move a mail. */
 export function makeMailContexts(app: App): MailContexts {
   const { store } = app;
-  const watches = {
-    accounts: watchFields(store, {
-      company: companyFields,
-      partner: [...companyFields, 'domain', 'deletedAt'],
-      email_rule: ['domain', 'companyId'],
-    }),
-    people: watchFields(store, { contact: contactFields }),
-  };
-  let forgotten = 0;
-  const versionOf = (part: keyof typeof watches): string => `${watches[part].version()}.${forgotten}`;
-  const accounts = keptBy(
-    app,
-    'mail matcher',
-    () => versionOf('accounts'),
-    () => readAccounts(store),
-  );
-  const people = keptBy(
-    app,
-    'people of mail',
-    () => versionOf('people'),
-    () => readPeople(store),
-  );
-  let config: Config = {};
-  const whole = keptBy(
-    app,
-    'mail context',
-    () => [versionOf('accounts'), versionOf('people'), filingSettings(config)].join(' '),
-    async (): Promise<MailContext> => {
-      const [cfg, ofAccounts, ofPeople] = [config, await accounts(), await people()];
-      const _rsig = hash('sha1', [filingSettings(cfg), ofAccounts.signature, ofPeople.signature].join(' '));
-      return { ...ofAccounts, ...ofPeople, cfg, ownDoms: _ownMailDomains(cfg), _rsig };
-    },
-  );
-  return {
-    async _mailCtxCached(given) {
-      config = given;
-      const context = await whole();
-      context.cfg = given;
-      return context;
-    },
-    accountContext: async (given) => ({ ...(await accounts()), ownDoms: _ownMailDomains(given) }),
-    forget: () => void (forgotten += 1),
-    noteWrite: (write) => Object.values(watches).forEach((watch) => watch.noteWrite(write)),
-  };
-}
-
-type Signed<Part> = Part & { signature: string };
-
-async function readAccounts(store: Store): Promise<Signed<Omit<AccountContext, 'ownDoms'>>> {
-  const maps = await makeCompanyMaps(store);
-  const rules = store
-    .getAll('email_rule')
-    .flatMap(({ domain, companyId }) => (domain && companyId ? [[domain.toLowerCase(), companyId] as const] : []));
-  const ruleMap = new Map(rules);
-  const partnerDoms = partnerDomains(await store.findLiteSoon('partner', ['url', 'companyUrl', 'website', 'domain', 'deletedAt']));
-  const signature = createHash('sha1').update(JSON.stringify([[...ruleMap], [...maps.domainSide]]));
-  await signCompanies(signature, maps);
-  return { maps, ruleMap, partnerDoms, signature: signature.digest('hex') };
-}
-
-async function readPeople(store: Store): Promise<Signed<Pick<MailContext, 'ctByEmail' | 'ctByAltEmail'>>> {
-  const [ctByEmail, ctByAltEmail] = await contactsByEmail(store);
-  const signature = createHash('sha1');
-  for (const byAddress of [ctByEmail, ctByAltEmail])
-    await eachInSteps(byAddress, ([email, { id, companyId, partnerId }]) =>
-      signature.update(`${email}\t${id}\t${companyId}\t${partnerId}\n`),
-    );
-  return { ctByEmail, ctByAltEmail, signature: signature.digest('hex') };
-}
-
-async function contactsByEmail(store: Store): Promise<[byEmail: LargeMap<ContactEntry>, byAltEmail: LargeMap<ContactEntry>]> {
-  const [byEmail, byAltEmail] = [new LargeMap<ContactEntry>(), new LargeMap<ContactEntry>()];
-  function keepFirst(contacts: LargeMap<ContactEntry>, address: string, contact: ContactEntry): void {
-    if (address && !contacts.has(address)) contacts.set(address, contact);
-  }
-  await store.eachLite('contact', contactFields, (contact) => {
-    keepFirst(byEmail, plainAddress(contact.email), contact);
-    keepFirst(byAltEmail, plainAddress(contact.altEmail), contact);
+  const maps = keptInStep(app, 'mail matcher', ['company', 'partner'], () => companyMaps(store));
+  const people = keptInStep(app, 'people of mail', ['contact'], () => peopleOfMail(store));
+  const few = watchFields(store, { partner: partnerSites, email_rule: ruleFields });
+  const taught = keptBy(app, 'rules of mail', few.version, async () => {
+    const rules = store
+      .getAll('email_rule')
+      .flatMap(({ domain, companyId }) => (domain && companyId ? [[domain.toLowerCase(), companyId] as const] : []));
+    const partnerDoms = partnerDomains(await store.findLiteSoon('partner', partnerSites));
+    return { ruleMap: new Map(rules), partnerDoms, signature: JSON.stringify(rules) };
   });
-  return [byEmail, byAltEmail];
+  return {
+    async accountContext(config) {
+      const { ruleMap, partnerDoms } = await taught();
+      return { maps: await maps.now(), ruleMap, partnerDoms, ownDoms: _ownMailDomains(config) };
+    },
+    async _mailCtxCached(cfg) {
+      const [{ signature, ...rest }, accounts, { sum, ...addresses }] = [await taught(), await maps.now(), await people.now()];
+      const _rsig = hash('sha1', [filingSettings(cfg), signature, accounts.sum, sum].join(' '));
+      return { ...rest, ...addresses, maps: accounts, ownDoms: _ownMailDomains(cfg), cfg, _rsig };
+    },
+    noteWrite: (write) => [maps, people, few].forEach((part) => part.noteWrite(write)),
+  };
 }
 
-async function signCompanies(signature: Hash, { byId, domainAll }: CompanyMaps): Promise<void> {
-  await eachInSteps(byId, ([id, { name, isPartner }]) => signature.update(`${id}\t${name}\t${isPartner}\n`));
-  await eachInSteps(domainAll, ([domain, ids]) => signature.update(`${domain}\t${ids.join()}\n`));
+/** Who has an address, by one field of theirs: the first in the table, where several have it. */
+class Holders {
+  readonly first = new LargeMap<ContactEntry>();
+  /** The ids of those after the first. */
+  private readonly others = new Map<string, string[]>();
+  private readonly field: 'email' | 'altEmail';
+  private readonly sum: TextSum;
+  constructor(field: 'email' | 'altEmail', sum: TextSum) {
+    [this.field, this.sum] = [field, sum];
+  }
+
+  add(contact: ContactEntry): void {
+    const address = plainAddress(contact[this.field]);
+    if (!address) return;
+    const others = this.others.get(address);
+    if (!this.first.has(address)) this.place(address, contact);
+    else if (others) others.push(contact.id);
+    else this.others.set(address, [contact.id]);
+  }
+  /** Takes in what became of a contact. `read` gives some of them as they stand, in the order of their table. */
+  follow({ action, record, previous }: Write, now: ContactEntry | undefined, read: (ids: string[]) => ContactEntry[]): void {
+    for (const address of new Set([previous, record].map((contact) => plainAddress(contact?.[this.field])))) {
+      if (!address) continue;
+      const before = this.first.get(address);
+      const held = before ? [before.id, ...(this.others.get(address) ?? [])] : [];
+      let ids = held.filter((id) => id !== record.id);
+      if (now && plainAddress(now[this.field]) === address) {
+        if (held.includes(now.id)) ids = held;
+        else ids.push(now.id);
+        // A new contact is the last of its table.
+        if (ids.length > held.length && held.length && action === 'update') ids = read(ids).map(({ id }) => id);
+      }
+      const [first, ...others] = ids;
+      this.place(address, first === record.id ? now : first === before?.id ? before : read(first ? [first] : [])[0]);
+      if (others.length) this.others.set(address, others);
+      else this.others.delete(address);
+    }
+  }
+  private place(address: string, contact: ContactEntry | undefined): void {
+    const before = this.first.get(address);
+    if (before) this.sum.add(this.lineOf(address, before), -1);
+    if (contact) this.sum.add(this.lineOf(address, contact));
+    if (contact) this.first.set(address, contact);
+    else this.first.delete(address);
+  }
+  private lineOf(address: string, { id, companyId, partnerId }: ContactEntry): string {
+    return `${this.field}\t${address}\t${id}\t${companyId}\t${partnerId}`;
+  }
+}
+
+function peopleOfMail(store: Store): Follower<Pick<MailContext, 'ctByEmail' | 'ctByAltEmail'> & { sum: TextSum }> {
+  const sum = new TextSum();
+  const [byEmail, byAltEmail] = [new Holders('email', sum), new Holders('altEmail', sum)];
+  const read = (ids: string[]): ContactEntry[] => store.findLiteIds('contact', contactFields, ids);
+  return {
+    async read() {
+      await store.eachLite('contact', contactFields, (contact) => {
+        byEmail.add(contact);
+        byAltEmail.add(contact);
+      });
+      return { ctByEmail: byEmail.first, ctByAltEmail: byAltEmail.first, sum };
+    },
+    follow(write) {
+      if (!isTouched(write, contactFields)) return;
+      const [now] = read([write.record.id]);
+      for (const holders of [byEmail, byAltEmail]) holders.follow(write, now, read);
+    },
+  };
 }

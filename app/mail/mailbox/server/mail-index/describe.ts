@@ -9,7 +9,8 @@ import type { IndexContext, SourceMail } from './sources.ts';
 
 const flag = (value: unknown): 0 | 1 => (value ? 1 : 0);
 const text = (value: unknown): string => String(value ?? '').trim();
-const longestSortKey = 100;
+/** Of subjects and names the index keeps no more. */
+export const longestSortKey = 100;
 
 function addressesIn(...lines: unknown[]): string[] {
   return [...new Set(lines.flatMap((line) => (line ? _emailHeaderAddrs(line) : [])).map(({ email }) => email))];

@@ -12,8 +12,9 @@ import type { Email, EmailSend, MailTable } from '../../shared/message.ts';
 import { filingSettings } from '../filing/context.ts';
 import { describeSafely } from './describe.ts';
 import { mailTables, makeMailIndex, newestFirst, type Filled, type Group, type MailIndex } from './mail-index.ts';
+import { makeMoved } from './moved.ts';
 import { makeShadows, since, type Shadows } from './shadows.ts';
-import { filingTables, leanMails, mailRows, makeIndexContexts, messageIdForms, type IndexContext } from './sources.ts';
+import { filingFields, leanMails, mailRows, makeIndexContexts, messageIdForms, type IndexContext } from './sources.ts';
 import { ensure, keyOf, type MailKey } from './tables.ts';
 
 // Keeps the mail index in step with the mail, and lets nobody read it while it is behind. Three marker files beside the
@@ -64,6 +65,8 @@ export const indexKeeper: Service<IndexKeeper> = service('keeper of the mail ind
 const tickEveryMs = 60_000;
 /** The first screen stands by then. */
 const firstTickMs = 5000;
+/** Once nothing was written for so long the index catches up, so that the next start finds it current. */
+const calmMs = 2000;
 const checkEveryMs = 10 * 60_000;
 const switchKeptMs = 5000;
 const walkKeptMs = 60_000;
@@ -73,17 +76,20 @@ export function makeIndexKeeper(app: App): IndexKeeper {
   const isMarked = (name: string): boolean => existsSync(join(store.folder, `mail-index.${name}`));
   const log = makeLog(app);
   const contexts = makeIndexContexts(app);
-  /** Moves only for writes that came by no hook: the others are known by their ids. */
-  const unheard = watchTables(store, mailTables, () => false);
+  const madeFrom = [...mailTables, ...(Object.keys(filingFields) as (keyof typeof filingFields)[])];
+  /** Moves only for writes that came by no hook: the others are known by what they wrote. */
+  const unheard = watchTables(store, madeFrom, () => false);
   const written = makeWritten(store);
+  const moved = makeMoved(store);
+  const isCaughtUp = (): boolean => written.isEmpty() && moved.isEmpty();
+  const settingsNow = (): string => filingSettings(app.loadConfig());
   const stampNow = (): string => [...mailTables.map((table) => store.tableVersion(table)), contexts.stamp()].join('.');
-  const madeFrom = [...mailTables, ...filingTables];
-  const storedStamp = (): string => `${store.stampOf(madeFrom)} ${filingSettings(app.loadConfig())}`;
+  const storedStamp = (): string => `${store.stampOf(madeFrom)} ${settingsNow()}`;
   const counts = { inbox: 0, triage: 0, pages: 0, behind: 0 };
 
   let index: MailIndex<IndexContext> | undefined;
-  /** What the last completed fill stands for; absent while one runs. */
-  let filled: { unheard: number; filing: string } | undefined;
+  /** What the rows stand for; absent while a fill runs. */
+  let filled: { unheard: number; settings: string } | undefined;
   let lastWrite: Promise<unknown> = Promise.resolve();
   /** Those that run or wait for their turn. */
   let passes = 0;
@@ -94,6 +100,8 @@ export function makeIndexKeeper(app: App): IndexKeeper {
   let marked = '';
   let checked = { at: -Infinity, stamp: '' };
   let readSwitch = { at: -Infinity, isOn: false };
+  let writtenAt = 0;
+  let waitsForCalm = false;
 
   /** The index is written by one pass at a time. */
   function inTurn<Result>(work: () => Promise<Result>): Promise<Result> {
@@ -109,10 +117,11 @@ export function makeIndexKeeper(app: App): IndexKeeper {
       if (filled || !isMarked('on')) return;
       index ??= build();
       if (index.stamp() !== storedStamp()) return;
-      const standsFor = { unheard: unheard.version(), filing: contexts.stamp() };
+      const standsFor = { unheard: unheard.version(), settings: settingsNow() };
       // The check of the run before holds as well.
       checked = { at: app.now(), stamp: stampNow() };
       written.clear();
+      moved.clear();
       await index.load();
       filled = standsFor;
     }));
@@ -120,31 +129,29 @@ export function makeIndexKeeper(app: App): IndexKeeper {
 
   /** Marks the rows as current, for the next start. */
   function markCurrent(of: MailIndex<IndexContext>): void {
-    const versions = madeFrom.map((table) => store.tableVersion(table)).join('.') + contexts.stamp();
-    const isCurrent = !passes && written.isEmpty() && filled?.unheard === unheard.version() && filled.filing === contexts.stamp();
+    const versions = madeFrom.map((table) => store.tableVersion(table)).join('.') + settingsNow();
+    const isCurrent = !passes && isCaughtUp() && filled?.unheard === unheard.version() && filled.settings === settingsNow();
     if (!isCurrent || marked === versions) return;
     of.setStamp(storedStamp());
     marked = versions;
   }
 
-  /** Catches up on the mails written since the last fill. Null where that is not enough and a fill is due. */
+  /** Catches up on what was written since the last fill. Null where that is not enough and a fill is due. */
   async function catchUp(): Promise<Filled | 'current' | null> {
     await takeUp();
     if (!filled) return null;
     return inTurn(async () => {
-      const filing = contexts.stamp();
-      if (!index || filled?.unheard !== unheard.version()) return null;
-      if (filled.filing === filing && written.isEmpty()) return 'current';
-      const context = await contexts.now();
-      if (context.sig !== index.signature() || !isMarked('on')) return null;
-      const before = filled;
+      if (!index || filled?.unheard !== unheard.version() || filled.settings !== settingsNow()) return null;
+      if (isCaughtUp()) return 'current';
+      if (!isMarked('on')) return null;
       try {
-        return await index.catchUp(await written.take(), context);
+        const marks = await moved.take();
+        if (marks) return await index.catchUp(await written.take(), marks, await contexts.now());
+        filled = undefined;
+        return null;
       } catch (error) {
         filled = undefined;
         throw error;
-      } finally {
-        before.filing = filing;
       }
     });
   }
@@ -153,8 +160,9 @@ export function makeIndexKeeper(app: App): IndexKeeper {
     filled = undefined;
     return inTurn(async () => {
       // Taken before the pass, so that what is written during it is caught afterwards.
-      const standsFor = { unheard: unheard.version(), filing: contexts.stamp() };
+      const standsFor = { unheard: unheard.version(), settings: settingsNow() };
       written.clear();
+      moved.clear();
       const result = await of.fill();
       if ('busy' in result) return null;
       filled = standsFor;
@@ -210,6 +218,16 @@ export function makeIndexKeeper(app: App): IndexKeeper {
     (ticking ??= tick()
       .catch(failed)
       .finally(() => (ticking = undefined)));
+
+  function waitForCalm(): void {
+    waitsForCalm = true;
+    app.after('the mail index', calmMs, async () => {
+      if (performance.now() - writtenAt < calmMs) return waitForCalm();
+      waitsForCalm = false;
+      if (index && (await catchUp())) markCurrent(index);
+      else await _mxTick();
+    });
+  }
 
   /** The index, once it has proved to be current. One that is behind is brought up to date for the next request. */
   async function current(): Promise<MailIndex<IndexContext> | undefined> {
@@ -275,7 +293,11 @@ export function makeIndexKeeper(app: App): IndexKeeper {
     noteWrite(write) {
       contexts.noteWrite(write);
       unheard.noteWrite(write);
-      if (index) written.note(write);
+      if (!index) return;
+      written.note(write);
+      moved.note(write);
+      writtenAt = performance.now();
+      if (!isCaughtUp() && !waitsForCalm) waitForCalm();
     },
     start() {
       switchOnOnce(store.folder);

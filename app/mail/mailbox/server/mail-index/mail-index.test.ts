@@ -1,12 +1,15 @@
 import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { App } from '#core/server/app.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
-import type { InboxBucket } from '../../shared/inbox-lists.ts';
-import { inboxLists, mailIndex } from '../door.ts';
+import type { InboxBucket, IndexedMail } from '../../shared/inbox-lists.ts';
+import { inboxLists, mailFiling, mailIndex } from '../door.ts';
+import { makeMailFiling } from '../filing/filing.ts';
 import { mailbox } from '../index.ts';
 import { describeSafely } from './describe.ts';
-import { makeMailIndex } from './mail-index.ts';
+import { indexKeeper } from './keeper.ts';
+import { mailTables, makeMailIndex, newestFirst } from './mail-index.ts';
 import { mailRows, makeIndexContexts } from './sources.ts';
 import { ensure } from './tables.ts';
 
@@ -99,7 +102,7 @@ test.each(['without the index', 'from the index'])('the lists of the inbox, %s',
   ]);
 });
 
-test('written mail is caught up on before the answer; a change of filing, or a write by no hook, takes a fill', async () => {
+test('what is written is caught up on before the answer; a change of settings, or a write by no hook, takes a fill', async () => {
   await tick();
   const { store } = app;
   await store.patch('email', 'ann', { inboxUnread: false });
@@ -109,11 +112,17 @@ test('written mail is caught up on before the answer; a change of filing, or a w
   expect(await isCurrent()).toBe(true);
   expect((await app.use(inboxLists).mails()).filter(({ bk }) => bk === 'harlow')).toMatchObject([{ id: 'copy' }, { id: 'ann', bun: 0 }]);
 
+  const before = logged('fill').length;
   await store.put('contact', { id: 'x', email: 'x@far.example' });
+  expect(await isCurrent()).toBe(true);
+  expect(store.rawAll(`SELECT pty, ord FROM _mx_mail WHERE id = 'old'`)).toEqual([{ pty: 'x', ord: 5 }]);
+  await tick();
+  expect(logged('fill').length).toBe(before);
+
+  await app.saveConfig({ userEmail: 'me@moss.example' });
   expect(await isCurrent()).toBe(false);
   await tick();
-  expect(logged('fill').at(-1)).toMatch('9 messages, 1 written, 0 removed (filing changed: all worked out again)');
-  expect(store.rawAll(`SELECT pty, ord FROM _mx_mail WHERE id = 'old'`)).toEqual([{ pty: 'x', ord: 5 }]);
+  expect(logged('fill').at(-1)).toMatch(/9 messages, .* \(filing changed: all worked out again\)/);
 
   store.rawRun(`DELETE FROM email WHERE id = 'old'`);
   expect(await isCurrent()).toBe(false);
@@ -122,12 +131,23 @@ test('written mail is caught up on before the answer; a change of filing, or a w
   expect(store.rawAll(`SELECT * FROM _mx_addr WHERE id = 'old'`)).toEqual([]);
 });
 
+/** All mail as a context files it that was made from the book as it stands. */
+async function filedAnew(): Promise<{ sig: string; mails: IndexedMail[] }> {
+  const filing = makeMailFiling(app);
+  const use: App['use'] = (key) => (key === mailFiling ? filing : app.use(key)) as never;
+  const context = await makeIndexContexts({ ...app, use }).now();
+  const mails: IndexedMail[] = [];
+  for (const table of mailTables) for (const mail of await mailRows(app.store, table)) mails.push(describeSafely(mail, table, context));
+  return { sig: context.sig, mails: mails.sort(newestFirst) };
+}
+
 test('after a day of random work the index says what the mail says, and an idle app fills nothing', async () => {
   const { store } = app;
   let seed = 7;
   const upTo = (count: number): number => (seed = (seed * 48_271) % 2_147_483_647) % count;
   const address = (): string => `p${upTo(6)}@firm${upTo(6)}.example`;
   const mail = (): string => `m${upTo(40)}`;
+  const name = (): string => `Moss ${['East', 'West', 'Hill'][upTo(3)]} ${['East', 'West', ''][upTo(3)]}`;
   const date = (): string => new Date(clock - upTo(100) * minute).toISOString();
   const deeds = [
     () =>
@@ -138,6 +158,8 @@ test('after a day of random work the index says what the mail says, and an idle 
         to: address(),
         date: date(),
         messageId: `<${upTo(30)}>`,
+        subject: `${'Re: '.repeat(upTo(2) * 30)}${name()}`,
+        accountEmail: 'me@quill.example',
       }),
     () =>
       store.put('email_send', {
@@ -150,8 +172,19 @@ test('after a day of random work the index says what the mail says, and an idle 
     () => store.patch('email', mail(), { inboxUnread: upTo(2) > 0, accountEmail: upTo(2) ? 'me@gmail.com' : '' }),
     () => store.patch('email', mail(), { companyId: `c${upTo(6)}`, inboxHidden: upTo(4) === 0 }),
     () => store.remove(upTo(2) ? 'email' : 'email_send', mail()),
-    () => store.put('contact', { id: `p${upTo(8)}`, email: address(), companyId: `c${upTo(6)}` }),
-    () => store.put('company', { id: `c${upTo(6)}`, companyName: 'Firm', url: `firm${upTo(6)}.example` }),
+    () => store.put('contact', { id: `p${upTo(8)}`, email: address(), altEmail: address(), companyId: `c${upTo(6)}` }),
+    () => store.put('contact', { id: `p${upTo(8)}`, email: upTo(2) ? address() : '', partnerId: `a${upTo(3)}` }),
+    () =>
+      store.put('company', {
+        id: `c${upTo(6)}`,
+        companyName: name(),
+        url: `${upTo(2) ? '' : 'shop.'}firm${upTo(6)}.example`,
+        space: upTo(2) ? 'work' : 'life',
+        isPartner: upTo(5) === 0,
+      }),
+    () => store.put('partner', { id: `a${upTo(3)}`, name: name(), url: `firm${upTo(6)}.example` }),
+    () => store.remove(upTo(2) ? 'company' : 'partner', `${upTo(2) ? 'c' : 'a'}${upTo(3)}`),
+    () => store.remove(upTo(2) ? 'contact' : 'email_rule', `${upTo(2) ? 'p' : 'r'}${upTo(4)}`),
     () => store.put('email_rule', { id: `r${upTo(2)}`, domain: `firm${upTo(6)}.example`, companyId: `c${upTo(6)}` }),
     () => store.put('lead', { id: `l${upTo(4)}`, email: address(), converted: upTo(3) === 0 }),
   ];
@@ -160,7 +193,9 @@ test('after a day of random work the index says what the mail says, and an idle 
     clock += 10 * minute + 1;
     if (!(await isCurrent())) await tick();
     expect(await isCurrent()).toBe(true);
-    expect(await app.use(mailIndex).mails()).toMatchObject(await app.use(mailIndex).walk());
+    const anew = await filedAnew();
+    expect(await app.use(mailIndex).mails()).toMatchObject(anew.mails);
+    expect((await app.use(indexKeeper).context()).sig).toBe(anew.sig);
     await tick();
   }
   const lines = app.lines.length;

@@ -5,7 +5,8 @@ import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import type { Mailboxed } from '../../shared/account-query.ts';
 import type { IndexedMail } from '../../shared/inbox-lists.ts';
 import type { MailTable } from '../../shared/message.ts';
-import { addressesOn, recipientsOf } from './describe.ts';
+import { addressesOn, longestSortKey, recipientsOf } from './describe.ts';
+import type { Marks } from './moved.ts';
 import type { SourceMail } from './sources.ts';
 import { keptFields, keyOf, type IndexTables, type KeptMail, type MailKey, type WrittenMail } from './tables.ts';
 
@@ -53,8 +54,8 @@ export interface MailIndex<Context> extends Pick<IndexTables, 'size' | 'idsScope
   load(): Promise<void>;
   /** Brings every row up to date. */
   fill(): Promise<Filled | { busy: true }>;
-  /** Brings these rows up to date, under a context that files as the last fill's did. Never while a fill runs. */
-  catchUp(keys: readonly MailKey[], context: Context): Promise<Filled>;
+  /** Brings these rows up to date, whose mail was written, and those of mail that these marks stand on. Never while a fill runs. */
+  catchUp(written: readonly MailKey[], moved: Marks, context: Context): Promise<Filled>;
   /** Works every mail out again and compares; writes nothing. */
   check(): Promise<Checked>;
   /** The filing signature of the last completed fill. */
@@ -71,10 +72,17 @@ export interface MailIndex<Context> extends Pick<IndexTables, 'size' | 'idsScope
 /** A transaction of more would hold the server for too long. */
 const batchSize = 80;
 const mostExamples = 10;
+const addressesAtOnce = 50;
 const answers = keptFields.filter((field) => field !== 'sig' && field !== 'ord') as (keyof IndexedMail)[];
 
 const signatureOf = (mail: SourceMail): string => hash('sha1', JSON.stringify(mail), 'base64url').slice(0, 12);
 const differences = (a: IndexedMail, b: IndexedMail): (keyof IndexedMail)[] => answers.filter((field) => a[field] !== b[field]);
+
+/** Whether an address is at one of these domains, or below one. */
+function isBelow(address: string, domains: ReadonlySet<string>): boolean {
+  for (let at = address.lastIndexOf('@'); at >= 0; at = address.indexOf('.', at + 1)) if (domains.has(address.slice(at + 1))) return true;
+  return false;
+}
 
 export function newestFirst(a: Pick<IndexedMail, 'at' | 'id'>, b: typeof a): number {
   if (a.at !== b.at) return a.at > b.at ? -1 : 1;
@@ -110,8 +118,28 @@ export function makeMailIndex<Context extends { sig: string }>({
     return { row, addrs: addressesOn(mail), outT, outTo: outT ? recipientsOf(mail) : [] };
   }
 
-  /** Writes what changed, among all mails or `only` some; a kept row that it does not meet is no longer there. */
-  async function pass(now: Context, all: boolean, only?: readonly MailKey[]): Promise<Filled> {
+  /** The mails with one of these addresses or domains on them, and those whose subject names a company. */
+  async function markedBy({ addresses, domains, names }: Marks): Promise<MailKey[]> {
+    const found = new Map<string, MailKey>();
+    const wanted = [...addresses];
+    if (domains.size) await eachInSteps(sql.addresses(), (some) => wanted.push(...some.filter((address) => isBelow(address, domains))));
+    for (let from = 0; from < wanted.length; from += addressesAtOnce) {
+      for (const key of sql.idsScope({ acct: '', contacts: [], addrs: wanted.slice(from, from + addressesAtOnce) })) found.set(keyOf(key), key);
+      await pause();
+    }
+    await eachInSteps<KeptMail>(names.size ? kept.all() : [], (mail) => {
+      const subject = mail.subject.toLowerCase();
+      // Of a long one only the beginning is kept.
+      if (subject.length >= longestSortKey || [...names].some((name) => subject.includes(name))) found.set(keyOf(mail), mail);
+    });
+    return [...found.values()];
+  }
+
+  /**
+   * Writes what changed, among all mails or `only` some; a kept row that it does not meet is no longer there. `anew` works
+   * out mails that were not written, too.
+   */
+  async function pass(now: Context, anew: boolean, only?: readonly MailKey[]): Promise<Filled> {
     const began = performance.now();
     const counts = { rows: 0, changed: 0, removed: 0 };
     const seen = new LargeMap<true>();
@@ -123,7 +151,7 @@ export function makeMailIndex<Context extends { sig: string }>({
         seen.set(keyOf({ tbl, id: mail.id }), true);
         const before = kept.get({ tbl, id: mail.id });
         const sig = signatureOf(mail);
-        if (before?.sig === sig && !all) return;
+        if (before?.sig === sig && !anew) return;
         const described = describe(mail, tbl, now);
         if (before?.sig === sig && !differences(before, described).length) return;
         counts.changed += 1;
@@ -138,7 +166,7 @@ export function makeMailIndex<Context extends { sig: string }>({
       if (dead.push(key) === batchSize) write([], dead.splice(0));
     });
     write([], dead);
-    return { ...counts, all, ms: Math.round(performance.now() - began) };
+    return { ...counts, all: anew && !only, ms: Math.round(performance.now() - began) };
   }
 
   async function fill(): Promise<Filled | { busy: true }> {
@@ -188,7 +216,14 @@ export function makeMailIndex<Context extends { sig: string }>({
     setStamp: sql.setStamp,
     load,
     fill,
-    catchUp: (keys, now) => pass(now, false, keys),
+    async catchUp(written, moved, now) {
+      const marked = await markedBy(moved);
+      const isNew = now.sig !== signature;
+      if (isNew) sql.sign((signature = ''));
+      const filled = await pass(now, marked.length > 0, [...written, ...marked]);
+      if (isNew) sql.sign((signature = now.sig));
+      return filled;
+    },
     check,
     signature: () => signature,
     get: kept.get,

@@ -8,7 +8,7 @@ import { plainAddress } from '../../shared/account-query.ts';
 import { _mailHappened, type AnyMail, type MailTable } from '../../shared/message.ts';
 import { mailFiling } from '../door.ts';
 import { companyFields } from '../filing/company-maps.ts';
-import { contactAt, contactFields, filingSettings, type MailContext } from '../filing/context.ts';
+import { contactAt, contactFields, filingSettings, partnerSites, ruleFields, type MailContext } from '../filing/context.ts';
 import { bareMessageId } from '../sync/stored-mail.ts';
 
 // What the index is worked out from: the light fields of each mail, and the context that files it.
@@ -94,7 +94,7 @@ export function leanMails(store: Store, table: MailTable, ids: readonly string[]
 
 export interface IndexContext extends MailContext {
   /** The ids of the open leads by address: their mail has a bucket of its own. */
-  _mxLd: ReadonlyMap<string, string>;
+  _mxLd: { get(address: string): string | undefined };
   /** The addresses whose mail Reply Triage lists: those of contacts, and of leads that are not converted. */
   _mxPeople: { has(address: string): boolean };
   /** The same for two contexts that describe every mail alike. */
@@ -104,41 +104,66 @@ export interface IndexContext extends MailContext {
 const leadFields = ['email', 'converted', 'contactId', 'status'] as const;
 const closedLead = /^(?:converted|disqualified|unqualified|lost|closed|rejected|cancell?ed)$/i;
 
+/** What of each table decides where mail goes. */
+export const filingFields = {
+  company: companyFields,
+  partner: [...companyFields, ...partnerSites],
+  contact: contactFields,
+  email_rule: ruleFields,
+  lead: leadFields,
+} as const;
+
 async function digest(texts: string[]): Promise<string> {
   const sorted = await sortInSteps(texts, (a, b) => (a < b ? -1 : 1));
   return hash('sha1', sorted.join()).slice(0, 12);
 }
 
-async function withLeads(store: Store, context: MailContext): Promise<IndexContext> {
-  const _mxLd = new Map<string, string>();
+interface Leads {
+  /** The first that is open, by address. */
+  open: ReadonlyMap<string, string>;
+  /** The addresses of all that are not converted. */
+  waiting: ReadonlySet<string>;
+  signature: string;
+}
+
+async function readLeads(store: Store): Promise<Leads> {
+  const open = new Map<string, string>();
   const waiting = new Set<string>();
   await eachInSteps(await store.findLiteSoon('lead', leadFields), ({ id, email, converted, contactId, status }) => {
     const address = plainAddress(email);
     if (!address || converted) return;
     waiting.add(address);
-    const isOpen = !contactId && !closedLead.test(String(status)) && !contactAt(address, context);
-    if (isOpen && !_mxLd.has(address)) _mxLd.set(address, id);
+    if (!contactId && !closedLead.test(String(status)) && !open.has(address)) open.set(address, id);
   });
-  const open = await digest([..._mxLd].map((entry) => entry.join('=')));
-  const _mxPeople = { has: (address: string) => Boolean(contactAt(address, context)) || waiting.has(address) };
-  return { ...context, _mxLd, _mxPeople, sig: `${context._rsig}|L${open}|P${await digest([...waiting])}` };
+  const signature = `L${await digest([...open].map((entry) => entry.join('=')))}|P${await digest([...waiting])}`;
+  return { open, waiting, signature };
 }
 
-/** The tables that the context is made of. */
-export const filingTables = ['company', 'partner', 'contact', 'email_rule', 'lead'] as const;
+export interface IndexContexts extends Pick<TableWatch, 'noteWrite'> {
+  /** Changes with each write that could move a mail. */
+  stamp(): string;
+  now(): Promise<IndexContext>;
+}
 
-/** The context, built anew only after a write that could move a mail. */
-export function makeIndexContexts(app: App): Pick<TableWatch, 'noteWrite'> & { stamp(): string; now(): Promise<IndexContext> } {
+export function makeIndexContexts(app: App): IndexContexts {
   const { store, use } = app;
-  const read: Record<(typeof filingTables)[number], readonly string[]> = {
-    company: companyFields,
-    partner: [...companyFields, 'domain', 'deletedAt'],
-    contact: contactFields,
-    email_rule: ['domain', 'companyId'],
-    lead: leadFields,
+  const [{ version, noteWrite }, ofLeads] = [watchFields(store, filingFields), watchFields(store, { lead: leadFields })];
+  const leads = keptBy(app, 'leads of mail', ofLeads.version, () => readLeads(store));
+  return {
+    noteWrite(write) {
+      noteWrite(write);
+      ofLeads.noteWrite(write);
+    },
+    stamp: () => `${version()}.${filingSettings(app.loadConfig())}`,
+    async now() {
+      const [context, { open, waiting, signature }] = [await use(mailFiling)._mailCtxCached(app.loadConfig()), await leads()];
+      return {
+        ...context,
+        // Whose lead is a contact already is no lead any more.
+        _mxLd: { get: (address) => (contactAt(address, context) ? undefined : open.get(address)) },
+        _mxPeople: { has: (address) => Boolean(contactAt(address, context)) || waiting.has(address) },
+        sig: `${context._rsig}|${signature}`,
+      };
+    },
   };
-  const { version, noteWrite } = watchFields(store, read);
-  const stamp = (): string => `${version()}.${filingSettings(app.loadConfig())}`;
-  const build = async (): Promise<IndexContext> => withLeads(store, await use(mailFiling)._mailCtxCached(app.loadConfig()));
-  return { noteWrite, stamp, now: keptBy(app, 'mail index context', stamp, build) };
 }

@@ -67,6 +67,8 @@ export interface IndexTables {
   setStamp(stamp: string): void;
   /** In one transaction. */
   write(batch: readonly WrittenMail[], dead: readonly MailKey[]): void;
+  /** Every address that stands on a mail, a thousand at a time. */
+  addresses(): Iterable<string[]>;
   /** What a record's page counts as its mail, hidden and deleted mail included. */
   idsScope(scope: Scope): InScope[];
   /** Those of some Message-IDs that a row of `email_send` carries. */
@@ -121,6 +123,10 @@ export function ensure(store: Store): IndexTables {
       const [{ last }] = store.sidePrepare('SELECT max(rowid) AS last FROM _mx_mail').all() as [{ last: number | null }];
       const page = store.sidePrepare<KeptMail>(`SELECT ${keptFields.join(', ')} FROM _mx_mail WHERE rowid > ? AND rowid <= ?`);
       for (let from = 0; from < (last ?? 0); from += rowsAtOnce) yield page.all(from, from + rowsAtOnce);
+    },
+    *addresses() {
+      const next = store.sidePrepare<{ addr: string }>('SELECT DISTINCT addr FROM _mx_addr WHERE addr > ? ORDER BY addr LIMIT 1000');
+      for (let some = next.all(''); some.length; some = next.all(some.at(-1)!.addr)) yield some.map(({ addr }) => addr);
     },
     signature: () => meta.all('ctx')[0]?.v ?? '',
     sign: (signature) => void setMeta.run('ctx', signature),

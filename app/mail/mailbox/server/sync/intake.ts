@@ -6,9 +6,10 @@ import type { Email, StoredFile } from '../../shared/message.ts';
 import { _zvAttMetaOf } from '../../shared/slim-files.ts';
 import type { SyncAnswer } from '../../shared/sync.ts';
 import { mailFiles, mailFiling } from '../door.ts';
-import { contactAt, type MailContext } from '../filing/context.ts';
+import { contactAt } from '../filing/context.ts';
 import { tellFeatures } from '../hooks.ts';
 import { aboutFor } from '../filing/partner-domain.ts';
+import { _mailResolveCompany } from '../filing/resolve.ts';
 import type { ParsedMessage } from '../mime/parse-message.ts';
 import { _mailFolderRules, _mailRouteRules } from './filing-rules.ts';
 import { accountForSender } from './new-account.ts';
@@ -40,21 +41,18 @@ export function makeIntake(app: App, config: Config): Intake {
     sent: { ok: true, count: 0 },
   };
   // Read when the first message comes: most syncs bring none.
-  let reading: Promise<{ context: MailContext; ids: LargeMap<string> }> | undefined;
-  const known = (): NonNullable<typeof reading> =>
-    (reading ??= Promise.all([app.use(mailFiling)._mailCtxCached(config), idsByMessageId(app)]).then(([context, ids]) => ({
-      context,
-      ids,
-    })));
+  let ids: Promise<LargeMap<string>> | undefined;
 
-  async function add(mail: Email, context: MailContext, mailboxFolder = ''): Promise<Taken> {
+  async function add(mail: Email, mailboxFolder = ''): Promise<Taken> {
     const isReceived = mail.dir === 'in';
+    // Taken for each mail: an account that was made for the one before has to be known.
+    const context = await app.use(mailFiling)._mailCtxCached(config);
     const contact = contactAt(mail.addr ?? '', context);
     if (isReceived && config.inboxContactsOnly && !contact && !mail.dsnText) return 'skipped';
     const group = isReceived ? routeRules(mail.addr ?? '') : '';
     const companyId =
       aboutFor(mail, context) ||
-      app.use(mailFiling)._mailResolveCompanyMemo(mail, mail.dir ?? 'in', context) ||
+      _mailResolveCompany(mail, mail.dir ?? 'in', context) ||
       (isReceived && config.inboxAutoProvision && !group ? await accountForSender(store, mail, context) : '');
     const folder = (isReceived && folderRules(mail.addr ?? '')) || mailboxFolder;
     await store.put(
@@ -81,11 +79,11 @@ export function makeIntake(app: App, config: Config): Intake {
   return {
     counts,
     async take(arrival, folder) {
-      const { context, ids } = await known();
+      ids ??= idsByMessageId(app);
       const mail = storedMail(arrival);
-      mail.id = ids.get(bareMessageId(mail.messageId ?? '')) ?? mail.id;
+      mail.id = (await ids).get(bareMessageId(mail.messageId ?? '')) ?? mail.id;
       const stored = store.get('email', mail.id);
-      const taken = stored ? await refresh(app, stored, mail, arrival) : await add(mail, context, folder);
+      const taken = stored ? await refresh(app, stored, mail, arrival) : await add(mail, folder);
       count(taken, mail);
       if (taken !== 'skipped') await keepLarge(app, mail.id, arrival.message);
       const received = taken === 'added' && mail.dir === 'in' && store.get('email', mail.id);

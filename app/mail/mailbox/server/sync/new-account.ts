@@ -9,14 +9,11 @@ import { zvSystemDomain } from '../../shared/system-mail.ts';
 import type { MailContext } from '../filing/context.ts';
 
 /** Makes an account for the firm of a person who wrote for the first time; empty for mail that no firm's person wrote. */
-export async function accountForSender(store: Store, mail: Email, { ownDoms, maps }: MailContext): Promise<string> {
+export async function accountForSender(store: Store, mail: Email, { ownDoms }: Pick<MailContext, 'ownDoms'>): Promise<string> {
   const { dom, brand } = _domainBrand(_domainFromEmail(mail.addr));
   const isPerson = !mail.mailClass && !noAnswerAddress(mail.addr ?? '');
   if (!dom.includes('.') || !isPerson || ownDoms.has(dom) || isFreeMail(dom) || zvSystemDomain(dom)) return '';
   const id = newId('Comp-', 8);
   await store.put('company', { id, companyName: brand, companyUrl: dom, source: 'inbox_auto' }, { actor: 'import' });
-  // The rest of this sync files by the context it began with.
-  maps.byId.set(id, { name: brand, url: dom, isPartner: false });
-  maps.domainMap.set(dom, id);
   return id;
 }

@@ -1,0 +1,68 @@
+import { isTouched } from '#core/server/perf/table-watch.ts';
+import type { Store, Write } from '#core/server/store.ts';
+import { plainAddress } from '../../shared/account-query.ts';
+import { marksOf } from '../filing/company-maps.ts';
+import { filingFields } from './sources.ts';
+
+/** By what the mail is found that some writes may have moved. */
+export interface Marks {
+  addresses: ReadonlySet<string>;
+  /** Also of the addresses below them. */
+  domains: ReadonlySet<string>;
+  /** Of companies and partners, in lower case, as subjects name them. */
+  names: ReadonlySet<string>;
+}
+
+/** The companies, people, leads and rules that were written since the index last looked. */
+export interface Moved {
+  note(write: Write): void;
+  isEmpty(): boolean;
+  clear(): void;
+  /** Null where so much was written that all mail is better filed anew. */
+  take(): Promise<Marks | null>;
+}
+
+const mostMarks = 500;
+
+export function makeMoved(store: Store): Moved {
+  const [addresses, domains, names] = [new Set<string>(), new Set<string>(), new Set<string>()];
+  /** The companies and partners that came or went, or changed sides. */
+  const accounts = new Set<string>();
+  const all = [addresses, domains, names, accounts];
+  const size = (): number => all.reduce((sum, marks) => sum + marks.size, 0);
+  const clear = (): void => all.forEach((marks) => marks.clear());
+  const add = (marks: Set<string>, text: unknown): void => void (text && marks.add(plainAddress(text)));
+
+  return {
+    note(write) {
+      const { table, record, previous } = write;
+      const fields = filingFields[table as keyof typeof filingFields];
+      // What is too much already grows no further.
+      if (!fields || !isTouched(write, fields) || size() > mostMarks) return;
+      for (const one of previous ? [previous, record] : [record]) {
+        if (table === 'contact' || table === 'lead') for (const field of ['email', 'altEmail']) add(addresses, one[field]);
+        else if (table === 'email_rule') add(domains, one['domain']);
+        else {
+          const marks = marksOf(one);
+          add(names, marks.name);
+          for (const domain of marks.domains) add(domains, domain);
+        }
+      }
+      if ((table === 'company' || table === 'partner') && isTouched(write, ['isPartner'])) accounts.add(record.id);
+    },
+    isEmpty: () => !size(),
+    clear,
+    async take() {
+      const taken = { addresses: new Set(addresses), domains: new Set(domains), names: new Set(names) };
+      const [ids, isTooMuch] = [[...accounts], size() > mostMarks];
+      clear();
+      if (isTooMuch) return null;
+      // Other records lead mail to these accounts.
+      const people = ids.length ? await store.findAny('contact', { companyId: ids, partnerId: ids }) : [];
+      for (const { email, altEmail } of people) for (const address of [email, altEmail]) add(taken.addresses, address);
+      for (const { domain, companyId = '' } of ids.length ? store.getAll('email_rule') : [])
+        if (ids.includes(companyId)) add(taken.domains, domain);
+      return taken;
+    },
+  };
+}
