@@ -89,6 +89,8 @@ export interface Store {
    * without a name leaves a `hole`.
    */
   cellTexts(type: Table, fields: readonly (readonly string[])[]): Promise<readonly Cells[]>;
+  /** One pass over the same texts, in steps, for work that is done once: it leaves nothing in memory. */
+  eachCells(type: Table, fields: readonly (readonly string[])[], work: (row: Cells) => unknown): Promise<void>;
   /** Whole records by id, in table order; heavy fields, such as the bodies of mails, are read when somebody looks. */
   findLeanIds<Type extends Table>(type: Type, ids: readonly string[]): RecordOf<Type>[];
   /** The stored JSON of a record, or of a whole table as one list in pieces: to be sent without parsing. */

@@ -25,6 +25,7 @@ export interface Reader {
   findLiteWarm(type: string, fields: readonly string[]): Promise<number>;
   eachLite(type: string, fields: readonly string[], work: (row: Lite) => unknown): Promise<void>;
   cellTexts(type: string, fields: readonly (readonly string[])[]): Promise<readonly Cells[]>;
+  eachCells(type: string, fields: readonly (readonly string[])[], work: (row: Cells) => unknown): Promise<void>;
   findLeanIds(type: string, ids: readonly string[]): AnyRecord[];
   text(type: string, id: string): string | null;
   texts(type: string): Iterable<Uint8Array>;
@@ -85,6 +86,7 @@ export function makeReader(db: Database, tables: Tables, kept: KeptReads, { heav
     findLiteWarm: async (type, fields) => (tables.find(type) ? (await kept.soon(type, liteOf(type, fields))).length : 0),
     eachLite: async (type, fields, work) => (tables.find(type) ? kept.once(type, liteOf(type, fields), work) : undefined),
     cellTexts: async (type, fields) => (tables.find(type) ? kept.soon(type, cells(fields)) : []),
+    eachCells: async (type, fields, work) => (tables.find(type) ? kept.once(type, cells(fields), work) : undefined),
     findLeanIds: (type, ids) => (tables.find(type) ? kept.some(type, viewOf(type), ids).map(viewOf(type).copy) : []),
     text: keepTexts(tables),
     texts: (type) => (tables.find(type) ? listText(db, type) : [Buffer.from('[]')]),

@@ -1,5 +1,4 @@
 import type { App } from '#core/server/app.ts';
-import { eachInSteps } from '#core/server/pause.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import { isTableName, type AnyRecord } from '#core/shared/records.ts';
 import { people as peopleOfAccounts } from '#book/contacts/server/door.ts';
@@ -14,7 +13,7 @@ import type { MailContext } from './filing/context.ts';
 import { addressesOn, companyOf, isListed, recipientsOf } from './mail-index/describe.ts';
 import { indexKeeper } from './mail-index/keeper.ts';
 import { mailTables, newestFirst } from './mail-index/mail-index.ts';
-import { mailRows, type SourceMail } from './mail-index/sources.ts';
+import { eachMail, type SourceMail } from './mail-index/sources.ts';
 import { bareMessageId } from './sync/stored-mail.ts';
 
 // Which mail a record's page counts as its own.
@@ -92,7 +91,7 @@ async function walkFor(app: App, scope: RecordScope): Promise<ScopedMail[]> {
   const candidates: Candidate[] = [];
   const found: ScopedMail[] = [];
   for (const tbl of mailTables) {
-    await eachInSteps(await mailRows(app.store, tbl), (row) => {
+    await eachMail(app.store, tbl, (row) => {
       const mail = Object.assign(row, { tbl });
       candidates.push(mail);
       if (isListed(mail, tbl) && _scopeHit(mail)) found.push({ tbl, id: mail.id, at: timeOf(mail) });

@@ -1,7 +1,6 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { eachInSteps } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
 import type { Store } from '#core/server/store.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
@@ -13,14 +12,14 @@ import { _domainFromEmail } from '../../shared/domain-from-email.ts';
 import { _zvSendClass, directionOf, timeOf, type AnyMail, type MailTable } from '../../shared/message.ts';
 import { inboxLists, mailFiling } from '../door.ts';
 import { companyOf } from '../mail-index/describe.ts';
-import { mailRows } from '../mail-index/sources.ts';
+import { eachMail } from '../mail-index/sources.ts';
 import { contactAt, type MailContext } from './context.ts';
 import { _matchEmailCompany } from './match-company.ts';
 import { domainsOf } from './partner-domain.ts';
 
 async function scanTbl(store: Store, table: MailTable, address: string): Promise<StampedRow[]> {
   const rows: StampedRow[] = [];
-  await eachInSteps(await mailRows(store, table), ({ id, companyId, subject = '', from, fromAddr, addr, contactEmail, to, cc, bcc }) => {
+  await eachMail(store, table, ({ id, companyId, subject = '', from, fromAddr, addr, contactEmail, to, cc, bcc }) => {
     if (!companyId || ![from, fromAddr, addr, contactEmail, to, cc, bcc].join(' ').toLowerCase().includes(address)) return;
     const account = store.get('company', companyId) ?? store.get('partner', companyId) ?? {};
     rows.push({ table, id, companyId, company: firstText(account, 'companyName', 'name'), subject: subject.slice(0, 60) });
@@ -76,7 +75,7 @@ async function diagnoseSent({ store, loadConfig }: App, acctQ: string): Promise<
     sampleNotSent: [],
   };
   const count = (tally: Record<string, number>, key = ''): number => (tally[key] = (Object.hasOwn(tally, key) ? tally[key]! : 0) + 1);
-  await eachInSteps(await mailRows(store, 'email_send'), (row) => {
+  await eachMail(store, 'email_send', (row) => {
     count(found.bySource, row.source);
     count(found.byKind, row.kind);
     count(found.byAccount, row.accountEmail);

@@ -2,7 +2,6 @@ import { appendFileSync, existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
-import { eachInSteps } from '#core/server/pause.ts';
 import { keptBy, watchTables } from '#core/server/perf/table-watch.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import type { Store, Write } from '#core/server/store.ts';
@@ -14,7 +13,7 @@ import { describeSafely } from './describe.ts';
 import { mailTables, makeMailIndex, newestFirst, type Filled, type Group, type MailIndex } from './mail-index.ts';
 import { makeMoved } from './moved.ts';
 import { makeShadows, since, type Shadows } from './shadows.ts';
-import { filingFields, leanMails, mailRows, makeIndexContexts, messageIdForms, type IndexContext } from './sources.ts';
+import { filingFields, eachMail, leanMails, makeIndexContexts, messageIdForms, type IndexContext } from './sources.ts';
 import { ensure, keyOf, type MailKey } from './tables.ts';
 
 // Keeps the mail index in step with the mail, and lets nobody read it while it is behind. Three marker files beside the
@@ -181,7 +180,7 @@ export function makeIndexKeeper(app: App): IndexKeeper {
     const began = performance.now();
     const built = makeMailIndex({
       sql: ensure(store),
-      rows: (table, ids) => mailRows(store, table, ids),
+      eachMail: (table, work, ids) => eachMail(store, table, work, ids),
       context: contexts.now,
       describe: describeSafely,
     });
@@ -350,8 +349,7 @@ function makeWritten(store: Store): { note(write: Write): void; isEmpty(): boole
 
 async function describeAll(store: Store, context: IndexContext): Promise<IndexedMail[]> {
   const mails: IndexedMail[] = [];
-  for (const table of mailTables)
-    await eachInSteps(await mailRows(store, table), (mail) => mails.push(describeSafely(mail, table, context)));
+  for (const table of mailTables) await eachMail(store, table, (mail) => mails.push(describeSafely(mail, table, context)));
   return sortInSteps(mails, newestFirst);
 }
 

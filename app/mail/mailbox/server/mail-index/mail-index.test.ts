@@ -10,7 +10,7 @@ import { mailbox } from '../index.ts';
 import { describeSafely } from './describe.ts';
 import { indexKeeper } from './keeper.ts';
 import { mailTables, makeMailIndex, newestFirst } from './mail-index.ts';
-import { mailRows, makeIndexContexts } from './sources.ts';
+import { eachMail, makeIndexContexts } from './sources.ts';
 import { ensure } from './tables.ts';
 
 let app: TestApp;
@@ -137,7 +137,7 @@ async function filedAnew(): Promise<{ sig: string; mails: IndexedMail[] }> {
   const use: App['use'] = (key) => (key === mailFiling ? filing : app.use(key)) as never;
   const context = await makeIndexContexts({ ...app, use }).now();
   const mails: IndexedMail[] = [];
-  for (const table of mailTables) for (const mail of await mailRows(app.store, table)) mails.push(describeSafely(mail, table, context));
+  for (const table of mailTables) await eachMail(app.store, table, (mail) => mails.push(describeSafely(mail, table, context)));
   return { sig: context.sig, mails: mails.sort(newestFirst) };
 }
 
@@ -276,7 +276,7 @@ test('one fill at a time; a write that fails is done again; no table’s version
   let isFull = true;
   const index = makeMailIndex({
     sql: { ...sql, write: (batch, dead) => sql.write(isFull ? [...batch, null as never] : batch, dead) },
-    rows: (table, ids) => mailRows(store, table, ids),
+    eachMail: (table, work, ids) => eachMail(store, table, work, ids),
     context: makeIndexContexts(app).now,
     describe: describeSafely,
   });

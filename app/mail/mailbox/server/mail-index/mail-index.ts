@@ -15,8 +15,8 @@ export const mailTables: readonly MailTable[] = ['email', 'email_send'];
 /** The index knows nothing of filing: it stores what `describe` says, and compares only the context's signature. */
 export interface IndexOptions<Context extends { sig: string }> {
   sql: IndexTables;
-  /** The mails of a table in its order, or those of them that have these ids. */
-  rows(table: MailTable, ids?: readonly string[]): Promise<Iterable<SourceMail>>;
+  /** Does something with each mail of a table in its order, or with those of them that have these ids. */
+  eachMail(table: MailTable, work: (mail: SourceMail) => void, ids?: readonly string[]): Promise<void>;
   context(): Promise<Context>;
   describe(mail: SourceMail, table: MailTable, context: Context): IndexedMail;
 }
@@ -91,7 +91,7 @@ export function newestFirst(a: Pick<IndexedMail, 'at' | 'id'>, b: typeof a): num
 
 export function makeMailIndex<Context extends { sig: string }>({
   sql,
-  rows,
+  eachMail,
   context,
   describe,
 }: IndexOptions<Context>): MailIndex<Context> {
@@ -146,7 +146,7 @@ export function makeMailIndex<Context extends { sig: string }>({
     const batch: WrittenMail[] = [];
     for (const tbl of mailTables) {
       const ids = only?.filter((key) => key.tbl === tbl).map(({ id }) => id);
-      await eachInSteps(await rows(tbl, ids), (mail) => {
+      const bringUpToDate = (mail: SourceMail): void => {
         counts.rows += 1;
         seen.set(keyOf({ tbl, id: mail.id }), true);
         const before = kept.get({ tbl, id: mail.id });
@@ -156,7 +156,8 @@ export function makeMailIndex<Context extends { sig: string }>({
         if (before?.sig === sig && !differences(before, described).length) return;
         counts.changed += 1;
         if (batch.push(rowOf(mail, described, sig)) === batchSize) write(batch.splice(0));
-      });
+      };
+      await eachMail(tbl, bringUpToDate, ids);
     }
     write(batch);
     const dead: MailKey[] = [];
@@ -192,7 +193,7 @@ export function makeMailIndex<Context extends { sig: string }>({
     const now = await context();
     const found = { rows: 0, same: 0, differ: 0, missing: 0, examples: [] as object[] };
     for (const tbl of mailTables) {
-      await eachInSteps(await rows(tbl), (mail) => {
+      await eachMail(tbl, (mail) => {
         found.rows += 1;
         const before = kept.get({ tbl, id: mail.id });
         if (!before) return void (found.missing += 1);

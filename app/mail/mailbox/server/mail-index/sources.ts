@@ -41,38 +41,41 @@ function sourceMail(id: string, valueOf: (field: string, at: number) => unknown)
   return mail as unknown as SourceMail;
 }
 
-/** Kept as one text a mail, the fields of a whole table take a fifth of the memory that objects would. */
-async function everyMail(store: Store, table: MailTable): Promise<Iterable<SourceMail>> {
-  const rows = await store.cellTexts(
+const everyMail = (store: Store, table: MailTable, work: (mail: SourceMail) => unknown): Promise<void> =>
+  store.eachCells(
     table,
     mailFields.map((field) => [field]),
+    ({ id, text }) => {
+      const cells = JSON.parse(text) as unknown[];
+      return work(sourceMail(id, (_, at) => cells[at + 1]));
+    },
   );
-  return mapped(rows, ({ id, text }) => {
-    const cells = JSON.parse(text) as unknown[];
-    return sourceMail(id, (_, at) => cells[at + 1]);
-  });
-}
-
-function* mapped<From, To>(items: Iterable<From>, turn: (item: From) => To): Iterable<To> {
-  for (const item of items) yield turn(item);
-}
 
 /** The Message-IDs of the mail that the app has on file itself: of all of it, or of those among some. */
 async function ownSends(store: Store, among?: readonly AnyMail[]): Promise<Set<string>> {
-  const messageId = among?.flatMap((mail) => messageIdForms(mail.messageId));
   const known = new Set<string>();
-  await eachInSteps<AnyMail>(await (messageId ? store.findAny('email_send', { messageId }) : everyMail(store, 'email_send')), (send) => {
+  function note(send: AnyMail): void {
     if (send.messageId && _mailHappened(send)) known.add(bareMessageId(String(send.messageId)));
-  });
+  }
+  if (among) (await store.findAny('email_send', { messageId: among.flatMap((mail) => messageIdForms(mail.messageId)) })).forEach(note);
+  else await everyMail(store, 'email_send', note);
   return known;
 }
 
-/** The mails of a table in its order, or those of them that have these ids. Each is made when it is asked for. */
-export async function mailRows(store: Store, table: MailTable, ids?: readonly string[]): Promise<Iterable<SourceMail>> {
+/** Does something, in steps, with each mail of a table in its order, or with those of them that have these ids. */
+export async function eachMail(
+  store: Store,
+  table: MailTable,
+  work: (mail: SourceMail) => unknown,
+  ids?: readonly string[],
+): Promise<void> {
   const some = ids && (await leanMails(store, table, ids));
   const sent = table === 'email' ? await ownSends(store, some) : new Set();
-  const mails = some ? mapped(some, (mail) => sourceMail(mail.id, (field) => mail[field as keyof AnyMail])) : await everyMail(store, table);
-  return mapped(mails, (mail) => (mail.messageId && sent.has(bareMessageId(String(mail.messageId))) ? { ...mail, isOwnCopy: true } : mail));
+  function tell(mail: SourceMail): void {
+    work(mail.messageId && sent.has(bareMessageId(String(mail.messageId))) ? { ...mail, isOwnCopy: true } : mail);
+  }
+  if (some) await eachInSteps(some, (mail) => tell(sourceMail(mail.id, (field) => mail[field as keyof AnyMail])));
+  else await everyMail(store, table, tell);
 }
 
 /** Each may be a mail with its whole text, which is read to get at its fields. */
