@@ -9,6 +9,7 @@ import type { PageState } from '../page-state.ts';
 import { loadFieldSources } from '../sources/field-sources.ts';
 import { makeContext } from './context.ts';
 import { makeLoads, type Loads } from './loads.ts';
+import { _edSplitPages } from './pages.ts';
 import { cardsToDraw, sectionsOf } from './which-cards.ts';
 
 /** What the record has that cards may wait for; null when that can't be told. */
@@ -48,7 +49,12 @@ export interface LoadingBoard {
   allLoaded(): Promise<void>;
 }
 
-/** Finds out which cards the record has, and has all of them ask for their data at once. */
+/** The cards of the page that a record opens with: those behind the other tabs can wait. */
+function cardsInView(layout: readonly LayoutEntry[], cards: LayoutEntry[]): LayoutEntry[] {
+  return _edSplitPages(layout, cards)?.find((page) => page.cards.length)?.cards ?? cards;
+}
+
+/** Finds out which cards the record has, and has those of its first page ask for their data at once, the others after them. */
 export async function loadBoard(state: PageState, reads: Reads): Promise<LoadingBoard> {
   const signalled = takeSignals(state, reads.signals);
   const around = pagesAround(state);
@@ -56,10 +62,11 @@ export async function loadBoard(state: PageState, reads: Reads): Promise<Loading
   _lmEnsurePages(layout);
   state.layout = layout;
   const loads = makeLoads(sectionsOf(cardsToDraw(layout, null, true)), makeContext(state));
-  loads.start(sectionsOf(cardsToDraw(layout, null)));
+  loads.start(sectionsOf(cardsInView(layout, cardsToDraw(layout, null))));
   if (layout.some(({ when, enabled }) => when && enabled)) await signalled;
   const cards = cardsToDraw(layout, state.signals, on._edInlineEdit);
-  loads.start(sectionsOf(cards));
+  loads.start(sectionsOf(cardsInView(layout, cards)));
+  loads.startLater(sectionsOf(cards));
   const aroundTaken = around.then((pages) => void (board.around = pages));
   const board: LoadingBoard = {
     state,
@@ -68,6 +75,7 @@ export async function loadBoard(state: PageState, reads: Reads): Promise<Loading
     loads,
     around: [],
     async allLoaded() {
+      loads.start(loads.pending);
       while (loads.pending.size) await loads.next();
       await aroundTaken;
     },

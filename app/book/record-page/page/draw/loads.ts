@@ -3,8 +3,10 @@ import { SECTION_REGISTRY, type CardContext } from '#core/page/sections.ts';
 /** The data of a page's cards, on its way. */
 export interface Loads {
   /** Starts the loaders of those sections that have not run. */
-  start(types: readonly string[]): void;
-  /** The sections whose loader still runs. */
+  start(types: Iterable<string>): void;
+  /** The same, once no other runs any more. */
+  startLater(types: readonly string[]): void;
+  /** The sections whose loader has not ended. */
   pending: ReadonlySet<string>;
   /** Ends when the next of them has; never fails. */
   next(): Promise<void>;
@@ -30,16 +32,24 @@ export function makeLoads(order: readonly string[], base: CardContext): Loads {
     pending.delete(type);
   }
 
+  const hasLoader = (type: string): boolean => !started.has(type) && SECTION_REGISTRY[type]?.loadEntity !== undefined;
+  function start(types: Iterable<string>): void {
+    for (const type of types) {
+      if (!hasLoader(type)) continue;
+      pending.add(type);
+      started.set(type, load(type));
+    }
+  }
+  const running = (): Promise<void>[] => [...pending].flatMap((type) => started.get(type) ?? []);
+
   return {
-    start(types) {
-      for (const type of types) {
-        if (started.has(type) || !SECTION_REGISTRY[type]?.loadEntity) continue;
-        pending.add(type);
-        started.set(type, load(type));
-      }
-    },
+    start,
+    startLater: (types) => types.filter(hasLoader).forEach((type) => pending.add(type)),
     pending,
-    next: async () => (pending.size ? Promise.race([...pending].map((type) => started.get(type))) : undefined),
+    async next() {
+      if (!running().length) start(pending);
+      if (pending.size) await Promise.race(running());
+    },
     context: () => Object.assign({}, base, ...order.map((type) => arrived.get(type))) as CardContext,
     standsAlone(type) {
       const own = Object.keys(arrived.get(type) ?? {});
