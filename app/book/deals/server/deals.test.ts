@@ -97,13 +97,13 @@ test('a deal that only the scoring has touched stalls; a note in the user’s ow
   await store.put('note', { id: 'n1', companyId: 'c1', text: 'Stage moved to Qualified', date: daysAgo(1) });
   await store.put('activity', { id: 'a1', oppId: 'd1', activityType: 'task', status: 'open', date: daysAgo(1) });
   await store.put('activity', { id: 'a2', companyId: 'c1', activityType: 'call', status: 'done', completedAt: daysAgo(25) });
-  expect(await stalling()).toMatchObject({ deals: [{ id: 'd1', why: 'nothing for 25 days (since an activity)' }] });
+  expect(await stalling()).toMatchObject({ quiet: [{ ids: ['d1'], why: 'nothing for 25 days (since an activity)' }] });
   await store.put('note', { id: 'n2', companyId: 'c1', text: 'Ada wants a pilot', date: daysAgo(2) });
-  expect(await stalling()).toMatchObject({ deals: [] });
+  expect(await stalling()).toMatchObject({ quiet: [] });
   await store.remove('note', 'n2');
-  expect(await stalling()).toMatchObject({ deals: [{ id: 'd1' }] });
+  expect(await stalling()).toMatchObject({ quiet: [{ ids: ['d1'] }] });
   await app.update({ nextStep: 'Send the pilot plan' });
-  expect(await stalling()).toMatchObject({ deals: [] });
+  expect(await stalling()).toMatchObject({ quiet: [] });
 });
 
 test('the people of a deal: the main one is its contact, and who is taken off is not linked any more', async () => {

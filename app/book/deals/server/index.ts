@@ -83,7 +83,10 @@ export const deals: ServerFeature = {
       const quota = await quotaProgress(app);
       return { ok: true, ...(quota && { quota }) };
     }),
-    answer(stallingDeals, {}, async (_, { use }) => ({ ok: true, deals: await use(dealsService).stalling() })),
+    answer(stallingDeals, {}, async (_, { use }) => {
+      const alike = Map.groupBy(await use(dealsService).stalling(), ({ why }) => why);
+      return { ok: true, quiet: [...alike].map(([why, deals]) => ({ why, ids: deals.map(({ id }) => id) })) };
+    }),
     ...answerRating,
     ...answerLogMeetings,
     answerExtract,

@@ -79,8 +79,8 @@ export function stallOf(deal: Judged | null | undefined, signals: StallSignals =
 }
 
 export type StallingDeal = Pick<Opportunity, 'id' | 'name' | 'company' | 'companyId' | 'stage' | 'amount' | 'closeDate'> & StallVerdict;
-/** The deals that have gone quiet, the longest first. */
-export const stallingDeals: Route<object, { ok: true; deals: StallingDeal[] }> = route('GET', '/api/deal-stalls');
+/** The deals that have gone quiet, the longest first: those of which the same is to be said stand together. */
+export const stallingDeals: Route<object, { ok: true; quiet: { why: string; ids: string[] }[] }> = route('GET', '/api/deal-stalls');
 
 /** Where a deal that is pushed out moves to: the last day of the quarter after this one. */
 export function nextQuarterEnd(now: number = Date.now()): string {

@@ -147,7 +147,7 @@ export async function _pipeQuotaLoad(): Promise<void> {
 async function markQuietDeals(): Promise<void> {
   const answer = await ask(stallingDeals, {});
   if (!answer.ok) return;
-  stalls = new Map(answer.deals.map(({ id, why }) => [id, why]));
+  stalls = new Map(answer.quiet.flatMap(({ why, ids }) => ids.map((id) => [id, why] as const)));
   if (!_pipeDragId) for (const list of columns.values()) list.redraw();
 }
 
