@@ -1,7 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import type { Hook } from '#core/server/feature.ts';
 import { write } from '#core/server/http/write.ts';
-import { refuse, Reply } from '#core/server/reply.ts';
+import { refuse, Reply, type Asked } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Website } from '../shared/website.ts';
 import { TABLE } from './site-model.ts';
@@ -60,12 +60,14 @@ async function answerPreview(app: App, path: string, host: string): Promise<Repl
   return new Reply(found ? 200 : 404, guarded, file.body);
 }
 
+async function show(app: App, { req, res, url }: Asked): Promise<true> {
+  const path = decodeURIComponent(url.pathname.slice(root.length));
+  const reply = await answerPreview(app, path, req.headers.host ?? '').catch((error: unknown) => refuse(500, reasonOf(error)));
+  await write(res, reply);
+  return true;
+}
+
 export const preview: Hook = {
-  async handle({ req, res, url }, app) {
-    if (req.method !== 'GET' || !url.pathname.startsWith(root)) return false;
-    const path = decodeURIComponent(url.pathname.slice(root.length));
-    const reply = await answerPreview(app, path, req.headers.host ?? '').catch((error: unknown) => refuse(500, reasonOf(error)));
-    await write(res, reply);
-    return true;
-  },
+  // At once for all others: every request of the app passes here.
+  handle: (asked, app) => asked.req.method === 'GET' && asked.url.pathname.startsWith(root) && show(app, asked),
 };
