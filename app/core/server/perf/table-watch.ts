@@ -11,22 +11,22 @@ export interface TableWatch {
 }
 
 export function watchTables(store: Store, tables: readonly Table[], matters: (write: Write) => boolean): TableWatch {
-  const seen = new Map<string, number>(tables.map((table) => [table, store.tableVersion(table)]));
+  /** The versions that are accounted for. A write that another one sets off is heard of before that one, so they are counted. */
+  const heard = new Map<string, number>(tables.map((table) => [table, store.tableVersion(table)]));
   let version = 0;
   return {
     version() {
       for (const table of tables) {
-        if (seen.get(table) !== store.tableVersion(table)) version += 1;
-        seen.set(table, store.tableVersion(table));
+        if (heard.get(table) !== store.tableVersion(table)) version += 1;
+        heard.set(table, store.tableVersion(table));
       }
       return version;
     },
     noteWrite(write) {
-      const before = seen.get(write.table);
+      const before = heard.get(write.table);
       if (before === undefined) return;
-      const now = store.tableVersion(write.table as Table);
-      seen.set(write.table, now);
-      if (matters(write) || now !== before + 1) version += 1;
+      heard.set(write.table, Math.min(before + 1, store.tableVersion(write.table as Table)));
+      if (matters(write)) version += 1;
     },
   };
 }
