@@ -1,6 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { LargeMap } from '#core/server/large-map.ts';
-import { keptInStep, type Follower } from '#core/server/perf/table-watch.ts';
+import { isTouched, keptInStep, type Follower } from '#core/server/perf/table-watch.ts';
 import type { Lite, Store, Write } from '#core/server/store.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -108,12 +108,14 @@ function makeIndex(store: Store): Follower<Names> {
         withPhone: (phone) => find(phoneKey(phone)),
       };
     },
-    follow({ action, table, record, previous }) {
-      const index = tables.get(table);
-      if (previous) index?.remove(previous as Row);
-      // A row that was read after this write stands there already.
-      index?.remove(record as Row);
-      if (action !== 'delete') index?.add(record as Row);
+    follow(write) {
+      const { record, previous } = write;
+      const table = write.table as Known['type'];
+      if (!isTouched(write, fields[table])) return;
+      const [now] = store.findLiteIds(table, fields[table], [record.id]);
+      // Whatever was read since, or written by what this write set off, stands there already.
+      for (const row of [previous, record, now]) if (row) tables.get(table)?.remove(row as Row);
+      if (now) tables.get(table)?.add(now);
     },
   };
 }

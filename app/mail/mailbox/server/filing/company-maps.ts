@@ -158,7 +158,8 @@ export function companyMaps(store: Store): Follower<CompanyMaps> {
     follow(write) {
       if (!isTouched(write, companyFields)) return;
       const { id } = write.record;
-      const marks = [write.previous, write.record].flatMap((record) => (record ? marksOf(record) : []));
+      const known = byId.get(id);
+      const marks = [write.previous, write.record, known && { id, ...known }].flatMap((record) => (record ? marksOf(record) : []));
       const domains = new Set(marks.flatMap((one) => one.domains));
       count(-1, id, domains);
       for (const { name } of marks) dropName(name, id);
