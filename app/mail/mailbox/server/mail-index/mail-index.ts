@@ -124,7 +124,8 @@ export function makeMailIndex<Context extends { sig: string }>({
     const wanted = [...addresses];
     if (domains.size) await eachInSteps(sql.addresses(), (some) => wanted.push(...some.filter((address) => isBelow(address, domains))));
     for (let from = 0; from < wanted.length; from += addressesAtOnce) {
-      for (const key of sql.idsScope({ acct: '', contacts: [], addrs: wanted.slice(from, from + addressesAtOnce) })) found.set(keyOf(key), key);
+      for (const key of sql.idsScope({ acct: '', contacts: [], addrs: wanted.slice(from, from + addressesAtOnce) }))
+        found.set(keyOf(key), key);
       await pause();
     }
     await eachInSteps<KeptMail>(names.size ? kept.all() : [], (mail) => {

@@ -108,13 +108,13 @@ const leadFields = ['email', 'converted', 'contactId', 'status'] as const;
 const closedLead = /^(?:converted|disqualified|unqualified|lost|closed|rejected|cancell?ed)$/i;
 
 /** What of each table decides where mail goes. */
-export const filingFields = {
+export const filingFields: Readonly<Record<'company' | 'partner' | 'contact' | 'email_rule' | 'lead', readonly string[]>> = {
   company: companyFields,
   partner: [...companyFields, ...partnerSites],
   contact: contactFields,
   email_rule: ruleFields,
   lead: leadFields,
-} as const;
+};
 
 async function digest(texts: string[]): Promise<string> {
   const sorted = await sortInSteps(texts, (a, b) => (a < b ? -1 : 1));
