@@ -6,6 +6,8 @@ type Fields = Record<string, string>;
 const fieldLength = 1000;
 const fieldsForText = 20;
 export const longestPaste: number = fieldsForText * (fieldLength - 2);
+/** What a page calls a reader whom it doesn't know. */
+export const someReader = 'A reader';
 export const mostBulkIds = 400;
 /** In one list of target accounts. */
 export const mostListedNames = 400;

@@ -7,11 +7,12 @@ import { splitName } from '#book/contacts/shared/person-name.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { viewerOf, type Act } from '#zones/hub/shared/acts.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
+import { someReader } from '#zones/hub/shared/work-forms.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import { turns, type Arrival } from '#zones/hub/server/door.ts';
 import type { ReaderTodo, WorkZone } from '#zones/hub/shared/work-zone.ts';
 import type { WorkTodo } from '#zones/hub/shared/work.ts';
-import { personKey } from '../shared/rules.ts';
+import { personKey, readersOf } from '../shared/rules.ts';
 import { dayText } from '../shared/updates.ts';
 import { workZones, type Filing, type ReaderForm } from './door.ts';
 import { dayOf } from './record.ts';
@@ -159,13 +160,15 @@ export const ownForms: { readonly [title: string]: FileForm } = {
   },
 };
 
-/** Who didn't sign in is taken for the one whose page it is. */
-function formOf(act: Act, room: Zone, { name }: WorkZone): ReaderForm {
+/** Whoever comes by the link without a name is the one whose page it is, unless several read it. */
+function formOf(act: Act, room: Zone, zone: WorkZone): ReaderForm {
   const viewer = viewerOf(room, act.ref);
+  const named = act.name === someReader ? '' : act.name;
+  const onlyReader = readersOf(zone).length ? '' : zone.name;
   return {
     title: act.formTitle ?? '',
     fields: act.fields ?? {},
-    by: cut(act.name || viewer?.name || name || 'A reader', 90),
+    by: cut(named || viewer?.name || onlyReader || someReader, 90),
     email: personKey(viewer?.email || act.email),
     at: act.at,
   };

@@ -1,5 +1,6 @@
 // What every part of a Work Zone shares: its keys, its formats, and the way its forms leave.
 import { shortMoney } from '#book/records/shared/short-money.ts';
+import { someReader } from '#zones/hub/shared/work-forms.ts';
 import type { Sender, Work, WorkAccount } from '#zones/hub/shared/work.ts';
 import { act } from '../base/act.ts';
 import { boxOf } from '../base/controls.ts';
@@ -11,7 +12,7 @@ import { whoAmI, zone } from '../base/state.ts';
 
 export const heldWork = (): Work => zone.PAYLOAD?.work ?? {};
 export const accountOf = (cid?: string): WorkAccount | undefined => heldWork().accounts?.find((account) => account.cid === cid);
-export const readerName = (): string => whoAmI() || 'A reader';
+export const readerName = (): string => whoAmI() || someReader;
 
 export const wzTabKey = (cid: string): string => `acct-${cid}`;
 export const wzRepKey = ({ email, name }: Sender): string => `rep-${(email || name || '').trim().toLowerCase()}`;

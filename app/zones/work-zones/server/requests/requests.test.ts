@@ -36,10 +36,12 @@ test('a colleague becomes a task and settles once they are on the team; deals ar
   await app.store.put('company', { id: 'Comp-1', companyName: 'Marsvik Seafood' });
   await app.api(shareWorkZone, { person: { email: ben, name: 'Ben Ash' }, accountId: 'Comp-1' });
   const zone = () => app.use(workZones).find(ben)!;
-  const { send } = openPage(app, ben);
+  const { ask: post, send } = openPage(app, ben);
   const suggested = { accountId: 'Comp-1', name: 'Mia Berg', email: 'mia@quill.example' };
   for (const _ of [1, 2]) await send('wz_teammate', { ...suggested, key: 't1' });
-  await send('wz_teammate', { accountId: 'Comp-1', name: 'Per Lie', key: 't2' });
+  // By the link that names nobody.
+  const unnamed = { ref: '', viewer: '', name: 'A reader', kind: 'form', formTitle: 'wz_teammate' };
+  await post('roomDelta', { ...unnamed, fields: { accountId: 'Comp-1', name: 'Per Lie', key: 't2' } });
   await send('wz_teammate', { accountId: 'Comp-9', name: 'Nobody', key: 't3' });
   await send('wz_deal', { deal: 'A second door', accountId: 'Comp-1', key: 'd1' });
   await send('wz_deal', { deal: 'Gone again', accountName: 'Nord', key: 'd2' });
