@@ -2,6 +2,7 @@ import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { activitiesCard } from './ai-card.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { answerActivities, keepDaysTogether, tellGoogle } from './activities.ts';
+import { hoursHandOver } from './booking/page.ts';
 import { bookingRoutes, bookingSweep } from './booking/routes.ts';
 import { makeBookingSweep } from './booking/sweep.ts';
 import { feedReader, googleCal } from './door.ts';
@@ -34,6 +35,7 @@ export const calendar: ServerFeature = {
   // Whoever has the address of a calendar can read it.
   config: { secrets: ['calendarFeeds[].url'] },
   cardContracts: { activities: activitiesCard },
+  handOver: [hoursHandOver],
   dayEntries,
   beforeWrite({ table, record, previous, actor }) {
     if (table === 'activity' && previous && actor === 'user') keepDaysTogether(record as Activity, previous as Activity);

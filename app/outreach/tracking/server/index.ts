@@ -11,7 +11,7 @@ import { makeKeyRegistration } from './register-key.ts';
 import { pollRelay } from './relay-bounces.ts';
 import { _trackLinkKeyEnsure, makeTrackedSends, sendHooks } from './sends.ts';
 import { answerTrackingSummary } from './summary.ts';
-import { makeTrackingFigures } from './sync.ts';
+import { handOver, makeTrackingFigures } from './sync.ts';
 import { _sendSystemEmail } from './system-mail.ts';
 import { answerHostCheck } from './host-check.ts';
 
@@ -51,12 +51,17 @@ export const tracking: ServerFeature = {
   routes,
   mail: { ...sendHooks, onInbound },
   tables: { unaudited: ['tracking_mark'], indexed: { email_track: ['contactId', 'toKey'], engagement_signal: ['contactId'] } },
-  config: { secrets: ['trackLinkKey', 'trackSecret'], mintedOnce: ['trackLinkKey', 'trackSecret'] },
+  config: {
+    secrets: ['trackLinkKey', 'trackSecret', 'handedTracking[].secret', 'handedTracking[].key'],
+    mintedOnce: ['trackLinkKey', 'trackSecret'],
+  },
+  handOver: [handOver],
   start(app) {
     const { _trackKeyRegisterSoon } = makeKeyRegistration(app);
     app.config.whenOpen(async () => _trackKeyRegisterSoon(await _trackLinkKeyEnsure(app)));
     // Also while tracking is off: the unsubscribe links of earlier mail go on working.
-    app.every('the sync of opens and clicks', syncEveryMs, () => app.store.count('email_track') && app.use(trackingFigures).sync());
+    const hasSent = (): boolean => app.store.count('email_track') > 0 || Boolean(app.loadConfig().handedTracking?.length);
+    app.every('the sync of opens and clicks', syncEveryMs, () => hasSent() && app.use(trackingFigures).sync());
     app.every('the bounces at the relay', relayEveryMs, () => pollRelay(app));
   },
 };

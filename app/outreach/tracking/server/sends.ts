@@ -27,6 +27,12 @@ export function _unsubHrefFor(config: Config, to: Recipients): string {
   return `${address(config, 'siteBaseUrl')}${unsubscribePage}?c=${encodeURIComponent(token)}`;
 }
 
+/** Whom the link of an unsubscribe footer is about. */
+export function _unsubAddress(href: string): string {
+  const token = Buffer.from(URL.parse(href)?.searchParams.get('c') ?? '', 'base64').toString();
+  return token.slice(token.indexOf(':') + 1);
+}
+
 const hasUnsubscribe = /data-zv-unsub=|\/u\?c=|>\s*unsubscribe\s*</i;
 const usualReason = 'You’re receiving this because we’ve been in contact.';
 const byReply = 'Reply with “unsubscribe” and we’ll take you off this list.';

@@ -9,21 +9,28 @@ import { noAddress } from '#core/shared/addresses.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { rules } from '#outreach/automations/server/door.ts';
+import type { HandOver } from '#team/policy/server/door.ts';
 import { _trackClickBase, unsubscribePage, type PulledFigures, type TrackingPull } from '../shared/hosted.ts';
 import { _trackParseTs } from '../shared/open-suspect.ts';
 import { BURST_MS, classifyRow, domainOf, firstClickOf, genuineOpens, PEER_MS } from '../shared/scanner-clicks.ts';
-import type { EmailTrack } from '../shared/track.ts';
+import type { HandedTracking, TrackingKeys } from '../shared/tracking.ts';
+import type { ClickedLink, EmailTrack } from '../shared/track.ts';
 import { postTo } from './cloud-call.ts';
 import type { ScannedClicks, TrackingFigures } from './door.ts';
 import { optOut, peopleAt } from './people.ts';
-import { _trackLinkKeyEnsure, trackingSecret } from './sends.ts';
+import { _trackLinkKeyEnsure, _unsubAddress, trackingSecret } from './sends.ts';
+import { _trackPid } from './signing.ts';
 
 const bySystem = { actor: 'system' };
+const dayMs = 86_400_000;
+type Synced = { ok: true; updated: number } | Refused;
 const wasClicked = ({ clickCount }: EmailTrack): boolean => Number(clickCount) > 0;
+
+const isUnsubscribe = ({ url }: Pick<ClickedLink, 'url'>): boolean => url.includes(`${unsubscribePage}?c=`);
 
 /** A click on the unsubscribe link counts, unless its last one came in a sweep over the other links too: that is a gateway's. */
 function asksToLeave({ clickedLinks = [], unsubscribedAt }: EmailTrack): boolean {
-  const link = clickedLinks.find(({ url }) => url.includes(`${unsubscribePage}?c=`));
+  const link = clickedLinks.find(isUnsubscribe);
   if (!link || unsubscribedAt) return false;
   const isBeside = (at: string): boolean => Math.abs(Date.parse(at) - Date.parse(link.lastAt)) < BURST_MS;
   return link.count > 1 || !clickedLinks.some((other) => other !== link && isBeside(other.firstAt));
@@ -168,23 +175,73 @@ async function take(app: App, figures: PulledFigures['figures']): Promise<number
   return changed.length;
 }
 
-async function pull(app: App): Promise<{ ok: true; updated: number } | Refused> {
-  const base = _trackClickBase(app.loadConfig());
-  if (!base) return { ok: false, error: noAddress('trackClickBase') };
-  const [key, secret] = [await _trackLinkKeyEnsure(app), await trackingSecret(app)];
-  if (!key || !secret) return { ok: false, error: 'The tracking keys can’t be read until the app is unlocked.' };
+interface Mails extends TrackingKeys {
+  /** Where it is noted how far their figures were fetched, and from when they count before the first time. */
+  mark: string;
+  since?: number;
+  take(figures: PulledFigures['figures']): Promise<number>;
+}
+
+async function pullOf(app: App, base: string, { secret, key, mark, since: first = 0, take }: Mails): Promise<Synced> {
   let updated = 0;
   for (let more = true; more;) {
-    const since = app.store.get('tracking_mark', base)?.at ?? 0;
+    const since = app.store.get('tracking_mark', mark)?.at ?? first;
     const sent: TrackingPull = { secret, key, since };
     const answer = await postTo<PulledFigures>(app, base, sent, 'Fetching the opens and clicks of your emails', 'The tracking service');
     if (!answer.ok) return answer;
-    updated += await take(app, answer.figures);
-    if (answer.cursor > since) await app.store.put('tracking_mark', { id: base, at: answer.cursor });
+    updated += await take(answer.figures);
+    if (answer.cursor > since) await app.store.put('tracking_mark', { id: mark, at: answer.cursor });
     more = answer.more && answer.cursor > since;
   }
   return { ok: true, updated };
 }
+
+/** Of a lost computer's mails one thing matters here, who asked for no more of them. Their links say whose they are. */
+async function takeLateOptOuts(app: App, since: number, figures: PulledFigures['figures']): Promise<number> {
+  let count = 0;
+  for (const [id, counts] of Object.entries(figures)) {
+    await pause();
+    const link = asksToLeave({ id, ...counts }) && counts.clickedLinks.find(isUnsubscribe);
+    if (!link || Date.parse(link.lastAt) < since) continue;
+    await optOut(app, await peopleAt(app, _unsubAddress(link.url)), 'by the link in an email');
+    count += 1;
+  }
+  return count;
+}
+
+async function pull(app: App): Promise<Synced> {
+  const { handedTracking = [], ...config } = app.loadConfig();
+  const base = _trackClickBase(config);
+  if (!base) return { ok: false, error: noAddress('trackClickBase') };
+  const [key, secret] = [await _trackLinkKeyEnsure(app), await trackingSecret(app)];
+  if (!key || !secret) return { ok: false, error: 'The tracking keys can’t be read until the app is unlocked.' };
+  for (const left of handedTracking)
+    await pullOf(app, base, {
+      ...left,
+      mark: `${base} ${_trackPid(left.secret)}`,
+      take: (figures) => takeLateOptOuts(app, left.since, figures),
+    });
+  return pullOf(app, base, { secret, key, mark: base, take: (figures) => take(app, figures) });
+}
+
+/** Who unsubscribes from a mail that a lost computer sent must be heard at the one that replaces it. */
+export const handOver: HandOver = {
+  kind: 'tracking',
+  keep({ loadConfig, store }) {
+    const { trackSecret: secret, trackLinkKey: key, handedTracking = [], ...config } = loadConfig();
+    const heardAt = store.get('tracking_mark', _trackClickBase(config))?.at ?? 0;
+    // To the day, so that it isn't left anew for each mail that is opened.
+    const own = secret && key && heardAt ? [{ secret, key, since: heardAt - (heardAt % dayMs) }] : [];
+    return [...own, ...handedTracking].map((keys) => JSON.stringify(keys));
+  },
+  async take({ saveConfig }, kept) {
+    const left = JSON.parse(kept) as HandedTracking;
+    await saveConfig(({ handedTracking = [] }) => ({
+      handedTracking: [...handedTracking.filter(({ secret }) => secret !== left.secret), left],
+    }));
+    return 'took';
+  },
+};
 
 export function makeTrackingFigures(app: App): TrackingFigures {
   let last: Promise<unknown> = Promise.resolve();

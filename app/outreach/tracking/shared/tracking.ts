@@ -26,8 +26,19 @@ export const trackingSummary: Route<{ entityType: TrackedType; entityId: string 
   '/api/tracking/summary',
 );
 
+/** With which an install's mails were tracked. */
+export interface TrackingKeys {
+  secret: string;
+  key: string;
+}
+/** Those of a lost computer that this one replaces, and up to when it had heard of its readers, in milliseconds. */
+export interface HandedTracking extends TrackingKeys {
+  since: number;
+}
+
 declare module '#core/shared/config.ts' {
   interface ConfigKeys {
+    handedTracking: HandedTracking[];
     /** Tracking is on unless this is false. */
     trackOpens: boolean;
     /** Signs the links of tracked mail: 64 hexadecimal digits. */

@@ -12,6 +12,7 @@ import { _syncLog } from './members.ts';
 import { makeRecordCycles } from './records/cycles.ts';
 import { _rsFieldOk } from './records/fields.ts';
 import { isTakingIn } from './records/incoming.ts';
+import { handOver } from './records/left-tasks.ts';
 import { _rsAudOf, _rsClockGet, _rsFromWrite, _rsLinkHook, _rsQueue } from './records/outgoing.ts';
 import { _rsQueueMailAfterSend } from './records/sent-mail.ts';
 import { recordCycles } from './records/services.ts';
@@ -70,6 +71,7 @@ export const teamSync: ServerFeature = {
   ],
   routes: answerSync,
   config: { secrets: ['orgSyncKey'] },
+  handOver: [handOver],
   syncTables: ['corp_journal', 'rec_hold', 'rec_offer', 'rec_outbox', 'rec_clock'],
   tables: {
     unaudited: ['journal', 'corp_journal', 'rec_outbox', 'rec_clock', 'rec_hold', 'rec_offer', 'sync_state', 'sync_log', 'org_stop'],

@@ -4,11 +4,11 @@ import type { App } from '#core/server/app.ts';
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
 import { anyRecords, customTypes } from '#book/records/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import type { HandOver, Inheritance, Taken } from '#team/policy/server/door.ts';
+import { packed, unpacked, type HandOver, type Inheritance, type Taken } from '#team/policy/server/door.ts';
 import { _roomUrl } from '../shared/addresses.ts';
 import type { LocalRecord } from '../shared/operations.ts';
 import type { ZonePayload } from '../shared/payload.ts';
-import { isLive } from '../shared/zone.ts';
+import { isLive, type Zone } from '../shared/zone.ts';
 import { rooms } from './door.ts';
 
 /** So long the record that a page is about may take to arrive. */
@@ -43,8 +43,25 @@ function subjectHere(app: App, local: LocalRecord): Subject | undefined {
   return !entityId || app.use(anyRecords).find([entityId]).has(entityId) ? { entityType, entityId } : undefined;
 }
 
-export async function _takeRoom(app: App, token: string, { from, firstAt }: Inheritance): Promise<Taken> {
+/** What the service tells anew, what is large, and who wrote the record. */
+const notLeft = new Set(
+  `id roomToken content rawBlocks activity viewLog engage engageTab linksTaken lastPulledAt reread1120 previewKey passwordSet publishedAt
+  createdAt createdBy createdByInstallId updatedAt updatedBy updatedByInstallId`.split(/\s+/),
+);
+interface Left {
+  token: string;
+  /** What its owner did there, such as whom they invited, and up to where they heard of what readers did. */
+  zone: Partial<Zone>;
+}
+const leave = ({ roomToken = '', ...zone }: Zone): Promise<string> =>
+  packed({ token: roomToken, zone: Object.fromEntries(Object.entries(zone).filter(([field]) => !notLeft.has(field))) } satisfies Left);
+
+/** Older installs left the token alone. */
+const readLeft = (kept: string): Promise<Left> | Left => (/^[\da-f]{32}$/.test(kept) ? { token: kept, zone: {} } : unpacked<Left>(kept));
+
+export async function _takeRoom(app: App, kept: string, { from, firstAt }: Inheritance): Promise<Taken> {
   const { store } = app;
+  const { token, zone: left } = await readLeft(kept);
   const config = app.loadConfig();
   const [before] = await store.find('prospect_room', { roomToken: token });
   if (before?.handedFrom) return 'have';
@@ -60,10 +77,13 @@ export async function _takeRoom(app: App, token: string, { from, firstAt }: Inhe
   // Another page of this computer's own may have the same id.
   const isFree = local?.id && !store.get('prospect_room', local.id);
   await store.put('prospect_room', {
+    ...left,
     ...before,
     id: before?.id ?? (isFree ? local.id : `Room-${randomBytes(5).toString('hex')}`),
     roomToken: token,
-    url: _roomUrl(config, token, [title, firstText(config, 'companyName', 'orgName')]),
+    url: left.url || _roomUrl(config, token, [title, firstText(config, 'companyName', 'orgName')]),
+    // The lost computer may have sent some of which it could not tell any more.
+    remindersOff: true,
     entityType: about?.entityType || (kind === 'buyer' ? 'buyer_zone' : kind || local?.entityType || 'room'),
     entityId: about?.entityId ?? '',
     title: title || before?.title || 'Zone',
@@ -86,7 +106,7 @@ const livePages = ({ store }: App) =>
 
 export const handOver: HandOver = {
   kind: 'zone',
-  keep: (app) => livePages(app).map(({ roomToken }) => String(roomToken)),
+  keep: (app) => Promise.all(livePages(app).flatMap(({ id }) => app.store.get('prospect_room', id) ?? []).map(leave)),
   take: _takeRoom,
   ownPages: (app) => livePages(app).filter(({ handedFrom }) => !handedFrom).length,
 };

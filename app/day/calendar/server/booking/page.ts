@@ -4,10 +4,11 @@ import { Refusal } from '#core/server/reply.ts';
 import type { Config } from '#core/shared/config.ts';
 import { ownName } from '#core/shared/self.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import type { HandOver } from '#team/policy/server/door.ts';
 import { publishing, turns } from '#zones/hub/server/door.ts';
 import { _roomUrl } from '#zones/hub/shared/addresses.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
-import type { Zone } from '#zones/hub/shared/zone.ts';
+import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
 import type { BookingSettings, OpenSlot } from '../../shared/booking.ts';
 import { readBusy } from './busy.ts';
 import { _bkDisplayName, _bookingCfg, _bookingSlotsCore, type Span } from './slots.ts';
@@ -120,3 +121,17 @@ export async function takeDownBooking(app: App): Promise<Zone> {
   if (error) app.log(`[booking] the page goes down once the service answers: ${error}`);
   return page;
 }
+
+/** The booking page of a lost computer offers the same hours at the one that replaces it. */
+export const hoursHandOver: HandOver = {
+  kind: 'booking hours',
+  async keep(app) {
+    const [page, { booking }] = [await bookingPage(app), app.loadConfig()];
+    return page && isLive(page) && booking ? [JSON.stringify(booking)] : [];
+  },
+  async take(app, kept) {
+    if (app.loadConfig().booking) return 'have';
+    await app.saveConfig((now) => ({ booking: now.booking ?? JSON.parse(kept) }));
+    return 'took';
+  },
+};

@@ -266,7 +266,8 @@ export function makeBookingSweep(app: App): BookingSweep {
 
   async function look(): Promise<void> {
     const page = await bookingPage(app);
-    if (!page || !isLive(page)) return;
+    // Without the hours of the lost computer that had the page, everybody who booked there would be told that their time is taken.
+    if (!page || !isLive(page) || (page.handedFrom && !app.loadConfig().booking)) return;
     const merged = await app.use(zoneActivity)._roomPullMerge(app.loadConfig(), page);
     if (!merged.ok) return _bookingMark('reading bookings', { error: merged.error });
     const counts = { found: 0, booked: 0, lost: 0, skipped: 0 };
@@ -276,7 +277,9 @@ export function makeBookingSweep(app: App): BookingSweep {
       const booking = bookingOf(act);
       if (!booking) continue;
       const known = store.get('prospect_room', page.id)?.bookingLog?.[booking.key];
-      if (known && known.mail !== 'due') {
+      // A lost computer may have settled it after it last left word: nobody needs an apology for a meeting that was.
+      const isPast = !known && act.at < (page.handedAt ?? '') && booking.start < app.now();
+      if (isPast || (known && known.mail !== 'due')) {
         counts.skipped++;
         continue;
       }

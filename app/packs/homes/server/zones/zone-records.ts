@@ -49,8 +49,16 @@ export function makePersonKeys(app: App): PersonKeys {
 /** The keys in people's links must lead to the same people on the computer that replaces a lost one. */
 export const keySeedHandOver: HandOver = {
   kind: 'link seed',
-  keep: (app) => [app.loadConfig().personKeySeed ?? []].flat(),
+  keep({ loadConfig }) {
+    const { personKeySeed = '', handedKeySeeds = '' } = loadConfig();
+    return [personKeySeed, handedKeySeeds].filter(Boolean);
+  },
   async take(app, seed, { from, ownPages }) {
+    // The lost computer had replaced another one.
+    if (seed.startsWith('{')) {
+      await app.saveConfig((now) => ({ handedKeySeeds: JSON.stringify({ ...JSON.parse(seed), ...handedSeeds(now) }) }));
+      return 'took';
+    }
     // Links that people have from this computer itself must go on as well.
     await app.saveConfig((now) =>
       ownPages && now.personKeySeed ? { handedKeySeeds: JSON.stringify({ ...handedSeeds(now), [from]: seed }) } : { personKeySeed: seed },

@@ -28,6 +28,23 @@ interface Kept {
   kind: string;
   kept: string;
 }
+/** In bytes, before it is sealed: the organization's service takes 900,000 of what comes of it. */
+const mostKept = 660_000;
+
+/** Where it is too much, the kinds that take little room go first, so that no number of tasks costs a page its link. */
+function fitting(kinds: readonly Kept[][]): Kept[] {
+  const sizeOf = (one: Kept): number => Buffer.byteLength(JSON.stringify(one)) + 1;
+  const sized = kinds.map((all) => ({ all, size: all.reduce((sum, one) => sum + sizeOf(one), 0) }));
+  const fit: Kept[] = [];
+  let room = mostKept;
+  for (const one of sized.toSorted((a, b) => a.size - b.size).flatMap(({ all }) => all)) {
+    const size = sizeOf(one);
+    if (size > room) continue;
+    fit.push(one);
+    room -= size;
+  }
+  return fit;
+}
 
 export function _ownPages(app: App): number {
   return app
@@ -42,8 +59,9 @@ export function makeHandOver(app: App): (why: string) => Promise<HandedOver> {
   let lastKept = '';
 
   async function leave(orgId: string, key: string): Promise<void> {
-    const all: Kept[] = [];
-    for (const { kind, keep } of app.gather('handOver').flat()) all.push(...(await keep(app)).map((kept) => ({ kind, kept })));
+    const kinds: Kept[][] = [];
+    for (const { kind, keep } of app.gather('handOver').flat()) kinds.push((await keep(app)).map((kept) => ({ kind, kept })));
+    const all = fitting(kinds);
     const signature = createHash('sha256')
       .update(JSON.stringify([orgId, key, all]))
       .digest('hex');

@@ -78,7 +78,8 @@ export function makeZoneActivity(app: App): ZoneActivity {
     if (reread1120) return merge(id, pulled, cursor);
     const floor = isoAt(app.now() - rereadMs);
     const items = pulled.items?.filter(({ kind, at }) => at > lastPulledAt || (spoken.has(kind) && at > floor));
-    return merge(id, { ...pulled, items, quietBefore: lastPulledAt }, { ...cursor, reread1120: isoAt(app.now()) });
+    // A lost computer has heard of what came before it left the page to this one.
+    return merge(id, { ...pulled, items, quietBefore: lastPulledAt || pulledUntil }, { ...cursor, reread1120: isoAt(app.now()) });
   }
 
   /** The features hear of new acts after the zone's turn, so that they may take it themselves. */
