@@ -3,7 +3,7 @@
 import { z } from 'zod';
 import { address, cloudPaths, type OutsideService } from '#core/shared/addresses.ts';
 import type { Caller } from '../callers.ts';
-import { forInstalls, operation, Refusal, type Cloud, type CloudService, type Endpoint } from '../cloud.ts';
+import { forInstalls, movesWithAddress, operation, Refusal, type Cloud, type CloudService, type Endpoint } from '../cloud.ts';
 
 const path = cloudPaths.aiProxyUrl;
 const usualModels = 'gpt-4o,gpt-4o-mini,text-embedding-3-small';
@@ -125,6 +125,7 @@ const packRead = forInstalls(operation(path, 'pack_read', large), reading, async
 export const ai: CloudService = {
   tables:
     'CREATE TABLE IF NOT EXISTS ai_use (email TEXT NOT NULL, month TEXT NOT NULL, tokens INTEGER NOT NULL, PRIMARY KEY (email, month))',
+  readdress: [movesWithAddress('ai_use', 'email')],
   endpoints: [
     generation('openai-chat', 'chat/completions'),
     generation('openai-responses', 'responses'),

@@ -2,7 +2,7 @@
 // Settings: DATABASE_SECRET opens the database to direct reads and writes; OWNER_REPORT_ID is the install that reports are
 // addressed to, OWNER_EMAIL the address whose keys seal them, and OWNER_SECRET lets them be pulled; SECOND_ADDRESS is another
 // name of this cloud, for networks that block the first.
-import { movesWithInstall, type CloudService } from '../cloud.ts';
+import { movesWithAddress, movesWithInstall, type CloudService } from '../cloud.ts';
 import { database } from './database.ts';
 import { devices, deviceTables } from './devices.ts';
 import { keyRequests, keyRequestTables } from './key-requests.ts';
@@ -23,7 +23,13 @@ export const transport: CloudService = {
       addressKey TEXT NOT NULL, installId TEXT NOT NULL, pub TEXT NOT NULL, at TEXT NOT NULL, isDevice INTEGER NOT NULL,
       PRIMARY KEY (addressKey, installId));
     ${recordTables}${deviceTables}${signupTables}${settingTables}${onboardingTables}${keyRequestTables}${teamTables}`,
-  readdress: ['transport_devices', 'transport_bundles', 'transport_intents', 'transport_moved'].map(movesWithInstall),
+  readdress: [
+    ...['devices', 'bundles', 'intents', 'moved', 'key_requests'].map((table) => movesWithInstall(`transport_${table}`)),
+    // Nobody signs up twice by getting another address, nor is welcomed again.
+    'UPDATE OR REPLACE transport_signups SET email = @to WHERE email = @from AND installId = @installId',
+    movesWithAddress('transport_onboarding', 'email'),
+    'DELETE FROM transport_onboarding WHERE email = @from AND NOT EXISTS (SELECT 1 FROM transport_signups WHERE email = @from)',
+  ],
   endpoints: [...signUp, ...signups, ...onboarding, ...keyRequests, ...settings, ...keys, ...records, ...devices, ...team, ...database],
   start: startOnboarding,
 };

@@ -2,7 +2,7 @@ import { z } from 'zod';
 import { cloudPaths } from '#core/shared/addresses.ts';
 import { _e2eEmailKey, isRsaKey } from '#team/sharing/server/door.ts';
 import { plainAddress, type KeyNode, type RecipientKey } from '#team/sharing/shared/transport.ts';
-import { forInstalls, operation, type Cloud, type Endpoint } from '../cloud.ts';
+import { forInstalls, operation, type Cloud, type Endpoint, type Readdressed } from '../cloud.ts';
 
 const path = cloudPaths.transportProxyUrl;
 
@@ -21,6 +21,13 @@ export function keepKey({ db, now }: Cloud, addressKey: string, { installId, pub
 /** Nothing more is sealed for a computer that reads another address now: who shares with the old one is told that nobody is there. */
 export function dropKey({ db }: Cloud, addressKey: string, installId: string): void {
   db.prepare('DELETE FROM transport_keys WHERE addressKey = ? AND installId = ?').run(addressKey, installId);
+}
+/** Phones go along with their computer: what is sealed for them alone at the old address would seem to have arrived. */
+export function moveDeviceKeys({ db }: Cloud, { from, to, installId }: Readdressed): void {
+  db.prepare(
+    `UPDATE OR REPLACE transport_keys SET addressKey = ? WHERE addressKey = ? AND isDevice
+      AND installId IN (SELECT id FROM transport_devices WHERE email = ? AND installId = ?)`,
+  ).run(_e2eEmailKey(to), _e2eEmailKey(from), to, installId);
 }
 export function dropDeviceKey({ db }: Cloud, addressKey: string, deviceId: string): void {
   db.prepare('DELETE FROM transport_keys WHERE addressKey = ? AND installId = ? AND isDevice').run(addressKey, deviceId);

@@ -5,7 +5,7 @@ import { _e2eEmailKey } from '#team/sharing/server/door.ts';
 import { plainAddress } from '#team/sharing/shared/transport.ts';
 import { forAnyone, operation, Refusal, type Cloud, type Endpoint } from '../cloud.ts';
 import { canIssueTwoFA, codeMinutes, genTwoFACode, makeTwoFAEntry, type TwoFactorEntry, verifyTwoFA } from '../mailed-codes.ts';
-import { dropKey } from './keys.ts';
+import { dropKey, moveDeviceKeys } from './keys.ts';
 import { welcome } from './onboarding.ts';
 import { followAddress, takeAddress } from './records.ts';
 import { noteSignup } from './signups.ts';
@@ -69,6 +69,7 @@ function verify({ email, code, installId, before = { email: '', token: '' } }: V
     cloud.readdress(moved);
     followAddress(cloud, moved);
     dropKey(cloud, _e2eEmailKey(last.email), installId);
+    moveDeviceKeys(cloud, moved);
   }
   // The install waits for its token, not for a mail.
   void welcome(cloud, email).catch((error: unknown) => cloud.log(`[onboarding] ${reasonOf(error)}`));

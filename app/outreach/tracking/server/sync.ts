@@ -231,7 +231,7 @@ export const handOver: HandOver = {
     const { trackSecret: secret, trackLinkKey: key, handedTracking = [], ...config } = loadConfig();
     const heardAt = store.get('tracking_mark', _trackClickBase(config))?.at ?? 0;
     // To the day, so that it isn't left anew for each mail that is opened.
-    const own = secret && key && heardAt ? [{ secret, key, since: heardAt - (heardAt % dayMs) }] : [];
+    const own = secret && key ? [{ secret, key, since: heardAt - (heardAt % dayMs) }] : [];
     return [...own, ...handedTracking].map((keys) => JSON.stringify(keys));
   },
   async take({ saveConfig }, kept) {

@@ -2,12 +2,13 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { eachInSteps } from '#core/server/pause.ts';
+import { eachInSteps, pause } from '#core/server/pause.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { isTableName, newId } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { nameKey } from '#book/contacts/shared/name-key.ts';
 import { addTeamMember, changeAccountTeam, membersFromLog, teamNames, type Member, type TeamChange } from '../shared/account-team.ts';
+import type { LocalPerson } from '../shared/config.ts';
 import { memberKey } from '../shared/roster.ts';
 import type { TeamMember } from '../shared/routes.ts';
 
@@ -46,19 +47,47 @@ function ownerIn(team: readonly TeamMember[]): string {
   return owner?.name || owner?.email || '';
 }
 
+type Rewrite = (team: TeamMember[]) => TeamMember[];
+
 /** Reads, changes and writes in one turn: two windows that add somebody lose nobody. */
-export async function changeTeam({ store }: App, type: string, id: string, change: TeamChange): Promise<TeamMember[]> {
+export async function changeTeam({ store }: App, type: string, id: string, change: TeamChange | Rewrite): Promise<TeamMember[]> {
   if (!isTableName(type)) throw new Refusal('There is no such type of record.');
   const record = store.get(type, id);
   const isOwnOrg = type === 'org' && id === 'org_main';
   if (!record && !isOwnOrg) throw new Refusal('That record is not on file any more.');
   const before = teamOf(record?.['accountTeam']);
-  const accountTeam = changed(before, change);
+  const accountTeam = typeof change === 'function' ? change(before) : changed(before, change);
   const [was, owner] = [before, accountTeam].map(ownerIn);
   // Lists, filters and exports know an account's owner by this field alone.
-  const owned = type === 'company' && (owner !== was || change.op === 'clear-owner') ? { accountOwner: owner } : {};
+  const owned = type === 'company' && (owner !== was || ('op' in change && change.op === 'clear-owner')) ? { accountOwner: owner } : {};
   await (record ? store.patch(type, id, { accountTeam, ...owned }) : store.put(type, { id, accountTeam }));
   return accountTeam;
+}
+
+const plain = (address = ''): string => address.trim().toLowerCase();
+
+/** Whoever stands there under both addresses stays once. */
+function readdressed(team: TeamMember[], from: string, to: string): TeamMember[] {
+  const [moved, known] = [from, to].map((address) => team.find(({ email }) => plain(email) === address));
+  if (!moved) return team;
+  if (!known) return team.map((one) => (one === moved ? { ...one, email: to } : one));
+  return team.flatMap((one) => (one === moved ? [] : one === known && moved.isOwner ? { ...one, isOwner: true } : one));
+}
+
+/** A colleague has another address: the teams of the accounts that they work on know them by it, and so does the user's own list. */
+export async function readdressMember(app: App, { from, to }: { from: string; to: string }, onlyOwn = false): Promise<void> {
+  for (const type of ['company', 'org'] as const) {
+    for (const { id, accountTeam, syncedFromInstall } of await app.store.findLiteSoon(type, ['accountTeam', 'syncedFromInstall'])) {
+      if (!String(accountTeam ?? '').toLowerCase().includes(from) || (onlyOwn && syncedFromInstall)) continue;
+      await pause();
+      await changeTeam(app, type, id, (team) => readdressed(team, from, to));
+    }
+  }
+  const isThem = ({ email }: LocalPerson): boolean => plain(email) === from;
+  if (app.loadConfig().localOrgRoster?.some(isThem))
+    await app.saveConfig(({ localOrgRoster = [] }) => ({
+      localOrgRoster: localOrgRoster.map((one) => (isThem(one) ? { ...one, email: to } : one)),
+    }));
 }
 
 const text = z.string().max(1000).optional();

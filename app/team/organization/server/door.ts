@@ -22,3 +22,6 @@ export interface OwnSide {
   _zvInternalMatcher(company: { accountTeam?: unknown }, config: Config, roster?: OwnRoster): InternalTest;
 }
 export const ownSide: Service<OwnSide> = service('the user’s own side');
+
+/** Lets the teams of accounts know a colleague by another address. */
+export const memberAddresses: Service<(from: string, to: string) => Promise<void>> = service('the addresses on account teams');

@@ -10,6 +10,7 @@ import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { ownName } from '#core/shared/self.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { systemMail, trackedSends } from '#outreach/tracking/server/door.ts';
+import { memberAddresses } from '#team/organization/server/door.ts';
 import { publishing } from '#zones/hub/server/door.ts';
 import { _roomPreviewUrl, personalLink } from '#zones/hub/shared/addresses.ts';
 import type { Viewer } from '#zones/hub/shared/payload.ts';
@@ -162,6 +163,8 @@ export const answerInvites: Answered[] = [
     const bounced = plainAddress(before?.email);
     const readers = workZone?.readers?.map((one) => (plainAddress(one.email) === bounced ? { ...one, email } : one));
     if (workZone) await app.store.patch('work_zone', workZone.id, workZone.email === bounced ? { email } : { readers });
+    // The accounts on their page are those whose team lists them.
+    if (workZone) await app.use(memberAddresses)(bounced, email);
     if (contact && plainAddress(contact.email) === plainAddress(before?.email)) await app.store.patch('contact', contact.id, { email });
     return { ok: true, email };
   }),

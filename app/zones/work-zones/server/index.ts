@@ -7,6 +7,7 @@ import { makeWorkZone } from './core.ts';
 import { workZones } from './door.ts';
 import { factsReader, makeFactsReader } from './facts.ts';
 import { fileForms, ownForms } from './forms.ts';
+import { followReader } from './moved-address.ts';
 import { makeInvites } from './invite-mail.ts';
 import { readersOf } from '../shared/rules.ts';
 import { noteChat, onPublish } from './files/chat.ts';
@@ -43,6 +44,7 @@ export const workZonesFeature: ServerFeature = {
   tables: { indexed: { work_zone: ['email', 'roomId', 'partnerId'] } },
   onWrite: noteWrite,
   handOver: [handOver],
+  addressMoved: followReader,
   zones: {
     onActs: fileForms,
     describe({ entityType, entityId = '' }, app) {
