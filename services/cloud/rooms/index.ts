@@ -26,6 +26,8 @@ export const rooms: CloudService = {
   readdress: [
     ...['rooms', 'room_parts', 'room_names', 'room_consoles'].map((table) => movesWithAddress(table)),
     movesWithAddress('room_files', 'holder'),
+    // A teammate who may see what readers do there.
+    movesWithAddress('room_grants', 'email'),
     // The manager for whom colleagues publish a page together.
     movesWithAddress('room_parts', 'reader'),
   ],

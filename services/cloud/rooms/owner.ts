@@ -7,6 +7,7 @@ import { referenceForm, type ZonePayload } from '#zones/hub/shared/payload.ts';
 import type { Caller } from '../callers.ts';
 import { forInstalls, operation, Refusal, type Cloud, type Endpoint, type Limits } from '../cloud.ts';
 import { isHeirOf } from '../organization/index.ts';
+import { sinceMoved } from '../transport/records.ts';
 import { sealPassword } from './gate.ts';
 import { tellSubscribers } from './notices.ts';
 import { approvedFor } from './approvals.ts';
@@ -270,8 +271,9 @@ export const ownerEndpoints: Endpoint[] = [
     return {};
   }),
   forOwners('roomRevoke', { room, toEmail: mailAddress }, (sent, cloud, caller) => {
-    if (findRoom(cloud, sent.room))
-      cloud.db.prepare('DELETE FROM room_grants WHERE room = ? AND email = ?').run(ownRoom(cloud, caller, sent.room).token, sent.toEmail);
+    const token = findRoom(cloud, sent.room) && ownRoom(cloud, caller, sent.room).token;
+    const revoke = cloud.db.prepare('DELETE FROM room_grants WHERE room = ? AND email = ?');
+    for (const email of token ? sinceMoved(cloud, sent.toEmail) : []) revoke.run(token, email);
     return {};
   }),
 ];

@@ -36,6 +36,10 @@ export function followAddress({ db }: Cloud, { from, to, installId }: Readdresse
 export function takeAddress({ db }: Cloud, email: string): void {
   db.prepare('DELETE FROM transport_moved WHERE was = ?').run(email);
 }
+/** An address with those that its reader verified since: whoever knows them by it means these too. */
+export function sinceMoved({ db }: Cloud, email: string): string[] {
+  return [email, ...(db.prepare('SELECT email FROM transport_moved WHERE was = ?').pluck().all(email) as string[])];
+}
 function formerOf({ db }: Cloud, { email, installId }: Caller): { fromWas?: string[] } {
   const was = db.prepare('SELECT was FROM transport_moved WHERE email = ? AND installId = ?').pluck().all(email, installId) as string[];
   return { fromWas: was.length ? was : undefined } as { fromWas?: string[] };

@@ -9,7 +9,7 @@ import { xmlText } from '#core/shared/xml-text.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { RuleAction } from '#outreach/automations/server/door.ts';
 import { systemMail } from '#outreach/tracking/server/door.ts';
-import { transport } from '#team/sharing/server/door.ts';
+import { transport, type AddressMove } from '#team/sharing/server/door.ts';
 import { plainAddress } from '#team/sharing/shared/transport.ts';
 import { rooms } from '#zones/hub/server/door.ts';
 import { isLive } from '#zones/hub/shared/zone.ts';
@@ -80,6 +80,14 @@ export async function unshare(
     : undefined;
   await app.store.remove('zone_share', sent.shareId);
   return taken?.ok === false ? { ok: true, revoked: false, error: taken.error } : { ok: true, revoked: true };
+}
+
+/** A teammate has another address: what was shared with them can be taken back there. */
+export async function followTeammate({ from, to }: AddressMove, { store }: App): Promise<void> {
+  for (const known of await store.find('zone_share', { toEmail: from })) {
+    await store.put('zone_share', { ...known, id: `${known.zoneId}:${to}`, toEmail: to });
+    await store.remove('zone_share', known.id);
+  }
 }
 
 /** A rule's action: the account's live zones go to those on each zone's own team who don't have them yet. */

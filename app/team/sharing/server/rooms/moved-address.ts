@@ -4,6 +4,7 @@ import { isConversation, isStopped, _roomOwnedByMe } from '../../shared/room-rul
 import type { SharedRoom } from '../../shared/share-routes.ts';
 import { plainAddress } from '../../shared/transport.ts';
 import type { AddressMove } from '../door.ts';
+import '../received/adopt.ts';
 import { sendTo, sendWhole, tellOwner } from './delivery.ts';
 
 /** Every mention of the old address in what a room holds of people; what is shared in it stays as it was written. */
@@ -33,6 +34,11 @@ export async function followAddress(moved: AddressMove, app: App): Promise<void>
     ).length
       ? store.remove('connection', known.id)
       : store.patch('connection', known.id, { withEmail: moved.to }));
+  // A zone or a record that they shared can still be taken back by them.
+  for (const { id } of await store.find('prospect_room', { sharedBy: moved.from }))
+    await store.patch('prospect_room', id, { sharedBy: moved.to });
+  for (const { id } of await store.find('shared_with_me', { fromEmail: moved.from }))
+    await store.patch('shared_with_me', id, { fromEmail: moved.to });
   const rooms = (await store.find('shared_room')).filter((room) => JSON.stringify({ ...room, nodes: undefined }).includes(moved.from));
   for (const room of rooms) await store.patch('shared_room', room.id, renamed(room, moved));
   if (!moved.isOwn) return;
