@@ -40,8 +40,12 @@ export function takeAddress({ db }: Cloud, email: string): void {
 export function sinceMoved({ db }: Cloud, email: string): string[] {
   return [email, ...(db.prepare('SELECT email FROM transport_moved WHERE was = ?').pluck().all(email) as string[])];
 }
-function formerOf({ db }: Cloud, { email, installId }: Caller): { fromWas?: string[] } {
-  const was = db.prepare('SELECT was FROM transport_moved WHERE email = ? AND installId = ?').pluck().all(email, installId) as string[];
+/** What a computer's user read before their address of now. */
+export function addressesBefore({ db }: Cloud, { email, installId }: Caller): string[] {
+  return db.prepare('SELECT was FROM transport_moved WHERE email = ? AND installId = ?').pluck().all(email, installId) as string[];
+}
+function formerOf(cloud: Cloud, caller: Caller): { fromWas?: string[] } {
+  const was = addressesBefore(cloud, caller);
   return { fromWas: was.length ? was : undefined } as { fromWas?: string[] };
 }
 

@@ -31,6 +31,8 @@ export interface OrgMember {
   dept: string;
   /** The install that carries on for this one, which was lost. */
   replacedBy?: string;
+  /** The addresses that they had at this computer before. */
+  was?: string[];
 }
 
 export interface OrgInvite {

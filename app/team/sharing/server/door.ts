@@ -28,6 +28,8 @@ export interface Transport {
   shareHubPull(address: string, options?: PullOptions): Promise<TransportRecord[]>;
   /** Pulls, and gives each new record to the feature of its kind. A timer does the same. Throws when the hub can't be reached. */
   takeIn(options?: Pick<PullOptions, 'fresh'>): Promise<void>;
+  /** Where somebody was known by an address of before, as the cloud vouches, they are known by their new one from now on. */
+  follow(sender: Pick<TransportRecord, 'fromEmail' | 'fromInstallId' | 'fromWas'>): Promise<void>;
   /** Makes the next pull come at once. */
   _hubPullWake(): void;
   /** The read-once ledger. */

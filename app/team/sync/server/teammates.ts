@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import type { Organization } from '#team/organization/shared/organization.ts';
 import type { RecSync } from '../shared/record-sync.ts';
+import { transport } from '#team/sharing/server/door.ts';
 import { orgRecords, type Teammates } from './door.ts';
 import { _orgFnCall, type OrgMember } from './org-function.ts';
 
@@ -50,8 +51,15 @@ export function makeTeammates(app: App): Teammates {
     if (answer.notMember) await app.use(orgRecords)._rsOnNotMember('the list of members');
     if (answer.org && readOf === app.loadConfig().orgSyncOrgId) await keepRules(answer.org);
     const read = Object.entries(members).map(([id, { name }]) => [id, shorten(name)] as const);
+    if (Object.values(members).some(({ was }) => was)) app.after('the new addresses of colleagues', 0, followAddresses);
     const named = read.filter(([, name]) => name);
     if (named.length) names = new Map(named);
+  }
+  /** Also where they and this user share nothing, their address stands on accounts and pages. */
+  async function followAddresses(): Promise<void> {
+    const { installId } = app.loadConfig();
+    for (const [fromInstallId, { email: fromEmail, was: fromWas }] of Object.entries(members))
+      if (fromWas && fromInstallId !== installId) await app.use(transport).follow({ fromEmail, fromInstallId, fromWas });
   }
   async function nameOnCompanies(installId: string): Promise<string> {
     const fields = ['createdByInstallId', 'createdBy'] as const;

@@ -22,20 +22,21 @@ export function makeTransport(app: App): Transport {
   const followed = new Map<string, string>();
   let taking: Promise<unknown> = Promise.resolve();
 
-  /** Where its sender was known by an address of before, they are known by the new one first. */
-  async function follow({ fromWas = [], fromEmail, fromInstallId = '' }: TransportRecord): Promise<void> {
-    const to = plainAddress(fromEmail);
+  const follow: Transport['follow'] = async ({ fromWas = [], fromEmail, fromInstallId = '' }) => {
+    const [to, own] = [plainAddress(fromEmail), plainAddress(app.loadConfig().userEmail)];
     for (const from of fromWas.map(plainAddress)) {
-      if (!to || !from || followed.get(from) === to) continue;
+      // This computer's user may have moved at another one of theirs first.
+      if (!to || !from || from === own || followed.get(from) === to) continue;
       for (const moved of app.gather('addressMoved')) await moved({ from, to, installId: fromInstallId, isOwn: false }, app);
       followed.set(from, to);
     }
-  }
+  };
 
   /** It is written first and marked after, so that a stop between the two loses nothing. */
   async function file(record: TransportRecord): Promise<void> {
     if (record._e2eSealed || isHandled(app, record, await ledger._transportSeen())) return;
     try {
+      // What it brings is understood under the new address.
       await follow(record);
       await kinds.get(record.kind)?.take(record, app);
       await ledger._transportMarkSeen(ledgerId(record));
@@ -58,6 +59,7 @@ export function makeTransport(app: App): Transport {
   return {
     ...ledger,
     ...pull,
+    follow,
     _ensurePlatformConfig,
     async shareHubPush(record) {
       await _ensurePlatformConfig();
