@@ -16,6 +16,7 @@ import { makePublishing, takeDown } from './publishing.ts';
 import { makeSellerPages } from './seller-pages.ts';
 import { _zmSweepTick } from './service/media.ts';
 import { makeRooms } from './service/rooms.ts';
+import { followAddress } from './moved-address.ts';
 import { handOver } from './take-over.ts';
 import { makeTurns, turns } from './turns.ts';
 import { makeWorkZoneHelpers } from './work-zones.ts';
@@ -52,6 +53,7 @@ export const hub: ServerFeature = {
   config: { secrets: ['agentConsoleUrl'] },
   retried: [takeDown],
   handOver: [handOver],
+  addressMoved: followAddress,
   zones: {
     async onActs(arrival, app) {
       await fileSubmissions(arrival, app);

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
-import { colleagues, digestAudience, switchReminders } from '../shared/digest.ts';
+import { addressList, colleagues, digestAudience, switchReminders } from '../shared/digest.ts';
 import { colleaguesOf, coveredZones, recipientsOf } from './audience.ts';
 import { _zoneDigestSweep, digestSweeps } from './digest.ts';
 import { zoneMails } from './door.ts';
@@ -53,6 +53,12 @@ export const zoneMail: ServerFeature = {
     },
   ],
   onWrite: followReader,
+  async addressMoved({ from, to }, { loadConfig, saveConfig }) {
+    const moved = (text: string): string => [...new Set(addressList(text).map((one) => (one === from ? to : one)))].join(', ');
+    const { zoneDigestEmails = '', zoneDigestOff = '' } = loadConfig();
+    if ([zoneDigestEmails, zoneDigestOff].some((text) => addressList(text).includes(from)))
+      await saveConfig({ zoneDigestEmails: moved(zoneDigestEmails), zoneDigestOff: moved(zoneDigestOff) });
+  },
   start(app) {
     app.every('the zones digest', 10 * minute, () => _zoneDigestSweep(app));
     app.every('reminders of zones that were never opened', 60 * minute, () => sendReminders(app));

@@ -23,8 +23,8 @@ test('a colleague with a new address keeps their page with its accounts, their l
   expect(await ann.api(verify, { email, code })).toEqual({ ok: true });
   await ben.use(teammates).members(true);
 
-  await expect.poll(() => store.getAll('zone_share')).toMatchObject([{ toEmail: email, zoneId: roomId }]);
-  expect(store.getAll('work_zone')).toMatchObject([{ id, email }]);
+  await expect.poll(() => store.getAll('work_zone')).toMatchObject([{ id, email }]);
+  expect(store.getAll('zone_share')).toMatchObject([{ toEmail: email, zoneId: roomId }]);
   expect(store.get('company', 'Comp-1')?.accountTeam).toEqual([{ id: 'mate', name: 'Ann', email, isOwner: true }]);
   expect(await ben.api(refreshWorkZones, { why: 'sweep' })).toMatchObject({ zones: [{ email, accounts: 1 }] });
   expect(viewers()).toEqual(before.map(([ref, address]) => [ref, address === was ? email : address]));

@@ -1,0 +1,44 @@
+// The user or somebody of their side has another address: live pages tell that one, and personal links stay as they are.
+import type { App } from '#core/server/app.ts';
+import { pause } from '#core/server/pause.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import type { AddressMove } from '#team/sharing/server/door.ts';
+import { plainAddress } from '#team/sharing/shared/transport.ts';
+import type { Viewer, ZonePayload } from '../shared/payload.ts';
+import { isLive } from '../shared/zone.ts';
+import { publishing } from './door.ts';
+
+/** A customer's address is their contact's, which only the user changes. */
+const isOwnSide = ({ id = '', kind }: Viewer): boolean => id.startsWith('team:') || kind === 'sender';
+
+function readdressed(content: ZonePayload, { from, to }: AddressMove): ZonePayload | undefined {
+  const isThem = (person?: { email?: string }): boolean => plainAddress(person?.email) === from;
+  const moved = <Person extends { email?: string }>(person: Person): Person => (isThem(person) ? { ...person, email: to } : person);
+  const { sharedBy, team, viewers = {} } = content;
+  const readers = Object.entries(viewers).filter(([, viewer]) => isThem(viewer) && isOwnSide(viewer));
+  if (!isThem(sharedBy) && !team?.some(isThem) && !readers.length) return undefined;
+  return {
+    ...content,
+    ...(sharedBy && { sharedBy: moved(sharedBy) }),
+    ...(team && { team: team.map(moved) }),
+    viewers: { ...viewers, ...Object.fromEntries(readers.map(([ref, viewer]) => [ref, moved(viewer)])) },
+  };
+}
+
+export async function followAddress(move: AddressMove, app: App): Promise<void> {
+  const { store, log } = app;
+  for (const row of await store.findLiteSoon('prospect_room', ['roomToken', 'unpublishedAt', 'teamZone'])) {
+    if (!isLive(row) || row.teamZone) continue;
+    await pause();
+    const { content } = store.get('prospect_room', row.id) ?? {};
+    const next = content && readdressed(content, move);
+    if (!next) continue;
+    await app
+      .use(publishing)
+      .republish(row.id, (now) => readdressed(now, move), { quiet: true })
+      .catch(async (error: unknown) => {
+        log(`[zones] ${row.id} tells a new address with its next publish: ${reasonOf(error)}`);
+        await store.patch('prospect_room', row.id, { content: next });
+      });
+  }
+}
