@@ -11,6 +11,7 @@ import { orgId, whole } from './joining.ts';
 import { deactivated, offboardAnswer, released } from './leaving.ts';
 import { rulesOf } from './sign-in.ts';
 import { activeMember, administrator, hubOrAdministrator, organizationWith, succeed, type Active } from './store.ts';
+import { isSamePerson } from '../transport/records.ts';
 
 const path = cloudPaths.organizationUrl;
 
@@ -100,7 +101,7 @@ function mark(sent: Marked, cloud: Cloud, caller: Caller): object {
 
   db.prepare("UPDATE organization_members SET status = 'inactive' WHERE orgId = ? AND installId = ?").run(org.id, member.installId);
   if (org.hub === member.installId) db.prepare("UPDATE organizations SET hub = '' WHERE id = ?").run(org.id);
-  if (heir?.email === member.email) succeed(cloud, { ...org, hub: org.hub === member.installId ? '' : org.hub }, member, heir);
+  if (heir && isSamePerson(cloud, heir, member)) succeed(cloud, { ...org, hub: org.hub === member.installId ? '' : org.hub }, member, heir);
   // The stronger order replaces that of a deactivated seat.
   released(cloud, org.id, member.installId);
   db.prepare(

@@ -83,8 +83,10 @@ export function makeTeammates(app: App): Teammates {
     ownInstalls() {
       void lately();
       const { userEmail = '', installId = '' } = app.loadConfig();
-      const others = Object.keys(members).filter((id) => userEmail && comparable(members[id]?.email) === comparable(userEmail));
-      return new Set([installId, ...others].filter(Boolean));
+      // One of their computers may know them by a new address already.
+      const addressesOf = (id: string): string[] => [members[id]?.email, ...(members[id]?.was ?? [])].map(comparable).filter(Boolean);
+      const own = new Set([...addressesOf(installId), comparable(userEmail)].filter(Boolean));
+      return new Set([installId, ...Object.keys(members).filter((id) => addressesOf(id).some((one) => own.has(one)))].filter(Boolean));
     },
     async members(fresh) {
       await lately(fresh);

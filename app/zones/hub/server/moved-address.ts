@@ -25,7 +25,7 @@ function readdressed(content: ZonePayload, { from, to }: AddressMove): ZonePaylo
   };
 }
 
-export async function followAddress(move: AddressMove, app: App): Promise<void> {
+async function tellPages(move: AddressMove, app: App): Promise<void> {
   const { store, log } = app;
   for (const row of await store.findLiteSoon('prospect_room', ['roomToken', 'unpublishedAt', 'teamZone'])) {
     if (!isLive(row) || row.teamZone) continue;
@@ -41,4 +41,9 @@ export async function followAddress(move: AddressMove, app: App): Promise<void> 
         await store.patch('prospect_room', row.id, { content: next });
       });
   }
+}
+
+/** Whoever verifies an address doesn't wait for all of their pages. */
+export function followAddress(move: AddressMove, app: App): unknown {
+  return move.isOwn ? app.after('a new address on live pages', 0, () => tellPages(move, app)) : tellPages(move, app);
 }
