@@ -145,9 +145,10 @@ function keep(sent: { orgId: string; kept: string }, cloud: Cloud, caller: Calle
 
 function leftFor(sent: { orgId: string }, cloud: Cloud, caller: Caller): { ok: true; left: LeftBehind[] } {
   const { org, self } = activeMember(cloud, sent.orgId, caller);
-  const sql = `SELECT installId AS lost, kept FROM organization_lost JOIN organization_kept USING (orgId, installId)
+  const sql = `SELECT installId AS lost, kept, restoredAt > 0 AS isRestored FROM organization_lost JOIN organization_kept USING (orgId, installId)
     WHERE orgId = ? AND handTo = ?`;
-  return { ok: true, left: cloud.db.prepare<[string, string], LeftBehind>(sql).all(org.id, self.installId) };
+  const left = cloud.db.prepare<[string, string], LeftBehind>(sql).all(org.id, self.installId);
+  return { ok: true, left: left.map((one) => ({ ...one, isRestored: Boolean(one.isRestored) })) };
 }
 
 const installId = z.string().min(1).max(100);

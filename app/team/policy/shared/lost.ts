@@ -44,6 +44,8 @@ export interface RestoreOrder {
 export interface LeftBehind {
   lost: string;
   kept: string;
+  /** Its records have been sent there. */
+  isRestored: boolean;
 }
 
 export interface SentBook extends RestoreOrder {

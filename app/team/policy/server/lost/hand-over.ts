@@ -7,6 +7,7 @@ import type { BaseRecord } from '#core/shared/records.ts';
 import { _tsDecrypt, _tsEncrypt } from '#team/organization/server/door.ts';
 import { _tsCallOrgOp, recordSync } from '#team/sync/server/door.ts';
 import type { HandedOver, LeftBehind } from '../../shared/lost.ts';
+import type { Taken } from '../door.ts';
 
 /** Something that a lost computer left; `id` is a hash, as it may be a secret. */
 interface Inherited extends BaseRecord {
@@ -23,6 +24,8 @@ declare module '#core/shared/records.ts' {
 
 /** A page that its service refuses for so long isn't there any more. */
 const failsForMs = 7 * 24 * 3_600_000;
+/** So long the records of the lost computer come first: leads and guests who are on file there must not arrive as new ones. */
+const recordsFirstMs = 6 * 3_600_000;
 
 interface Kept {
   kind: string;
@@ -75,18 +78,28 @@ export function makeHandOver(app: App): (why: string) => Promise<HandedOver> {
     lastKept = signature;
   }
 
-  async function takeAll({ lost: from, kept: sealed }: LeftBehind, key: string, why: string): Promise<{ took: number; waiting: number }> {
+  /** Whether the records of a lost computer are here; a pull that is under way brings them too. */
+  async function hasBook({ isRestored }: LeftBehind): Promise<boolean> {
+    const pulled = isRestored && (await app.use(recordSync).pullCycle());
+    return pulled && (pulled.ok || pulled.busy === true);
+  }
+
+  async function takeAll(left: LeftBehind, key: string, why: string): Promise<{ took: number; waiting: number }> {
+    const { lost: from, kept: sealed } = left;
     const { all } = (_tsDecrypt(sealed, key) ?? { all: [] }) as { all: Kept[] };
     const count = { took: 0, waiting: 0 };
+    let hasCome: Promise<boolean> | undefined;
     for (const { kind, take } of app.gather('handOver').flat()) {
       for (const { kept } of all.filter((one) => one.kind === kind)) {
         const id = createHash('sha256').update(`${from} ${kind} ${kept}`).digest('hex').slice(0, 40);
         const before = store.get('inherited', id);
         if (before?.done) continue;
         const firstAt = before?.firstAt ?? app.now();
-        const result = await take(app, kept, { from, firstAt, ownPages: _ownPages(app) }).catch((error: unknown) => {
+        const mayTake = (await (hasCome ??= hasBook(left))) || app.now() - firstAt > recordsFirstMs;
+        const taking = mayTake ? take(app, kept, { from, firstAt, ownPages: _ownPages(app) }) : Promise.resolve<Taken>('wait');
+        const result = await taking.catch((error: unknown): Taken => {
           if (!before) log(`[lost] a ${kind} is not taken over yet: ${reasonOf(error)}`);
-          return app.now() - firstAt > failsForMs ? ('have' as const) : ('wait' as const);
+          return app.now() - firstAt > failsForMs ? 'have' : 'wait';
         });
         await store.put('inherited', { id, from, kind, firstAt, done: result !== 'wait' });
         if (result === 'took') count.took += 1;

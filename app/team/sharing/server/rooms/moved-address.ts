@@ -4,7 +4,6 @@ import { isConversation, isStopped, _roomOwnedByMe } from '../../shared/room-rul
 import type { SharedRoom } from '../../shared/share-routes.ts';
 import { plainAddress } from '../../shared/transport.ts';
 import type { AddressMove } from '../door.ts';
-import '../received/adopt.ts';
 import { sendTo, sendWhole, tellOwner } from './delivery.ts';
 
 /** Every mention of the old address in what a room holds of people; what is shared in it stays as it was written. */
