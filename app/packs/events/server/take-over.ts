@@ -1,8 +1,9 @@
 // The event pages of a lost computer go on at the one that replaces it: their guests arrive there, and it can change them.
 import type { App } from '#core/server/app.ts';
+import { reasonOf } from '#core/server/trouble.ts';
 import type { HandOver, Taken } from '#team/policy/server/door.ts';
 import { ROOM_COUNTER_KEYS, type EventRoom } from '../shared/room.ts';
-import { eventRecords } from './door.ts';
+import { eventRecords, eventSequences } from './door.ts';
 import { confirmed } from './service.ts';
 
 /** What its service counts changes all the time, and is pulled anew. */
@@ -19,6 +20,11 @@ async function take(app: App, given: string): Promise<Taken> {
   await confirmed(app, 'takeOver', { eventToken });
   await app.saveConfig((now) => (isHere(now) ? {} : { eventRooms: [...(now.eventRooms ?? []), room] }));
   await app.store.patch(event.type, eventId, { eventToken, pageInstallId: app.loadConfig().installId } as object);
+  // Whoever registers from now on gets its mails; the lost computer may have written to the others already.
+  await app
+    .use(eventSequences)
+    .ensure(event)
+    .catch((error: unknown) => app.log(`[events] the mails of an event that was taken over could not be made: ${reasonOf(error)}`));
   return 'took';
 }
 
