@@ -4,6 +4,7 @@ import { randomBytes } from 'node:crypto';
 import { z } from 'zod';
 import { cloudPaths } from '#core/shared/addresses.ts';
 import { manages } from '#team/organization/shared/organization.ts';
+import { _e2eEmailKey } from '#team/sharing/server/door.ts';
 import type { LeftBehind, LostComputer, RestoreOrder, WipeAnswer } from '#team/policy/shared/lost.ts';
 import type { Caller } from '../callers.ts';
 import { forAnyone, forInstalls, operation, Refusal, type Cloud, type Endpoint } from '../cloud.ts';
@@ -11,6 +12,8 @@ import { orgId, whole } from './joining.ts';
 import { deactivated, offboardAnswer, released } from './leaving.ts';
 import { rulesOf } from './sign-in.ts';
 import { activeMember, administrator, hubOrAdministrator, organizationWith, succeed, type Active } from './store.ts';
+import { forgetComputer } from '../transport/devices.ts';
+import { dropKey } from '../transport/keys.ts';
 import { isSamePerson } from '../transport/records.ts';
 
 const path = cloudPaths.organizationUrl;
@@ -66,11 +69,11 @@ interface Erased {
   files: number;
 }
 /** A report on a mark that was taken back meanwhile has nothing to say; its sender needn't repeat it. */
-function acknowledge(done: Erased, { db, now }: Cloud): object {
-  db.prepare('UPDATE organization_lost SET erasedAt = @at, rows = @erased, files = @files WHERE nonce = @nonce').run({
-    ...done,
-    at: now(),
-  });
+function acknowledge(done: Erased, cloud: Cloud): object {
+  const sql = 'UPDATE organization_lost SET erasedAt = @at, rows = @erased, files = @files WHERE nonce = @nonce RETURNING *';
+  const erased = cloud.db.prepare<[object], LostRow>(sql).get({ ...done, at: cloud.now() });
+  // It may have published its key again since it was marked.
+  if (erased) forgetComputer(cloud, erased);
   return { ok: true };
 }
 
@@ -108,12 +111,16 @@ function mark(sent: Marked, cloud: Cloud, caller: Caller): object {
     `INSERT INTO organization_lost (orgId, installId, name, email, by, at, nonce) VALUES (?, ?, ?, ?, ?, ?, ?)
     ON CONFLICT (orgId, installId) DO NOTHING`,
   ).run(org.id, member.installId, member.name, member.email, self.name || self.email, cloud.now(), randomBytes(18).toString('base64url'));
-  if (heir && heir.installId !== before?.handTo)
+  // Should it be found, it publishes its key again.
+  dropKey(cloud, _e2eEmailKey(member.email), member.installId);
+  if (heir && heir.installId !== before?.handTo) {
     db.prepare('UPDATE organization_lost SET handTo = ?, restoredAt = 0 WHERE orgId = ? AND installId = ?').run(
       heir.installId,
       org.id,
       member.installId,
     );
+    forgetComputer(cloud, member);
+  }
   return { ok: true, ...(heir && { handTo: heir.installId }) };
 }
 

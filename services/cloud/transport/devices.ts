@@ -6,7 +6,7 @@ import { largestBundle } from '#team/phone/shared/devices.ts';
 import { _e2eEmailKey } from '#team/sharing/server/door.ts';
 import { hashOf, type Caller } from '../callers.ts';
 import { forAnyone, forInstalls, operation, Refusal, type Cloud, type Endpoint, type Limits, type Place } from '../cloud.ts';
-import { dropDeviceKey, keepKey, keyNode, publicKey } from './keys.ts';
+import { dropDeviceKey, dropKey, keepKey, keyNode, publicKey } from './keys.ts';
 
 const offerMs = 10 * 60_000;
 const answeredKeptMs = 7 * 86_400_000;
@@ -48,6 +48,16 @@ function keepDevice({ db }: Cloud, { email, installId }: Caller, id: string, tok
     tokenHash,
     JSON.stringify(about),
   );
+}
+
+/**
+ * A computer that is gone reads nothing any more: what is shared with its user waits for the key of their next one. Its phones
+ * are told to pair with that, or what they park here would reach nobody.
+ */
+export function forgetComputer(cloud: Cloud, { email, installId }: Caller): void {
+  const gone = cloud.db.prepare(`DELETE FROM transport_devices WHERE ${ofInstall} RETURNING id`).pluck().all({ email, installId });
+  for (const id of [installId, ...(gone as string[])]) dropKey(cloud, _e2eEmailKey(email), id);
+  for (const table of ['bundles', 'intents']) cloud.db.prepare(`DELETE FROM transport_${table} WHERE ${ofInstall}`).run({ email, installId });
 }
 
 function claim({ code, pub, platform }: { code: string; pub: string; platform?: string }, cloud: Cloud): object {
