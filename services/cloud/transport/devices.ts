@@ -57,7 +57,8 @@ function keepDevice({ db }: Cloud, { email, installId }: Caller, id: string, tok
 export function forgetComputer(cloud: Cloud, { email, installId }: Caller): void {
   const gone = cloud.db.prepare(`DELETE FROM transport_devices WHERE ${ofInstall} RETURNING id`).pluck().all({ email, installId });
   for (const id of [installId, ...(gone as string[])]) dropKey(cloud, _e2eEmailKey(email), id);
-  for (const table of ['bundles', 'intents']) cloud.db.prepare(`DELETE FROM transport_${table} WHERE ${ofInstall}`).run({ email, installId });
+  for (const table of ['bundles', 'intents'])
+    cloud.db.prepare(`DELETE FROM transport_${table} WHERE ${ofInstall}`).run({ email, installId });
 }
 
 function claim({ code, pub, platform }: { code: string; pub: string; platform?: string }, cloud: Cloud): object {

@@ -78,7 +78,13 @@ function readdressed(team: TeamMember[], from: string, to: string): TeamMember[]
 export async function readdressMember(app: App, { from, to }: { from: string; to: string }, onlyOwn = false): Promise<void> {
   for (const type of ['company', 'org'] as const) {
     for (const { id, accountTeam, syncedFromInstall } of await app.store.findLiteSoon(type, ['accountTeam', 'syncedFromInstall'])) {
-      if (!String(accountTeam ?? '').toLowerCase().includes(from) || (onlyOwn && syncedFromInstall)) continue;
+      if (
+        !String(accountTeam ?? '')
+          .toLowerCase()
+          .includes(from) ||
+        (onlyOwn && syncedFromInstall)
+      )
+        continue;
       await pause();
       await changeTeam(app, type, id, (team) => readdressed(team, from, to));
     }

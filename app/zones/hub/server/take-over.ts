@@ -106,7 +106,12 @@ const livePages = ({ store }: App) =>
 
 export const handOver: HandOver = {
   kind: 'zone',
-  keep: (app) => Promise.all(livePages(app).flatMap(({ id }) => app.store.get('prospect_room', id) ?? []).map(leave)),
+  keep: (app) =>
+    Promise.all(
+      livePages(app)
+        .flatMap(({ id }) => app.store.get('prospect_room', id) ?? [])
+        .map(leave),
+    ),
   take: _takeRoom,
   ownPages: (app) => livePages(app).filter(({ handedFrom }) => !handedFrom).length,
 };

@@ -10,7 +10,7 @@ test('a colleague with a new address keeps their page with its accounts, their l
   await using world = await startTeam([was, 'ben@quill.example']);
   const [ann, ben] = world.installs;
   const { store } = ben;
-  await store.put('company', { id: 'Comp-1', companyName: 'Isfjord', accountTeam: [{ id: 'mate', name: 'Ann', email: was, isOwner: true }] });
+  await store.put('company', { id: 'Comp-1', companyName: 'Isfjord', accountTeam: [{ name: 'Ann', email: was, isOwner: true }] });
   await ben.api(shareWorkZone, { person: { email: was, name: 'Ann' }, accountId: 'Comp-1' });
   const [{ id = '', roomId = '' } = {}] = store.getAll('work_zone');
   const viewers = (): [ref: string, email: string | undefined][] =>
@@ -25,7 +25,7 @@ test('a colleague with a new address keeps their page with its accounts, their l
 
   await expect.poll(() => store.getAll('work_zone')).toMatchObject([{ id, email }]);
   expect(store.getAll('zone_share')).toMatchObject([{ toEmail: email, zoneId: roomId }]);
-  expect(store.get('company', 'Comp-1')?.accountTeam).toEqual([{ id: 'mate', name: 'Ann', email, isOwner: true }]);
+  expect(store.get('company', 'Comp-1')?.accountTeam).toMatchObject([{ name: 'Ann', email, isOwner: true }]);
   expect(await ben.api(refreshWorkZones, { why: 'sweep' })).toMatchObject({ zones: [{ email, accounts: 1 }] });
   expect(viewers()).toEqual(before.map(([ref, address]) => [ref, address === was ? email : address]));
 

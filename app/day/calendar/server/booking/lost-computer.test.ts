@@ -20,9 +20,11 @@ test('bookings, tasks and wishes for no more mail go on at the new computer, and
   await old.store.put('activity', { id: 'Own', subject: 'Call the dentist', status: 'open', teamSyncOff: true });
   const html = '<html><body><a href="https://homes.example/plan">The plan</a></body></html>';
   expect(await old.api(sendEmail, { to: 'ana@marsvik.example', subject: 'The plan', html })).toMatchObject({ ok: true });
-  const [, unsubscribe = ''] = [...String(world.smtp.deliveries.at(-1)?.source).replaceAll('=\r\n', '').matchAll(/href=(?:3D)?"([^"]+)"/g)].map(
-    ([, url = '']) => url.replaceAll('=3D', '=').replaceAll('&amp;', '&'),
-  );
+  const [, unsubscribe = ''] = [
+    ...String(world.smtp.deliveries.at(-1)?.source)
+      .replaceAll('=\r\n', '')
+      .matchAll(/href=(?:3D)?"([^"]+)"/g),
+  ].map(([, url = '']) => url.replaceAll('=3D', '=').replaceAll('&amp;', '&'));
 
   const windows = Array.from({ length: 7 }, (_, dow) => ({ dow, start: '09:00', end: '12:00' }));
   await old.api(saveBooking, { booking: { windows, slotMin: 60, leadHours: 0 } });
@@ -51,7 +53,7 @@ test('bookings, tasks and wishes for no more mail go on at the new computer, and
   await exchange(old, ann);
   await old.api(lostWork, {});
   await ann.api(markLost, { installId: idOf(old), handTo: idOf(fresh) });
-  await expect.poll(async () => (await ann.api(lostState, {})).lastRestore?.done.length).toBe(1);
+  await expect.poll(() => ann.api(lostState, {})).toMatchObject({ lastRestore: { done: [{ lost: idOf(old) }] } });
   await book('Tom', later);
   expect((await fetch(unsubscribe)).status).toBe(200);
   await fresh.use(recordSync).pullCycle();

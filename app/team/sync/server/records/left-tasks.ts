@@ -31,9 +31,9 @@ async function openTasks(app: App): Promise<Activity[]> {
   for (const { id } of open.toSorted((a, b) => String(b.updatedAt).localeCompare(String(a.updatedAt)))) {
     if (tasks.length === mostTasks) break;
     await pause();
-    const task = store.get('activity', id);
+    const task = store.get('activity', id) as (Activity & AnyRecord) | null;
     // What an AI put up for review is nobody's task yet.
-    const isTheirs = task && !(task as AnyRecord)['_pendingConfirm'] && sync.sideOk('activity', task, sides);
+    const isTheirs = task && !task['_pendingConfirm'] && sync.sideOk('activity', task, sides);
     if (isTheirs && _rsAudOf(app, 'activity', task, view)) tasks.push(task);
   }
   return tasks;
