@@ -149,11 +149,10 @@ test('contacts on file are found once typing pauses, and put on a company by mov
   await on._entityAddContact('company', 'c1');
   const states = (): (string | null)[] => [...document.querySelectorAll('.ec-pick-state')].map(({ textContent }) => textContent);
   await vi.waitFor(() => expect(states()).toEqual(['✓ on here', '+ Add']));
+  served.answers['/api/allcontacts'] = { contacts: [contacts[0], { ...contacts[1], firstName: 'Boris' }] };
   for (const typed of ['b', 'bo', 'bo ']) on._ecPickSearch('company', 'c1', typed);
-  await vi.waitFor(() =>
-    expect(served.asked.filter(({ path }) => path === '/api/allcontacts').map(({ query }) => query.get('q'))).toEqual(['', 'bo']),
-  );
-  await vi.waitFor(() => expect(states()).toHaveLength(2));
+  await vi.waitFor(() => expect(document.getElementById('ecPickList')?.textContent).toContain('Boris'));
+  expect(served.asked.filter(({ path }) => path === '/api/allcontacts').map(({ query }) => query.get('q'))).toEqual(['', 'bo']);
   for (const row of document.querySelectorAll('#ecPickList .two'))
     await Promise.all([on._ecPickLink('company', 'c1', row), on._ecPickLink('company', 'c1', row)]);
   expect(served.asked.filter(({ path }) => path === '/api/contact-move').map(({ body }) => body)).toEqual([
