@@ -37,7 +37,7 @@ async function messagesOf(app: App, ids: string[]): Promise<InboxMessage[]> {
 }
 
 /** A note stays among the user's own unless it was shared, or says that the other side was there. */
-function isShareable(note: Note & { sharedToRoom?: boolean }, ownDomains: string[]): boolean {
+function isShareable(note: Note, ownDomains: string[]): boolean {
   if (note.sharedToRoom || note.scopeOverride) return Boolean(note.sharedToRoom) || note.scopeOverride === 'external';
   return !note.internal && ['call', 'meeting'].includes(note.noteType ?? '') && !_meetingScope(textOf(note), ownDomains).internal;
 }

@@ -65,7 +65,9 @@ export function makeRoomNotes(app: App): RoomNotes {
     const filed = await filedCopy(id, room.id);
     if (filed) return store.patch('note', filed.id, said, { onlyChanges: true });
     const date = firstText(payload, 'createdAt') || item.sharedAt || new Date(app.now()).toISOString();
-    const note = { ...said, id: newId('Note-', 8), origin, sharedFromNode: id, sharedFromRoom: room.id, createdAt: date, date };
+    // Whoever shares the account reads it there, so it is none of the user's own.
+    const shared = { sharedFromNode: id, sharedFromRoom: room.id, sharedRoomIds: [room.id], sharedToRoom: true };
+    const note = { ...said, ...shared, id: newId('Note-', 8), origin, createdAt: date, date };
     return app.use(notes).addNoteToEntity(room.rootType, root.id, note);
   }
 

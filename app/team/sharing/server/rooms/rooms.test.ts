@@ -81,6 +81,7 @@ test('an account is shared, copied once, and its notes and edits reach the other
   await takeIn(ann, ben);
   for (const app of [ann, ben]) {
     expect(notesOf(app)).toEqual(['Before', 'Called twice']);
+    expect(app.store.getAll('note')[1]).toMatchObject({ sharedRoomIds: [roomId], sharedToRoom: true });
     expect(app.store.get('shared_room', roomId)).toMatchObject({ collaborators: [{ status: 'accepted' }] });
     expect(app.store.get('shared_room', roomId)?.nodes?.[0]?.payload).toMatchObject({ companyCity: 'Oslo', companyPhone: '555' });
   }
