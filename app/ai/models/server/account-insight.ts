@@ -19,7 +19,7 @@ async function fromNotes({ store }: App, companyId: string): Promise<string> {
 
 async function written(app: App, companyId: string): Promise<string> {
   const context = await app
-    .use(recordContext)('company', companyId)
+    .use(recordContext)('company', companyId, 'toOthers')
     .catch(() => '');
   const prompt = context || `Company id ${companyId}`;
   const said = await app

@@ -3,7 +3,7 @@ import { phrase } from '#core/shared/phrase.ts';
 import { isTableName, tableName, type AnyRecord } from '#core/shared/records.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { notesOn } from '#book/notes/server/door.ts';
-import { textOf, type Note } from '#book/notes/shared/note.ts';
+import { isKeptToTeam, textOf, type Note } from '#book/notes/shared/note.ts';
 import { _isAiNote } from '#book/notes/shared/ai-note.ts';
 import { columns, customTypes, recordAddresses } from '#book/records/server/door.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
@@ -43,12 +43,15 @@ function section(title: string, lines: readonly string[]): string {
 
 const newestFirst = (a: Note, b: Note): number => String(b.date ?? b.createdAt).localeCompare(String(a.date ?? a.createdAt));
 
-async function notesOf({ store }: App, type: string, id: string): Promise<string[]> {
-  const filed = await notesOn(store, type, id);
+async function notesOf({ store }: App, type: string, id: string, toOthers: boolean): Promise<string[]> {
+  const filed = (await notesOn(store, type, id)).filter((note) => !(toOthers && isKeptToTeam(note)));
   const people = filed.filter((note) => !_isAiNote(note) && !note.system && textOf(note).trim()).toSorted(newestFirst);
   return people
     .slice(0, most.notes)
-    .map((note) => `[${_cfDayOf(String(note.date ?? note.createdAt))}] ${textOf(note).trim().slice(0, longestNote)}`);
+    .map((note) => {
+      const day = _cfDayOf(String(note.date ?? note.createdAt));
+      return `[${day}]${isKeptToTeam(note) ? ' (internal)' : ''} ${textOf(note).trim().slice(0, longestNote)}`;
+    });
 }
 
 async function accountSections({ store }: App, companyId: string, people: readonly Contact[]): Promise<string[]> {
@@ -98,7 +101,7 @@ async function mailLines({ store, use }: App, companyId: string, people: readonl
 
 /** What the book holds about a record: its facts, an account's people and deals, its mail, the notes that people wrote, and its cards. */
 export function makeRecordContext(app: App): RecordContext {
-  return async (type, id) => {
+  return async (type, id, toOthers) => {
     const record = isTableName(type) && id ? app.store.get(type, id) : null;
     if (!record) return '';
     const isPerson = type === 'contact' || type === 'lead';
@@ -108,7 +111,7 @@ export function makeRecordContext(app: App): RecordContext {
       `=== ${type.toUpperCase()}: ${displayName(type, record) || id} ===\n${ownFacts(app, type, record).join('\n')}`.trim(),
       ...(type === 'company' ? await accountSections(app, id, people) : []),
       section('MAIL AND ENGAGEMENT', mail),
-      section('NOTES, THE NEWEST FIRST', await notesOf(app, type, id)),
+      section('NOTES, THE NEWEST FIRST', await notesOf(app, type, id, toOthers !== undefined)),
       (await app.use(cardContext).buildCardAIContext(type, id)).trim(),
     ];
     return sections.filter(Boolean).join('\n\n');

@@ -39,3 +39,19 @@ export function hasOptedOut(person: object): boolean {
   const record = person as { readonly [field: string]: unknown };
   return optOutFlags.some((flag) => record[flag]) || isOptedOut(String(record['status'] ?? ''));
 }
+
+/**
+ * The fields of a change by which somebody who asked not to be written to would be written to again. Only the user lifts that, at
+ * the person themselves: never a list, a rule or an AI, which change many and know nothing of it.
+ */
+export function liftsOptOut(before: object | null | undefined, changes: object): string[] {
+  const [held, given] = [Object(before), changes] as { readonly [field: string]: unknown }[];
+  return Object.entries(given!).flatMap(([field, value]) => {
+    const said = String(value ?? '').trim();
+    const isLifted =
+      field === 'status'
+        ? isOptedOut(String(held![field] ?? '')) && !isOptedOut(said)
+        : (optOutFlags as readonly string[]).includes(field) && Boolean(held![field]) && /^(?:false|no|0)?$/i.test(said);
+    return isLifted ? field : [];
+  });
+}

@@ -25,11 +25,18 @@ function dropOldProducts(deal: Opportunity, before: Opportunity): void {
   if (isTyped && before.product) delete deal.productIds;
 }
 
+/** One that is put on file as won or lost was closed then, unless somebody says when: else it counts for no quarter. */
+function noteClosed(deal: Opportunity, at: string): void {
+  if (isClosing(deal.stage) && !deal.closeDate && !deal.stageEnteredAt) deal.stageEnteredAt = deal.createdAt || at;
+}
+
 /** Brings what hangs on a deal's fields in step with a change to them. */
 export function keepInStep({ table, record, previous, actor }: Incoming, now: number): void {
-  if (table !== 'opportunity' || !previous) return;
+  if (table !== 'opportunity') return;
   // A deal that another system or install holds is what it is there.
-  if (actor !== 'sync' && actor !== 'import') keepClosed(record, previous);
-  noteStage(record, previous, new Date(now).toISOString(), actor);
+  const [isOwn, at] = [actor !== 'sync' && actor !== 'import', new Date(now).toISOString()];
+  if (!previous) return void (isOwn && noteClosed(record, at));
+  if (isOwn) keepClosed(record, previous);
+  noteStage(record, previous, at, actor);
   if (actor !== 'system') dropOldProducts(record, previous);
 }

@@ -89,13 +89,24 @@ function keepMainPerson(activity: Activity, previous: Partial<Activity> = {}): v
   if (!contactId || wasUntagged) activity.contactId = tagged[0] ?? '';
 }
 
-export function place({ table, record, previous }: Incoming, app: App): void {
+const isDone = ({ status }: Partial<Activity>): boolean => typeof status === 'string' && statusOf(status) === 'done';
+
+/** When it was done is known from then on, and forgotten once it is open again, on whichever screen that was said. */
+function stampDone(activity: Activity, previous: Partial<Activity> | undefined, now: number): void {
+  if (!previous || isDone(activity) === isDone(previous) || activity.completedAt !== previous.completedAt) return;
+  if (isDone(activity)) activity.completedAt = new Date(now).toISOString();
+  else delete activity.completedAt;
+}
+
+export function place({ table, record, previous, actor }: Incoming, app: App): void {
   const { store } = app;
   const isFiled = !previous || previous['entityId'] !== record['entityId'];
   if (table === 'note' && isFiled) placeNote(record, store);
   if (table !== 'activity') return;
   const activity = record as Activity;
   if (typeof activity.status === 'string' && activity.status) activity.status = statusOf(activity.status);
+  // What a colleague's install or another system says of it holds as it comes.
+  if (actor !== 'sync' && actor !== 'import') stampDone(activity, previous, app.now());
   takeOlderNames(record, previous, olderNames);
   if (activity.type && activity.type !== 'activity') activity.activityType ||= activity.type;
   // A colleague's install says who was there.

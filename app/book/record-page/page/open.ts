@@ -90,7 +90,11 @@ export async function _openEntityPage(type: string, id: string, record?: Partial
   if (found) {
     noteVisit(type, found);
     await on.renderEntityDetail(type, id, found, mount);
-    return own === turn ? resumeUnsaved() : undefined;
+    if (own !== turn) return;
+    resumeUnsaved();
+    // An AI proposed it, and nobody has decided yet.
+    if (Reflect.get(found, '_pendingConfirm')) on._ccmOpen(type, id, found);
+    return;
   }
   leaveRecord(mount);
   const answer = await asked;

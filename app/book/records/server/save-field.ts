@@ -52,7 +52,9 @@ export const answerFields: Answered[] = [
     const record = app.store.get(entityType, entityId) as AnyRecord | null;
     if (!record) return gone();
     const saved = await setField(app, entityType, record, key, typeof value === 'string' ? typedLike(record[key], value) : (value ?? ''));
-    return saved instanceof Reply ? saved : { ok: true, value: saved[key] };
+    if (saved instanceof Reply) return saved;
+    if (key === 'company' && isJoined(entityType)) await app.use(companies).moveToNamed(entityType, [entityId]);
+    return { ok: true, value: saved[key] };
   }),
   answer(deleteRecord, place, ({ entityType, entityId }, app) => removeStored(app, entityType, entityId)),
 ];

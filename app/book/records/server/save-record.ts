@@ -45,8 +45,11 @@ async function save(app: App, type: Table, typed: Partial<AnyRecord>): Promise<S
   const made = type === 'note' && !stored ? { ...sent, origin: 'entity-note' } : sent;
   const record = await app.store.put(tableName(type), { ...stored, ...made, id: recordId });
   if (type === 'note' && !stored) await app.use(notes).followNote(record);
-  const hasAccount = isJoined(type) && !stored && (await app.use(companies).joinNamed(type, [record.id])) > 0;
-  return { ok: true, id: record.id, record: (hasAccount && app.store.get(tableName(type), record.id)) || record };
+  if (!isJoined(type)) return { ok: true, id: record.id, record };
+  const isMoved = stored && record['company'] !== stored['company'] && record['companyId'] === stored['companyId'];
+  if (!stored) await app.use(companies).joinNamed(type, [record.id]);
+  else if (isMoved) await app.use(companies).moveToNamed(type, [record.id]);
+  return { ok: true, id: record.id, record: app.store.get(tableName(type), record.id) ?? record };
 }
 
 function refusal(type: Table, known: AnyRecord): Repeated {

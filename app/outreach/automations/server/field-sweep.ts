@@ -4,6 +4,7 @@ import { eachInSteps, pause } from '#core/server/pause.ts';
 import { counted } from '#core/shared/counted.ts';
 import { isTableName, newId, type AnyRecord } from '#core/shared/records.ts';
 import { addressGuesses } from '#book/contacts/server/door.ts';
+import { liftsOptOut } from '#book/contacts/shared/contact-status.ts';
 import { isGuessed } from '#book/contacts/shared/guessed-address.ts';
 import { customTypes, fieldFormats } from '#book/records/server/door.ts';
 import { _recKey, _rowVal } from '#book/records/shared/cell-value.ts';
@@ -48,7 +49,7 @@ export async function changeFor(
   const from = displayText(record[field]);
   const guess = action.transform === 'guess_email';
   const wanted = guess ? from || (await guessAddress(app, record, taken)) : transformed(action, record);
-  if (wanted === from) return null;
+  if (wanted === from || (type === 'contact' && liftsOptOut(record, { [field]: wanted }).length)) return null;
   const read = app.use(fieldFormats).readTyped(type, { [field]: wanted }, record);
   if (typeof read === 'string') throw new Error(read);
   // The store may write the value in a form of its own, which is the one that the next sweep finds.
@@ -84,7 +85,9 @@ export async function writeChanges({ store }: App, changes: readonly Change[]): 
 export async function* matching(app: App, rule: Rule): AsyncGenerator<Subject & { rec: AnyRecord }> {
   const type = recordTypeOf(rule);
   if (!isTableName(type) || !app.use(customTypes)._svTypeKnown(type)) return;
-  const all = await app.store.findLiteSoon(type, ['syncedFromInstall', 'companyId']);
+  const stored = await app.store.findLiteSoon(type, ['syncedFromInstall', 'companyId', '_pendingConfirm']);
+  // What an AI proposed is no record until the user says so.
+  const all = stored.filter(({ _pendingConfirm }) => !_pendingConfirm);
   const [ids, isForAll] = [[] as string[], _isFieldSweepRule(rule)];
   await eachInSteps(isForAll ? all : await app.use(wall)._wallFilter(type, all), ({ id, syncedFromInstall }) => {
     if (isForAll || !syncedFromInstall) ids.push(id);

@@ -6,6 +6,7 @@ import { _mailHappened, otherAddress, wasSent, type Email, type EmailSend } from
 import { activitiesWith } from '#book/notes/server/door.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { addressesOf } from '#outreach/tracking/shared/engagement.ts';
+import { isWritten } from '#outreach/tracking/shared/replies.ts';
 import { heldActivity, type Tally } from '../shared/contact-comm.ts';
 import type { CommunicationMetrics } from '../shared/ratings.ts';
 
@@ -72,7 +73,8 @@ async function touchesOf({ store, use }: App, { companyId, people }: With): Prom
   ]);
   const own = rows.filter(_mailHappened);
   const known = new Set(own.flatMap(({ messageId }) => messageId || []));
-  const copies = synced.filter(({ messageId }) => !messageId || !known.has(messageId));
+  // An absence note or a newsletter is nobody's answer.
+  const copies = synced.filter((mail) => (!mail.messageId || !known.has(mail.messageId)) && (wasSent(mail) || isWritten(mail)));
   return [
     ...own.map((mail) => mailTouch(mail, mail.status !== 'received')),
     ...copies.map((mail) => mailTouch(mail, wasSent(mail))),

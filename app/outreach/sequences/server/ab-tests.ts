@@ -5,6 +5,7 @@ import { eachInSteps, pause } from '#core/server/pause.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
 import { timeOf, wasSent, wentOut, type EmailSend } from '#mail/mailbox/shared/message.ts';
+import { isWritten } from '#outreach/tracking/shared/replies.ts';
 import { genuineOpens } from '#outreach/tracking/shared/scanner-clicks.ts';
 import { callAbTest, startAbTest, stopAbTest, summarize, type JudgedSend, type TestedStep } from '../shared/ab-test.ts';
 import { dayMs, minuteMs } from '../shared/schedule.ts';
@@ -31,7 +32,7 @@ async function judged({ store }: App, send: EmailSend): Promise<JudgedSend> {
   const timesOf = (mails: readonly EmailSend[]): number[] => mails.map((mail) => Date.parse(timeOf(mail)));
   const later = timesOf(await store.find('email_send', { contactEmail: address, status: 'sent' })).filter((time) => time > at);
   const until = Math.min(at + 30 * dayMs, ...later);
-  const answers = timesOf((await store.find('email', { addr: address })).filter((mail) => !wasSent(mail)));
+  const answers = timesOf((await store.find('email', { addr: address })).filter((mail) => !wasSent(mail) && isWritten(mail)));
   const track = store.get('email_track', send.trackId ?? '');
   const clicked = Number(track?.clickCount) > 0 && !track?.clickSuspect;
   return {

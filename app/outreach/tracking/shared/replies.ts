@@ -3,6 +3,7 @@ import { localDay, readDay } from '#book/records/shared/calendar-day.ts';
 import { domOf } from '#core/shared/domain.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import type { Email } from '#mail/mailbox/shared/message.ts';
 import { _ebBoundaryAt } from '#mail/mailbox/shared/reading/boundary.ts';
 import { _sigTitleLine, _titleNotTheirs, _zvFooterless, _CAP_SIGNOFF_RE } from '#mail/mailbox/shared/reading/signature.ts';
 
@@ -13,6 +14,13 @@ const away =
   /out of (?:the )?office|on (?:vacation|holiday|(?:\w+ )?leave|pto)|(?:currently|i am|i'm|i’m|will be) (?:away|travell?ing)|away from (?:my desk|the office)|limited access to e-?mail/i;
 const departed =
   /no longer (?:with|at|employed|work(?:s|ing)?\b)|(?:has|have) (?:left|retired)\b(?! the office| for)|my last day (?:at|with|was)/i;
+
+/** Whether a received mail is somebody's own words, and so an answer: no absence note, failure report or newsletter is. */
+export function isWritten({ subject = '', mailClass, isBounce, inReplyTo }: Partial<Email>): boolean {
+  if (isBounce || autoReplySubject.test(subject)) return false;
+  // The mail programs of some firms mark as bulk whatever their people send.
+  return !mailClass || (mailClass === 'bulk' && Boolean(inReplyTo));
+}
 
 export const hasLeft = (words: string): boolean => departed.test(words);
 

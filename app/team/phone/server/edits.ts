@@ -1,6 +1,8 @@
 // What a phone changes on a record, by whichever door it comes.
 import { normalizeFieldName } from '#book/imports/shared/field-names.ts';
 import { isAiProtected } from '#ai/tools/shared/protected-fields.ts';
+import { companies } from '#book/companies/server/door.ts';
+import { isJoined } from '#book/companies/shared/joined.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { notes } from '#book/notes/server/door.ts';
 import type { App } from '#core/server/app.ts';
@@ -24,7 +26,7 @@ export interface Merged {
 }
 
 /** A value lands only where the record still holds what the phone saw; what moved underneath stays, and is noted. */
-export async function _deviceApplyEdit({ store, now }: App, edit: FieldEdit): Promise<Merged> {
+export async function _deviceApplyEdit({ store, use, now }: App, edit: FieldEdit): Promise<Merged> {
   const { entityType = '', entityId: id = '', fields, base = {}, capturedAt = '' } = edit;
   if (!entityType || !id) throw new Refusal('a record edit needs entityType and entityId');
   if (!_DEVICE_EDITABLE.has(entityType)) throw new Refusal(`this record type cannot be edited from a device: ${entityType}`);
@@ -40,6 +42,7 @@ export async function _deviceApplyEdit({ store, now }: App, edit: FieldEdit): Pr
     else conflicts.push({ field, mine: cut(record[field]), theirs: cut(value), base: cut(seen) });
   }
   if (changes.size) await store.patch(tableName(entityType), id, { ...Object.fromEntries(changes), updatedByDevice: 'mobile' });
+  if (changes.has('company') && isJoined(entityType)) await use(companies).moveToNamed(entityType, [id]);
   if (conflicts.length) {
     const at = new Date(now()).toISOString();
     await store

@@ -20,7 +20,7 @@ const most = { calls: 6, threads: 6, messages: 4, characters: 1500 };
 export async function materialOf(app: App, { entityType = '', entityId, productProfile }: FillRequest): Promise<string> {
   const material = app.use(zoneMaterial);
   const [record, calls, threads] = await Promise.all([
-    app.use(recordContext)(entityType || 'company', entityId),
+    app.use(recordContext)(entityType || 'company', entityId, 'toOthers'),
     material._roomEntityCalls(entityType, entityId).catch(() => []),
     material._roomEntityEmails(entityType, entityId).catch(() => []),
   ]);

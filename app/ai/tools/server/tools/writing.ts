@@ -5,6 +5,7 @@ import { phrase } from '#core/shared/phrase.ts';
 import { newId, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { outsideMark } from '#ai/mcp/shared/allow.ts';
 import { aiAudit } from '#ai/models/server/door.ts';
+import { liftsOptOut } from '#book/contacts/shared/contact-status.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import { updateDeal } from '#book/deals/shared/deal-routes.ts';
 import { DEAL_SUMMARY_FIELDS } from '#book/deals/shared/summary-fields.ts';
@@ -113,6 +114,8 @@ async function setFields(app: App, { type, record }: Target, given: Fields): Pro
     } else if (isCustomerFlag(type, field)) {
       const { ok, msg } = await app.use(customers)._aiSetAccountType(record, value);
       (ok ? said.changes : said.refusals).push(msg.replace(/^✓ /, ''));
+    } else if (type === 'contact' && liftsOptOut(record, { [field]: cellText(value) }).length) {
+      said.refusals.push(`${name} (they opted out, and only the user lifts that, on the page of the contact)`);
     } else {
       const saved = await app.api(saveField, { entityType: type, entityId: record.id, field, value: cellText(value) });
       if (saved.ok) said.changes.push(changeOf(field, _rowVal(record, field), saved.value));

@@ -1,5 +1,6 @@
 import { companies } from '#book/companies/server/door.ts';
 import { isJoined, joined } from '#book/companies/shared/joined.ts';
+import { liftsOptOut } from '#book/contacts/shared/contact-status.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import type { App } from '#core/server/app.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
@@ -113,7 +114,8 @@ async function write(
 ): Promise<ImportItem> {
   const type = given.type as TableName;
   const stored = match && store.get(type, id);
-  const said = onFile === 'update' ? fields : onFile === 'fill' ? missing(stored ?? {}, fields) : {};
+  const said = { ...(onFile === 'update' ? fields : onFile === 'fill' ? missing(stored ?? {}, fields) : {}) };
+  for (const field of type === 'contact' ? liftsOptOut(stored, said) : []) delete said[field];
   const record: AnyRecord = stored ? withRow(stored, said, matchKey) : { ...fields, ...fired, id };
   const item = { entityType: type, name: displayName(type, record) };
   try {

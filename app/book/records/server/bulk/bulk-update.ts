@@ -1,6 +1,6 @@
 import { companies } from '#book/companies/server/door.ts';
 import { isJoined } from '#book/companies/shared/joined.ts';
-import { contactStatusOf } from '#book/contacts/shared/contact-status.ts';
+import { contactStatusOf, liftsOptOut } from '#book/contacts/shared/contact-status.ts';
 import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
@@ -45,6 +45,7 @@ async function updateOne({ store }: App, type: Table, id: string, field: string,
   if (!record) return 'This record was not found.';
   const typed = typeof value === 'string' ? typedValue(record[field], value) : value;
   if (typed === undefined) return `${labelOf(field)} is more than a text: change it on the record's page.`;
+  if (type === 'contact' && liftsOptOut(record, { [field]: typed }).length) return 'They opted out: only their own page lifts that.';
   return store.patch(type, id, { [field]: typed }, { reason: 'bulk-update' }).then(
     () => '',
     (error: Error) => error.message,

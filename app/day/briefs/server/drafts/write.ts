@@ -68,10 +68,14 @@ export async function followUpDraft(app: App, person: Person): Promise<EmailSend
 
 const overnightMost = 5;
 const hoursAhead = 2;
+const againMs = 3_600_000;
 
 declare module '#core/shared/records.ts' {
   interface RecordTypes {
-    /** The day on which the drafts of the night were last written; and for a brief, when its account’s news were last read, and which. */
+    /**
+     * The day on which the drafts of the night were last written, and when that failed last; and for a brief, when its account’s
+     * news were last read, and which.
+     */
     brief_mark: BaseRecord & { day: string; at?: string; news?: string };
   }
 }
@@ -83,21 +87,26 @@ export async function draftOvernight(app: App): Promise<void> {
   const [hour = 7, minute = 0] = /^\d{1,2}:\d{2}$/.test(briefTime) ? briefTime.split(':').map(Number) : [];
   const today = localDay(now);
   const isEarly = now.getHours() * 60 + now.getMinutes() < (hour - hoursAhead) * 60 + minute;
-  if (briefAutoDraft === false || isEarly || app.store.get('brief_mark', 'overnight')?.day === today || !app.use(ai)._aiReady()) return;
-  await app.store.put('brief_mark', { id: 'overnight', day: today }, { actor: 'system' });
+  const { day, at = '' } = app.store.get('brief_mark', 'overnight') ?? {};
+  if (briefAutoDraft === false || isEarly || day === today || app.now() - Date.parse(at) < againMs || !app.use(ai)._aiReady()) return;
+  const mark = (fields: { day: string; at?: string }): Promise<unknown> =>
+    app.store.put('brief_mark', { id: 'overnight', ...fields }, { actor: 'system' });
   const hot = await app.api(hotList, {});
   let written = 0;
   for (const one of hot.ok ? hot.hot : []) {
     const person = personOf(app, one);
     if (!person || !mayGetDraft(person) || (await waitingTo(app, person.record))) continue;
-    if (written++ === overnightMost) return;
+    if (written === overnightMost) break;
     try {
       await followUpDraft(app, person);
     } catch (error) {
-      // What stops one draft, such as a refused key, stops them all.
-      return app.log(`[brief] no drafts overnight: ${reasonOf(error)}`);
+      // What stops one draft, such as a refused key or a computer that is offline, stops them all.
+      app.log(`[brief] no drafts overnight: ${reasonOf(error)}`);
+      return void (await mark({ day: day ?? '', at: now.toISOString() }));
     }
+    written += 1;
   }
+  await mark({ day: today });
 }
 
 export const nobodyKnown = (): Refusal => new Refusal('Add the recipient as a contact first: the AI writes from what is known of them.');

@@ -3,7 +3,7 @@ import { answerObject } from '#ai/models/shared/answer-object.ts';
 import type { App } from '#core/server/app.ts';
 import { OPP_STAGES } from '#book/deals/shared/stages.ts';
 import { itemTexts } from '#book/notes/shared/evaluation.ts';
-import { textOf } from '#book/notes/shared/note.ts';
+import { isKeptToTeam, textOf } from '#book/notes/shared/note.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import type { Plan } from '../../shared/after.ts';
 import { _transcriptForModel } from '../../shared/transcript-readers.ts';
@@ -42,7 +42,11 @@ function promptOf({ meeting, company, to, opps, transcript, txNote, notes, now }
     listed('DEALS', deals),
     transcript?.summary && `SUMMARY: ${transcript.summary}`,
     listed('NEXT STEPS NOTED', itemTexts([...(transcript?.next_steps ?? []), ...(txNote?.aiNextSteps ?? [])])),
-    ...[meeting.notes, ...notes.map(textOf)].map((note) => note && `NOTE: ${note.slice(0, longest.note)}`),
+    meeting.notes && `NOTE: ${meeting.notes.slice(0, longest.note)}`,
+    ...notes.map((note) => {
+      const words = textOf(note).slice(0, longest.note);
+      return words && `${isKeptToTeam(note) ? 'THE SELLER’S OWN NOTE, NEVER FOR THE EMAIL' : 'NOTE'}: ${words}`;
+    }),
     spoken && `TRANSCRIPT:\n${_transcriptForModel(spoken).text.slice(0, longest.transcript)}`,
   ];
   return parts.filter(Boolean).join('\n\n');

@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { wasSent, type Email } from '#mail/mailbox/shared/message.ts';
 import { _trackOpenSuspect } from '#outreach/tracking/shared/open-suspect.ts';
+import { isWritten } from '#outreach/tracking/shared/replies.ts';
 import type { EmailTrack } from '#outreach/tracking/shared/track.ts';
 
 export const dayMs = 86_400_000;
@@ -49,7 +50,7 @@ export function wasAnswered(time: number, sends: readonly number[] = [], answers
   return answer !== undefined && answer < until;
 }
 
-const inboundFields = ['addr', 'from', 'date', 'dir', 'direction', 'kind'] as const;
+const inboundFields = ['addr', 'from', 'date', 'dir', 'direction', 'kind', 'subject', 'mailClass', 'isBounce', 'inReplyTo'] as const;
 const bare = (text: unknown): string => (/[^\s<>"]+@[^\s<>"]+/.exec(String(text ?? ''))?.[0] ?? '').toLowerCase();
 
 /** Every tracked mail with what came of it. Addresses are looked up once, not per mail. */
@@ -59,7 +60,7 @@ export async function trackedSends({ store }: App): Promise<Tracked[]> {
   await eachInSteps(tracks, ({ toKey = '', sentAt }) => add(sends, toKey.toLowerCase(), Date.parse(sentAt ?? '')));
   await eachInSteps(await store.findLiteSoon('email', inboundFields), (row) => {
     const mail = row as unknown as Email;
-    if (!wasSent(mail)) add(answers, bare(row.addr || row.from), Date.parse(String(row.date ?? '')));
+    if (!wasSent(mail) && isWritten(mail)) add(answers, bare(row.addr || row.from), Date.parse(String(row.date ?? '')));
   });
   const [sentTo, heardFrom] = [sorted(sends), sorted(answers)];
   const found: Tracked[] = [];

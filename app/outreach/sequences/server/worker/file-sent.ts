@@ -5,6 +5,7 @@ import { timeOf, wasSent, type EmailSend } from '#mail/mailbox/shared/message.ts
 import { beginningOf } from '#mail/mailbox/shared/reading/segments.ts';
 import { newId } from '#core/shared/records.ts';
 import { rules } from '#outreach/automations/server/door.ts';
+import { isWritten } from '#outreach/tracking/shared/replies.ts';
 import { personOf } from '../person.ts';
 import { hasStatus, type ScheduledEmail } from '../../shared/scheduled-email.ts';
 
@@ -69,6 +70,6 @@ export async function noteFinish(app: App, { contactId = '', sequenceId }: Sched
   await store.patch('contact', contactId, { currentSequence: '' }, { actor: 'system' });
   const [first] = steps.flatMap(({ sentAt }) => sentAt || []).toSorted();
   if (!first) return;
-  const answers = (await store.find('email', { contactId })).filter((mail) => !wasSent(mail) && !mail.mailClass && timeOf(mail) >= first);
+  const answers = (await store.find('email', { contactId })).filter((mail) => !wasSent(mail) && isWritten(mail) && timeOf(mail) >= first);
   if (!answers.length) await app.use(rules)._autoEvalEvent('sequence.finished', { type: 'contact', rec: contact }, { sequenceId });
 }
