@@ -91,7 +91,7 @@ export async function _openEntityPage(type: string, id: string, record?: Partial
     noteVisit(type, found);
     await on.renderEntityDetail(type, id, found, mount);
     if (own !== turn) return;
-    resumeUnsaved();
+    await resumeUnsaved();
     // An AI proposed it, and nobody has decided yet.
     if (Reflect.get(found, '_pendingConfirm')) on._ccmOpen(type, id, found);
     return;

@@ -113,13 +113,14 @@ async function silences(app: App, rule: Rule, touches: ReadonlyMap<string, numbe
   if (!isTableName(type)) return found;
   // Who writes about a deal writes to its people.
   const about = type === 'opportunity' ? ['contactId', 'companyId'] : ['email', 'altEmail'];
-  const fields = [...new Set(['createdAt', 'lastContactedAt', 'syncedFromInstall', 'companyId', '_pendingConfirm', ...about])];
+  const fields = [...new Set(['createdAt', 'lastContactedAt', 'syncedFromInstall', 'companyId', 'converted', '_pendingConfirm', ...about])];
   // A shop or a clinic of the user's own life is nobody to win back.
   const rows = await app.use(wall)._wallFilter(type, await app.store.findLiteSoon(type, fields));
   await eachInSteps(rows, (row) => {
     const { id, createdAt, lastContactedAt } = row;
     // The mails of colleagues are on their installs, so silence towards their people can't be told here.
-    if (row.syncedFromInstall || row._pendingConfirm) return;
+    // A lead that became a contact is met as that, and what an AI proposed is nobody yet.
+    if (row.syncedFromInstall || row.converted || row._pendingConfirm) return;
     const named = about.map((field) => firstText(row, field));
     const keys = [id, ...named, ...named.map((one) => one.toLowerCase())];
     const known = keys.map((key) => touches.get(key) ?? 0);

@@ -85,12 +85,13 @@ export async function writeChanges({ store }: App, changes: readonly Change[]): 
 export async function* matching(app: App, rule: Rule): AsyncGenerator<Subject & { rec: AnyRecord }> {
   const type = recordTypeOf(rule);
   if (!isTableName(type) || !app.use(customTypes)._svTypeKnown(type)) return;
-  const stored = await app.store.findLiteSoon(type, ['syncedFromInstall', 'companyId', '_pendingConfirm']);
+  const stored = await app.store.findLiteSoon(type, ['syncedFromInstall', 'companyId', 'converted', '_pendingConfirm']);
   // What an AI proposed is no record until the user says so.
   const all = stored.filter(({ _pendingConfirm }) => !_pendingConfirm);
   const [ids, isForAll] = [[] as string[], _isFieldSweepRule(rule)];
-  await eachInSteps(isForAll ? all : await app.use(wall)._wallFilter(type, all), ({ id, syncedFromInstall }) => {
-    if (isForAll || !syncedFromInstall) ids.push(id);
+  await eachInSteps(isForAll ? all : await app.use(wall)._wallFilter(type, all), ({ id, syncedFromInstall, converted }) => {
+    // A lead that became a contact is met as that.
+    if (isForAll || !(syncedFromInstall || converted)) ids.push(id);
   });
   for (const id of ids) {
     await pause();

@@ -9,7 +9,7 @@ import { nameIndex } from '#book/search/server/door.ts';
 import { enrolment, sendQueue } from '#outreach/sequences/server/door.ts';
 import { activeStatuses, hasStatus, type ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
 import { registrationState, type EventRecord, isCalledOff, sequencesOf } from '../shared/event.ts';
-import type { FoundEvent } from './door.ts';
+import { eventRecords, type FoundEvent } from './door.ts';
 import { _evNotifyLinked, followCalledOff } from './sequences.ts';
 
 /** The guests of an event, the longest registered first. */
@@ -69,6 +69,19 @@ export async function onWaitlisted(app: App, email: string, event: EventRecord):
   const stopped = await cutSends(app, await idsOf(app, email), [event.inviteSeqId], 'joined the waiting list');
   if (stopped) app.log(`[waitlist] ${email} is on the waiting list for "${event.name || event.id}": ${counted(stopped, 'invite')} stopped`);
   return stopped;
+}
+
+const settledMs = 3000;
+
+/** A seat that was given up in a list or by the chat ends the guest's mails too. What cancels it properly has done so by then. */
+export function followSeat(app: App, lead: Lead, previous: Partial<Lead>): void {
+  const state = registrationState(lead.status);
+  if (!lead.eventId || lead.syncedFromInstall || state === 'registered' || state === registrationState(previous.status)) return;
+  app.after('the mails of a guest who is not coming', settledMs, async () => {
+    const [now, event] = [app.store.get('lead', lead.id), app.use(eventRecords).byId(lead.eventId ?? '')?.rec];
+    if (!event || !now || registrationState(now.status) !== state) return;
+    await (state === 'waitlist' ? onWaitlisted(app, now.email ?? '', event) : leaveSequences(app, now, event));
+  });
 }
 
 /** The events service has confirmed the seat itself, so this app doesn't do it again. */

@@ -35,6 +35,7 @@ import { _evReanchor, followCalledOff, followFacts, followPage, writeAnew } from
 import { handOver } from './take-over.ts';
 import { eventOfTrack, provideTeams, teamMail } from './team-engagement.ts';
 import { _iduzezirSweep, _webLeadsImport, answerWebLeads, formKeyHandOver } from './web-leads.ts';
+import { followSeat } from './guests.ts';
 import { _evHealDayOfZones, hostBriefSweep, makeEventPages, movedEvent } from './upkeep.ts';
 import {
   _eventsUnifyMigrate,
@@ -134,6 +135,7 @@ export const events: ServerFeature = {
       const event = _evRecById(app, firstText(record, 'eventId'));
       if (event) await writeAnew(app, event.rec, record.id);
     }
+    if (table === 'lead' && previous) followSeat(app, record as Lead, previous);
     if (action !== 'delete') return;
     // One that moved to another table is still on file.
     if (_evTypeIsEventish(app, table) && !_evRecById(app, record.id)) await _evRecordDeleted(app, record);

@@ -163,6 +163,13 @@ async function answerByMail(app: App, { config }: Environment, { given, activity
   return sent.ok ? { ok: true, via: 'email' } : { ok: false, error: sent.error };
 }
 
+/** A meeting that the user declined is off for them: it takes no time, rings no reminder and was never held. */
+function standingAfter(given: Answer, { status, rsvp }: Partial<Activity>, now: string): Partial<Activity> {
+  if (given === 'decline') return status === 'cancelled' ? {} : { status: 'cancelled', cancelledAt: now };
+  const wasDeclined = rsvp?.answer === 'decline' && status === 'cancelled';
+  return wasDeclined ? ({ status: 'open', cancelledAt: undefined } as object) : {};
+}
+
 /** Whatever happened is kept on the meeting; an earlier answer stands until another has gone out. */
 async function keep(app: App, { given, activity, state, organizer }: Sent, outcome: Outcome, sendFrom: string): Promise<void> {
   const fresh = app.store.get('activity', activity.id);
@@ -172,7 +179,8 @@ async function keep(app: App, { given, activity, state, organizer }: Sent, outco
   const rsvp: Rsvp = ok
     ? { ...fresh?.rsvp, answer: given, at: now, via, as: state.invitedAs, from, organizer, error: '' }
     : { ...fresh?.rsvp, error: error.slice(0, 300), triedAt: now };
-  await app.store.patch('activity', activity.id, { icsOrganizer: organizer || (fresh?.icsOrganizer ?? ''), rsvp }).catch(() => {});
+  const changes = { icsOrganizer: organizer || (fresh?.icsOrganizer ?? ''), rsvp, ...(ok && standingAfter(given, fresh ?? {}, now)) };
+  await app.store.patch('activity', activity.id, changes).catch(() => {});
   const title = `"${state.subject.slice(0, 80)}"`;
   app.log(
     ok ? `[rsvp] ${answerWords[given].toLowerCase()} ${title} by ${via}` : `[rsvp] could not answer ${title}: ${error.slice(0, 200)}`,

@@ -299,6 +299,7 @@ async function send(app: App, id: string): Promise<NonNullable<typeof sendFind.a
   await sentTheirPage(app, id, new Date(app.now()).toISOString());
   const texted =
     row.textOk &&
+    !app.store.get('contact', contact.id)?.textOptOut &&
     (await app
       .use(messages)
       ._imsgSendText(text(contact.phone), `Hi ${first}, your home search page is ready: ${url}`)
