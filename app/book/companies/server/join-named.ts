@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
+import { people } from '#book/contacts/server/door.ts';
 import type { Joined } from '../shared/joined.ts';
 import { companies } from './door.ts';
 
@@ -40,7 +41,10 @@ export async function moveToNamed({ store, use }: App, type: Joined, ids: readon
     const name = String(company ?? '').trim();
     const companyId = name && accounts.onlyNamed(name);
     const before = store.get(type, id)?.companyId ?? '';
-    if (before !== companyId && companyId !== undefined) await store.patch(type, id, { companyId });
+    if (before !== companyId && companyId !== undefined) {
+      await store.patch(type, id, { companyId });
+      if (type === 'contact') await use(people).follow(id, before, companyId);
+    }
     const due = pause();
     if (due) await due;
   }

@@ -13,6 +13,8 @@ export const masterLog: Service<MasterLog> = service('contact master log');
 export interface People {
   /** The people of an account, in the order in which they were added. */
   of(account: Account): Promise<Member[]>;
+  /** Brings along what goes with a person who was filed under another account, or none; gives the number of their notes. */
+  follow(contactId: string, from: string, to: string): Promise<number>;
 }
 export const people: Service<People> = service('the people of accounts');
 

@@ -22,8 +22,16 @@ function memberOf(record: Contact): Member {
   return { id, entityId: id, entityType: 'contact', entityLabel: 'Contact', name: displayName('contact', record) || id, record };
 }
 
+/** What goes with a person who is filed under another account: their notes, and who comes first at the one that they left. */
+async function follow(store: Store, contactId: string, from: string, to: string): Promise<number> {
+  if (from === to) return 0;
+  if (from && store.get('company', from)?.primaryContactId === contactId) await store.patch('company', from, { primaryContactId: '' });
+  return to ? moveNotes(store, contactId, from, to) : 0;
+}
+
 export function makePeople({ store, use }: App): People {
   return {
+    follow: (...given) => follow(store, ...given),
     async of({ companyId = '', name = '' }) {
       const company = use(companies)._hierFind(companyId);
       const id = company?.id ?? companyId;
@@ -64,9 +72,7 @@ export const answerPeople: Answered[] = [
     const name = company.companyName || company.name || '';
     const before = contact.companyId ?? '';
     await store.patch('contact', contactId, { companyId: company.id, company: name });
-    if (before && store.get('company', before)?.primaryContactId === contactId)
-      await store.patch('company', before, { primaryContactId: '' });
-    const notesMoved = before === company.id ? 0 : await moveNotes(store, contactId, before, company.id);
+    const notesMoved = await follow(store, contactId, before, company.id);
     return { ok: true, company: { id: company.id, name }, notesMoved };
   }),
   answer(primaryContact, { companyId: z.string(), contactId: z.string() }, async ({ companyId, contactId }, { store, use }) => {

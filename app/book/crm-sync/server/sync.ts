@@ -38,6 +38,8 @@ export interface Sync {
   status(): SyncStatus;
 }
 
+const againMs = 15 * 60_000;
+
 export function makeSync(app: App): Sync {
   const { store } = app;
   const adapters = new Map<string, Adapter>();
@@ -94,8 +96,13 @@ export function makeSync(app: App): Sync {
   }
 
   async function pull(adapter: Adapter): Promise<void> {
-    const pass = new Pass(app, adapter, await changeMap(adapter.id, { pulledAt: app.now() }), writeFrom);
+    const map = mapFor(adapter.id);
+    const pass = new Pass(app, adapter, map, writeFrom);
     await pass.readAll();
+    // A pass that could read nothing, as without a network, is made again soon, and one that a stop cut short at the next start.
+    const isVain = Object.keys(map.objects).every((name) => pass.summary.errors.some((error) => error.startsWith(`${name}: `)));
+    const wait = pullEvery[map.pull ?? 'manual'] * 60_000;
+    await changeMap(adapter.id, { pulledAt: app.now() - (isVain ? Math.max(0, wait - againMs) : 0) });
     await noteRun({ kind: 'pull', system: adapter.id, ...pass.summary });
   }
 

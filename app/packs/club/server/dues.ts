@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
+import type { Write } from '#core/server/store.ts';
 import { capital } from '#core/shared/capital.ts';
 import { newId, type AnyRecord } from '#core/shared/records.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
@@ -26,6 +27,7 @@ import {
   duesOf,
   inSeason,
   isActive,
+  isFor,
   load,
   money,
   num,
@@ -58,6 +60,19 @@ export async function readMemberDues(app: App, id: string): Promise<MemberDues |
     dues,
     people,
   };
+}
+
+const ownDues = ['duesWaived', 'duesAmount', 'season'] as const;
+
+/** What members have paid follows a payment, or dues of their own, that were written in a list or by the chat. */
+export async function followDues(app: App, { table, record, previous }: Write): Promise<void> {
+  const isPayment = table === 'dues_payment';
+  const [now, before] = [record, previous ?? {}] as { [field: string]: unknown }[];
+  if (!isPayment && !(table === 'club_member' && previous && ownDues.some((field) => str(now![field]) !== str(before![field])))) return;
+  const club = load(app, today(app));
+  const payments = [record, previous].filter((one) => one !== undefined) as DuesPayment[];
+  const members = club.members.filter((member) => (isPayment ? payments.some((one) => isFor(one, member)) : member.id === record.id));
+  for (const member of members) await writeBack(app, member, duesOf(member, seasonOf(member, club), club));
 }
 
 export async function readBoard(app: App, id: string): Promise<DuesBoard | Reply> {

@@ -95,7 +95,7 @@ export function seasonOf(member: ClubMember, { seasons, current }: Club): ClubSe
 }
 
 const counts = ({ status }: DuesPayment): boolean => !/not dues|needs a match/i.test(str(status));
-const isFor = (payment: DuesPayment, member: ClubMember): boolean =>
+export const isFor = (payment: DuesPayment, member: ClubMember): boolean =>
   payment.memberId ? payment.memberId === member.id : pointsAt(payment, 'member', member);
 
 export function inSeason(payment: DuesPayment, season: ClubSeason, seasons: readonly ClubSeason[]): boolean {

@@ -17,6 +17,8 @@ import { _siteUrlKey, readOnFile } from '../twins.ts';
 import { _siteSourceNote, _siteSources } from './sources.ts';
 
 const SITE_AUTO_EVERY_MS = 24 * 3_600_000;
+/** A site that could not be read, as without a network, is tried again before its day is over. */
+const againMs = 3_600_000;
 const patienceMs = 20_000;
 const mostBytes = 4 * 1024 ** 2;
 /** An office's site may list the whole town. */
@@ -171,7 +173,7 @@ export function makeSitePulls(app: App): SitePulls {
       if (_sitePull.running) return;
       const ranAt = ({ lastRunAt = '' }: ListingSource): number => Date.parse(lastRunAt) || 0;
       const [due] = _siteSources(app.loadConfig())
-        .filter((source) => source.auto && app.now() - ranAt(source) >= SITE_AUTO_EVERY_MS)
+        .filter((source) => source.auto && app.now() - ranAt(source) >= (source.lastError ? againMs : SITE_AUTO_EVERY_MS))
         .toSorted((a, b) => ranAt(a) - ranAt(b));
       if (!due) return;
       app.log(`[site-pull] automatic pull: ${due.url}`);
