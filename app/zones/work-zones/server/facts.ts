@@ -10,6 +10,7 @@ const hour = 3_600_000;
 /** Mail costs the most to read, and what arrives may wait for the next sweep on a timer. */
 const mailKeptMs = 14 * 60_000;
 const mostCalls = 60;
+const isDecided = (record: object): boolean => !Reflect.get(record, '_pendingConfirm');
 
 type Mails = Pick<AccountFacts, 'threads' | 'mails'>;
 
@@ -42,7 +43,7 @@ export function makeFactsReader(app: App): FactsReader {
     const company = store.get('company', cid);
     if (!company) return undefined;
     const about = { entityId: [cid], companyId: [cid] };
-    const [opps, contacts, activities, notes, calls, mails] = await Promise.all([
+    const [deals, people, activities, notes, calls, mails] = await Promise.all([
       store.find('opportunity', { companyId: cid }),
       store.find('contact', { companyId: cid }),
       store.findAny('activity', about),
@@ -53,6 +54,8 @@ export function makeFactsReader(app: App): FactsReader {
         .catch(() => []),
       mailsOf(cid, fresh).catch((): Mails => ({ mails: [], threads: [] })),
     ]);
+    // What an AI proposed is shown to nobody before the user says yes.
+    const [opps, contacts] = [deals.filter(isDecided), people.filter(isDecided)];
     // A meeting that has just begun is not held yet.
     const meetings = meetingRows(activities, app.now(), hour);
     const touches = [
