@@ -63,6 +63,13 @@ Recently completed:
   expect(await cards('huge')).toBe(`\n${'x'.repeat(60_000)}\n…[trimmed to fit context budget]\n`);
 });
 
+test('a note that is kept to the own side is marked, and left out of what goes to others unread', async () => {
+  await app.store.put('note', { id: 'n', entityType: 'company', entityId: 'sea', text: 'They would pay 40k', scopeOverride: 'internal' });
+  const read = app.use(recordContext);
+  expect(await read('company', 'sea')).toContain('(internal) They would pay 40k');
+  expect(await read('company', 'sea', 'toOthers')).not.toContain('40k');
+});
+
 test('documents share one budget, and one without text costs none of it', async () => {
   const file = (id: string, fields: object): Promise<unknown> =>
     app.store.put('document', { id, filename: id, entityType: 'company', entityId: 'sea', ...fields });

@@ -46,12 +46,10 @@ const newestFirst = (a: Note, b: Note): number => String(b.date ?? b.createdAt).
 async function notesOf({ store }: App, type: string, id: string, toOthers: boolean): Promise<string[]> {
   const filed = (await notesOn(store, type, id)).filter((note) => !(toOthers && isKeptToTeam(note)));
   const people = filed.filter((note) => !_isAiNote(note) && !note.system && textOf(note).trim()).toSorted(newestFirst);
-  return people
-    .slice(0, most.notes)
-    .map((note) => {
-      const day = _cfDayOf(String(note.date ?? note.createdAt));
-      return `[${day}]${isKeptToTeam(note) ? ' (internal)' : ''} ${textOf(note).trim().slice(0, longestNote)}`;
-    });
+  return people.slice(0, most.notes).map((note) => {
+    const day = _cfDayOf(String(note.date ?? note.createdAt));
+    return `[${day}]${isKeptToTeam(note) ? ' (internal)' : ''} ${textOf(note).trim().slice(0, longestNote)}`;
+  });
 }
 
 async function accountSections({ store }: App, companyId: string, people: readonly Contact[]): Promise<string[]> {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { saveFieldValue } from '#book/records/shared/record-routes.ts';
 import { features } from '#features.server.ts';
 import { companyContacts, moveContact, primaryContact } from '../shared/people-routes.ts';
 
@@ -44,5 +45,15 @@ test('a person moves to another account with the notes about them, and is not it
   expect(app.store.get('company', 'c1')?.primaryContactId).toBe('');
   expect(app.store.getLinked('p1')).toEqual(['c2']);
   expect(await app.api(moveContact, { contactId: 'p1', toCompanyId: 'gone' })).toMatchObject({ ok: false });
+  await app.close();
+});
+
+test('another company that is typed on a person’s page moves them as a press does', async () => {
+  const app = await startApp();
+  await app.store.put('note', { id: 'n1', entityType: 'company', entityId: 'c1', companyId: 'c1', contactId: 'p1', text: 'Likes boats' });
+  await app.api(primaryContact, { companyId: 'c1', contactId: 'p1' });
+  await app.api(saveFieldValue, { entityType: 'contact', entityId: 'p1', key: 'company', value: 'Birch' });
+  expect([app.store.get('contact', 'p1'), app.store.get('note', 'n1')]).toMatchObject([{ companyId: 'c2' }, { companyId: 'c2' }]);
+  expect(app.store.get('company', 'c1')?.primaryContactId).toBe('');
   await app.close();
 });

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import { saveField } from '#book/records/shared/record-routes.ts';
 import { features } from '#features.server.ts';
+import { agenda } from './agenda.ts';
 import { tasksDue } from '../shared/tasks-due.ts';
 
 test('what is due by today, the oldest first, each with the names that its subject leaves out', async () => {
@@ -24,5 +26,16 @@ test('what is due by today, the oldest first, each with the names that its subje
       { id: 'today', due: day(0), overdue: false, who: 'Marsvik Seafood' },
     ],
   });
+  await app.close();
+});
+
+test('a task that is ticked off in a list was done today, and one that is opened again was not', async () => {
+  const app = await startTestApp(features);
+  await app.store.put('activity', { id: 't1', subject: 'Call Dana', status: 'open', dueDate: '2026-01-02' });
+  const doneToday = async (status: string): Promise<number> => {
+    await app.api(saveField, { entityType: 'activity', entityId: 't1', field: 'status', value: status });
+    return (await app.use(agenda)()).done.get(localDay(new Date())) ?? 0;
+  };
+  expect([await doneToday('Completed'), await doneToday('open')]).toEqual([1, 0]);
   await app.close();
 });

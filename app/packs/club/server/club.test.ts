@@ -2,6 +2,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import type { Route } from '#core/shared/route.ts';
 import { tableName } from '#core/shared/records.ts';
+import { deleteRecord, saveRecord } from '#book/records/shared/record-routes.ts';
 import { features } from '#features.server.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import * as club from '../shared/club.ts';
@@ -60,6 +61,17 @@ test('a payment for two riders is split by what they owe, once, and nothing is f
   });
   expect(await app.api(club.markPaid, { memberId: 'Theo' })).toMatchObject({ error: 'Nothing owed. Type an amount to record one anyway.' });
   expect(app.store.get('club_member', 'Theo')).toMatchObject({ duesStatus: 'Paid', duesPaid: 100 });
+});
+
+test('a payment that is typed in a list counts at once', async () => {
+  const app = await start();
+  await member(app, 'Mara');
+  const payment = { name: 'Mara', memberId: 'Mara', amount: '60', paidDate: '2026-03-02', season: 'Spring' };
+  const saved = await ask(app, saveRecord, { type: 'dues_payment', record: payment });
+  const entityId = 'id' in saved ? saved.id : '';
+  await expect.poll(() => app.store.get('club_member', 'Mara')?.duesStatus).toBe('Partial');
+  await ask(app, deleteRecord, { entityType: 'dues_payment', entityId });
+  await expect.poll(() => app.store.get('club_member', 'Mara')?.duesStatus).toBe('Unpaid');
 });
 
 test('days are read as people write them, and a long season is finished by pressing again', async () => {

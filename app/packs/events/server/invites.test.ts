@@ -3,6 +3,8 @@ import { provide } from '#core/server/feature.ts';
 import { startTestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { customTypes, type CustomTypes } from '#book/records/server/door.ts';
+import { saveField } from '#book/records/shared/record-routes.ts';
+import { features } from '#features.server.ts';
 import { invitableEvents } from '../shared/invites.ts';
 import { changeProspects } from '../shared/prospects.ts';
 import { events } from './index.ts';
@@ -35,5 +37,15 @@ test('people are put on the list of any event that is still ahead', async () => 
   expect(await app.api(changeProspects, { recordId: 'none', add: ['a'] })).toMatchObject({ ok: false });
   const offered = await app.api(invitableEvents, { contactId: 'a' });
   expect(offered.ok && offered.events.map(({ id }) => id)).not.toContain('planned');
+  await app.close();
+});
+
+test('a guest who is marked as not coming in a list gets no more of the event’s mails', async () => {
+  const app = await startTestApp(features);
+  await app.store.put(tableName('marketing_event'), { id: 'e1', name: 'Tasting', date: '2999-05-01', registeredSeqId: 's1' });
+  await app.store.put('lead', { id: 'g1', email: 'guest@marsvik.example', eventId: 'e1', status: 'registered' });
+  await app.store.put('scheduled_email', { id: 'r1', contactId: 'g1', sequenceId: 's1', status: 'pending', dueAt: '2999-04-30T09:00:00Z' });
+  await app.api(saveField, { entityType: 'lead', entityId: 'g1', field: 'status', value: 'unregistered' });
+  await expect.poll(() => app.store.get('scheduled_email', 'r1')?.status, { timeout: 20_000 }).toBe('cancelled');
   await app.close();
 });

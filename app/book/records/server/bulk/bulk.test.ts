@@ -48,8 +48,10 @@ test('only the fields of a type can be changed on many records, a status only to
     expect(await set(field, value)).toMatchObject({ succeeded: 1 });
   expect(app.store.get('contact', 'p1')).toMatchObject({ Hobby: 'chess', status: 'opt-out', textConsent: 'yes' });
   await expect.poll(() => app.store.get('scheduled_email', 's1')?.status).toBe('cancelled');
-  expect(await set('status', '', 'clear')).toMatchObject({ succeeded: 1 });
-  expect(app.store.get('contact', 'p1')?.status).toBe('');
+  // Whoever opted out stays so, whatever is said of many at once.
+  expect(await set('status', 'active')).toMatchObject({ succeeded: 0, results: [{ error: expect.stringContaining('opted out') }] });
+  expect(await set('textConsent', '', 'clear')).toMatchObject({ succeeded: 1 });
+  expect(app.store.get('contact', 'p1')).toMatchObject({ status: 'opt-out', textConsent: '' });
 });
 
 test('tags are added as typed and taken off whatever their capitals', async () => {

@@ -5,7 +5,7 @@ import { updateStatus } from '#book/contacts/shared/contact-routes.ts';
 import { enrichPeople } from '#mail/inbox/shared/routes.ts';
 import { autoDrafts } from '#mail/composer/shared/routes.ts';
 import { queueWorker } from '#outreach/sequences/server/door.ts';
-import { scriptAi } from '../../../../../services/stand-ins/ai.ts';
+import { fails, scriptAi } from '../../../../../services/stand-ins/ai.ts';
 import { startSmtp } from '../../../../../services/stand-ins/mail.ts';
 import { isStaleDraft, staleDraftKeys } from '../../shared/draft-skip.ts';
 import { briefAction, morningBrief } from '../../shared/morning-brief.ts';
@@ -126,6 +126,19 @@ test('overnight, hot people get a draft once a day, unless that is off', async (
   await app.store.patch('email_send', id, { status: 'discarded' });
   await draftOvernight(app);
   expect([id !== '', await draftIds(app)]).toEqual([true, []]);
+});
+
+test('a computer that was offline at the hour of the drafts writes them later that day', async () => {
+  const app = await startApp();
+  const ai = await scriptAi(app, fails.down);
+  await app.saveConfig({ briefTime: '00:00' });
+  await draftOvernight(app);
+  ai.say('Subject: One\n\nGood morning');
+  await draftOvernight(app);
+  expect(await draftIds(app)).toEqual([]);
+  await app.store.patch('brief_mark', 'overnight', { at: new Date(Date.now() - 3_700_000).toISOString() });
+  await draftOvernight(app);
+  expect(await draftIds(app)).toHaveLength(1);
 });
 
 test('a reply leaves the list when it is snoozed, done, deleted, answered or its sender opted out', async () => {

@@ -92,6 +92,10 @@ test('with Google the answer stands on the invited event; one that Google doesnâ
     fromOther: false,
   });
   expect(google.events[0]).toMatchObject({ attendees: [{ responseStatus: 'declined' }, { email: 'jon@marsvik.example' }] });
+  // It takes no time and rings no reminder, until the user thinks better of it.
+  expect(app.store.get('activity', 'two')?.status).toBe('cancelled');
+  await app.api(answerInvite, { activityId: 'two', answer: 'accept' });
+  expect(app.store.get('activity', 'two')?.status).toBe('open');
   expect(smtp.deliveries).toHaveLength(1);
 });
 

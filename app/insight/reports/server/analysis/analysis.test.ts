@@ -41,6 +41,7 @@ test('sends are told by person, sequence and trait; a scanner’s open is none',
   await track('a', { openCount: 1, firstOpenAt: ago(3 * day), sequenceName: 'Spring', sequenceId: 's', stepNum: 1 });
   await track('b', { openCount: 1, firstOpenAt: new Date(Date.parse(sent) + 3000).toISOString(), accountEmail: 'ann@quill.example' });
   await app.store.put(tableName('email'), { id: 'm', addr: 'a@quill.example', from: 'a@quill.example', date: ago(2 * day) });
+  await app.store.put(tableName('email'), { id: 'away', addr: 'b@quill.example', subject: 'Out of office', date: ago(2 * day) });
   // A mail keeps the name that its sequence had when it left.
   await app.store.put('sequence', { id: 's', name: 'Spring and summer' });
   const all = await app.api(sendAnalytics, { days: 30 });
