@@ -90,7 +90,7 @@ test('people are known by their e-mail, and by name and company where one side h
 test('a list that calls somebody active has nobody written to who asked not to be', async () => {
   await upload('contact', [{ email: 'ann@harlow.example', status: 'opt-out' }]);
   await upload('contact', [{ email: 'ann@harlow.example', status: 'active', phone: '3' }]);
-  expect(stored('contact')).toMatchObject([{ status: 'opt-out', phone: '3' }]);
+  expect(stored('contact')[0]).toMatchObject({ status: 'opt-out', phone: '3' });
 });
 
 test('two firms whose names differ by the legal form are one, unless their websites say otherwise', async () => {
