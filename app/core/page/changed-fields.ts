@@ -24,6 +24,13 @@ export function changedById<Key extends string>(ids: Record<Key, string>): Parti
   return Object.fromEntries(entries) as Partial<Record<Key, string>>;
 }
 
+/** What a form now says otherwise than when it was drawn; all of it where nobody noted that. */
+export function changedSince<Form extends object>(before: Form | undefined, now: Form): Partial<Form> {
+  const was = new Map(Object.entries(before ?? {}).map(([key, value]) => [key, JSON.stringify(value)]));
+  const isNew = ([key, value]: [string, unknown]): boolean => !before || JSON.stringify(value) !== was.get(key);
+  return Object.fromEntries(Object.entries(now).filter(isNew)) as Partial<Form>;
+}
+
 /** Whether somebody typed in a form since it was drawn. */
 export function isTypedIn(form: ParentNode): boolean {
   const lines = form.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>('textarea, input:not([type=search], [type=hidden])');

@@ -26,24 +26,25 @@ function edited({ text, noteType, isTranscript, date, editedAt, previousText }: 
   return { text, noteType, isTranscript, date, editedAt, canUndo: previousText !== undefined } as EditedNote;
 }
 
+const text = z.string();
 const tones = z.enum(['positive', 'negative', 'neutral', 'auto']);
 const scopes = z.enum(['internal', 'external', 'auto']);
 
 export const answerNoteEdits: Answered[] = [
   answer(
     editNote,
-    { id: z.string(), text: z.string(), noteType: z.string(), isTranscript: z.boolean(), date: z.string() },
-    async ({ id, text, noteType, isTranscript, date }, { store, now }) => {
-      if (!text.trim()) return refuse(400, 'A note cannot be emptied — use Delete.');
+    { id: z.string(), text: text.optional(), noteType: text.optional(), isTranscript: z.boolean().optional(), date: text.optional() },
+    async ({ id, text: typed, noteType, isTranscript, date }, { store, now }) => {
+      if (typed?.trim() === '') return refuse(400, 'A note cannot be emptied — use Delete.');
       const note = store.get('note', id);
       if (!note) return refuse(404, gone);
+      const before = textOf(note);
       const saved = await store.patch('note', id, {
-        ...withText(note, text),
-        noteType: noteType === 'note' || !noteType ? undefined : noteType,
-        isTranscript: isTranscript || undefined,
-        date: dateFrom(date, note.date),
+        ...(typed !== undefined && typed !== before && { ...withText(note, typed), previousText: before }),
+        ...(noteType !== undefined && { noteType: noteType === 'note' ? undefined : noteType || undefined }),
+        ...(isTranscript !== undefined && { isTranscript: isTranscript || undefined }),
+        ...(date !== undefined && { date: dateFrom(date, note.date) }),
         editedAt: new Date(now()).toISOString(),
-        previousText: textOf(note),
       } as Partial<Note>);
       return saved ? { ok: true, note: edited(saved) } : refuse(404, gone);
     },

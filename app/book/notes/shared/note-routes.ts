@@ -6,14 +6,15 @@ interface Done {
   ok: true;
 }
 
+/** What is absent stays as it is. */
 export interface NoteEdit {
   id: string;
-  text: string;
+  text?: string | undefined;
   /** `note` for a plain one. */
-  noteType: string;
-  isTranscript: boolean;
+  noteType?: string | undefined;
+  isTranscript?: boolean | undefined;
   /** A day or a time; empty to leave it. */
-  date: string;
+  date?: string | undefined;
 }
 export type EditedNote = Pick<Note, 'text' | 'noteType' | 'isTranscript' | 'date' | 'editedAt'> & { canUndo: boolean };
 export const editNote: Route<NoteEdit, Done & { note: EditedNote }> = route('POST', '/api/note-edit');

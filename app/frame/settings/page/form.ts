@@ -1,5 +1,6 @@
 /** What every card of the settings does to read and to save. A card sends only the keys that it shows. */
 import { ask } from '#core/page/ask.ts';
+import { changedSince } from '#core/page/changed-fields.ts';
 import { say, sayBriefly } from '#core/page/form-lines.ts';
 import type { Config, ConfigChange } from '#core/shared/config.ts';
 import { readConfig, writeConfig } from '../shared/config-routes.ts';
@@ -26,19 +27,13 @@ export function _cfgShown(status: string, given: ConfigChange): void {
   shown.set(status, given);
 }
 
-/** Another window may have changed meanwhile what was not touched in this one. */
-function changedIn(status: string, given: ConfigChange): ConfigChange {
-  const before = shown.get(status);
-  return before ? Object.fromEntries(Object.entries(given).filter(([key, value]) => value !== before[key as keyof ConfigChange])) : given;
-}
-
 /** Saves, and says in the line `status` what came of it. */
 export async function _cfgSave(
   change: ConfigChange,
   status: string,
   { saved = '✓ Saved', ms, failed = 'Save failed' }: SaveWords = {},
 ): Promise<boolean> {
-  const answer = await ask(writeConfig, changedIn(status, change));
+  const answer = await ask(writeConfig, changedSince(shown.get(status), change));
   if (answer.ok && shown.has(status)) shown.set(status, change);
   if (!answer.ok) say(status, `${failed}: ${answer.error}`, 'late');
   else if (ms) sayBriefly(status, saved, ms);

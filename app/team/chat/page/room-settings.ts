@@ -1,12 +1,13 @@
 // What the manager of a Sales Room sets: its goals, quotas and rewards.
 import { ask } from '#core/page/ask.ts';
+import { changedSince } from '#core/page/changed-fields.ts';
 import { typed } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field, openDialog, select, sectionHead, textArea } from '#core/page/kit.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { plainAddress } from '#team/sharing/shared/transport.ts';
-import { metricLabels, saveGoals, saveRoomSettings, type Reward } from '../shared/sales-room.ts';
+import { metricLabels, saveGoals, saveRoomSettings, type Reward, type RoomSettings } from '../shared/sales-room.ts';
 
 const overlay = 'wrGoalsOverlay';
 const months = Array.from({ length: 12 }, (_, at) => ({
@@ -42,6 +43,7 @@ export function _wrSettingsOpen(): void {
   });
   const box = document.getElementById('wrSetRewards') as HTMLTextAreaElement;
   box.value = rewards.map(({ threshold, reward }) => `${threshold} ${reward}`).join('\n');
+  shown = formOf(quotas(), rewards);
 }
 
 /** Each line is a number of points and what it earns; nothing when a line says neither. */
@@ -74,6 +76,17 @@ export function goalsIn(inputs: Iterable<HTMLInputElement>): Record<string, numb
   return Object.fromEntries(goals.filter(([, target]) => target > 0));
 }
 
+const formOf = (set: Quotas | undefined, rewards: Reward[]): RoomSettings & { goals: Record<string, number> } => ({
+  title: typed('wrSetTitle') || 'Sales Room',
+  winnerLabel: typed('wrSetWin'),
+  loserLabel: typed('wrSetLose'),
+  fiscalStartMonth: Number(typed('wrSetMonth')),
+  ...(set && { quotaQ: set.Q, quotaA: set.A }),
+  rewards,
+  goals: goalsIn(document.querySelectorAll<HTMLInputElement>('.wrGoalInp')),
+});
+let shown: ReturnType<typeof formOf> | undefined;
+
 export async function _wrGoalsSave(pressed: HTMLButtonElement): Promise<void> {
   const roomId = on._wrPageActive;
   const [rewards, set] = [rewardsIn((document.getElementById('wrSetRewards') as HTMLTextAreaElement).value), quotas()];
@@ -81,18 +94,10 @@ export async function _wrGoalsSave(pressed: HTMLButtonElement): Promise<void> {
   if (!rewards) return refuse('Begin each reward with its points, such as “500 Lunch on the team”');
   if (!set) return refuse('A quota can’t be read as an amount');
   Object.assign(pressed, { disabled: true, textContent: 'Saving…' });
-  const settings = await ask(saveRoomSettings, {
-    roomId,
-    title: typed('wrSetTitle') || 'Sales Room',
-    winnerLabel: typed('wrSetWin'),
-    loserLabel: typed('wrSetLose'),
-    fiscalStartMonth: Number(typed('wrSetMonth')),
-    quotaQ: set.Q,
-    quotaA: set.A,
-    rewards,
-  });
-  const goals = goalsIn(document.querySelectorAll<HTMLInputElement>('.wrGoalInp'));
-  const answer = settings.ok ? await ask(saveGoals, { roomId, goals }) : settings;
+  // The rest may have been changed in another window meanwhile.
+  const { goals, ...settings } = changedSince(shown, formOf(set, rewards));
+  const saved = await ask(saveRoomSettings, { roomId, ...settings });
+  const answer = saved.ok && goals ? await ask(saveGoals, { roomId, goals }) : saved;
   Object.assign(pressed, { disabled: false, textContent: 'Save goals' });
   if (!answer.ok) return refuse(answer.error || 'Could not save');
   document.querySelector<HTMLDialogElement>(`dialog#${overlay}`)?.close();

@@ -1,5 +1,6 @@
 // Who is on the team, and what they are to reach.
 import { ask } from '#core/page/ask.ts';
+import { changedSince } from '#core/page/changed-fields.ts';
 import { drawInto, typed } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
@@ -114,6 +115,7 @@ export async function _tdTargetsOpen(): Promise<void> {
     ],
   });
   _tdTargetsSum();
+  shown = targetsForm();
 }
 
 export function _tdTargetsAddRep(): void {
@@ -143,12 +145,24 @@ export function _tdTargetsSum(): void {
   }
 }
 
-export async function _tdTargetsSave(pressed: HTMLButtonElement): Promise<void> {
+function targetsForm() {
   const targets = Object.fromEntries(_tdTgtNames.map((name, at) => [name, [0, 1, 2, 3].map((quarter) => entriesOf(at)[quarter] ?? '')]));
   const inputs = [...document.querySelectorAll<HTMLInputElement>('[data-weight]')];
   const weights = Object.fromEntries(inputs.map((input) => [input.dataset['weight'] ?? '', Number(input.value) || 0]));
+  return { targets, weights, metric: isMetric(_tdTgtMetric) ? _tdTgtMetric : 'revenue' };
+}
+let shown: ReturnType<typeof targetsForm> | undefined;
+
+/** Another manager may have set the others' targets meanwhile: they stay. */
+export async function _tdTargetsSave(pressed: HTMLButtonElement): Promise<void> {
+  const { targets, weights, metric } = targetsForm();
   Object.assign(pressed, { disabled: true, textContent: 'Saving…' });
-  const answer = await ask(saveTargets, { fy: year, targets, weights, metric: isMetric(_tdTgtMetric) ? _tdTgtMetric : 'revenue' });
+  const answer = await ask(saveTargets, {
+    fy: year,
+    targets: changedSince(shown?.targets, targets) as Record<string, string[]>,
+    weights: changedSince(shown?.weights, weights) as Record<string, number>,
+    ...(metric !== shown?.metric && { metric }),
+  });
   if (!answer.ok) {
     Object.assign(pressed, { disabled: false, textContent: 'Save targets' });
     return void on.showToast({ kind: 'error', title: 'Could not save targets', msg: answer.error || 'Save failed' });

@@ -97,7 +97,7 @@ const answers: Answered[] = [
       fy: z.number().int().optional(),
       targets: z.record(z.string(), z.array(z.string()).max(4)),
       weights: z.record(z.string(), z.number()),
-      metric: z.string(),
+      metric: text,
     },
     (sent, app) => keepTargets(app, sent),
   ),

@@ -108,9 +108,9 @@ export async function keepTargets(app: App, { fy, targets, weights, metric }: Ta
   await app.store.put('quota', {
     ...before,
     id: quotaId,
-    weights: Object.keys(weights).length ? weightsFrom(weights) : before?.weights,
-    targets: { ...before?.targets, [year]: Object.fromEntries(figures) },
-    metric: isMetric(metric) ? metric : 'revenue',
+    weights: Object.keys(weights).length ? weightsFrom({ ...before?.weights, ...weights }) : before?.weights,
+    targets: { ...before?.targets, [year]: { ...before?.targets?.[year], ...Object.fromEntries(figures) } },
+    metric: metric === undefined ? before?.metric : isMetric(metric) ? metric : 'revenue',
   });
   return { ok: true };
 }

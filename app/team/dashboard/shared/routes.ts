@@ -165,11 +165,12 @@ export interface ForecastAnswer {
   weights: Weights;
 }
 export const forecast: Route<object, ForecastAnswer> = route('GET', '/api/teamsync/forecast');
+/** What is absent stays as it is, also a name or a stage. */
 export interface Targets {
   fy?: number | undefined;
   /** As they were typed, by name. */
   targets: Record<string, string[]>;
   weights: Weights;
-  metric: string;
+  metric?: string | undefined;
 }
 export const saveTargets: Route<Targets, { ok: true }> = route('POST', '/api/teamsync/targets');

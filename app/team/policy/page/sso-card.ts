@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { changedSince } from '#core/page/changed-fields.ts';
 import { drawInto, say } from '#core/page/form-lines.ts';
 import { call, element, expose, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
@@ -69,6 +70,7 @@ function paint(): void {
     inOrg ? memberHtml(state) : configured ? html`${memberHtml(state)}<p class="hint">${noKey}</p>` : html`<p>${alone}</p>`
   ).text;
   drawInto('zvSsoOrgBody', isAdmin ? adminHtml(state) : html``);
+  shown = isAdmin ? rules() : undefined;
   if (isAdmin) void _zvSsoMembers();
 }
 
@@ -125,9 +127,14 @@ async function _zvSsoSignOut(): Promise<void> {
 }
 
 type Body = NonNullable<typeof setSsoPolicy.sent>;
+const rules = () => ({ security: controlsOf('sso'), sso: signInOf('sso', usualDays) });
+let shown: ReturnType<typeof rules> | undefined;
+
+/** Another administrator may have changed the other rules meanwhile; how to sign in belongs together. */
 function formBody(): Body {
-  const [security, sso] = [controlsOf('sso'), signInOf('sso', usualDays)];
-  return sso.issuer || sso.clientId ? { security, sso } : { security };
+  const { security, sso } = rules();
+  const isNewSignIn = (sso.issuer || sso.clientId) && Object.keys(changedSince(shown?.sso, sso)).length > 0;
+  return { security: changedSince(shown?.security, security), ...(isNewSignIn && { sso }) };
 }
 
 async function _zvSsoSave(pressed: HTMLButtonElement): Promise<void> {

@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { changedById } from '#core/page/changed-fields.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, checkbox, field, select, textArea } from '#core/page/kit.ts';
@@ -49,13 +50,16 @@ function say(id: string, wrong: string): void {
 }
 
 export async function _zvNoteEditSave(id: string, save: HTMLButtonElement): Promise<void> {
-  const valueOf = (part: string): string => (document.getElementById(`ntEdit${part}_${id}`) as HTMLInputElement | null)?.value ?? '';
-  const text = valueOf('Txt');
-  if (!text.trim()) return say(id, 'A note cannot be emptied — use Delete.');
-  const isTranscript = (document.getElementById(`ntEditTr_${id}`) as HTMLInputElement | null)?.checked === true;
+  const [box, transcript] = ['Txt', 'Tr'].map((part) => document.getElementById(`ntEdit${part}_${id}`) as HTMLInputElement);
+  if (!box?.value.trim() || !transcript) return say(id, 'A note cannot be emptied — use Delete.');
+  const edit = {
+    ...changedById({ noteType: `ntEditType_${id}`, date: `ntEditDate_${id}` }),
+    ...(box.value !== box.defaultValue && { text: box.value }),
+    ...(transcript.checked !== transcript.defaultChecked && { isTranscript: transcript.checked }),
+  };
   save.disabled = true;
   save.textContent = 'Saving…';
-  const answer = await ask(editNote, { id, text, noteType: valueOf('Type') || 'note', isTranscript, date: valueOf('Date') });
+  const answer = await ask(editNote, { id, ...edit });
   if (!answer.ok) {
     save.disabled = false;
     save.textContent = 'Save';

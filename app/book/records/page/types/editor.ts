@@ -8,10 +8,10 @@ import { keepsTyped } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { _ceSlug } from '../../shared/slug.ts';
 import { type Capability, capabilities, type TypeDefinition } from '../../shared/type-definition.ts';
-import { typeList } from '../../shared/type-routes.ts';
+import { typeList, type TypeRequest } from '../../shared/type-routes.ts';
 import { _builtinEntityDef } from '../types.ts';
 import { customCardBoxes, customCards } from './custom-cards.ts';
-import { drawKinds } from './field-kinds.ts';
+import { drawKinds, fieldsIn, readKinds } from './field-kinds.ts';
 import { type CardOfType, editRelatedCards, type Target, targetsOf } from './related-cards.ts';
 
 /** The editor shows a type that is there already. */
@@ -134,6 +134,36 @@ export async function _etPopulateCcCards(def?: TypeDefinition | null): Promise<v
   place.innerHTML = customCardBoxes(cards, (answer.ok && answer.pageDefault?.ccCards) || [], () => ({ name: 'etCcCard' })).text;
 }
 
+function ticked(name: string): string[] {
+  return [...document.querySelectorAll<HTMLInputElement>(`[name=${name}]:checked`)].map(({ value }) => value);
+}
+
+/** What the user typed, else what the editor offered for it. */
+function said(id: string): string {
+  const control = find(id);
+  return control?.value.trim() || (find('etLabel')?.value.trim() && control?.placeholder) || '';
+}
+
+/** What the editor says of the type. */
+export function typedType(type: string): TypeRequest {
+  const kinds = find<HTMLElement>('etKinds');
+  return {
+    type,
+    label: find('etLabel')?.value.trim() || type,
+    labelSingular: said('etLabelSingular'),
+    icon: find('etIcon')?.value ?? 'grid',
+    description: find('etDesc')?.value.trim() ?? '',
+    fields: fieldsIn(find('etFields')?.value ?? ''),
+    fieldTypes: Object.fromEntries(Object.entries(kinds ? readKinds(kinds) : {}).filter(([, kind]) => kind)),
+    capabilities: ticked('etCapability') as Capability[],
+    ...(_etAiRelatedCards && { relatedCards: _etAiRelatedCards }),
+    ...(_etEditing ? { edit: true } : { ccCards: ticked('etCcCard') }),
+  };
+}
+
+/** The type as the editor was opened on it: meanwhile a sync or another window may add to its fields. */
+export let _etShown: TypeRequest | undefined;
+
 /** Opens the editor: on a type, or empty for a new one. */
 export async function _etModalOpen(def?: TypeDefinition | null): Promise<void> {
   const answer = await ask(typeList, {});
@@ -155,6 +185,7 @@ export async function _etModalOpen(def?: TypeDefinition | null): Promise<void> {
   setRelatedCards(def?.relatedCards);
   _etSuggest();
   _etShowKinds();
+  _etShown = def ? structuredClone(typedType(def.type)) : undefined;
   keepsTyped(opened);
   await _etPopulateCcCards(def);
 }

@@ -1,5 +1,6 @@
 /** Receipts: their rows, the form under a row, the mail or file behind one, and uploads. */
 import { ask } from '#core/page/ask.ts';
+import { changedFields } from '#core/page/changed-fields.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { attributes, type Call, html, type Html } from '#core/page/html.ts';
 import { button, empty, field, figure, pill } from '#core/page/kit.ts';
@@ -57,9 +58,9 @@ async function redraw(): Promise<void> {
 }
 
 export async function _rcptSave(id: string): Promise<void> {
-  const inputs = [...(editorOf(id)?.querySelectorAll('input') ?? [])];
-  const typed = Object.fromEntries(inputs.map(({ name, value }) => [name, value]));
-  const answer = await ask(updateReceipt, { id, ...typed });
+  const form = editorOf(id);
+  if (!form) return;
+  const answer = await ask(updateReceipt, { id, ...Object.fromEntries(changedFields(form)) });
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Save failed', msg: answer.error || 'save failed' });
   showToast({ kind: 'success', title: 'Saved' });
   await redraw();
