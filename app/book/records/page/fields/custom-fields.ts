@@ -45,9 +45,13 @@ export async function _fmCustomSave(type: string, fields: string[]): Promise<voi
   if (!answer.ok) throw new Error(answer.error || 'save failed');
 }
 
-async function change(type: string, fields: string[], failed: string): Promise<boolean> {
+/** Changes the fields as they are stored: an import or another window may have added some since they were drawn. */
+async function change(type: string, edit: (fields: string[]) => string[], failed: string): Promise<boolean> {
   try {
-    await _fmCustomSave(type, fields);
+    const now = await ask(typeList, {});
+    if (!now.ok) throw new Error(now.error);
+    _fmCustomDefs = now.types;
+    await _fmCustomSave(type, edit(now.types[type]?.fields ?? []));
   } catch (error) {
     showToast({ kind: 'error', title: failed, msg: (error as Error).message });
     return false;
@@ -64,15 +68,14 @@ export async function _fmCustomAdd(type: string): Promise<void> {
   if (fields.some((known) => known.toLowerCase() === field.toLowerCase())) {
     return void showToast({ kind: 'error', title: `"${field}" already exists on ${type}` });
   }
-  if (!(await change(type, [...fields, field], 'Could not add field'))) return;
+  if (!(await change(type, (stored) => [...stored, field], 'Could not add field'))) return;
   showToast({ kind: 'success', title: 'Field added', msg: `${field} → ${type}` });
   document.getElementById(`fmCE_${type}`)?.focus();
 }
 
 export async function _fmCustomRemove(type: string, index: number): Promise<void> {
-  const fields = removable(type);
-  const field = fields[index];
+  const field = removable(type)[index];
   if (field === undefined) return;
   if (!confirm(`Remove "${field}" from ${type}?\nValues already on records stay in the data; the field just stops rendering.`)) return;
-  await change(type, fields.toSpliced(index, 1), 'Could not remove field');
+  await change(type, (stored) => stored.filter((one) => one !== field), 'Could not remove field');
 }

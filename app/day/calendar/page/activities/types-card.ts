@@ -56,8 +56,9 @@ export async function saveActivityTypes(types: readonly ActivityType[] = on._act
   return answer.ok;
 }
 
-/** Activities of the type keep it. */
+/** Activities of the type keep it. Another window may have changed the list since it was drawn. */
 export async function _atRemove(key: string): Promise<void> {
+  await readActivityTypes();
   if (await saveActivityTypes(typesFrom(on._activityTypes).filter((type) => type.key !== key))) renderActivityTypesList();
 }
 
@@ -103,6 +104,7 @@ export function _atAddKey(press: KeyboardEvent): void {
 export async function _atAddCommit(): Promise<void> {
   const label = typed('atAddName');
   if (!label) return focusName();
+  await readActivityTypes();
   const [key, types] = [label.toLowerCase().replace(/[^a-z\d]+/g, '_'), typesFrom(on._activityTypes)];
   if (types.some((type) => type.key === key)) {
     showToast({ kind: 'error', title: `"${label}" already exists` });

@@ -3,7 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, icon } from '#core/page/kit.ts';
-import { writeConfig } from '#frame/settings/shared/config-routes.ts';
+import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { _cleanEmailAddr, _zvBareAddr, domainOf } from '../../shared/turns/names.ts';
 import { inbox } from '../state.ts';
 
@@ -38,6 +38,13 @@ async function redraw(how: Redraw, failure: string): Promise<void> {
   }
 }
 
+/** Another window may have added to the stored list; one that can't be read is not written over. */
+async function keepTrust(address: string): Promise<boolean> {
+  const config = await ask(readConfig, {});
+  if ('error' in config) return false;
+  return (await ask(writeConfig, { trustedSenders: [...new Set([...(config.trustedSenders ?? []), address])] })).ok;
+}
+
 /** The trust holds at once, and until the page is reloaded even when it can't be saved. */
 export function _emailTrustSender(sender: string, rerender: Redraw = ''): void {
   const address = _cleanEmailAddr(sender);
@@ -46,9 +53,7 @@ export function _emailTrustSender(sender: string, rerender: Redraw = ''): void {
   const config = inbox._zvCfgCache;
   if (config) config.trustedSenders = trustedSenders;
   on.showToast({ kind: 'success', title: 'Sender trusted', msg: `${address} will always show images` });
-  // A list that was never read is not written over.
-  const saving = config ? ask(writeConfig, { trustedSenders }) : Promise.resolve({ ok: false });
-  void saving.then(({ ok }) => ok || on.showToast({ kind: 'error', title: 'Trust not saved', msg: 'The setting will reset on restart' }));
+  void keepTrust(address).then((isKept) => isKept || on.showToast({ kind: 'error', title: 'Trust not saved', msg: 'The setting will reset on restart' }));
   on._trustRenderList();
   void redraw(rerender, 'Trust failed');
 }

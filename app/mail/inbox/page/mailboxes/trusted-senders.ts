@@ -1,4 +1,4 @@
-import { drawInto, setValue, typed } from '#core/page/form-lines.ts';
+import { drawInto, say, setValue, typed } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, card, chip, field } from '#core/page/kit.ts';
@@ -13,7 +13,11 @@ export function _trustRenderList(): void {
   );
 }
 
-async function _trustSave(trustedSenders: string[]): Promise<boolean> {
+/** Changes the list as it is stored: a sender may have been trusted in another window meanwhile. */
+async function _trustSave(change: (stored: string[]) => string[]): Promise<boolean> {
+  const config = await on._cfgRead().catch((error: Error) => say('trustStatus', `Could not save: ${error.message}`, 'late'));
+  if (!config) return false;
+  const trustedSenders = change(config.trustedSenders ?? []);
   const isSaved = await on._cfgSave({ trustedSenders }, 'trustStatus', { ms: 1500, failed: 'Could not save' });
   if (isSaved) inbox._trustedSenders = trustedSenders;
   _trustRenderList();
@@ -22,11 +26,12 @@ async function _trustSave(trustedSenders: string[]): Promise<boolean> {
 
 export async function _trustAdd(): Promise<void> {
   const entry = typed('trustAddInput').toLowerCase();
-  if (entry && (await _trustSave([...new Set([...(inbox._trustedSenders ?? []), entry])]))) setValue('trustAddInput', '');
+  if (entry && (await _trustSave((stored) => [...new Set([...stored, entry])]))) setValue('trustAddInput', '');
 }
 
 export async function _trustRemove(index: number): Promise<void> {
-  await _trustSave((inbox._trustedSenders ?? []).toSpliced(index, 1));
+  const removed = inbox._trustedSenders?.[index];
+  await _trustSave((stored) => stored.filter((entry) => entry !== removed));
 }
 
 export async function _trustOpen(place: HTMLElement): Promise<void> {

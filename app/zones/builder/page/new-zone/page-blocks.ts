@@ -8,9 +8,9 @@ import { counted } from '#core/shared/counted.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import type { Block } from '#zones/hub/shared/blocks.ts';
 import { titleOf } from '#zones/hub/shared/tabs.ts';
-import { _rbId } from '../../shared/blocks.ts';
 import { hasRows, znNewBlock, znRowsText, znTextRows } from '../../shared/new-zone/blocks.ts';
 import { mine as ownSide, readParty, theirs } from '../../shared/party.ts';
+import { freshBlocks } from '../../shared/templates.ts';
 import { toldOf } from '../../shared/transcript.ts';
 import { _rbFormLines, _rbQaIsOpen, _rbQaOpen } from '../blocks/questions.ts';
 import { _RB_META } from '../kinds.ts';
@@ -157,14 +157,7 @@ export function _zvsZnTpl(templateId: string): void {
   const { blocks = [], goalLabel = '' } = template?.content ?? {};
   if (!view || !template) return;
   if (!blocks.length) return tell('info', `“${template.name}” is an older layout`, 'Open the full builder to use it.');
-  view.o.blocks = structuredClone(blocks.filter(({ kind }) => !kind.startsWith('bz_'))).map((block) => ({
-    ...block,
-    id: _rbId(),
-    audIds: [],
-    ...(block.kind === 'tasks' && {
-      rows: (block.rows ?? []).map(({ label = '' }, at) => ({ id: `t${at + 1}`, label, due: '', done: false })),
-    }),
-  }));
+  view.o.blocks = freshBlocks(blocks.filter(({ kind }) => !kind.startsWith('bz_')));
   Object.assign(view.o, { open: '', goalLabel: view.o.goalLabel || goalLabel });
   paint(view);
   tell('success', `Laid out from “${template.name}”`, 'Change anything below.');
