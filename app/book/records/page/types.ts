@@ -36,6 +36,9 @@ export async function readTypes(): Promise<void> {
   for (const work of followers) work();
 }
 
+/** The tables whose records can be linked to others. */
+export const linkableTables = (): string[] => ['company', 'contact', 'opportunity', 'lead', 'product', ...Object.keys(_edtDefByType)];
+
 /** What a type's list is headed with. */
 export function listLabel(type: string): string {
   return pluralLabel(type, _edtDef(type));

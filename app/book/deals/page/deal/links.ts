@@ -64,6 +64,7 @@ registerSection({
   provenance: 'core',
   defaultSize: { w: 4, h: 3 },
   fits: ['opportunity'],
+  tables: ['company', 'contact', 'partner', 'product'],
   async loadEntity({ id }) {
     const answer = await ask(recordLinks, { id });
     return answer.ok ? { dealLinks: answer.links } : {};

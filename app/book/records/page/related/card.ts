@@ -7,7 +7,7 @@ import { unread } from '#core/page/unread-card.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { type LinkEntry, pruneLinks, recordLinks } from '../../shared/link-routes.ts';
 import { linkRecords } from '../../shared/record-routes.ts';
-import { listLabel } from '../types.ts';
+import { linkableTables, listLabel } from '../types.ts';
 import { type ColumnSpec, columnsOf } from './columns.ts';
 import { groupLinks } from './groups.ts';
 
@@ -54,6 +54,9 @@ registerSection({
   scope: 'record',
   provenance: 'core',
   defaultSize: { w: 5, h: 4 },
+  get tables() {
+    return linkableTables();
+  },
   async loadEntity({ mode, id }) {
     if (mode === 'room' || !id) return { relatedLinks: [], relatedDangling: 0 };
     const answer = await ask(recordLinks, { id });

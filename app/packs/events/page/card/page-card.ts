@@ -241,6 +241,7 @@ registerSection({
   category: 'event',
   defaultSize: { w: 7, h: 6 },
   fits: ['event'],
+  tables: ['lead'],
   async loadEntity({ id, record }) {
     const rooms = await ask(eventRooms, {});
     if (!rooms.ok) return { evRoom: null, evRegs: [], evFromDefault: '' };

@@ -201,6 +201,7 @@ registerSection({
   category: 'event',
   defaultSize: { w: 7, h: 4 },
   fits: ['event'],
+  tables: ['followup', 'sequence', 'scheduled_email'],
   async loadEntity({ type, id }) {
     const answer = await ask(eventEmails, { type, id });
     return { evEmails: answer.ok ? answer : null };
