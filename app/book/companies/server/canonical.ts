@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { isPresent, takeOlderNames, type OlderNames } from '#core/server/older-names.ts';
 import { domOf } from '#core/shared/domain.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
-import type { Company } from '../shared/company.ts';
+import { ownTeam, type OwnMember } from '../shared/own-team.ts';
 import { stateName } from '#insight/maps/shared/us-states.ts';
 
 const olderNames: OlderNames = {
@@ -46,8 +46,6 @@ export function _canonicalizePartner(partner: AnyRecord, previous?: AnyRecord): 
     for (const copy of copies) if (partner[copy] !== undefined) partner[copy] = partner[field] ?? '';
 }
 
-type TeamMember = NonNullable<Company['accountTeam']>[number];
-
 /** An account's owner is its account manager, `nam`, to assistants, phones and lists of old: what was typed anew holds for both. */
 function keepOneOwner(company: AnyRecord, previous?: AnyRecord): void {
   const isTyped = (field: string): boolean => (company[field] ?? '') !== (previous?.[field] ?? '');
@@ -57,13 +55,11 @@ function keepOneOwner(company: AnyRecord, previous?: AnyRecord): void {
       .trim();
   else if (isTyped('accountOwner') && !isTyped('nam') && isPresent(company['nam'])) company['nam'] = company['accountOwner'];
   const owner = String(company['accountOwner'] ?? '').toLowerCase();
-  if (
-    !isTyped('accountOwner') ||
-    !Array.isArray(company['accountTeam']) ||
-    !isDeepStrictEqual(company['accountTeam'], previous?.['accountTeam'])
-  )
-    return;
-  company['accountTeam'] = (company['accountTeam'] as TeamMember[]).map(({ isOwner: _was, ...one }) =>
+  const isText = typeof company['accountTeam'] === 'string' && company['accountTeam'] !== '';
+  if (isText) company['accountTeam'] = ownTeam(company['accountTeam']);
+  const isOther = isTyped('accountOwner') && isDeepStrictEqual(company['accountTeam'], previous?.['accountTeam']);
+  if (!Array.isArray(company['accountTeam']) || !(isText || isOther)) return;
+  company['accountTeam'] = (company['accountTeam'] as OwnMember[]).map(({ isOwner: _was, ...one }) =>
     owner && [one.name, one.email].some((name) => name?.toLowerCase() === owner) ? { ...one, isOwner: true } : one,
   );
 }

@@ -5,6 +5,7 @@ import { avatar, button, empty, iconButton, pill, row, sectionHead } from '#core
 import { registerSection, type CardContext } from '#core/page/sections.ts';
 import type { TeamMember as RoomMember } from '#team/sharing/shared/room-view.ts';
 import type { SharedRoom } from '#team/sharing/shared/share-routes.ts';
+import { teamOf } from '../shared/account-team.ts';
 import type { TeamMember } from '../shared/routes.ts';
 
 function person({ name, email, role, phone }: Partial<TeamMember>, actions?: Html): Html {
@@ -16,18 +17,14 @@ function person({ name, email, role, phone }: Partial<TeamMember>, actions?: Htm
   });
 }
 
-const membersOf = ({ record }: CardContext): TeamMember[] =>
-  Array.isArray(record['accountTeam']) ? (record['accountTeam'] as TeamMember[]) : [];
-
-/** Members from before they had an id go by their address or name, as the server knows them. */
-const keyOf = ({ id, email = '', name = '' }: TeamMember): string => id || email.toLowerCase() || name.toLowerCase();
+const membersOf = ({ record }: CardContext): TeamMember[] => teamOf(record['accountTeam']);
 
 /** What a member of any team has written for their accounts. */
 const report = (): Html =>
   iconButton({ label: 'Team member email report', icon: 'mail', small: true, press: call('_teamReportOpen', event) });
 
 function memberRow(type: string, id: string, member: TeamMember): Html {
-  const [memberId, isOwner] = [keyOf(member), member.isOwner === true];
+  const [memberId, isOwner] = [member.id, member.isOwner === true];
   const title = isOwner ? 'The owner of the account. Press to clear' : 'Make the owner of the account';
   const change = isOwner ? ({ op: 'clear-owner' } as const) : ({ op: 'owner', memberId } as const);
   const owner = button({

@@ -7,22 +7,18 @@ import { Refusal } from '#core/server/reply.ts';
 import { isTableName, newId } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { nameKey } from '#book/contacts/shared/name-key.ts';
-import { addTeamMember, changeAccountTeam, membersFromLog, teamNames, type Member, type TeamChange } from '../shared/account-team.ts';
+import {
+  addTeamMember,
+  changeAccountTeam,
+  membersFromLog,
+  teamNames,
+  teamOf,
+  type Member,
+  type TeamChange,
+} from '../shared/account-team.ts';
 import type { LocalPerson } from '../shared/config.ts';
 import { memberKey } from '../shared/roster.ts';
 import type { TeamMember } from '../shared/routes.ts';
-
-/** The team as a list. Imports and forms also leave a text of names, which stay as members. */
-export function teamOf(given: unknown): TeamMember[] {
-  const listed = Array.isArray(given)
-    ? given
-    : String(given ?? '')
-        .split(/[,;\n]/)
-        .map((name) => ({ name: name.trim() }));
-  return listed
-    .filter((one): one is Partial<TeamMember> => Boolean(one && typeof one === 'object' && (one.name || one.email)))
-    .map((one) => ({ ...one, id: one.id || one.email?.toLowerCase() || nameKey(one.name ?? '') }));
-}
 
 function changed(team: TeamMember[], change: TeamChange): TeamMember[] {
   if (change.op === 'add') {

@@ -10,7 +10,7 @@ import { personName } from '#book/records/shared/record-name.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { _ownMailDomains } from '#mail/mailbox/shared/own-mail.ts';
-import { teamOf } from './account-team.ts';
+import { teamOf } from '../shared/account-team.ts';
 import type { OwnRoster, OwnSide } from './door.ts';
 import { rosterOf } from './people.ts';
 

@@ -3,25 +3,16 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import type { CardContext } from '#core/page/sections.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
 import type { Kin } from '../../shared/company-core.ts';
+import { ownTeam, type OwnMember } from '../../shared/own-team.ts';
 
 function line(label: string, value: Html): Html {
   return html`<div><dt class="cut">${label}</dt><dd class="cut">${value}</dd></div>`;
 }
 
-interface Member {
-  name?: string;
-  email?: string;
-  isOwner?: boolean;
-}
-
 /** Who works with the company on the user's side; its owner first, with a star. Managers whom the outreach log names can join them. */
 function team({ id, accountTeam, accountOwner, nam }: Fields): Html {
-  const members: Member[] = Array.isArray(accountTeam)
-    ? (accountTeam as Member[])
-    : String(accountTeam ?? '')
-        .split(',')
-        .map((name) => ({ name: name.trim() }));
-  const nameOf = ({ name, email }: Member): string => (name || email || '').trim();
+  const members = ownTeam(accountTeam);
+  const nameOf = ({ name, email }: Partial<OwnMember>): string => (name || email || '').trim();
   const owner = nameOf(members.find(({ isOwner }) => isOwner) ?? {}) || String(accountOwner ?? '').trim();
   const names = [owner, ...members.map(nameOf).filter((name) => name !== owner)].filter(Boolean);
   const chips = names.map(

@@ -7,7 +7,7 @@ import { avatar, button, checkbox, empty, field, iconButton, row, sectionHead } 
 import { showToast } from '#core/page/toast.ts';
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
-import type { TeamChange } from '#team/organization/shared/account-team.ts';
+import { teamOf, type TeamChange } from '#team/organization/shared/account-team.ts';
 import { addToRoster, type TeamMember } from '#team/organization/shared/routes.ts';
 import { showAgain } from './place.ts';
 import { _ddState } from '../state.ts';
@@ -83,7 +83,7 @@ export const team: DeepDiveSection = {
   tools: () => [button({ label: '+ Add teammate', small: true, kind: 'line', press: call('_ddTeamAdd') })],
   async load({ type, id }) {
     const { record } = must(await ask(oneRecord, { type: type as TableName, id }));
-    const members = Array.isArray(record['accountTeam']) ? (record['accountTeam'] as Member[]) : [];
+    const members = teamOf(record['accountTeam']);
     return () => {
       _ddState.items = members as unknown as AnyRecord[];
       return teamHtml(members);

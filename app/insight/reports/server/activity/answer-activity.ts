@@ -5,6 +5,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { safeFileName } from '#core/server/file-names.ts';
 import { eachInSteps } from '#core/server/pause.ts';
+import { ownTeam } from '#book/companies/shared/own-team.ts';
 import { pdfPrinter } from '#book/documents/server/door.ts';
 import { startOfLast } from '#book/records/shared/calendar-day.ts';
 import { _rowVal } from '#book/records/shared/cell-value.ts';
@@ -28,18 +29,12 @@ import { byCompany, emailsTo, writtenTo, type WrittenTo } from './written-to.ts'
 
 const groupings = Object.keys(accountGroupings) as AccountGrouping[];
 
-interface Member {
-  name?: string;
-  email?: string;
-  isOwner?: boolean;
-}
-
 /** The groups that a contact counts in: with an account team of three, each of them. */
 export function groupKeys({ account, contact }: WrittenTo, groupBy: AccountGrouping): string[] {
-  const team = Array.isArray(account?.['accountTeam']) ? (account['accountTeam'] as Member[]) : [];
+  const team = ownTeam(account?.['accountTeam']);
   if (groupBy === 'account_owner') {
     const owner = team.find(({ isOwner }) => isOwner);
-    return [owner ? (owner.name || owner.email || 'Owner').trim() : 'No account owner'];
+    return [(owner?.name || owner?.email || String(account?.['accountOwner'] ?? '')).trim() || 'No account owner'];
   }
   if (groupBy === 'account_team') {
     const names = team.map(({ name, email }) => (name || email || '').trim()).filter(Boolean);

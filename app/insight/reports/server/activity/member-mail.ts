@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
+import { ownTeam } from '#book/companies/shared/own-team.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { domOf } from '#core/shared/domain.ts';
@@ -13,12 +14,7 @@ const timeOf = ({ sentAt, date, createdAt }: AnyMail): string => sentAt || date 
 
 /** Whether a team, as a list or as a text of names, has somebody of this name or address. */
 function hasMember(team: unknown, wanted: string): boolean {
-  const members = Array.isArray(team)
-    ? (team as { name?: string; email?: string }[])
-    : String(team ?? '')
-        .split(/[,;]/)
-        .map((name) => ({ name }));
-  return members.some((one) => comparable(one?.name) === wanted || comparable((one as { email?: string })?.email) === wanted);
+  return ownTeam(team).some(({ name, email }) => comparable(name) === wanted || comparable(email) === wanted);
 }
 
 export async function accountsOfMember(app: App, member: string): Promise<MemberAccount[]> {

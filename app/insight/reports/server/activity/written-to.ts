@@ -33,7 +33,7 @@ export async function writtenTo(app: App, since = ''): Promise<WrittenTo[]> {
   });
   const byContact = await groupInSteps(sends, ({ contactId }) => contactId);
   const byAddress = await groupInSteps(sends, addressOf);
-  const accounts = await accountFinder(await read('company', ['companyName', 'companyUrl', 'accountTeam']));
+  const accounts = await accountFinder(await read('company', ['companyName', 'companyUrl', 'accountTeam', 'accountOwner']));
   const found: WrittenTo[] = [];
   await eachInSteps(await read('contact', contactFields), (row) => {
     const contact = row as Partial<WrittenTo['contact']> & { id: string; lastEmailed?: string };
