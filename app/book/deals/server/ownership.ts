@@ -6,6 +6,7 @@ import type { Refused, Route } from '#core/shared/route.ts';
 import type { Company, OwnedProduct } from '#book/companies/shared/company.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { addOwnership, addProduct } from '../shared/deal-routes.ts';
+import { ownedIn } from '../shared/owned-products.ts';
 
 const text = z.string().default('');
 const changes = z.object({
@@ -19,8 +20,8 @@ type Change = z.output<typeof changes>;
 const change: Route<Change, { ok: true }> = { method: addOwnership.method, path: addOwnership.path };
 
 /** What the account owns after the change, or why it can't be made. A product that it owns already is not added again. */
-function ownedAfter({ ownedProducts }: Company, { add, cancel, oppId, oppName }: Change, now: string): OwnedProduct[] | string {
-  const owned = Array.isArray(ownedProducts) ? ownedProducts : [];
+function ownedAfter(account: Company, { add, cancel, oppId, oppName }: Change, now: string): OwnedProduct[] | string {
+  const owned = ownedIn(account);
   if (cancel) {
     if (!owned.some(({ id }) => id === cancel)) return 'The account does not own that product.';
     return owned.map((entry) => (entry.id === cancel ? { canceledAt: now, ...entry } : entry));

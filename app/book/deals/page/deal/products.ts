@@ -6,13 +6,14 @@ import { registerSection } from '#core/page/sections.ts';
 import { agree } from '#core/page/agree.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
-import type { Company, OwnedProduct } from '#book/companies/shared/company.ts';
+import type { OwnedProduct } from '#book/companies/shared/company.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { recordList } from '#book/records/shared/record-routes.ts';
 import { addOwnership, addProduct, cancelOwnership, type Win } from '../../shared/deal-routes.ts';
 import { productNames } from '../../shared/money.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
+import { ownedIn } from '../../shared/owned-products.ts';
 import type { Product } from '../../shared/product.ts';
 
 /** The win that the open dialog is about. */
@@ -101,14 +102,9 @@ function ownedRow({ id, productId, name, oppName, since, canceledAt }: OwnedProd
       .filter(Boolean)
       .map((time) => nearDay(time))
       .join(' – '),
-    press: call('_entityOpenLinked', 'product', productId),
+    ...(productId && { press: call('_entityOpenLinked', 'product', productId) }),
     ...(cancel && { actions: html`<span class="tools">${cancel}</span>` }),
   });
-}
-
-/** Imports may have written plain names there, which have no history to show. */
-function ownedBy({ ownedProducts }: Company): OwnedProduct[] {
-  return Array.isArray(ownedProducts) ? ownedProducts.filter((entry) => entry?.id) : [];
 }
 
 registerSection({
@@ -120,9 +116,9 @@ registerSection({
   provenance: 'core',
   defaultSize: { w: 4, h: 3 },
   fits: ['company'],
-  count: ({ record }) => ownedBy(record).filter(({ canceledAt }) => !canceledAt).length || undefined,
+  count: ({ record }) => ownedIn(record).filter(({ canceledAt }) => !canceledAt).length || undefined,
   renderEntity(context) {
-    const owned = ownedBy(context.record);
+    const owned = ownedIn(context.record);
     if (!owned.length) return empty({ text: 'Nothing yet. A won deal asks what was bought.' });
     return html`${owned.map((entry) => ownedRow(entry, on._isMirror(context) ? undefined : context.id))}`;
   },

@@ -53,7 +53,9 @@ export function _emailTrustSender(sender: string, rerender: Redraw = ''): void {
   const config = inbox._zvCfgCache;
   if (config) config.trustedSenders = trustedSenders;
   on.showToast({ kind: 'success', title: 'Sender trusted', msg: `${address} will always show images` });
-  void keepTrust(address).then((isKept) => isKept || on.showToast({ kind: 'error', title: 'Trust not saved', msg: 'The setting will reset on restart' }));
+  void keepTrust(address).then(
+    (isKept) => isKept || on.showToast({ kind: 'error', title: 'Trust not saved', msg: 'The setting will reset on restart' }),
+  );
   on._trustRenderList();
   void redraw(rerender, 'Trust failed');
 }
