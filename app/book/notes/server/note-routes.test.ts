@@ -80,6 +80,7 @@ test('an edit keeps the wording before it for one undo, and the time of day for 
   expect(stored).not.toHaveProperty('noteType');
   expect(await app.api(editNote, edit('  ') as never)).toMatchObject({ ok: false });
 
+  await app.api(editNote, { id: 'note-2', date: '2026-03-10' });
   expect(await app.api(undoNoteEdit, { id: 'note-2' })).toMatchObject({ note: { text: 'first', content: 'first' } });
   expect(await app.api(undoNoteEdit, { id: 'note-2' })).toMatchObject({ ok: false });
 });

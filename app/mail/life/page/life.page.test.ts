@@ -107,10 +107,7 @@ test('a receipt is corrected in its row, and stays open when that fails', async 
   inputs[1]!.value = '12';
   served.answers['/api/receipt/update'] = { ok: false, error: 'full' };
   await on._rcptSave('r');
-  expect([served.asked.at(-1)?.body, inputs[1]!.isConnected]).toEqual([
-    { id: 'r', payee: 'Vet', amount: '12', date: '2026-03-01', notes: '' },
-    true,
-  ]);
+  expect([served.asked.at(-1)?.body, inputs[1]!.isConnected]).toEqual([{ id: 'r', amount: '12' }, true]);
 });
 
 test('the scan is followed to its end', async () => {

@@ -86,7 +86,7 @@ registerSection({
   provenance: 'core',
   defaultSize: { w: 6, h: 5 },
   fits: ['company'],
-  tables: ['contact', 'activity'],
+  tables: ['contact', 'activity', 'opportunity'],
   async loadEntity(context) {
     if (context.type !== 'company') return { analysis: null, rel: null };
     const { companyId, name } = accountOf(context);

@@ -64,6 +64,7 @@ registerSection({
   provenance: 'core',
   defaultSize: { w: 3, h: 6 },
   fits: ['company'],
+  tables: ['contact', 'activity', 'opportunity'],
   async loadEntity({ type, id, record }) {
     if (type !== 'company') return {};
     const account = { companyId: firstText(record, 'companyId', 'id') || id, name: firstText(record, 'companyName', 'name') };

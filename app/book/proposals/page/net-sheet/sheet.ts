@@ -114,6 +114,7 @@ registerSection({
   label: 'Seller net sheet',
   desc: 'What the seller walks away with at a price',
   defaultSize: { w: 5, h: 5 },
+  tables: ['offer'],
   renderEntity: ({ type, dm }) => (dm ? sheetBox(type, dm) : unread('The net sheet', 'net_sheet')),
 });
 

@@ -73,7 +73,7 @@ registerSection({
   scope: 'record',
   provenance: 'core',
   defaultSize: { w: 7, h: 4 },
-  tables: ['account_brief'],
+  tables: ['account_brief', 'opportunity'],
   loadEntity: load,
   headerActions: ({ brief, id }) =>
     brief

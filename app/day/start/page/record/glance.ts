@@ -108,7 +108,7 @@ registerSection({
   label: 'At a glance',
   desc: 'Where the record stands, what to do next and what was done',
   defaultSize: { w: 12, h: 3 },
-  tables: ['activity', 'note'],
+  tables: ['activity', 'note', 'opportunity'],
   async loadEntity({ type, id }) {
     const answer = isTableName(type) ? await ask(recordSummary, { type, id }) : undefined;
     return answer?.ok ? { glance: answer } : {};

@@ -68,7 +68,7 @@ registerSection({
   provenance: 'core',
   defaultSize: { w: 12, h: 6 },
   fits: ['company', 'opportunity'],
-  tables: ['contact'],
+  tables: ['contact', 'stakeholder'],
   async loadEntity({ type, id }) {
     const answer = await ask(orgMap, { type, id });
     return answer.ok ? { org: answer } : {};
