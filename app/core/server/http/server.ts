@@ -59,7 +59,7 @@ export function makeHandleRequest(features: ServerFeature[], app: App, guard: Gu
       if (raw instanceof Reply) return raw;
       const sent = entry.sent.safeParse({ ...(entry.method === 'DELETE' && queryOf(asked.url)), ...raw, ...named });
       if (sent.success) return run(entry, sent.data, asked);
-      return refuse(400, sent.error.issues.map(complaint).join('; '));
+      return refuse(400, [...new Set(sent.error.issues.map(complaint))].join('; '));
     });
   }
 

@@ -3,6 +3,7 @@ export { _nodeName, _otherKey, _roomContextHtml, _roomMenu } from './accounts/fr
 export { _saRoomAccepted } from './accounts/groups.ts';
 export {
   _loadShareInbox,
+  _saDecline,
   _shareItemAccept,
   _shareItemClearAll,
   _shareItemDismiss,

@@ -3,7 +3,8 @@ import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { showToast } from '#core/page/toast.ts';
-import { writeConfig } from '#frame/settings/shared/config-routes.ts';
+import type { Config } from '#core/shared/config.ts';
+import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { unmatchedKey } from '../../shared/bucket.ts';
 import { inbox } from '../state.ts';
 
@@ -32,12 +33,16 @@ export async function _inboxToggleFav(key: string, press: Event | null, name: st
   const favourites = _inboxFavs();
   const wasFavourite = favourites.includes(key) || Object.hasOwn(_inboxStarredNames(), name.toLowerCase());
   keep(favouritesKey, JSON.stringify(wasFavourite ? favourites.filter((one) => one !== key) : [...favourites, key]));
-  // Without the configuration in hand, the list would be written over every other star.
-  const config = name && key !== unmatchedKey ? inbox._zvCfgCache : null;
-  const others = (config?.starredCompanies ?? []).filter((one) => one.toLowerCase() !== name.toLowerCase());
-  const starredCompanies = wasFavourite ? others : [...others, name];
-  if (config) config.starredCompanies = starredCompanies;
+  const isCompany = name !== '' && key !== unmatchedKey;
+  const changed = ({ starredCompanies = [] }: Config): string[] => {
+    const others = starredCompanies.filter((one) => one.toLowerCase() !== name.toLowerCase());
+    return wasFavourite ? others : [...others, name];
+  };
+  if (isCompany && inbox._zvCfgCache) inbox._zvCfgCache.starredCompanies = changed(inbox._zvCfgCache);
   on._inboxRender();
-  const answer = config && (await ask(writeConfig, { starredCompanies }));
-  if (answer && !answer.ok) showToast({ kind: 'error', title: 'The star was not saved', msg: answer.error });
+  if (!isCompany) return;
+  // The list is read first: it holds the stars of every other company, and other windows give some too.
+  const stored = await ask(readConfig, {});
+  const answer = 'ok' in stored ? stored : await ask(writeConfig, { starredCompanies: changed(stored) });
+  if (!answer.ok) showToast({ kind: 'error', title: 'The star was not saved', msg: answer.error });
 }

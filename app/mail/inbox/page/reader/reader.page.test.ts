@@ -51,6 +51,7 @@ const hostile = `<script>top.harmed = true</script><img src="x" onerror="top.har
 
 test('a hostile mail under a borrowed name harms nothing and loads nothing, until its real sender is trusted', async () => {
   on._trustedSenders = ['dana@marsvik.example', '@marsvik.example'];
+  served.answers['GET /api/config'] = { trustedSenders: on._trustedSenders };
   layOut(served, [mail('e', 1), mail('e', 2, { from: '"Dana <dana@marsvik.example>" <thief@evil.example>', bodyHtml: hostile })]);
   await on._inboxOpenOriginal('e2');
   const card = (): Element | null => document.querySelector('[data-msgrichcard]');
@@ -66,7 +67,8 @@ test('a hostile mail under a borrowed name harms nothing and loads nothing, unti
   document.querySelector<HTMLElement>('.original [data-trust]')!.click();
   await expect.poll(() => card()?.querySelector('img')?.src).toBe('https://evil.example/seen.png');
   expect([policy(), texts('.img-bar'), 'harmed' in window]).toEqual(['img-src data: https: http:', [], false]);
-  expect(posted(served, '/api/config')).toEqual([{ trustedSenders: ['dana@marsvik.example', '@marsvik.example', 'thief@evil.example'] }]);
+  const trusted = { trustedSenders: ['dana@marsvik.example', '@marsvik.example', 'thief@evil.example'] };
+  await expect.poll(() => posted(served, '/api/config')).toEqual([trusted]);
 });
 
 test('a trusted domain is that domain alone', () => {

@@ -8,7 +8,7 @@ import { singularLabel } from '#book/records/shared/type-label.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { acceptItem, dismissShare, shareInbox, type ReceivedShare } from '../../shared/received.ts';
 import { isAccountShare } from '../../shared/room-rules.ts';
-import { sharedRooms, type SharedRoom } from '../../shared/share-routes.ts';
+import { sharedRooms, stopRoom, type SharedRoom } from '../../shared/share-routes.ts';
 import { accountName, say } from '../pieces.ts';
 import { drawAccounts } from './list.ts';
 
@@ -54,7 +54,7 @@ function roomRow(room: SharedRoom): Html {
     figure: nearDay(createdAt),
     press: call('_saOpenRoom', id),
     actions: html`${button({ label: 'Accept', small: true, kind: 'line', press: call('_roomAcceptFromModal', id, 'inbox') })}
-      ${button({ label: 'Decline', small: true, press: call('_saStopConfirm', id) })}`,
+      ${button({ label: 'Decline', small: true, press: call('_saDecline', id, accountName(room)) })}`,
   });
 }
 
@@ -95,6 +95,15 @@ export function _wireInboxTabs(): void {
 
 async function afterwards(): Promise<void> {
   await Promise.all([loadSharesInbox(), drawAccounts(), on.refreshSharedUpdateCount()]);
+}
+
+/** Turns down an account that somebody offers, where the user stands. */
+export async function _saDecline(roomId: string, name: string): Promise<void> {
+  if (!(await showConfirm(`Decline ${name}?`, ['It goes from your shares. Whoever shared it keeps theirs.'], 'Decline'))) return;
+  const answer = await ask(stopRoom, { roomId });
+  if (!answer.ok) return say('error', 'Not declined', answer.error);
+  say('success', 'Declined', name);
+  await afterwards();
 }
 
 export async function _shareItemAccept(id: string): Promise<void> {

@@ -192,7 +192,7 @@ const drawn: Readonly<Record<ComponentKind, () => Html>> = {
     const { columns, rows } = _AD.table;
     const heads = columns.map(
       (name, at) =>
-        html`<th>${cell(`Column ${at + 1}`, ['table', 'columns', at], name)}${remove(`Remove column ${at + 1}`, ['table', 'columns'], at)}</th>`,
+        html`<th><div class="ad-line">${cell(`Column ${at + 1}`, ['table', 'columns', at], name)}${remove(`Remove column ${at + 1}`, ['table', 'columns'], at)}</div></th>`,
     );
     const lines = rows.map(
       (
