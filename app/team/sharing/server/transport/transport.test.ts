@@ -3,6 +3,7 @@ import type { ServerFeature } from '#core/server/feature.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { mintKey, orgAdmin } from '#team/organization/shared/routes.ts';
+import { claimPairCode, mintPairCode } from '#team/phone/shared/devices.ts';
 import { publishZone, pullZone, unpublishZone } from '#zones/hub/shared/zone.ts';
 import { startWorld, type World } from '../../../../../services/cloud/testing.ts';
 import { startOwnBackend } from '../../../../../services/stand-ins/share-backends.ts';
@@ -166,12 +167,18 @@ test('whoever verifies another address keeps their pages, whose links customers 
   const published = await ann.api(publishZone, { entityId: 'Comp-1', title: 'The cold room', blocks: [] });
   const id = published.ok ? published.id : '';
   await ann.api(mintKey, {});
+  const paired = await ann.api(mintPairCode, {});
+  await ann.api(claimPairCode, { code: paired.ok ? paired.code : '', pub: (await newKeyPair()).e2ePubKey });
   const change = async (app: TestApp, email: string): Promise<unknown> => {
     await app.api(enroll, { email });
-    const [, code = ''] = /code is (\d{6})/.exec(world.smtp.deliveries.at(-1)!.source.toString())!;
-    return app.api(verify, { email, code });
+    const mailed = world.smtp.deliveries.findLast(({ to }) => to.includes(email));
+    return app.api(verify, { email, code: /code is (\d{6})/.exec(String(mailed?.source))?.[1] ?? '' });
   };
+  expect(await change(ann, 'ann@married.example')).toEqual({ ok: true });
   expect(await change(ann, 'ann@new.example')).toEqual({ ok: true });
+  const welcomes = (): number => world.smtp.deliveries.filter(({ source }) => String(source).includes('Subject: Welcome to zovira')).length;
+  await expect.poll(welcomes).toBe(1);
+  expect(world.cloud.db.prepare('SELECT email FROM transport_signups').pluck().all()).toEqual(['ann@new.example']);
   expect(await ann.api(pullZone, { id })).toMatchObject({ ok: true });
   expect(await ann.api(unpublishZone, { id })).toEqual({ ok: true });
   expect(await ann.api(orgAdmin, {})).toMatchObject({ ok: true, isAdmin: true });
