@@ -5,7 +5,6 @@ import { manages, type Organization, type OrgPerson, type OrgPolicy, type OrgSta
 import { expandTeam } from '#team/sync/shared/teams.ts';
 import type { Caller } from '../callers.ts';
 import { forInstalls, operation, Refusal, type Cloud, type Endpoint } from '../cloud.ts';
-import { addressesBefore } from '../transport/records.ts';
 import { admit, code, dropRequest, inviteWith, orgId, requestOf, spend, text, whole } from './joining.ts';
 import { deactivated, released } from './leaving.ts';
 import { forgetErased, heirsOf } from './lost.ts';
@@ -66,9 +65,8 @@ function get(sent: { orgId: string; name: string }, cloud: Cloud, caller: Caller
   const whole: Organization = {
     name: org.name,
     members: byKey(members, ({ installId: id, ...member }) => {
-      const [replacedBy, was] = [heirs.get(id), addressesBefore(cloud, { installId: id, email: member.email })];
-      const more = { ...(replacedBy && { replacedBy }), ...(was.length && { was }) };
-      return [id, { ...member, reportsTo: member.reportsTo || managerOf(id), ...more }];
+      const replacedBy = heirs.get(id);
+      return [id, { ...member, reportsTo: member.reportsTo || managerOf(id), ...(replacedBy && { replacedBy }) }];
     }),
     teams: teamsOf(standing),
     hub: org.hub,

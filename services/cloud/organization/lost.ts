@@ -11,10 +11,9 @@ import { forAnyone, forInstalls, operation, Refusal, type Cloud, type Endpoint }
 import { orgId, whole } from './joining.ts';
 import { deactivated, offboardAnswer, released } from './leaving.ts';
 import { rulesOf } from './sign-in.ts';
-import { activeMember, administrator, hubOrAdministrator, organizationWith, succeed, type Active } from './store.ts';
+import { activeMember, administrator, hubOrAdministrator, isSamePerson, organizationWith, succeed, type Active } from './store.ts';
 import { forgetComputer } from '../transport/devices.ts';
 import { dropKey } from '../transport/keys.ts';
-import { isSamePerson } from '../transport/records.ts';
 
 const path = cloudPaths.organizationUrl;
 
@@ -104,7 +103,7 @@ function mark(sent: Marked, cloud: Cloud, caller: Caller): object {
 
   db.prepare("UPDATE organization_members SET status = 'inactive' WHERE orgId = ? AND installId = ?").run(org.id, member.installId);
   if (org.hub === member.installId) db.prepare("UPDATE organizations SET hub = '' WHERE id = ?").run(org.id);
-  if (heir && isSamePerson(cloud, heir, member)) succeed(cloud, { ...org, hub: org.hub === member.installId ? '' : org.hub }, member, heir);
+  if (heir && isSamePerson(heir, member)) succeed(cloud, { ...org, hub: org.hub === member.installId ? '' : org.hub }, member, heir);
   // The stronger order replaces that of a deactivated seat.
   released(cloud, org.id, member.installId);
   db.prepare(

@@ -92,10 +92,23 @@ export function keepOrganization({ db }: Cloud, { id, name, joinCode, hub, keyPr
 }
 
 export function membersOf({ db }: Cloud, orgId: string): MemberRow[] {
-  const rows = db.prepare<[string], MemberRow>('SELECT * FROM organization_members WHERE orgId = ? ORDER BY rowid').all(orgId);
-  return rows.map(({ installId, name, email, status, admin, it, reportsTo, dept }) => {
-    return { installId, name, email, status, admin: Boolean(admin), it: Boolean(it), reportsTo, dept };
+  const rows = db
+    .prepare<[string], MemberRow & { formerly: string }>(
+      `SELECT *, (SELECT json_group_array(was) FROM transport_moved AS moved
+        WHERE moved.email = members.email AND moved.installId = members.installId) AS formerly
+      FROM organization_members AS members WHERE orgId = ? ORDER BY rowid`,
+    )
+    .all(orgId);
+  return rows.map(({ installId, name, email, status, admin, it, reportsTo, dept, formerly }) => {
+    const member = { installId, name, email, status, admin: Boolean(admin), it: Boolean(it), reportsTo, dept };
+    return formerly === '[]' ? member : { ...member, was: JSON.parse(formerly) as string[] };
   });
+}
+
+/** Whether two computers are one person's, though only one of them may have a new address yet. */
+export function isSamePerson(one: MemberRow, other: MemberRow): boolean {
+  const own = [one.email, ...(one.was ?? [])];
+  return [other.email, ...(other.was ?? [])].some((address) => own.includes(address));
 }
 
 export interface Standing {
@@ -150,9 +163,9 @@ export function teamsOf({ org, members }: Standing): Teams {
     if (reportsTo && team !== '*' && !team.includes(installId)) teams[reportsTo] = [...team, installId];
   }
   const leads = members.filter(({ installId }) => teams[installId]);
-  for (const { installId, email, status } of members) {
-    const team = teams[installId] ?? teams[leads.find((lead) => lead.email === email)?.installId ?? ''];
-    if (team && status === 'active') teams[installId] = team;
+  for (const member of members) {
+    const team = teams[member.installId] ?? teams[leads.find((lead) => isSamePerson(lead, member))?.installId ?? ''];
+    if (team && member.status === 'active') teams[member.installId] = team;
   }
   return teams;
 }

@@ -40,17 +40,8 @@ export function takeAddress({ db }: Cloud, email: string): void {
 export function sinceMoved({ db }: Cloud, email: string): string[] {
   return [email, ...(db.prepare('SELECT email FROM transport_moved WHERE was = ?').pluck().all(email) as string[])];
 }
-/** What a computer's user read before their address of now. */
-export function addressesBefore({ db }: Cloud, { email, installId }: Caller): string[] {
-  return db.prepare('SELECT was FROM transport_moved WHERE email = ? AND installId = ?').pluck().all(email, installId) as string[];
-}
-/** Whether two computers are one person's, though only one of them may know of a new address. */
-export function isSamePerson(cloud: Cloud, one: Caller, other: Caller): boolean {
-  const own = new Set([one.email, ...addressesBefore(cloud, one)]);
-  return [other.email, ...addressesBefore(cloud, other)].some((address) => own.has(address));
-}
-function formerOf(cloud: Cloud, caller: Caller): { fromWas?: string[] } {
-  const was = addressesBefore(cloud, caller);
+function formerOf({ db }: Cloud, { email, installId }: Caller): { fromWas?: string[] } {
+  const was = db.prepare('SELECT was FROM transport_moved WHERE email = ? AND installId = ?').pluck().all(email, installId) as string[];
   return { fromWas: was.length ? was : undefined } as { fromWas?: string[] };
 }
 
