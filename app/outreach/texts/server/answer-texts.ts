@@ -6,8 +6,7 @@ import { refuse, type Reply } from '#core/server/reply.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import { _smsPhonesOf } from '../shared/phone.ts';
-import { homeSummary, logTexts, recentTexts, sendText, sendTextedFile, textableHomes, textThread } from '../shared/routes.ts';
-import { _smsHomeSummary, listHomes } from './homes.ts';
+import { logTexts, recentTexts, sendText, sendTextedFile, textThread } from '../shared/routes.ts';
 import { _smsLog } from './log.ts';
 import { messagesDb } from './messages-db.ts';
 import { deliver, onlyOnMac, unsure } from './send.ts';
@@ -66,6 +65,4 @@ export const answerTexts: Answered[] = [
     ok: true,
     ...(await _smsLog(app, contactId, rows, name)),
   })),
-  answer(textableHomes, {}, async (_, app) => ({ ok: true, homes: await listHomes(app) })),
-  answer(homeSummary, { type: id, id }, ({ type, id }, app) => ({ ok: true, ..._smsHomeSummary(app, type, id) })),
 ];

@@ -39,7 +39,9 @@ import { answerReport } from './report/listing-report.ts';
 import { answerSellers } from './sellers/answer-sellers.ts';
 import { around, makeAround } from './sellers/around.ts';
 import { makeFollower } from './sellers/publish.ts';
+import { _szTakeDownSweep } from './sellers/take-down.ts';
 import { startRoutes } from './start/index.ts';
+import { answerTexts } from './text-homes.ts';
 import { answerMilestone } from './milestones.ts';
 import { _hzWordsMigrate } from './word-renames.ts';
 import { _bzTemplate } from '../shared/zone-content.ts';
@@ -103,6 +105,7 @@ export const homes: ServerFeature = {
     answerReport,
     ...answerSellers,
     ...answerFind,
+    ...answerTexts,
     ...startRoutes,
   ],
   zones: zoneHooks,
@@ -128,6 +131,7 @@ export const homes: ServerFeature = {
     app.every('answers by text', 60_000, () => readReplies(app));
     app.every('answers to intake forms', intakeEveryMs, () => _ifSweep(app));
     app.every('the pages of sellers', sellersEveryMs, makeFollower(app));
+    app.every('the take-down of seller pages', 30 * 60_000, () => _szTakeDownSweep(app));
     app.after('buyers by your link, first look', 55_000, () => lookAfterLink(app, 'boot'));
     app.every('buyers by your link', 3 * 60_000, () => lookAfterLink(app, 'timer'));
     app.after('what changed just before the app was closed', 90_000, () => {

@@ -28,7 +28,6 @@ import {
 
 export { _wrAvatarHtml, _wrGoalsSection, _wrPointsChart, _wrRevenueChart, _wrRewardsSection } from './board.ts';
 export { _wrGoalsSave, _wrSettingsOpen } from './room-settings.ts';
-export { _wrTravelToggleClick } from './travel.ts';
 
 const lastRoom = 'zovira_wrLastRoom';
 const createId = 'wrCreateOverlay';
@@ -176,4 +175,12 @@ export async function _warRoomCreateGo(pressed: HTMLButtonElement): Promise<void
   document.querySelector<HTMLDialogElement>(`dialog#${createId}`)?.close();
   if (document.getElementById('chatRoomList')) void on._chatReloadLeft();
   await _warRoomGoToPage(answer.room.id);
+}
+
+export function _wrTravelToggleClick(pressed: HTMLButtonElement): void {
+  const isOn = pressed.textContent.trim() === 'ON';
+  if (!on._statTravelToggle(!isOn))
+    return void on.showToast({ kind: 'error', title: 'Location unavailable', msg: 'Your browser has no geolocation or blocked it.' });
+  pressed.textContent = isOn ? 'OFF' : 'ON';
+  pressed.classList.toggle('on', !isOn);
 }

@@ -1,7 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import type { Config } from '#core/shared/config.ts';
-import type { AnyRecord, TableName } from '#core/shared/records.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
 import type { Company } from '#book/companies/shared/company.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
@@ -63,6 +63,8 @@ export interface Publishing {
   /** Both hold here at once; the service is asked until it confirms, and `error` says why it has not yet. */
   unpublish(id: string, reason?: string): Promise<{ unpublishedAt: string; error?: string }>;
   remove(id: string): Promise<{ error?: string }>;
+  /** Pages that were taken down and may still open, by their room's token: why the service has not confirmed it. */
+  stillOpen(): Promise<ReadonlyMap<string | undefined, string>>;
   /** Gives a reader another address; their link stays. */
   readdress(id: string, ref: string, email: string): Promise<Zone>;
 }
@@ -181,22 +183,6 @@ export interface DemoPlans {
   }): unknown;
 }
 export const demoPlans: Service<DemoPlans> = service('demo plans');
-
-/** The pages that an agent publishes for the sellers of homes. */
-export interface SellerPages {
-  /** `error`: the service has not confirmed it yet, so the page may still open. */
-  _szUnpublishCore(
-    listingId: string,
-    why?: string,
-  ): Promise<{ ok: true; none?: true; already?: true; unpublishedAt?: string; error?: string }>;
-  /** Pages that were taken down and may still open, by their room's token: why the service has not confirmed it. */
-  stillOpen(): Promise<ReadonlyMap<string | undefined, string>>;
-  /** Takes down those that are due; gives their number. */
-  _szTakeDownSweep(): Promise<number>;
-  /** A listing, in whichever of the user's own types holds it. */
-  _sdListingRec(id: string): { type: TableName; rec: AnyRecord } | null;
-}
-export const sellerPages: Service<SellerPages> = service('seller pages');
 
 export interface Arrival {
   zone: Zone;

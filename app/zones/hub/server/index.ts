@@ -7,13 +7,12 @@ import { zoneActivityTool } from './ai-tool.ts';
 import { answerZones } from './answer-zones.ts';
 import { answerPublish } from './build/answer-publish.ts';
 import { makePreviewMaterial, previewMaterial } from './build/preview-material.ts';
-import { components, publishing, rooms, sellerPages, workZoneHelpers, zoneActivity, zoneDesk, zoneMaterial } from './door.ts';
+import { components, publishing, rooms, workZoneHelpers, zoneActivity, zoneDesk, zoneMaterial } from './door.ts';
 import { fileSubmissions, makeZoneMaterial } from './material/account.ts';
 import { answerComponents } from './material/answer-components.ts';
 import { makeAccountValues, makeComponents } from './material/components.ts';
 import { answerOpenDeals } from './open-deals.ts';
 import { makePublishing, takeDown } from './publishing.ts';
-import { makeSellerPages } from './seller-pages.ts';
 import { _zmSweepTick } from './service/media.ts';
 import { makeRooms } from './service/rooms.ts';
 import { followAddress } from './moved-address.ts';
@@ -36,7 +35,6 @@ export const hub: ServerFeature = {
     provide(components, makeComponents),
     provide(accountValues, makeAccountValues),
     provide(workZoneHelpers, makeWorkZoneHelpers),
-    provide(sellerPages, makeSellerPages),
   ],
   routes: [...answerZones, ...answerPublish, ...answerComponents, answerOpenDeals],
   tables: {
@@ -64,7 +62,6 @@ export const hub: ServerFeature = {
   notProspect: notZoneTeam,
   start(app) {
     app.every('the activity of zones', 2 * minute, () => app.config.isLocked() || app.use(zoneActivity)._bzActivitySweep());
-    app.every('the take-down of seller pages', 30 * minute, () => app.use(sellerPages)._szTakeDownSweep());
     app.every('the tidy of the zones’ pictures', 60 * minute, () => app.store.count('prospect_room') && _zmSweepTick(app));
   },
 };

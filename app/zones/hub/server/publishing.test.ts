@@ -3,8 +3,6 @@ import { expect, test } from 'vitest';
 import { startWorld } from '../../../../services/cloud/testing.ts';
 import { retries } from '#core/server/retries.ts';
 import { tableName } from '#core/shared/records.ts';
-import { customTypes } from '#book/records/server/door.ts';
-import type { TypeDefinition } from '#book/records/shared/type-definition.ts';
 import { features } from '#features.server.ts';
 import { roomInbox } from '../shared/room-inbox.ts';
 import {
@@ -20,7 +18,7 @@ import {
   unpublishZone,
   zoneList,
 } from '../shared/zone.ts';
-import { components, publishing, sellerPages, zoneActivity, zoneMaterial } from './door.ts';
+import { components, publishing, zoneActivity, zoneMaterial } from './door.ts';
 import { _zmCanon, _zmSweepTick } from './service/media.ts';
 import { publishTestZone } from './testing.ts';
 
@@ -257,36 +255,4 @@ test('the first full read brings back only what was said lately, and the sweep r
     await app.use(zoneActivity)._bzActivitySweep();
     expect(pulled()).toBe(count);
   }
-});
-
-test('a seller page comes down by its rule', async () => {
-  await using world = await startWorld(features, people);
-  const [app] = world.installs;
-  const homes = tableName('on_market');
-  await app
-    .use(customTypes)
-    .change((types) => void types.set(homes, { key: homes, label: 'Home', fields: [] } as unknown as TypeDefinition));
-  app.now = () => new Date('2026-03-31T12:00').getTime();
-  const cases: [status: string, rule: object | undefined, soldDate: string, why?: string][] = [
-    ['Sold', undefined, '2020-01-01'],
-    ['Active', { when: 'date', date: '2026-03-30' }, '', 'on 2026-03-30'],
-    ['Sold', { when: 'sold30' }, '2026-03-01', '30 days after it sold'],
-    ['Sold', { when: 'sold30' }, '2026-03-02'],
-    ['Withdrawn', { when: 'sold' }, '', 'it came off the market'],
-    ['Expired', { when: 'sold30' }, ''],
-  ];
-  for (const [n, [status, sellerTakeDown, soldDate]] of cases.entries()) {
-    await app.store.put(homes, { id: `h${n}`, status, sellerTakeDown, soldDate });
-    await app.use(publishing).publish({ payload: {}, fields: { id: `z${n}`, entityType: 'seller_zone', entityId: `h${n}` } });
-  }
-  expect(await app.use(sellerPages)._szTakeDownSweep()).toBe(3);
-  for (const [n, [, , , why]] of cases.entries())
-    expect(app.store.get('prospect_room', `z${n}`)?.unpublishReason).toBe(why && `${why}, as set when the page was made`);
-  expect(await app.use(sellerPages)._szUnpublishCore('h1')).toEqual({ ok: true, already: true });
-  expect(await app.store.find('note', { entityId: 'h1' })).toHaveLength(1);
-
-  expect(app.store.get('prospect_room', 'z5')?.offMarketSeenAt).toBe('2026-03-31');
-  await app.store.patch(homes, 'h5', { status: 'Active' });
-  await app.use(sellerPages)._szTakeDownSweep();
-  expect(app.store.get('prospect_room', 'z5')).not.toHaveProperty('offMarketSeenAt');
 });

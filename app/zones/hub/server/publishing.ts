@@ -138,6 +138,10 @@ export function makePublishing(app: App): Publishing {
       };
     },
     remove: (id) => bringDown(id, 'roomErase', () => store.remove('prospect_room', id)),
+    async stillOpen() {
+      const waiting = await app.use(retries).waiting(takeDown);
+      return new Map(waiting.map(({ key, lastError }) => [key, lastError || 'The service was not reached yet.']));
+    },
     readdress: (id, ref, email) =>
       inTurn(id, async () => {
         const zone = ownZone(app, id);

@@ -1,3 +1,4 @@
+import type { AsyncZippable } from 'fflate';
 import { ask, askWith } from '#core/page/ask.ts';
 import { download } from '#core/page/download.ts';
 import { showToast } from '#core/page/toast.ts';
@@ -8,13 +9,12 @@ import { readConfig } from '#frame/settings/shared/config-routes.ts';
 import { _zvTodayLocal } from '../../shared/calendar-day.ts';
 import { _etRowVal } from '../../shared/cell-value.ts';
 import { exportToCloud, exportToFolder } from '../../shared/export-delivery.ts';
-import { toCsv, toMarkdown, type Sheet } from '../../shared/sheet-files.ts';
+import { toCsv, toMarkdown, workbookFiles, type Sheet } from '../../shared/sheet-files.ts';
 import { _getColumnConfig } from '../grid/column-config.ts';
 import { _getSelectionForType } from '../grid/selection.ts';
 import { _etExportState } from '../grid/state.ts';
 import { listLabel } from '../types.ts';
 import { readDatabase } from './database-sheets.ts';
-import { toWorkbook } from './export-files.ts';
 import { _etShowPickerModal } from './picker.ts';
 
 type Format = 'csv' | 'xlsx' | 'md' | 'json';
@@ -24,6 +24,13 @@ interface ExportChoice {
   group: string;
   fmt: Format;
   dest: Destination;
+}
+
+/** An Excel workbook with a sheet for each list. */
+async function toWorkbook(sheets: Sheet[]): Promise<Uint8Array<ArrayBuffer>> {
+  const { strToU8, zip } = await import('fflate');
+  const bytes: AsyncZippable = Object.fromEntries(Object.entries(workbookFiles(sheets)).map(([path, text]) => [path, strToU8(text)]));
+  return new Promise((done, failed) => zip(bytes, { level: 6 }, (error, data) => (error ? failed(error) : done(data))));
 }
 
 /** The destinations that the settings know, each with the formats it takes. */

@@ -90,7 +90,7 @@ const flow = _zvsWizFlow<State>({
           ['Folder', html`<span class="num">${o.dir}</span>`],
           ['Last snapshot', ageOf(o.lastAt) || 'none yet'],
         ])}
-        ${kit.help('Each is one file with your whole database and your settings. Copy it to another disk now and then. Settings, Backups restores one.')}
+        ${kit.help('Each is one file with your whole database and your settings. Copy it to another disk now and then. Settings, Export & backup restores one.')}
         ${o.leavesOut && kit.help('What your organization shares with you is left out: it comes back by itself.')}`,
     },
     {

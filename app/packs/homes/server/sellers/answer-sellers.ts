@@ -3,7 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { text } from '#book/records/shared/first-text.ts';
-import { sellerPages } from '#zones/hub/server/door.ts';
+import { publishing } from '#zones/hub/server/door.ts';
 import { isLive } from '#zones/hub/shared/zone.ts';
 import type { Listing } from '../../shared/home-records.ts';
 import {
@@ -21,6 +21,7 @@ import type { FoundListing } from '../listings.ts';
 import { _szPayload } from './content.ts';
 import { _szDocCandidates } from './documents.ts';
 import { _szPublishCore, _szRoomFor, listingOn } from './publish.ts';
+import { _szUnpublishCore } from './take-down.ts';
 import { _szThreadAdd, _szThreadOf } from './thread.ts';
 import { sellerWeek } from './weekly-mail.ts';
 
@@ -49,7 +50,7 @@ export const answerSellers: Answered[] = [
   answer(sellerPageStatus, { listingId }, async (sent, app) => {
     const listing = listingOn(app, sent.listingId);
     const room = await _szRoomFor(app, listing.id);
-    const stillOpen = room?.unpublishedAt && (await app.use(sellerPages).stillOpen()).get(room.roomToken);
+    const stillOpen = room?.unpublishedAt && (await app.use(publishing).stillOpen()).get(room.roomToken);
     return {
       ok: true,
       room: room?.url
@@ -106,7 +107,7 @@ export const answerSellers: Answered[] = [
   }),
   answer(publishSellerPage, { listingId }, async (sent, app) => _szPublishCore(app, sent.listingId)),
   answer(unpublishSellerPage, { listingId }, async (sent, app) => {
-    const { error } = await app.use(sellerPages)._szUnpublishCore(sent.listingId);
+    const { error } = await _szUnpublishCore(app, sent.listingId);
     return error ? refuse(502, `The page may still open: ${error} It comes down as soon as the service answers.`) : { ok: true };
   }),
   answer(sellerDocuments, { listingId }, async (sent, app) => ({

@@ -1,10 +1,13 @@
 import { expect, test } from 'vitest';
 import { startWorld } from '../../../../../services/cloud/testing.ts';
 import { address } from '#core/shared/addresses.ts';
+import { tableName } from '#core/shared/records.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
+import { customTypes } from '#book/records/server/door.ts';
+import type { TypeDefinition } from '#book/records/shared/type-definition.ts';
 import { features } from '#features.server.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
-import { zoneActivity } from '#zones/hub/server/door.ts';
+import { publishing, zoneActivity } from '#zones/hub/server/door.ts';
 import type { SellerContent } from '../../shared/seller-content.ts';
 import {
   noteToSeller,
@@ -20,6 +23,7 @@ import {
 import type { Milestone } from '../../shared/transaction.ts';
 import { followSellers } from './publish.ts';
 import { saleSteps } from './sale.ts';
+import { _szTakeDownSweep, _szUnpublishCore } from './take-down.ts';
 import { _szThreadAdd } from './thread.ts';
 import { sellerWeek } from './weekly-mail.ts';
 
@@ -141,4 +145,36 @@ test('the week’s mail says when it was quiet, and escapes what buyers wrote', 
   expect(busy.html).toContain('Is it &lt;2 miles &amp; flat?');
   expect(busy.text).toMatch(/Where the deal stands\n- Sale price \$400,000/);
   expect(busy.text).not.toMatch(/quiet/);
+});
+
+test('a seller page comes down by its rule', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  const homes = tableName('on_market');
+  await app
+    .use(customTypes)
+    .change((types) => void types.set(homes, { key: homes, label: 'Home', fields: [] } as unknown as TypeDefinition));
+  app.now = () => new Date('2026-03-31T12:00').getTime();
+  const cases: [status: string, rule: object | undefined, soldDate: string, why?: string][] = [
+    ['Sold', undefined, '2020-01-01'],
+    ['Active', { when: 'date', date: '2026-03-30' }, '', 'on 2026-03-30'],
+    ['Sold', { when: 'sold30' }, '2026-03-01', '30 days after it sold'],
+    ['Sold', { when: 'sold30' }, '2026-03-02'],
+    ['Withdrawn', { when: 'sold' }, '', 'it came off the market'],
+    ['Expired', { when: 'sold30' }, ''],
+  ];
+  for (const [n, [status, sellerTakeDown, soldDate]] of cases.entries()) {
+    await app.store.put(homes, { id: `h${n}`, status, sellerTakeDown, soldDate });
+    await app.use(publishing).publish({ payload: {}, fields: { id: `z${n}`, entityType: 'seller_zone', entityId: `h${n}` } });
+  }
+  expect(await _szTakeDownSweep(app)).toBe(3);
+  for (const [n, [, , , why]] of cases.entries())
+    expect(app.store.get('prospect_room', `z${n}`)?.unpublishReason).toBe(why && `${why}, as set when the page was made`);
+  expect(await _szUnpublishCore(app, 'h1')).toEqual({ ok: true, already: true });
+  expect(await app.store.find('note', { entityId: 'h1' })).toHaveLength(1);
+
+  expect(app.store.get('prospect_room', 'z5')?.offMarketSeenAt).toBe('2026-03-31');
+  await app.store.patch(homes, 'h5', { status: 'Active' });
+  await _szTakeDownSweep(app);
+  expect(app.store.get('prospect_room', 'z5')).not.toHaveProperty('offMarketSeenAt');
 });

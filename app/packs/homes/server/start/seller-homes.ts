@@ -6,7 +6,7 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { homesForSale } from '#day/start/server/door.ts';
-import { sellerPages } from '#zones/hub/server/door.ts';
+import { publishing } from '#zones/hub/server/door.ts';
 import { isLive } from '#zones/hub/shared/zone.ts';
 import { sellerPageStatus } from '../../shared/seller-page.ts';
 import { type OpenHouse, type Person, type SellerHome, sellerHomes } from '../../shared/start-routes.ts';
@@ -54,7 +54,7 @@ async function carriedHomes(app: App): Promise<SellerHome[]> {
     store.find('prospect_room', { entityType: 'seller_zone' }),
   ]);
   const pages = new Map(zones.map((zone) => [zone.entityId, zone]));
-  const stillOpen = await app.use(sellerPages).stillOpen();
+  const stillOpen = await app.use(publishing).stillOpen();
   const found: SellerHome[] = [];
   for (const { type, agents } of homes.types())
     await eachInSteps(await store.findLiteSoon(type as TableName, []), ({ id }) => {

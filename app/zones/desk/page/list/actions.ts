@@ -7,7 +7,6 @@ import { counted } from '#core/shared/counted.ts';
 import { route, type Route } from '#core/shared/route.ts';
 import { archiveZone, deleteZone, markZoneSeen, unpublishZone, type ZoneRow } from '#zones/hub/shared/zone.ts';
 import { pressing, sayDone, sayFailed } from '../drawing.ts';
-import { openBuilder } from '../open-builder.ts';
 import { zvProgress } from '../progress.ts';
 import { _saLoadProspectRooms, _saRoomsData, _saRoomsRender, unpublishedZones, wasNew } from './card.ts';
 
@@ -102,7 +101,9 @@ export function _roomManage(id: string, entityId: string, entityType: string, va
       'Work Zones replaced them: share the account with the person and it lands on their page. This old record stays in the list for its history.';
     return on.showToast({ kind: 'info', title: 'Team Zones are retired', msg });
   }
-  return openBuilder(entityId, entityType, variant);
+  return on
+    ._roomOpen(entityId, entityType, { variant })
+    .catch((error: Error) => on.showToast({ kind: 'error', title: 'Could not open the zone', msg: error.message }));
 }
 
 export async function _saRoomUnpublish(id: string, name: string): Promise<void> {

@@ -1,5 +1,7 @@
 /** The homes that the user can text about, and the facts of one that a buyer asks for first. */
+import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { phrase } from '#core/shared/phrase.ts';
@@ -8,8 +10,8 @@ import { customTypes } from '#book/records/server/door.ts';
 import { isCarried } from '#book/records/shared/carried.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
-import { lotWords } from '#packs/homes/shared/lot-size.ts';
-import type { Home } from '../shared/routes.ts';
+import { homeSummary, textableHomes, type Home } from '#outreach/texts/shared/routes.ts';
+import { lotWords } from '../shared/lot-size.ts';
 
 const properties = tableName('property');
 
@@ -26,7 +28,7 @@ function listingTypes(app: App): TableName[] {
 }
 
 /** The listings, then the properties that none of them is about. */
-export async function listHomes(app: App): Promise<Home[]> {
+async function listHomes(app: App): Promise<Home[]> {
   const homes: Home[] = [];
   for (const type of listingTypes(app))
     await eachInSteps(await app.store.findLiteSoon(type, ['property', 'name', 'propertyRef']), (listing) =>
@@ -59,7 +61,7 @@ function priceOf(listing: object | null): string {
 }
 
 /** A listing's showing instructions are the agent's own note, and never part of it. */
-export function _smsHomeSummary({ store }: App, type: string, id: string): { text: string; address: string } {
+function _smsHomeSummary({ store }: App, type: string, id: string): { text: string; address: string } {
   const listing = type !== properties && isTableName(type) ? store.get(type, id) : null;
   const property = store.get(properties, type === properties ? id : propertyIdOf(listing));
   if (!listing && !property) throw new Refusal('That home is not on file.');
@@ -68,3 +70,10 @@ export function _smsHomeSummary({ store }: App, type: string, id: string): { tex
   const lines = [place, factsOf(property), priceOf(listing), phrase('MLS ', valueOf(listing, 'mlsNumber'))];
   return { text: lines.filter(Boolean).join('\n'), address };
 }
+
+const id = z.string();
+
+export const answerTexts: Answered[] = [
+  answer(textableHomes, {}, async (_, app) => ({ ok: true, homes: await listHomes(app) })),
+  answer(homeSummary, { type: id, id }, ({ type, id: home }, app) => ({ ok: true, ..._smsHomeSummary(app, type, home) })),
+];
