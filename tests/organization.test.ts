@@ -15,7 +15,7 @@ async function verify(
   await app.request('/api/config', { method: 'POST', body });
 }
 
-test('a colleague joins with one pasted invite once an administrator approves, has the team’s accounts, and keeps only their own when removed', async () => {
+test('a colleague joins with one pasted invite once an administrator approves, works on the team’s accounts under a manager’s eyes, and keeps only their own when removed', async () => {
   await using world = await startWorld([], []);
   const environment = { ZOVIRA_STAY: '1', ZOVIRA_CLOUD: world.cloud.address };
   await using anns = await startApp({ companies: 3, environment });
@@ -85,6 +85,19 @@ test('a colleague joins with one pasted invite once an administrator approves, h
   ]);
   const both = { companyName: 'Marsvik Seafood', companyPhone: '(503) 555-0100', companyCity: 'Ilwaco' };
   for (const app of [anns, bens]) await expect.poll(() => account(app), { interval: 1000 }).toMatchObject(both);
+
+  // Ann becomes Ben’s manager, and reads on the Team page what he does there.
+  await ann.evaluate(`goPanel('organization')`);
+  await ann.getByLabel('Who Ben Roth reports to').selectOption({ label: 'reports to Ann Lee' });
+  await told(ann, 'Reporting line saved');
+  const deal = { name: 'Twelve loggers', stage: 'Proposal', amount: 48_000, companyId: 'company-1', company: 'Marsvik Seafood' };
+  await send(bens, '/api/entity/opportunity', { record: deal });
+  await send(bens, '/api/teamsync/push', { force: true });
+  await ann.evaluate(`goPanel('team')`);
+  await press(ann, 'Pull now');
+  await ann.getByRole('row', { name: /^Ben Roth/ }).waitFor();
+  await ann.getByRole('tab', { name: 'Activity' }).click();
+  await ann.getByText('Twelve loggers').first().waitFor();
 
   await send(bens, '/api/entity/company', { record: { companyName: 'Ben’s own' } });
   await expect.poll(companies).toHaveLength(4);

@@ -2,17 +2,28 @@ import { expect, test } from 'vitest';
 import { startWorld } from '../services/cloud/testing.ts';
 import { startApp } from './kit/app.ts';
 
-test('what a reader asks on a phone is answered from the Shares page, on theirs, changed in the list, and the zone taken down', async () => {
+test('a zone is written and published; what a reader asks there on a phone is answered from the Shares page, and the zone taken down', async () => {
   await using world = await startWorld([], []);
   await using app = await startApp({ companies: 5, environment: { ZOVIRA_STAY: '1', ZOVIRA_CLOUD: world.cloud.address } });
   const post = async (path: string, sent: object): Promise<Record<string, string>> =>
     (await app.request(path, { method: 'POST', body: JSON.stringify(sent) })).json() as Promise<Record<string, string>>;
   const { userEmail: email = '', installId = '' } = (await (await app.request('/api/config')).json()) as Record<string, string>;
   await post('/api/config', { appToken: world.cloud.callers.issue({ email, installId }) });
-  const { id, room, url = '' } = await post('/api/room/publish', { entityId: 'company-5', title: 'The pilot' });
-  const read = (): Promise<object> => world.post('/transport', { op: 'roomGet', room });
 
   const page = await app.open();
+  const press = (name: string): Promise<void> => page.getByRole('button', { name, exact: true }).last().click();
+  await page.evaluate(`_openEntityPage('company', 'company-5')`);
+  await press('Launch Prospect Zone');
+  await press('Open the builder with this');
+  await press('Add a block');
+  await page.locator('#rbAddPop').getByText('Section', { exact: true }).click();
+  await page.locator('#rbCanvas textarea').last().fill('Three loggers for two months.');
+  await press('Publish and finish');
+  await page.locator('#zvZLDock').getByText('The page is live.').waitFor();
+  const { rooms } = (await (await app.request('/api/room/list')).json()) as { rooms: Record<'id' | 'url' | 'roomToken', string>[] };
+  const { id, roomToken: room, url } = rooms[0]!;
+  const read = (): Promise<object> => world.post('/transport', { op: 'roomGet', room });
+
   const phone = await page
     .context()
     .browser()!
@@ -22,6 +33,7 @@ test('what a reader asks on a phone is answered from the Shares page, on theirs,
   const faults: string[] = [];
   for (const each of [page, reader]) each.on('pageerror', ({ message }) => faults.push(message));
   await reader.goto(url);
+  await reader.getByText('Three loggers for two months.').first().waitFor();
   await reader.getByLabel('Ask a question here').fill('Is <b>Friday</b> possible?');
   await reader.getByPlaceholder('Your name').first().fill('Tom');
   await reader.getByRole('button', { name: 'Ask a question' }).click();

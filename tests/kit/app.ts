@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { chromium as driver, type Browser, type BrowserContextOptions, type Page } from 'playwright-core';
@@ -40,14 +40,35 @@ export const wasShown: string = `if (self === top) {
   localStorage.setItem('zvWhatsNewSeen', '${version}:99');
 }`;
 
-/** `await using app = await startApp()` ends server and windows with the test, and takes the folder away. */
+/** The credentials among settings; short ones are words that stand anywhere. */
+function credentialsIn(settings: string): string[] {
+  const fields = Object.entries(JSON.parse(settings) as object);
+  return fields.flatMap(([name, value]) =>
+    /(?:token|key|secret|password)$/i.test(name) && typeof value === 'string' && value.length > 12 ? value : [],
+  );
+}
+
+/** A line for each file below the folder that holds one of them in the clear. */
+function leaksIn(folder: string, credentials: ReadonlySet<string>): string[] {
+  const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
+  return files.flatMap((file) => {
+    const path = join(file.parentPath, file.name);
+    const content = readFileSync(path);
+    return [...credentials].some((one) => content.includes(one)) ? `${path} holds a credential in the clear.` : [];
+  });
+}
+
+/** `await using app = await startApp()` ends server and windows with the test, and takes the folder away. No journey may leave a credential in the clear behind. */
 export async function startApp({ companies, arranged, packs = [], greets, ...settings }: AppPlan = {}): Promise<RunningApp> {
   const dataDir = settings.dataDir ?? mkdtempSync(join(tmpdir(), 'zovira-journey-'));
   if (companies) await writeBook(dataDir, sizeFor(companies));
   else if (!greets && !settings.dataDir) writeFileSync(join(dataDir, 'zovira.config.json'), '{"tourSeen":true,"setupPackSkipped":true}');
   const arrangement = Promise.withResolvers<void>();
+  const credentials = new Set<string>();
+  const leaks: string[] = [];
   const log = (line: string): void => {
     settings.log?.(line);
+    if ([...credentials].some((one) => line.includes(one))) leaks.push(`The log holds a credential in the clear: ${line}`);
     if (line.startsWith('[core-layouts]')) arrangement.resolve();
   };
   const plan = { dataDir, script: serverBundle, environment: { ZOVIRA_STAY: '1' }, ...settings, log };
@@ -55,8 +76,10 @@ export async function startApp({ companies, arranged, packs = [], greets, ...set
   const app: RunningApp = {
     server: await runServer(plan),
     dataDir,
-    request: (path, init = {}) =>
-      fetch(app.server.address + path, { ...init, headers: { 'x-zv-key': app.server.key, ...(init.headers as object) } }),
+    request(path, init = {}) {
+      if (path === '/api/config' && typeof init.body === 'string') for (const one of credentialsIn(init.body)) credentials.add(one);
+      return fetch(app.server.address + path, { ...init, headers: { 'x-zv-key': app.server.key, ...(init.headers as object) } });
+    },
     async open(look = { viewport: { width: 1440, height: 900 } }, query = '') {
       browser ??= driver.launch({ executablePath: findProgram(chromium) ?? '' });
       const context = await (await browser).newContext(look);
@@ -79,8 +102,10 @@ export async function startApp({ companies, arranged, packs = [], greets, ...set
     async [Symbol.asyncDispose]() {
       await (await browser)?.close();
       await app.server.stop();
+      leaks.push(...leaksIn(dataDir, credentials.add(app.server.key)));
       // A book that was handed in is its owner's.
       if (!settings.dataDir) rmSync(dataDir, { recursive: true, force: true });
+      if (leaks.length) throw new Error(leaks.join('\n'));
     },
   };
   if (arranged) await arrangement.promise;

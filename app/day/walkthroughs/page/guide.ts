@@ -2,6 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
+import { keep, kept } from '#core/page/kept.ts';
 import { button, figure, iconButton, progress } from '#core/page/kit.ts';
 import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { setupState, type SetupState } from '#frame/help/shared/docs.ts';
@@ -73,14 +74,14 @@ export function _zvGuideBarHtml(state?: SetupState): string {
 
 /** Draws the bar into its place on a page; a failed read leaves there what was there. */
 export async function _zvGuidePaint(hostId: string = 'zvGuideSlot'): Promise<void> {
-  if (sessionStorage.getItem(hiddenKey) === '1' || !document.getElementById(hostId)) return;
+  if (kept(hiddenKey, 'sessionStorage') === '1' || !document.getElementById(hostId)) return;
   const state = await _zvGuideFetch();
   const host = document.getElementById(hostId);
   if (state && host) host.innerHTML = _zvGuideBarHtml(state);
 }
 
 export function _zvGuideHide(): void {
-  sessionStorage.setItem(hiddenKey, '1');
+  keep(hiddenKey, '1', 'sessionStorage');
   for (const bar of document.querySelectorAll('#zvGuideBar')) bar.remove();
 }
 

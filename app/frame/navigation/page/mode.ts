@@ -1,5 +1,5 @@
 import { on } from '#core/page/handlers.ts';
-import { kept } from '#core/page/kept.ts';
+import { keep, kept } from '#core/page/kept.ts';
 import { shownPanel } from '#core/page/panels.ts';
 import type { Mode } from '../shared/nav-item.ts';
 
@@ -49,7 +49,7 @@ export function _zvUiMode(): Mode {
 /** Every window follows: the others hear of it from the storage. */
 export function _zvModeSet(next: Mode): void {
   if (next === _zvUiMode()) return;
-  localStorage.setItem(storedUnder, next);
+  keep(storedUnder, next);
   on._zvModeApply(next);
 }
 

@@ -1,5 +1,6 @@
 import { bridge } from '#core/page/shell-bridge.ts';
 import { call, on } from '#core/page/handlers.ts';
+import { keep, kept } from '#core/page/kept.ts';
 import { button } from '#core/page/kit/button.ts';
 import { empty } from '#core/page/kit/waiting.ts';
 import { followPages, panelAdded, panelOf, shownPanel } from '#core/page/panels.ts';
@@ -18,7 +19,7 @@ const shownUnder = 'zovira_active_panel';
 
 function rememberPage(): void {
   const key = shownPanel();
-  if (key && !panelOf(key)?.within) sessionStorage.setItem(shownUnder, key);
+  if (key && !panelOf(key)?.within) keep(shownUnder, key, 'sessionStorage');
 }
 
 const longestWait = 5000;
@@ -33,7 +34,7 @@ async function openPage(key: string): Promise<void> {
 }
 
 async function openFirst(): Promise<void> {
-  const { panel = sessionStorage.getItem(shownUnder), record, composer, split } = here;
+  const { panel = kept(shownUnder, 'sessionStorage'), record, composer, split } = here;
   if (composer) return openComposer(composer);
   const first = split ?? (panel === recordsPanel ? record : undefined);
   if (!first) return void (panel && (await openPage(panel)));

@@ -1,4 +1,5 @@
 import { on } from '#core/page/handlers.ts';
+import { keep, kept } from '#core/page/kept.ts';
 import type { Summary } from '../shared/net-zone.ts';
 import { who } from './state.ts';
 
@@ -32,9 +33,9 @@ function* noticesOf({ id, title, role, status, owner, members, waiting, lastAt }
 
 /** Tells each notice once, whichever window reads it first. */
 export function tellNews(zones: Summary[]): void {
-  const told = localStorage.getItem(toldKey)?.split('\n') ?? [];
+  const told = kept(toldKey)?.split('\n') ?? [];
   const news = zones.flatMap((zone) => [...noticesOf(zone)]).filter(({ key }) => !told.includes(key));
   if (!news.length) return;
-  localStorage.setItem(toldKey, [...told, ...news.map(({ key }) => key)].slice(-mostRemembered).join('\n'));
+  keep(toldKey, [...told, ...news.map(({ key }) => key)].slice(-mostRemembered).join('\n'));
   for (const { kind, title, msg } of news) on.showToast({ kind, title, msg });
 }

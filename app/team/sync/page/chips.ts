@@ -2,6 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
+import { keep, kept } from '#core/page/kept.ts';
 import { button, checkbox, openFloat, radio } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import { recordReach, setReach, syncStatus, type Member, type Reach } from '../shared/routes.ts';
@@ -110,8 +111,8 @@ async function look(): Promise<void> {
     _rsShareChipsFill();
     _rsLockHubFields();
   } else removeChips();
-  if (purged && purged.at !== localStorage.getItem('rsPurgedSeen')) {
-    localStorage.setItem('rsPurgedSeen', purged.at);
+  if (purged && purged.at !== kept('rsPurgedSeen')) {
+    keep('rsPurgedSeen', purged.at);
     const erased = `${counted(purged.records, 'synced record')} and the team feed were erased from this install.`;
     say('error', purged.reason || `No longer in ${purged.from}`, `${erased} What you made yourself is still here.`);
   }

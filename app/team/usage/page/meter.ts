@@ -1,4 +1,5 @@
 /** Counts how much this window is used; the server adds up what all of them send. */
+import { keep, kept } from '#core/page/kept.ts';
 import { bumpStats } from '../shared/heartbeat.ts';
 
 const tickMs = 10_000;
@@ -51,7 +52,7 @@ export function _statTravelStart(): boolean {
 }
 
 export function isTravelCounted(): boolean {
-  return localStorage.getItem(travelKey) === '1';
+  return kept(travelKey) === '1';
 }
 
 function stopTravel(): void {
@@ -62,7 +63,7 @@ function stopTravel(): void {
 /** Switches the count of miles on here, or off in every window. False when nothing here can tell where it is. */
 export function _statTravelToggle(isOn: boolean): boolean {
   if (isOn && watch === undefined && !_statTravelStart()) return false;
-  localStorage.setItem(travelKey, isOn ? '1' : '0');
+  keep(travelKey, isOn ? '1' : '0');
   if (!isOn) stopTravel();
   return true;
 }

@@ -1,6 +1,7 @@
 // Opening a zone in the builder, publishing it, and taking it down.
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
+import { keep } from '#core/page/kept.ts';
 import { goTo, revealPanel, shownPanel } from '#core/page/panels.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
@@ -90,7 +91,7 @@ export async function open(entityId: string, entityType: string, { mount, inline
   for (const type of ['input', 'change']) byId('rbLeft')?.addEventListener(type, edited);
   byId('rbLooks')?.addEventListener('click', () => on._rbLiveKick());
   // After a restart the builder holds no zone, so the page to come back to is the one before it.
-  if (!mount) void on.goPanel('roombuilder').then(() => sessionStorage.setItem('zovira_active_panel', origin));
+  if (!mount) void on.goPanel('roombuilder').then(() => keep('zovira_active_panel', origin, 'sessionStorage'));
   void readDeals(_roomState);
   void on._roomTplLoad();
   syncForm();

@@ -3,7 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import type { Html } from '#core/page/html.ts';
 import { iconButton } from '#core/page/kit.ts';
-import { kept } from '#core/page/kept.ts';
+import { keep, kept } from '#core/page/kept.ts';
 import { showToast } from '#core/page/toast.ts';
 import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { lifeNotices } from '../../shared/commerce.ts';
@@ -33,7 +33,7 @@ export function noticeButton(): Html {
 
 export async function _ntfToggle(pressed: Element): Promise<void> {
   const isOn = !_ntfEnabled();
-  localStorage.setItem(storedUnder, isOn ? '1' : '0');
+  keep(storedUnder, isOn ? '1' : '0');
   if (isOn && 'Notification' in window && Notification.permission === 'default') await Notification.requestPermission();
   pressed.outerHTML = noticeButton().text;
   const msg = 'Packages out for delivery, bills due, and appointments.';

@@ -2,6 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call, checked, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
+import { keep, kept } from '#core/page/kept.ts';
 import { avatar, button, empty, icon, iconButton, logoTile, pill, row, sectionHead, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { panelOf } from '#core/page/panels.ts';
 import { showConfirm } from '#core/page/questions.ts';
@@ -45,7 +46,7 @@ const foldKey = 'zovira_stopped_open';
 let turn = 0;
 
 function chatButton({ id, chatUpdatedAt = '' }: SharedRoom): Html {
-  const isUnread = Date.parse(chatUpdatedAt) > Number(localStorage.getItem(seenKey(id)));
+  const isUnread = Date.parse(chatUpdatedAt) > Number(kept(seenKey(id)));
   return button({
     label: isUnread ? 'New in chat' : 'Chat',
     small: true,
@@ -226,11 +227,11 @@ export async function _saStoppedNote(mount: HTMLElement): Promise<void> {
     const words = (title || '(untitled)') + phrase(' · from ', ownerEmail) + phrase(' · stopped ', nearDay(deletedAt));
     return html`<div class="sa-stopped-row"><span class="cut grow">${words}</span>${button({ label: 'Allow again', small: true, press: call('_saRestoreRoom', id) })}</div>`;
   });
-  const fold = html`<details class="sa-stopped" ${localStorage.getItem(foldKey) === '1' && 'open'}><summary>Stopped shares (${rows.length})</summary>
+  const fold = html`<details class="sa-stopped" ${kept(foldKey) === '1' && 'open'}><summary>Stopped shares (${rows.length})</summary>
     <p class="sm muted">Nothing from these reaches this install any more. Their content is gone; allowing one again lets the sender’s next push refill it.</p>${rows}</details>`;
   mount.insertAdjacentHTML('beforeend', fold.text);
   const drawn = mount.lastElementChild as HTMLDetailsElement;
-  drawn.addEventListener('toggle', () => localStorage.setItem(foldKey, drawn.open ? '1' : '0'));
+  drawn.addEventListener('toggle', () => keep(foldKey, drawn.open ? '1' : '0'));
 }
 
 export async function _saRestoreRoom(roomId: string): Promise<void> {
