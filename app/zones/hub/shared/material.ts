@@ -1,7 +1,7 @@
 // What an account holds that a zone can show.
-import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import type { Block } from './blocks.ts';
 import { cut } from './cut.ts';
+import { _ymdLocal } from './dates.ts';
 import type { TimelineEvent } from './payload.ts';
 
 export interface AccountMessage {
@@ -143,7 +143,7 @@ export function timelineOf(
   }));
   return [...held, ...submissions]
     .filter(({ id }) => !unticked.has(id))
-    .map((event) => ({ ...event, id: cut(event.id, 48), title: cut(event.title, 120), at: _cfDayOf(event.at) }))
+    .map((event) => ({ ...event, id: cut(event.id, 48), title: cut(event.title, 120), at: _ymdLocal(event.at) }))
     .filter(({ at, title }) => at && title)
     .sort((a, b) => b.at.localeCompare(a.at))
     .slice(0, mostEvents);
