@@ -2,9 +2,6 @@ import { route, type Route } from '#core/shared/route.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { stateName } from '#insight/maps/shared/us-states.ts';
 
-/** A slice of the accounts; anything else stands for all of them. */
-export type AccountPick = 'all' | 'hot' | 'deals' | 'industry' | 'state' | 'nocontacts';
-
 /** A value and how many accounts have it. */
 export interface Option {
   k: string;

@@ -2,11 +2,10 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { keptBy } from '#core/server/perf/table-watch.ts';
 import type { Config } from '#core/shared/config.ts';
-import { isTableName, tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
+import { isTableName, tableName, type TableName } from '#core/shared/records.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { carriedFields, type CarriedField } from '#book/records/shared/carried.ts';
-import { displayName } from '#book/records/shared/record-name.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import type { Listing } from '../shared/home-records.ts';
 import { contactIdOf, homeLabel, propertyIdOf } from '../shared/listing.ts';
@@ -157,6 +156,3 @@ export function makeListings(app: App): Listings {
     _bzMe,
   };
 }
-
-/** What a person is called on the pack's pages. */
-export const nameOfPerson = (contact: object): string => displayName('contact', contact as AnyRecord);

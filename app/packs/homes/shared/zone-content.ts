@@ -76,7 +76,6 @@ export function _bzTaxRateFor(state: unknown, { propertyTaxRates }: Config): num
 
 /** The sections that only a Rudi Zadu has, in the order in which a new one shows them. */
 export const BZ_BLOCK_KEYS = ['steps', 'fits', 'listings', 'history', 'inspections', 'agent'] as const;
-export type ZoneBlockKey = (typeof BZ_BLOCK_KEYS)[number];
 
 export interface ZoneTemplate {
   blocks: Block[];

@@ -4,7 +4,7 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { recordSync } from '#team/sync/server/door.ts';
 import { panel as callsPanel } from '../shared/calls.ts';
 import type { Panel, PanelDeal, PipelinePanel } from '../shared/panels.ts';
-import { isMetric, metrics, valueOf, type Metric } from '../shared/reps.ts';
+import { isMetric, valueOf, type Metric } from '../shared/reps.ts';
 import type { ActivityAnswer, ManagerAnswer, MonthPoint, View, WinLossRow } from '../shared/routes.ts';
 import { windowOf, type RangeAsked, type Window } from '../shared/windows.ts';
 import { gather, isAdvance, type Gathered, type Happened, type TeamDeal } from './gather.ts';
@@ -213,4 +213,3 @@ export function activityAnswer(numbers: Numbers, { metric: asked, rep = '' }: Vi
     panel: panelOf(numbers, metric, rep),
   };
 }
-export const metricName = (metric: Metric): string => metrics[metric];

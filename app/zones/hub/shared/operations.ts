@@ -3,7 +3,6 @@ import type { Act, ReaderMarks } from './acts.ts';
 import type { ChatTurn } from './extras.ts';
 import type { ZonePayload } from './payload.ts';
 
-export const tokenForm: RegExp = /^[0-9a-f]{32}$/;
 /** The `by` of an answer that the owner typed in the agent console. */
 export const byConsole = 'console';
 

@@ -20,14 +20,6 @@ export function joinAddress(street: string, ...parts: string[]): string {
   return address;
 }
 
-/** The street, then its city and state unless the street names them. */
-export function whereLine(street: string, city: string, state: string): string {
-  const plain = ` ${street.toLowerCase().replace(/[.,]/g, ' ').split(/\s+/).filter(Boolean).join(' ')} `;
-  const says = (part: string): boolean => plain.includes(` ${part.trim().toLowerCase()} `);
-  const tail = city.trim() && says(city) ? '' : [city.trim(), state.trim() && !says(state) ? state.trim() : ''].filter(Boolean).join(', ');
-  return [street.trim(), tail].filter(Boolean).join(', ');
-}
-
 const prefixes: { readonly [type: string]: string } = { company: 'company', contact: 'person' };
 
 /** The address in a record's own fields. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { joinAddress, ownAddress, whereLine } from './address.ts';
+import { joinAddress, ownAddress } from './address.ts';
 import { factsOf } from './facts.ts';
 
 const say = (...given: Parameters<typeof factsOf>): string =>
@@ -37,7 +37,5 @@ test.each([
 test('an address says each of its parts once', () => {
   expect(joinAddress('12 Main St, Austin TX', 'Austin', 'TX', '78701')).toBe('12 Main St, Austin TX, 78701');
   expect(joinAddress('', 'Austin', '', '78701')).toBe('Austin, 78701');
-  expect(whereLine('12 Main Street Austin, TX 78701', 'Austin', 'TX')).toBe('12 Main Street Austin, TX 78701');
-  expect(whereLine('12 Main Street', 'Austin', 'TX')).toBe('12 Main Street, Austin, TX');
   expect(ownAddress('company', { companyAddress: '1 Pier', city: 'Astoria', companyZip: 97103 })).toBe('1 Pier, Astoria, 97103');
 });

@@ -28,8 +28,6 @@ export const NOTPL: ReadonlySet<string> = set(
   'the my our a an good great nice safe quiet cash month months week weeks year years spring summer fall autumn winter january february march april may june july august september october november december school schools work town city mind general budget range case order fact love need house home homes place area neighborhood law laws laundry unit ground condition shape time no now park parks water shopping stores store transit train highway freeway downtown-ish family kids person process total all least most',
 );
 
-export type ListField = 'kinds' | 'mustHaves' | 'dealBreakers' | 'motivation' | 'extras';
-
 /** Kinds of home, each with the words for it. */
 export const kinds: readonly [label: string, words: RegExp][] = [
   ['Townhouse', /\b(?:townhouses?|townhomes?|row ?houses?)\b/g],
