@@ -11,19 +11,21 @@ export const remindAfterMs: number = 5 * 60_000;
 export async function remindOfUnread(app: App): Promise<void> {
   const config = app.loadConfig();
   const { chatNotifyEmail, chatNotifyPhone, userEmail } = config;
-  if (!chatNotifyEmail && !chatNotifyPhone) return;
+  // Behind the App Lock there is nothing to send a mail with.
+  const mailTo = chatNotifyEmail && !app.config.isLocked() ? userEmail : '';
+  if (!mailTo && !chatNotifyPhone) return;
   const { threads } = await app.use(conversations).inbox();
-  const due = threads.filter(
-    ({ roomId, unread, lastAt }) =>
-      unread && app.now() - Date.parse(lastAt) >= remindAfterMs && lastAt > (app.store.get('chat_mark', roomId)?.remindedAt ?? ''),
-  );
+  const due = threads
+    .map((thread) => ({ ...thread, before: app.store.get('chat_mark', thread.roomId)?.remindedAt ?? '' }))
+    .filter(({ unread, lastAt, before }) => unread && app.now() - Date.parse(lastAt) >= remindAfterMs && lastAt > before);
   if (!due.length) return;
 
+  // Marked before it goes, so that it goes once.
+  for (const { roomId, lastAt } of due) await setMark(app, roomId, { remindedAt: lastAt });
   const text = due.map(({ title, unread }) => `${counted(unread, 'unread message')} from ${title}`).join('\n');
   const told: boolean[] = [];
-  // Behind the App Lock there is nothing to send a mail with.
-  if (chatNotifyEmail && userEmail && !app.config.isLocked()) {
-    const sent = await app.use(systemMail)._sendSystemEmail(config, { to: userEmail, subject: 'New messages in zovira', text });
+  if (mailTo) {
+    const sent = await app.use(systemMail)._sendSystemEmail(config, { to: mailTo, subject: 'New messages in zovira', text });
     told.push(sent.ok);
     if (!sent.ok) app.log(`[chat] the reminder was not mailed: ${sent.error}`);
   }
@@ -33,5 +35,5 @@ export async function remindOfUnread(app: App): Promise<void> {
     if (!isTexted) app.log('[chat] the reminder was not texted');
   }
   // What reached nobody is tried again.
-  if (told.includes(true)) for (const { roomId, lastAt } of due) await setMark(app, roomId, { remindedAt: lastAt });
+  if (!told.includes(true)) for (const { roomId, before } of due) await setMark(app, roomId, { remindedAt: before });
 }

@@ -65,9 +65,10 @@ export async function hostBriefSweep(app: App): Promise<void> {
       // An event that moved since has another brief.
       const isBriefed = Date.parse(firstText(event, 'hostBriefSentAt')) >= startsAt - briefAheadMs;
       if (event.syncedFromInstall || isCalledOff(event) || isBriefed || startsAt <= now() || startsAt > now() + briefAheadMs) continue;
+      // Noted before it goes, so that it goes once; one that reached nobody is tried again.
+      await store.patch(type, event.id, { hostBriefSentAt: new Date(now()).toISOString() });
       const answer = await app.api(hostBrief, { recordId: event.id }).catch(() => ({ ok: false as const }));
-      // One that reached nobody is tried again.
-      if (answer.ok && answer.sent) await store.patch(type, event.id, { hostBriefSentAt: new Date(now()).toISOString() });
+      if (!answer.ok || !answer.sent) await store.patch(type, event.id, { hostBriefSentAt: event['hostBriefSentAt'] });
     }
   }
 }

@@ -13,7 +13,12 @@ export interface DayMail {
 }
 type Marks = 'feedbackSent' | 'summarySent';
 
-/** One mail after the other; whoever was reached is marked at once, so that a second press writes to nobody twice. */
+async function mark({ store }: App, dayId: string, marks: Marks, key: string, stamp: string | undefined): Promise<void> {
+  const { [key]: _, ...others } = store.get('showing_day', dayId)?.[marks] ?? {};
+  await store.patch('showing_day', dayId, { [marks]: { ...others, ...(stamp !== undefined && { [key]: stamp }) } }, { actor: 'system' });
+}
+
+/** One mail after the other. Each is marked before it goes, so that neither a second press nor a stop of the app sends it twice. */
 export async function sendAll(
   app: App,
   dayId: string,
@@ -22,12 +27,12 @@ export async function sendAll(
 ): Promise<{ sent: number; failed: string[] }> {
   const failed: string[] = [];
   for (const { key, stamp, to, ...message } of mails) {
+    const before = app.store.get('showing_day', dayId)?.[marks]?.[key];
+    await mark(app, dayId, marks, key, stamp);
     const answer = await app.use(sending)._sendEmailDirect(app.loadConfig(), { ...message, to: [to] });
     if (!answer.ok) failed.push(`${to}: ${answer.error}`);
     // What may have gone out is not sent again.
-    if (!answer.ok && answer.outcome !== 'unknown') continue;
-    const sent = { ...app.store.get('showing_day', dayId)?.[marks], [key]: stamp };
-    await app.store.patch('showing_day', dayId, { [marks]: sent }, { actor: 'system' });
+    if (!answer.ok && answer.outcome !== 'unknown') await mark(app, dayId, marks, key, before);
   }
   return { sent: mails.length - failed.length, failed };
 }
