@@ -1,4 +1,4 @@
-// Fills a data folder with an invented business: node tools/sample-book.ts --companies 60 --dir DIR
+// Fills a data folder with an invented business: npm run sample-book -- --companies 60 --dir DIR
 import { parseArgs } from 'node:util';
 import { sizeFor, type Size } from './sample-book/book.ts';
 import { writeBook } from './sample-book/write.ts';
@@ -20,7 +20,7 @@ const { values } = parseArgs({
   },
 });
 if (!values.dir) {
-  console.error('Name the folder to fill: node tools/sample-book.ts --companies 60 --dir DIR');
+  console.error('Name the folder to fill: npm run sample-book -- --companies 60 --dir DIR');
   process.exit(1);
 }
 const size = sizeFor(Number(values.companies ?? 60));
