@@ -94,9 +94,14 @@ test('a colleague joins with one pasted invite once an administrator approves, w
   await send(bens, '/api/entity/opportunity', { record: deal });
   await send(bens, '/api/teamsync/push', { force: true });
   await ann.evaluate(`goPanel('team')`);
+  await press(ann, 'Your team');
+  const team = ann.getByRole('dialog', { name: 'Your team' });
+  await team.locator('.li', { hasText: 'Ben Roth' }).getByRole('button', { name: 'Add' }).click();
+  await press(ann, 'Done');
   await press(ann, 'Pull now');
   await ann.getByRole('row', { name: /^Ben Roth/ }).waitFor();
   await ann.getByRole('tab', { name: 'Activity' }).click();
+  await ann.locator('.td-metrics').getByText('New deals').click();
   await ann.getByText('Twelve loggers').first().waitFor();
 
   await send(bens, '/api/entity/company', { record: { companyName: 'Ben’s own' } });

@@ -20,9 +20,9 @@ test('a zone is written and published; what a reader asks there on a phone is an
   await page.locator('#rbCanvas textarea').last().fill('Three loggers for two months.');
   await press('Publish and finish');
   await page.locator('#zvZLDock').getByText('The page is live.').waitFor();
-  const { rooms } = (await (await app.request('/api/room/list')).json()) as { rooms: Record<'id' | 'url' | 'roomToken', string>[] };
-  const { id, roomToken: room, url } = rooms[0]!;
-  const read = (): Promise<object> => world.post('/transport', { op: 'roomGet', room });
+  const { rooms } = (await (await app.request('/api/room/list')).json()) as { rooms: Record<'id' | 'url' | 'entityId', string>[] };
+  const { id, url } = rooms.find(({ entityId }) => entityId === 'company-5')!;
+  const read = (): Promise<object> => world.post('/transport', { op: 'roomGet', room: /[0-9a-f]{32}/.exec(url)?.[0] });
 
   const phone = await page
     .context()
@@ -34,6 +34,7 @@ test('a zone is written and published; what a reader asks there on a phone is an
   for (const each of [page, reader]) each.on('pageerror', ({ message }) => faults.push(message));
   await reader.goto(url);
   await reader.getByText('Three loggers for two months.').first().waitFor();
+  await reader.locator('.zp-pane-head', { hasText: 'Q&A' }).click();
   await reader.getByLabel('Ask a question here').fill('Is <b>Friday</b> possible?');
   await reader.getByPlaceholder('Your name').first().fill('Tom');
   await reader.getByRole('button', { name: 'Ask a question' }).click();
@@ -70,7 +71,10 @@ test('a zone is written and published; what a reader asks there on a phone is an
   await page.getByLabel('Send the daily digest').check();
   await page.getByLabel('Add', { exact: true }).fill('Ben@quill.example');
   await page.getByRole('button', { name: 'Save' }).click();
-  await page.locator('#toasts').getByText('Sends at 7:00 on active days to you + 1 recipient.').waitFor();
+  await page
+    .locator('#toasts')
+    .getByText(/^Sends at 7:00 on active days to you \+ 1 recipient/)
+    .waitFor();
 
   await line.getByRole('button', { name: 'Unpublish' }).click();
   await page.getByRole('dialog').getByRole('button', { name: 'Unpublish' }).click();

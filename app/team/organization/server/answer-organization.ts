@@ -4,6 +4,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { ownName } from '#core/shared/self.ts';
 import { systemMail } from '#outreach/tracking/server/door.ts';
+import { teammates } from '#team/sync/server/door.ts';
 import * as routes from '../shared/routes.ts';
 import { companyDirectory, matches } from './directory.ts';
 import { downloads } from '../shared/downloads.ts';
@@ -39,6 +40,8 @@ async function decide<Answer extends object = object>(
 ): Promise<Answer & { ok: true }> {
   const { _status, ...said } = await askOwn<Answer>(app, purpose, op, args);
   app.use(standing).changed();
+  // Whoever was let in can be shared with, and put on a team, at once.
+  void app.use(teammates).members(true);
   return { ...(said as Answer), ok: true };
 }
 
