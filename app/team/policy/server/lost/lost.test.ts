@@ -188,13 +188,17 @@ test('guests of an event, buyers by the link and visitors of the website reach t
   await fresh.use(_lostDevice).handOverNow('test');
   expect(await fresh.use(_lostDevice).handOverNow('test')).toMatchObject({ ok: true, waiting: 0 });
 
+  await register('fay@elm.example');
   expect(await fresh.api(pullRegistrations, {})).toMatchObject({ ok: true, imported: 1 });
+  // Only who came after it was taken over hears from the event there.
+  const [{ id: guest = '' } = {}] = await fresh.store.find('lead', { email: 'fay@elm.example' });
+  expect(new Set(fresh.store.getAll('scheduled_email').map(({ contactId }) => contactId))).toEqual(new Set([guest]));
   expect(
     fresh.store
       .getAll('lead')
       .map(({ email }) => email)
       .toSorted(),
-  ).toEqual(['cy@oak.example', 'dee@ash.example']);
+  ).toEqual(['cy@oak.example', 'dee@ash.example', 'fay@elm.example']);
   expect(await fresh.api(publishEvent, { recordId: 'Event-1' })).toMatchObject({ ok: true, room: { token: eventToken } });
   await fresh.api(findRows, { days: 7 });
   await expect.poll(() => fresh.store.getAll('contact').map(({ firstName }) => firstName)).toContain('Tom');
