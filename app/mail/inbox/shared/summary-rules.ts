@@ -20,6 +20,12 @@ const keyOf = (line: string): string =>
     .replace(/[^\p{L}\p{M}\p{N}]+/gu, ' ')
     .trim();
 
+/** A summary as others may read it: without the lines that were drawn from the user's internal notes. */
+export function _shareStripInternal(summary: string): string {
+  const lines = summary.split('\n').filter((line) => !internalMark.test(line));
+  return lines.join('\n').trim();
+}
+
 /** Leaves the first of the items that say the same, and tells no day that has gone as one to come. */
 export function _threadSumClean(summary: string | undefined, now: Date = new Date()): string {
   const said = new Set(['', echoedExample]);

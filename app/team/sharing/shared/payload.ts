@@ -2,6 +2,7 @@
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { _splitTech, oldTechText, techStackOf } from '#book/companies/shared/tech-stack.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
+import { _shareStripInternal } from '#mail/inbox/shared/summary-rules.ts';
 
 const words = (list: string): string[] => list.trim().split(/\s+/);
 const person =
@@ -38,12 +39,6 @@ export const _SHARE_ROW_ALLOW: ReadonlyMap<string, readonly string[] | null> = n
 ]);
 
 export const hasValue = (value: unknown): boolean => value !== undefined && value !== null && value !== '';
-
-/** A summary without the lines that are marked as being for our side. */
-export function _shareStripInternal(summary: string): string {
-  const lines = summary.split('\n').filter((line) => !/\(internal\)[.\s]*$/i.test(line));
-  return lines.join('\n').trim();
-}
 
 function projectRow(row: unknown, keys: readonly string[] | null): unknown {
   if (!keys) return String(row ?? '').slice(0, 200);

@@ -11,7 +11,7 @@ import { dealRating } from '#book/deals/shared/rating-routes.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { nameIndex } from '#book/search/server/door.ts';
 import { factText } from '#day/briefs/shared/account-brief.ts';
-import { _threadSumClean } from '#mail/inbox/shared/summary-rules.ts';
+import { _shareStripInternal, _threadSumClean } from '#mail/inbox/shared/summary-rules.ts';
 import { viewerOf } from '../shared/acts.ts';
 import { cut, firstOf } from '../shared/cut.ts';
 import type { AccountThread, ThreadDigest } from '../shared/material.ts';
@@ -57,7 +57,7 @@ export function makeWorkZoneHelpers(app: App): WorkZoneHelpers {
 
   /** A summary is stored under the latest message that it tells of. */
   function summaryOf({ msgs }: AccountThread): string {
-    const stored = msgs.map(({ id }) => store.get('thread_summary', `thsum-${id}`)?.summary).findLast(Boolean);
+    const stored = _shareStripInternal(msgs.map(({ id }) => store.get('thread_summary', `thsum-${id}`)?.summary).findLast(Boolean) ?? '');
     return stored ? _threadSumClean(stored, new Date(app.now())) : cut(msgs.at(-1)?.body.replace(/\s+/g, ' '), 200);
   }
 

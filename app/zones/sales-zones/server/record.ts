@@ -6,6 +6,7 @@ import { deals } from '#book/deals/server/door.ts';
 import { reviewIdOf } from '#book/deals/shared/close-reason.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isClosed, isOpen } from '#book/deals/shared/stages.ts';
+import { isKeptToTeam } from '#book/notes/shared/note.ts';
 import { _tsFiscalStart } from '#team/dashboard/server/door.ts';
 import type { SalesRecord, Sender } from '#zones/hub/shared/work.ts';
 import type { Composing } from '#zones/work-zones/server/door.ts';
@@ -74,7 +75,7 @@ async function withReports({ store }: App, record: Record_): Promise<Opportunity
   return found;
 }
 
-export async function recordOf(app: App, { accounts, now }: Composing): Promise<Pick<Sender, 'record' | 'forecast'>> {
+export async function recordOf(app: App, { accounts, now, zone }: Composing): Promise<Pick<Sender, 'record' | 'forecast'>> {
   const { store, loadConfig, use } = app;
   const { quotaAmount: amount, quotaPeriod: period } = loadConfig();
   const from = use(_tsFiscalStart)() ?? null;
@@ -94,7 +95,7 @@ export async function recordOf(app: App, { accounts, now }: Composing): Promise<
   record.acts = monthsOf(facts);
   record.reads = readsOf(store.getAll('ai_read') as readonly StoredRead[], from);
   const evaluations = byAccount(
-    facts.flatMap(({ notes }) => notes),
+    facts.flatMap(({ notes }) => notes.filter((note) => zone.includeInternal || !isKeptToTeam(note))),
     facts.flatMap(({ contacts }) => contacts),
   );
   record.talks = talksOf(

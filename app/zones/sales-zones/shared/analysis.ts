@@ -3,6 +3,7 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { REASONS, reasonWords, type CloseReview } from '#book/deals/shared/close-reason.ts';
 import * as fiscal from '#book/deals/shared/fiscal-quarters.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
+import { toldOf } from '#zones/builder/shared/transcript.ts';
 import { cut, firstOf } from '#zones/hub/shared/cut.ts';
 import type { PageRead, ReviewDeal, SalesRecord } from '#zones/hub/shared/work.ts';
 import type { Evaluation } from './activity.ts';
@@ -195,7 +196,7 @@ export function talksOf(accounts: readonly TalkInput[], now: number = 0): Talk[]
       const time = timeOf(at);
       if (!(time <= until)) continue;
       if (meeting) covered.add(dayAt(time));
-      const words = summary?.trim() || (readsLikeMail(text) ? '' : text);
+      const words = toldOf({ summary: summary?.trim(), text: readsLikeMail(text) ? '' : text });
       add(time, meeting ? 'meeting' : 'call', subject || title || (meeting ? 'Meeting' : 'Call'), words, Boolean(summary?.trim()));
     }
     for (const { at, done, label } of meetings) {

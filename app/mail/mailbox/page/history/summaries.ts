@@ -4,6 +4,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit.ts';
 import { threadSummary } from '#mail/inbox/shared/summaries.ts';
+import { _shareStripInternal } from '#mail/inbox/shared/summary-rules.ts';
 import { shareFromRecord } from './rows.ts';
 import { _ehThreads, type HistoryThread } from './state.ts';
 
@@ -67,10 +68,7 @@ export async function _ehGenThreadSummary(index: number): Promise<void> {
 export function _ehShareThread(index: number): void {
   const [thread, summary] = [_ehThreads[index], _ehThreadSums[index]];
   if (!thread || !summary) return;
-  const body = summary
-    .split('\n')
-    .filter((line) => !/\(internal\)[.\s]*$/i.test(line))
-    .join('\n');
+  const body = _shareStripInternal(summary);
   const subject = `Summary: ${thread.subject}`;
   shareFromRecord('email_send', { id: `summary-${thread.msgs[0]?.id}`, kind: 'summary', subject, body, sentAt: thread.lastAt }, subject);
 }

@@ -77,6 +77,11 @@ function callOfActivity(activity: Activity, now: number): AccountCall | [] {
   return { ...blankCall, id, subject: subject || (meeting ? 'Meeting' : 'Call'), at, txId: transcriptId, text, meeting, rank: 1 };
 }
 
+/** Whether the user's own side was among itself in what a recording or a note tells of. */
+function makeIsOfUs({ store }: App): (record: { activityId?: string | undefined }) => boolean {
+  return ({ activityId = '' }) => isAmongUs(store.get('activity', activityId) ?? {});
+}
+
 /** Records are of one call when they name one transcript, or one subject on one day. */
 function folded(records: AccountCall[]): AccountCall[] {
   const calls: AccountCall[] = [];
@@ -124,9 +129,12 @@ export function makeZoneMaterial(app: App): ZoneMaterial {
       notesOn(store, entityType, id),
       activitiesWith(store, isContact ? [id] : [], { entityId: [id], ...places }),
     ]);
+    // A call was recorded and noted: kept to the team on one, it is on the other.
+    const kept = new Set(noted.filter(isKeptToTeam).map(({ transcriptId }) => transcriptId));
+    const isOfUs = makeIsOfUs(app);
     return folded([
-      ...recorded.map(callOfTranscript),
-      ...noted.flatMap(callOfNote),
+      ...recorded.filter((one) => !kept.has(one.id) && !isOfUs(one)).map(callOfTranscript),
+      ...noted.filter((note) => !isOfUs(note)).flatMap(callOfNote),
       ...logged.flatMap((one) => callOfActivity(one, app.now())),
     ]);
   }

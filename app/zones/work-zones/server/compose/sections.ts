@@ -1,7 +1,7 @@
 // An account's sections, as blocks on its tab.
 import { _isAiNote } from '#book/notes/shared/ai-note.ts';
 import { isKeptToTeam, textOf, type Note } from '#book/notes/shared/note.ts';
-import { toldOf } from '#zones/builder/shared/transcript.ts';
+import { isTranscript, toldOf } from '#zones/builder/shared/transcript.ts';
 import type { Block, CallLogRow } from '#zones/hub/shared/blocks.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
 import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
@@ -34,7 +34,7 @@ const isAboutMail = ({ system, kind, noteType, source }: Note): boolean =>
   Boolean(system) || /e-?mail/i.test(`${kind} ${noteType} ${source}`);
 const isByModel = (note: Note): boolean => _isAiNote(note) || note.source === 'ai';
 /** Neither a model's work, which stands among the AI summaries, nor what was said in a call word for word. */
-export const isWritten = (note: Note): boolean => !isByModel(note) && !note.aiEvaluation && !note.isTranscript;
+export const isWritten = (note: Note): boolean => !isByModel(note) && !note.aiEvaluation && !note.isTranscript && !isTranscript(textOf(note));
 
 export function notesFor({ notes }: Pick<AccountFacts, 'notes'>, { includeInternal, forPartner }: Omit<Options, 'windowDays'>): Note[] {
   return notes.filter((note) => textOf(note) && !(isKeptToTeam(note) && !includeInternal) && !(isAboutMail(note) && forPartner));
