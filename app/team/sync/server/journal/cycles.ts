@@ -9,6 +9,7 @@ import { _rsAudResolve } from '../records/outgoing.ts';
 import { oneAtATime, teamRelay } from '../relay.ts';
 import type { Opened } from '../seal.ts';
 import { _rsCfg, isFollowed } from '../view.ts';
+import { isKeptOff } from './journal.ts';
 
 const entriesAtOnce = 200;
 
@@ -56,11 +57,11 @@ export function makeTeamJournal(app: App): TeamJournal {
   }
 
   /** An account's own choice of audience holds for what is told of it. */
-  async function wireOf({ eid, t, companyId, kind, authorEmail, entityRef, payload, side }: JournalEntry): Promise<TeamItemToSend | null> {
+  async function wireOf({ eid, t, companyId, kind, authorEmail, entityRef, payload, side, about }: JournalEntry): Promise<TeamItemToSend | null> {
     const company = store.get('company', companyId);
     const choice = company?.shareWith;
     const aud = choice === undefined || choice === '' ? 'org' : _rsAudResolve(choice, use(_rsCfg)());
-    if (company?.teamSyncOff || !aud) return null;
+    if (company?.teamSyncOff || !aud || isKeptOff(app, about)) return null;
     const ct = await use(teamRelay).sealFor(aud, { kind, authorEmail, entityRef, payload, side });
     return { id: eid, t, ct: ct ?? '' };
   }

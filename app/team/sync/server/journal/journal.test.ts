@@ -68,11 +68,16 @@ test('nothing of a personal account, of one kept to oneself or of a colleague’
   for (const companyId of ['Comp-life', 'Comp-own', 'Comp-none', ''])
     await store.put('note', { id: `Note-${companyId}`, text: 'x', companyId });
   await store.put('note', { id: 'Note-theirs', text: 'x', companyId: 'Comp-1' }, { actor: 'sync' });
+  // On an account that the team has, too.
+  await store.put('opportunity', { id: 'Opp-own', name: 'Quiet', companyId: 'Comp-1', stage: 'Qualified', teamSyncOff: true });
+  await store.patch('opportunity', 'Opp-own', { stage: 'Closed Won' });
+  await store.put('contact', { id: 'Contact-own', email: 'quiet@harbor.example', companyId: 'Comp-1', teamSyncOff: true });
   const before = (await written(app)).length;
   const { _tsJournalEmailOut } = app.use(teamMail);
   const mail = { subject: 'Hello', via: 'smtp', to: [' Dee@Harbor.example', 'b@x.example'], contactId: 'Contact-1' };
   await _tsJournalEmailOut(mail);
   await _tsJournalEmailOut({ ...mail, to: ['', ''] });
+  await _tsJournalEmailOut({ ...mail, contactId: 'Contact-own' });
   await _tsJournalEmailOut({ ...mail, contactId: '', entityType: 'company', entityId: 'Comp-life' });
   const [sent, ...more] = entries(app).slice(before);
   expect(sent).toMatchObject({
@@ -95,7 +100,9 @@ test('the hub gathers what each install journalled, sealed on the way; an accoun
     await ann.store.put('company', { id, companyName, space: 'work', shareWith });
     await ann.store.put('contact', { id: `Contact-${id}`, name: 'Dee Olsen', email: `dee@${id}.example`, companyId: id, phone: '555' });
   }
+  await ann.store.put('note', { id: 'Note-kept', text: 'Kept a moment later', companyId: 'Comp-1' });
   await written(ann);
+  await ann.store.patch('note', 'Note-kept', { teamSyncOff: true });
   expect(await ann.use(teamJournal).push()).toEqual({ ok: true, pushed: 2 });
   expect(await ann.use(teamJournal).push()).toEqual({ ok: true, pushed: 0 });
   expect(team.cloud.db.prepare('SELECT group_concat(ct) FROM transport_team').pluck().get()).not.toMatch(/Dee|Harbor/);

@@ -64,6 +64,13 @@ export function makeJournal(app: App): Journal {
   };
 }
 
+const told = new Set(['contact', 'lead', 'opportunity', 'note', 'activity'].map(tableName) as string[]);
+
+/** Whether the user keeps a record to themself. */
+export function isKeptOff({ store }: App, id: string | undefined): boolean {
+  return Boolean(id) && [...told].some((table) => (store.get(tableName(table), id!) as AnyRecord | null)?.teamSyncOff);
+}
+
 /** Whether the organization may hear of an account: it is known to be work, and not kept to oneself. */
 function isTold(app: App, companyId: string): boolean {
   if (!companyId || app.use(companySides)._tsSideOfCompany(companyId) !== 'work') return false;
@@ -87,7 +94,7 @@ export async function _tsJournalEmailOut(app: App, info: SendDescription): Promi
     .trim()
     .toLowerCase();
   const companyId = email && _tsCompanyFor(app, info.contactId, info.entityType, info.entityId);
-  if (!companyId || !isTold(app, companyId)) return;
+  if (!companyId || !isTold(app, companyId) || isKeptOff(app, info.contactId)) return;
   const { subject, via, sequenceId = '', sequenceName, stepNum = null } = info;
   const payload = {
     subject: cut(subject, 200),
@@ -185,8 +192,6 @@ async function withdraw(app: App, id: string, companyId: string, sinceMs = 0, is
   return true;
 }
 
-const told = new Set(['contact', 'lead', 'opportunity', 'note', 'activity'].map(tableName) as string[]);
-
 /** Never fails the write. What a colleague's change did here is their install's to tell; what is done here with their record, this one's. */
 export async function _tsJournalFromWrite(app: App, written: Write): Promise<void> {
   const write = told.has(written.table) && afterReview(written);
@@ -205,7 +210,7 @@ export async function _tsJournalFromWrite(app: App, written: Write): Promise<voi
   if (isRead && !(await withdraw(app, record.id, companyId, app.now() - evaluatedWithinMs, true))) return;
   const company = nameOfAccount(app, companyId);
   for (const { kind, name = '', email = '', payload } of events) {
-    await app.use(journal)._tsJournalAdd(kind, { name, email, company }, payload, companyId, record.id);
+    if (!record.teamSyncOff) await app.use(journal)._tsJournalAdd(kind, { name, email, company }, payload, companyId, record.id);
     if (kind === 'stop_signal' && email) void _tsStopDualWrite(app, email, (payload as { status: string }).status);
   }
 }
