@@ -7,15 +7,16 @@ import type { ColumnConfig } from '../shared/columns.ts';
 import type { FieldFormat } from '../shared/field-format.ts';
 import type { TypeDefinition } from '../shared/type-definition.ts';
 import type { ValueKind } from '../shared/typed-field.ts';
+import { isUnderReview } from '../shared/under-review.ts';
 
 export { contentLines, escapeText } from './export/content-lines.ts';
 export { workbookFile } from './export/workbook-file.ts';
 
 /** A write as it is to those who act on it or tell others: what waits for the user's review is no news, and what they confirm is new. */
 export function afterReview(write: Write): Write | undefined {
-  if (write.record['_pendingConfirm']) return undefined;
+  if (isUnderReview(write.record)) return undefined;
   const { previous, ...rest } = write;
-  return previous?.['_pendingConfirm'] ? { ...rest, action: 'create' } : write;
+  return previous && isUnderReview(previous) ? { ...rest, action: 'create' } : write;
 }
 
 export interface DuplicateCandidate {

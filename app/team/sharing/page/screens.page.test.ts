@@ -67,6 +67,7 @@ test('an item goes in silence only into a linked room with a rule; a guess is al
   });
   const item = { accountId: 'c1', kind: 'notes', entityType: 'note', record: { id: 'n' }, label: 'Hi' };
   await on._maybeShare({ ...item, auto: true });
+  await on._maybeShare({ ...item, record: { id: 'own', scopeOverride: 'internal' }, auto: true });
   expect([sentTo('/api/shared/room/push-item'), toasts]).toMatchObject([[{ roomId: 'ruled' }], []]);
 
   served.answers['/api/shared/rooms'] = { ok: true, rooms: [guess] };

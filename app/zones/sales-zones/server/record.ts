@@ -7,6 +7,7 @@ import { reviewIdOf } from '#book/deals/shared/close-reason.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isClosed, isOpen } from '#book/deals/shared/stages.ts';
 import { isKeptToTeam } from '#book/notes/shared/note.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { _tsFiscalStart } from '#team/dashboard/server/door.ts';
 import type { SalesRecord, Sender } from '#zones/hub/shared/work.ts';
 import type { Composing } from '#zones/work-zones/server/door.ts';
@@ -54,12 +55,16 @@ const fields = [
   'syncedFromInstall',
   'closeReason',
   'forecastCategory',
+  '_pendingConfirm',
 ] as const;
 
 async function ownDeals({ store, use }: App): Promise<Opportunity[]> {
   const isOwn = await use(deals).ownDeals();
   const own: Opportunity[] = [];
-  await eachInSteps(await store.findLiteSoon('opportunity', fields), (row) => void (isOwn(row) && own.push(row as unknown as Opportunity)));
+  await eachInSteps(
+    await store.findLiteSoon('opportunity', fields),
+    (row) => void (isOwn(row) && !isUnderReview(row) && own.push(row as unknown as Opportunity)),
+  );
   return own;
 }
 

@@ -6,6 +6,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { deals } from '#book/deals/server/door.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { personKey, type AccountBook } from '../shared/rules.ts';
 
 type Member = { name?: string; email?: string; role?: string; title?: string };
@@ -71,8 +72,12 @@ export function makeAccountTeams({ store }: App): () => Promise<AccountTeams> {
 export async function pipelineIds({ store, use }: Pick<App, 'store' | 'use'>): Promise<string[]> {
   const isOwn = await use(deals).ownDeals();
   const ids = new Set<string>();
-  await eachInSteps(await store.findLiteSoon('opportunity', ['companyId', 'stage', 'owner', 'syncedFromInstall']), (deal) => {
-    if (deal.companyId && isOpen({ stage: String(deal.stage ?? '') }) && isOwn(deal)) ids.add(String(deal.companyId));
-  });
+  await eachInSteps(
+    await store.findLiteSoon('opportunity', ['companyId', 'stage', 'owner', 'syncedFromInstall', '_pendingConfirm']),
+    (deal) => {
+      if (deal.companyId && !isUnderReview(deal) && isOpen({ stage: String(deal.stage ?? '') }) && isOwn(deal))
+        ids.add(String(deal.companyId));
+    },
+  );
   return [...ids];
 }

@@ -1,6 +1,7 @@
 // What the book holds on an account, read once for all the pages that show it.
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { briefIdOf } from '#day/briefs/shared/account-brief.ts';
 import { workZoneHelpers, zoneMaterial } from '#zones/hub/server/door.ts';
 import { meetingRows } from '../shared/meetings.ts';
@@ -10,7 +11,6 @@ const hour = 3_600_000;
 /** Mail costs the most to read, and what arrives may wait for the next sweep on a timer. */
 const mailKeptMs = 14 * 60_000;
 const mostCalls = 60;
-const isDecided = (record: object): boolean => !Reflect.get(record, '_pendingConfirm');
 
 type Mails = Pick<AccountFacts, 'threads' | 'mails'>;
 
@@ -43,19 +43,19 @@ export function makeFactsReader(app: App): FactsReader {
     const company = store.get('company', cid);
     if (!company) return undefined;
     const about = { entityId: [cid], companyId: [cid] };
-    const [deals, people, activities, notes, calls, mails] = await Promise.all([
-      store.find('opportunity', { companyId: cid }),
-      store.find('contact', { companyId: cid }),
-      store.findAny('activity', about),
-      store.findAny('note', about),
+    const confirmed = async <One extends object>(found: Promise<One[]>): Promise<One[]> =>
+      (await found).filter((one) => !isUnderReview(one));
+    const [opps, contacts, activities, notes, calls, mails] = await Promise.all([
+      confirmed(store.find('opportunity', { companyId: cid })),
+      confirmed(store.find('contact', { companyId: cid })),
+      confirmed(store.findAny('activity', about)),
+      confirmed(store.findAny('note', about)),
       app
         .use(zoneMaterial)
         ._roomEntityCalls('company', cid)
         .catch(() => []),
       mailsOf(cid, fresh).catch((): Mails => ({ mails: [], threads: [] })),
     ]);
-    // What an AI proposed is shown to nobody before the user says yes.
-    const [opps, contacts] = [deals.filter(isDecided), people.filter(isDecided)];
     // A meeting that has just begun is not held yet.
     const meetings = meetingRows(activities, app.now(), hour);
     const touches = [

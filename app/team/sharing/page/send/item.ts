@@ -7,6 +7,8 @@ import type { Shareable } from '#core/page/offer-to-share.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { isTableName } from '#core/shared/records.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
+import { isAmongUs } from '#book/notes/shared/activity.ts';
+import { isKeptToTeam } from '#book/notes/shared/note.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
 import { plainName } from '../../shared/plain-name.ts';
@@ -87,6 +89,8 @@ export async function _maybeShare(item: ItemToShare): Promise<void> {
   const rooms = await _shareTargetRooms(item.accountId, item.rootType).catch((error: Error) => error);
   if (rooms instanceof Error) return item.auto ? undefined : say('error', 'Share failed', rooms.message);
   if (item.auto) {
+    // What the user keeps to the team they share by hand, or not at all.
+    if (item.entityType === 'note' ? isKeptToTeam(item.record) : item.entityType === 'activity' && isAmongUs(item.record)) return;
     for (const room of rooms) if (room.exact && covers(room, item.kind)) await _pushShare(room.id, item);
     return;
   }

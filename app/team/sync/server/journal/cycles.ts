@@ -57,7 +57,17 @@ export function makeTeamJournal(app: App): TeamJournal {
   }
 
   /** An account's own choice of audience holds for what is told of it. */
-  async function wireOf({ eid, t, companyId, kind, authorEmail, entityRef, payload, side, about }: JournalEntry): Promise<TeamItemToSend | null> {
+  async function wireOf({
+    eid,
+    t,
+    companyId,
+    kind,
+    authorEmail,
+    entityRef,
+    payload,
+    side,
+    about,
+  }: JournalEntry): Promise<TeamItemToSend | null> {
     const company = store.get('company', companyId);
     const choice = company?.shareWith;
     const aud = choice === undefined || choice === '' ? 'org' : _rsAudResolve(choice, use(_rsCfg)());

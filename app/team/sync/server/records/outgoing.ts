@@ -5,6 +5,7 @@ import type { LinkChange, Write } from '#core/server/store.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { anyRecords, customTypes } from '#book/records/server/door.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
 import type { Audience, Clock, FieldsChange, RecordChange } from '../../shared/record-sync.ts';
 import { _rsRootOf, _rsSideOk, type SideOf } from '../accounts.ts';
 import { teammates } from '../door.ts';
@@ -111,7 +112,7 @@ export function _rsQueueRecord(
 /** Whom a record of a type that is kept in step goes to now; nobody when it stays here. Throws when its side can't be told. */
 export function leavesFor(app: App, type: string, record: AnyRecord, view: RecSyncView, sideOf?: SideOf): Audience {
   // A note from the phone that waits to be filed may be about anything, the user's own life too; what an AI put up for review may never be.
-  const isWaiting = (type === 'note' && record['mobileUnfiled'] === true) || Boolean(record['_pendingConfirm']);
+  const isWaiting = (type === 'note' && record['mobileUnfiled'] === true) || isUnderReview(record);
   if (isWaiting || isOwnTask(type, record) || !_rsSideOk(app, type, record, sideOf)) return undefined;
   return _rsAudOf(app, type, record, view);
 }

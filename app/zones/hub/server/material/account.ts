@@ -12,6 +12,7 @@ import { isKeptToTeam, textOf, type Note } from '#book/notes/shared/note.ts';
 import { noteBehind } from '#book/notes/shared/promise.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { _mailGroupThreads } from '#mail/inbox/shared/turns/threads.ts';
 import { _emailThreadSegments } from '#mail/mailbox/shared/reading/segments.ts';
 import { mailTexts, recordMail } from '#mail/mailbox/shared/record-mail.ts';
@@ -134,8 +135,8 @@ export function makeZoneMaterial(app: App): ZoneMaterial {
     const isOfUs = makeIsOfUs(app);
     return folded([
       ...recorded.filter((one) => !kept.has(one.id) && !isOfUs(one)).map(callOfTranscript),
-      ...noted.filter((note) => !isOfUs(note)).flatMap(callOfNote),
-      ...logged.flatMap((one) => callOfActivity(one, app.now())),
+      ...noted.filter((note) => !isOfUs(note) && !isUnderReview(note)).flatMap(callOfNote),
+      ...logged.filter((one) => !isUnderReview(one)).flatMap((one) => callOfActivity(one, app.now())),
     ]);
   }
 

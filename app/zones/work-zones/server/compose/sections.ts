@@ -34,7 +34,8 @@ const isAboutMail = ({ system, kind, noteType, source }: Note): boolean =>
   Boolean(system) || /e-?mail/i.test(`${kind} ${noteType} ${source}`);
 const isByModel = (note: Note): boolean => _isAiNote(note) || note.source === 'ai';
 /** Neither a model's work, which stands among the AI summaries, nor what was said in a call word for word. */
-export const isWritten = (note: Note): boolean => !isByModel(note) && !note.aiEvaluation && !note.isTranscript && !isTranscript(textOf(note));
+export const isWritten = (note: Note): boolean =>
+  !isByModel(note) && !note.aiEvaluation && !note.isTranscript && !isTranscript(textOf(note));
 
 export function notesFor({ notes }: Pick<AccountFacts, 'notes'>, { includeInternal, forPartner }: Omit<Options, 'windowDays'>): Note[] {
   return notes.filter((note) => textOf(note) && !(isKeptToTeam(note) && !includeInternal) && !(isAboutMail(note) && forPartner));
