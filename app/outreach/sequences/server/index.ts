@@ -5,6 +5,7 @@ import { _zvSigSafe, watchSignature } from './body/signature.ts';
 import { makeBounces } from './bounces.ts';
 import { abTests, bounces, claimJudge, enrolment, followUps, queueWorker, sendQueue, statusEffects } from './door.ts';
 import { makeEnrolment } from './enrolment.ts';
+import { followPerson } from './follow-person.ts';
 import { followUpRoutes, makeFollowUps } from './follow-ups.ts';
 import { makePendingRows, pendingRows } from './pending.ts';
 import { queueRoutes } from './queue-routes.ts';
@@ -45,7 +46,10 @@ export const sequences: ServerFeature = {
   beforeWrite({ table, record, previous }, { use }) {
     if (table === 'scheduled_email') use(queueWatch)(record, previous);
   },
-  onWrite: (write, { use }) => use(statusWatch).noteWrite(write),
+  onWrite(write, app) {
+    app.use(statusWatch).noteWrite(write);
+    return followPerson(app, write);
+  },
   start(app) {
     startScheduledEmailWorker(app);
     watchSignature(app);

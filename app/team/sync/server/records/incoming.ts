@@ -143,8 +143,9 @@ async function applyDeletion(app: App, { type, rid, into, t }: Deletion, sender:
   }
   passOn(app, type, record, sender, view, (aud) => ({ k: 'del', type, rid, into, t, aud }));
   // Mail, tasks and queued sends never left this install, so only it can move them.
-  if (into && app.store.get(type, into)) await app.use(merges).follow(type, record, into);
-  await app.store.remove(type, rid, { actor: 'sync' });
+  const isMerged = into !== undefined && app.store.get(type, into) !== null;
+  if (isMerged) await app.use(merges).follow(type, record, into);
+  await app.store.remove(type, rid, { actor: 'sync', ...(isMerged && { into }) });
   _rsClockPut(app, type, rid, { f: clock?.f ?? {}, deletedAt: t });
   return true;
 }
