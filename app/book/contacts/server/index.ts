@@ -46,6 +46,7 @@ export const contacts: ServerFeature = {
     ...answerAddresses,
   ],
   tables: { indexed: { contact: ['companyId', 'company'] } },
+  rowsByRecord: { contact_photo: (id) => id },
   start(app) {
     app.after('the names of accounts on their contacts', 30_000, async () => {
       const { filled } = await backfill(app.store);

@@ -12,7 +12,7 @@ import { answerQuickNote } from './quick-note.ts';
 import { answerRelateNote } from './relate-note.ts';
 import { healGuests, healStatuses, place } from './place.ts';
 import { _syncEntityNotes } from './sync-notes.ts';
-import { answerTimeline } from './timeline.ts';
+import { answerTimeline, rowOf } from './timeline.ts';
 import { readTags } from './with-people.ts';
 import { makeWriters } from './writers.ts';
 
@@ -41,6 +41,7 @@ export const notes: ServerFeature = {
       activity: ['entityId', 'companyId', 'contactId', 'opportunityId', 'oppId', 'source'],
     },
   },
+  rowsByRecord: { timeline_hidden: (id, type) => rowOf(type, id) },
   beforeWrite: place,
   start(app) {
     app.after('reading whom activities tag, for the first record that is opened', 1000, () => readTags(app.store));

@@ -3,7 +3,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { hiddenOnTimeline, hideOnTimeline } from '../shared/note-routes.ts';
 
 const place = { type: z.string().min(1), id: z.string().min(1) };
-const rowOf = (type: string, id: string): string => `${type}/${id}`;
+export const rowOf = (type: string, id: string): string => `${type}/${id}`;
 
 export const answerTimeline: Answered[] = [
   answer(hideOnTimeline, { ...place, key: z.string().min(1), undo: z.boolean() }, async ({ type, id, key, undo }, { store }) => {

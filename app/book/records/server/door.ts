@@ -60,6 +60,12 @@ export interface Merges {
   count(type: Table, id: string): Promise<Merged['byTable']>;
 }
 export const merges: Service<Merges> = service('merges');
+declare module '#core/server/feature.ts' {
+  interface ServerFeature {
+    /** Tables that keep one row for a record, and that row's id: a merge gives it to the record that stays. */
+    rowsByRecord?: { readonly [table: string]: (recordId: string, type: string) => string };
+  }
+}
 
 /** The record types that users define, packs bring and imports make. */
 export interface CustomTypes {

@@ -1,4 +1,5 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
+import { briefIdOf } from '../shared/account-brief.ts';
 import { _commFold } from './account/comm-fold.ts';
 import { answerDigests } from './account/doc-digest.ts';
 import { docFold, makeDocBrief } from './account/doc-fold.ts';
@@ -25,6 +26,7 @@ const minute = 60_000;
 
 export const briefs: ServerFeature = {
   wiping: { along: { company: ['account_brief'] } },
+  rowsByRecord: { account_brief: briefIdOf },
   tables: { unaudited: ['brief_mark'], quiet: ['brief_dismissal', 'brief_snooze'], indexed: { email_send: ['kind'] } },
   routes: [
     ...answerReplyTriage,

@@ -57,6 +57,7 @@ export const zoneBuilder: ServerFeature = {
     ...answerExamples,
   ],
   tables: { indexed: { company: ['_customerExample'] } },
+  rowsByRecord: { room_draft: (entityId, entityType) => draftId({ entityType, entityId, variant: '' }) },
   zones: {
     async beforePublish(publication, { rawBlocks }, app) {
       publication.fields.rawBlocks = blocks.safeParse(rawBlocks).data;

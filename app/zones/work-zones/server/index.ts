@@ -9,6 +9,7 @@ import { factsReader, makeFactsReader } from './facts.ts';
 import { fileForms, ownForms } from './forms.ts';
 import { followReader } from './moved-address.ts';
 import { makeInvites } from './invite-mail.ts';
+import { shareIdOf } from '../shared/files/account-share.ts';
 import { readersOf } from '../shared/rules.ts';
 import { noteChat, onPublish } from './files/chat.ts';
 import { showFiles } from './files/files.ts';
@@ -22,6 +23,7 @@ import { makePagesSoon, noteWrite, pagesSoon, touched } from './touched.ts';
 import { demoPlanTexts, firstDraft, makeDemoPlanTexts, showPlans, takePlanForm } from './written/demo-plan.ts';
 import { makeOverviews, overviews } from './written/overview.ts';
 import { answerWritten } from './written/routes.ts';
+import { writtenId } from './written/written.ts';
 
 /** Work Zones: one live page for each person that the user works with. */
 export const workZonesFeature: ServerFeature = {
@@ -42,6 +44,7 @@ export const workZonesFeature: ServerFeature = {
   ],
   routes: [...answerWorkZones, ...answerWritten, ...answerTargets, ...answerFiles],
   tables: { indexed: { work_zone: ['email', 'roomId', 'partnerId'] } },
+  rowsByRecord: { account_share: shareIdOf, company_overview: writtenId.company_overview, demo_plan: writtenId.demo_plan },
   onWrite: noteWrite,
   handOver: [handOver],
   addressMoved: followReader,

@@ -40,6 +40,13 @@ function united(own: unknown, more: unknown): unknown {
   return [...own, ...more.filter((item) => !known.has(itemKey(item)))];
 }
 
+/** As `foldRecord`, for what is kept of a record beside it: lists of texts, such as facts or ids, hold those of both. */
+export function foldRow(own: AnyRecord, merged: AnyRecord): Folded['fields'] {
+  const isTexts = (value: unknown): boolean => Array.isArray(value) && value.every((item) => typeof item === 'string');
+  const joined = Object.entries(merged).filter(([field, value]) => isTexts(value) && isTexts(own[field]));
+  return { ...foldRecord(own, merged).fields, ...Object.fromEntries(joined.map(([field, value]) => [field, united(own[field], value)])) };
+}
+
 const sameText = (a: unknown, b: unknown): boolean => String(a).toLowerCase().trim() === String(b).toLowerCase().trim();
 
 interface Candidate {

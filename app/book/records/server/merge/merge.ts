@@ -1,12 +1,12 @@
 import { companies } from '#book/companies/server/door.ts';
 import type { App } from '#core/server/app.ts';
 import type { WriteOptions } from '#core/server/store.ts';
-import type { AnyRecord, Table } from '#core/shared/records.ts';
+import { tableName, type AnyRecord, type Table } from '#core/shared/records.ts';
 import { notes } from '#book/notes/server/door.ts';
 import type { Merged, MergeRequest, Merges } from '../door.ts';
 import { displayName } from '../../shared/record-name.ts';
 import { copiesOf } from '../follow-names.ts';
-import { foldRecord } from './fold.ts';
+import { foldRecord, foldRow } from './fold.ts';
 import { makeReferenceScan, repointed, type Reference, type Repointing } from './references.ts';
 
 const byMerge = { reason: 'merge' };
@@ -25,7 +25,7 @@ export function makeMerges(app: App): Merges {
       inTurn(async () => {
         const from = new Set([record.id, ...olderIds(type, record)]);
         const { errors } = await moveReferences(app, { type, from, to }, { ...byMerge, actor: 'sync' });
-        errors.push(...(await moveLinks(app, record.id, to)));
+        errors.push(...(await moveLinks(app, record.id, to)), ...(await moveOwnRows(app, type, record.id, to)));
         for (const error of errors) app.log(`[dupes-merge] ${error}`);
       }),
     async count(type, id) {
@@ -56,7 +56,7 @@ async function mergeRecords(app: App, request: MergeRequest): Promise<Merged> {
     from: new Set([...going, ...records.flatMap((record) => olderIds(type, record))]),
     to: keepId,
   });
-  for (const id of going) errors.push(...(await moveLinks(app, id, keepId)));
+  for (const id of going) errors.push(...(await moveLinks(app, id, keepId)), ...(await moveOwnRows(app, type, id, keepId)));
   if (!errors.length) {
     for (const { id } of records) await store.remove(type, id, { ...byMerge, into: keepId });
     if (records.length)
@@ -99,6 +99,9 @@ async function moveReferences(app: App, change: Repointing, as: WriteOptions = b
       }
     }
   }
+  // Settings name records too, such as the contact that the user is themselves.
+  const settings = (now: object): object => repointed({ id: '', ...now }, change) ?? {};
+  if (Object.keys(settings(app.loadConfig())).length) await app.saveConfig(settings);
   return { byTable, errors };
 }
 
@@ -123,6 +126,22 @@ async function moveLinks({ store }: App, from: string, to: string): Promise<stri
       await store.unlink(from, other);
     } catch (error) {
       errors.push(`The link to ${other} did not move: ${(error as Error).message}`);
+    }
+  }
+  return errors;
+}
+
+/** What is kept by the id of one record, such as its brief or its photo: the keeper's own stays, and is filled where it is blank. */
+async function moveOwnRows({ store, gather }: App, type: Table, from: string, to: string): Promise<string[]> {
+  const errors: string[] = [];
+  for (const [name, idOf] of gather('rowsByRecord').flatMap((tables) => Object.entries(tables))) {
+    const [table, id, oldId] = [tableName(name), idOf(to, type), idOf(from, type)];
+    const [own, old] = [store.get(table, id), store.get(table, oldId)];
+    try {
+      if (old) await store.put(table, own ? { ...own, ...foldRow(own, old) } : { ...old, id }, byMerge);
+      if (old) await store.remove(table, oldId, byMerge);
+    } catch (error) {
+      errors.push(`${table} ${oldId} did not move: ${(error as Error).message}`);
     }
   }
   return errors;

@@ -73,8 +73,16 @@ function move(value: unknown, key: string, holder: { readonly [key: string]: unk
   const entries = Object.entries(value).map(
     ([inner, held]) => [inner, held, move(held, inner, value as { [key: string]: unknown }, change)] as const,
   );
-  return entries.some(([, held, moved]) => held !== moved) ? Object.fromEntries(entries.map(([inner, , moved]) => [inner, moved])) : value;
+  // What is kept by id, such as who has which role, goes to the record that stays, unless that has its own.
+  const isKeyed = entries.some(([inner]) => isGone(inner, change));
+  if (!isKeyed && entries.every(([, held, moved]) => held === moved)) return value;
+  return Object.fromEntries([
+    ...entries.flatMap(([inner, , moved]) => (isGone(inner, change) ? [[change.to, moved] as const] : [])),
+    ...entries.flatMap(([inner, , moved]) => (isGone(inner, change) ? [] : [[inner, moved] as const])),
+  ]);
 }
+
+const isGone = (key: string, { from }: Repointing): boolean => isLong(key) && from.has(key);
 
 const shortNames: { readonly [type: string]: string } = { company: 'company|account', opportunity: 'opportunity|opp|deal' };
 
@@ -85,4 +93,30 @@ function refers(id: string, key: string, holder: { readonly [key: string]: unkno
   if (isLong(id)) return true;
   if (key === 'entityId') return holder['entityType'] === type;
   return new RegExp(`(?:${shortNames[type] ?? type})_?ids?$`, 'i').test(key) || (key === 'id' && holder['type'] === type);
+}
+
+/** The fields by which a record names another of any type. */
+const typedPairs = [
+  ['entityType', 'entityId'],
+  ['type', 'id'],
+  ['recType', 'recId'],
+  ['rootType', 'rootOriginId'],
+] as const;
+
+/** The fields of a record that name another by its type, as they must be once that is of another type. */
+export function retyped(record: object, { id, from, to }: { id: string; from: string; to: string }): Partial<AnyRecord> {
+  function turn(value: unknown): unknown {
+    if (value === `${from}:${id}`) return `${to}:${id}`;
+    if (!value || typeof value !== 'object') return value;
+    if (Array.isArray(value)) {
+      const items = value.map(turn);
+      return items.some((item, at) => item !== value[at]) ? items : value;
+    }
+    const held = value as { [key: string]: unknown };
+    const turned = Object.fromEntries(Object.entries(held).map(([key, inner]) => [key, turn(inner)]));
+    for (const [type, key] of typedPairs) if (held[type] === from && held[key] === id) turned[type] = to;
+    return Object.keys(held).some((key) => turned[key] !== held[key]) ? turned : value;
+  }
+  const turned = turn(record) as AnyRecord;
+  return Object.fromEntries(Object.entries(turned).filter(([field, value]) => value !== (record as AnyRecord)[field]));
 }

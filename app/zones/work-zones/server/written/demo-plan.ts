@@ -43,7 +43,6 @@ async function author(app: App, companyId: string): Promise<{ text: string } | N
 export function makeDemoPlanTexts(app: App): Written {
   return makeWritten(app, {
     table: 'demo_plan',
-    prefix: 'plan_',
     version: 1,
     source: 'calls',
     clean: cleanPlan,

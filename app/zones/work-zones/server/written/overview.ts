@@ -37,7 +37,6 @@ async function author(app: App, companyId: string): Promise<{ text: string } | N
 export function makeOverviews(app: App): Written {
   return makeWritten(app, {
     table: 'company_overview',
-    prefix: 'about_',
     version: 1,
     source: 'website',
     clean: (text) => text.replace(/\s+/g, ' ').trim().slice(0, 900),

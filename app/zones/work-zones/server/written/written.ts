@@ -17,9 +17,14 @@ export interface Written {
   forPage(companyId: string): Promise<string>;
 }
 
+/** The id of an account's text. */
+export const writtenId = {
+  company_overview: (companyId: string): string => `about_${companyId}`,
+  demo_plan: (companyId: string): string => `plan_${companyId}`,
+};
+
 export interface Author {
-  table: 'company_overview' | 'demo_plan';
-  prefix: string;
+  table: keyof typeof writtenId;
   /** Rises when the text would be written in another way. */
   version: number;
   /** What it was written from. */
@@ -32,10 +37,10 @@ export interface Author {
   author(companyId: string): Promise<{ text: string } | NotWritten>;
 }
 
-export function makeWritten(app: App, { table, prefix, version, source, clean, changed, author }: Author): Written {
+export function makeWritten(app: App, { table, version, source, clean, changed, author }: Author): Written {
   const { store } = app;
   const writing = new Set<string>();
-  const idOf = (companyId: string): string => prefix + companyId;
+  const idOf = writtenId[table];
   const isoNow = (): string => new Date(app.now()).toISOString();
   const get = (companyId: string): WrittenText | undefined => store.get(table, idOf(companyId)) ?? undefined;
   const blank = { text: '', source: '', at: '', by: '', triedAt: '', triedVer: 0 };

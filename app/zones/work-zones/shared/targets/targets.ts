@@ -87,7 +87,8 @@ export function rowsOf(
   oppsBy: ReadonlyMap<string, readonly Partial<Opportunity>[]>,
 ): TargetRow[] {
   const byId = new Map(companies.map((company) => [company.id, company]));
-  return wz.accounts
+  // Two accounts that were merged are one.
+  return [...new Map(wz.accounts.map((one) => [one.cid, one])).values()]
     .flatMap(({ cid, addedAt, target }): TargetRow | [] => {
       const company = target ? byId.get(cid) : undefined;
       if (!company) return [];
