@@ -12,5 +12,6 @@ export async function convertToPartner(id: string, name: string): Promise<void> 
   on.dismissToast(toast);
   if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Could not convert it', msg: answer.error });
   on.showToast({ kind: 'success', title: `${name} is a partner now` });
+  on._pruneRecentlyViewed('company', [id]);
   await on._edGoRecordFor(answer.type, answer.id);
 }

@@ -7,7 +7,7 @@ import { isTableName, type AnyRecord, type TableName } from '#core/shared/record
 import { convertRecord, isPartner, person, shape } from '../shared/convert.ts';
 import { displayName } from '../shared/record-name.ts';
 import { customTypes } from './door.ts';
-import { makeReferenceScan } from './merge/references.ts';
+import { makeReferenceScan, retyped } from './merge/references.ts';
 import { recordType } from './record-type.ts';
 
 const why = { reason: 'converted' };
@@ -21,11 +21,15 @@ interface Conversion {
 
 /** The fields of another record that change with the conversion. Notes, tasks and mail name any account by `companyId`. */
 function changesOf(table: string, row: AnyRecord, { from, to, id, name }: Conversion): Partial<AnyRecord> {
-  const refiled = row['entityId'] === id && row['entityType'] === from ? { entityType: to } : {};
+  const refiled = retyped(row, { id, from, to });
+  // Whoever stood under a company stands under none now.
+  if (from === 'company' && table === 'company' && row['parentCompanyId'] === id) return { ...refiled, parentCompanyId: '' };
   if (from !== 'company' || row['companyId'] !== id) return refiled;
-  if (table === 'contact') return { ...person({ id: row.id }, to, id, name), companyId: undefined };
-  if (table === 'opportunity')
-    return { ...(isPartner(to) && !row['partnerId'] && { partnerId: id, partnerName: name }), companyId: undefined };
+  if (table === 'contact') return { ...refiled, ...person({ id: row.id }, to, id, name), companyId: undefined };
+  if (table === 'opportunity') {
+    const partner = isPartner(to) && !row['partnerId'] && { partnerId: id, partnerName: name };
+    return { ...refiled, ...partner, companyId: undefined, company: undefined };
+  }
   return table === 'email_rule' && isPartner(to) && !row['kind'] ? { kind: 'partner' } : refiled;
 }
 
@@ -33,7 +37,8 @@ function changesOf(table: string, row: AnyRecord, { from, to, id, name }: Conver
 async function convert({ store }: App, record: AnyRecord, from: TableName, to: TableName): Promise<void> {
   const { id } = record;
   const name = displayName(from, record);
-  await store.put(to, shape({ ...record, name }, to), why);
+  // It is new to colleagues, and this user's: whose company it was hears of it as everybody does.
+  await store.put(to, shape({ ...record, name, syncedFromInstall: undefined }, to), why);
   for await (const { table, id: at } of makeReferenceScan(store, [id])()) {
     const row = at === id ? null : store.get(table, at);
     const changes = row ? changesOf(table, row, { from, to, id, name }) : {};
