@@ -18,6 +18,7 @@ export async function _entityDeleteContact(contactId: string, name: string): Pro
   const answer = await ask(removeRecord, { type: 'contact', action: 'delete', id: contactId });
   if (!answer.ok) return void on.showToast({ kind: 'error', title: answer.error || 'Delete failed' });
   on.showToast({ kind: 'success', title: 'Contact deleted' });
+  on._pruneRecentlyViewed('contact', [contactId]);
   const page = on._entityDetailState;
   if (page?.type !== 'contact' || page.id !== contactId) return on._entityDetailRefresh();
   await on.drillBack();
@@ -31,8 +32,9 @@ export async function _entityContactsDeleteSelected(): Promise<void> {
   const many = ids.length === 1 ? '' : 's';
   if (!(await showConfirm(`Delete ${ids.length} contact${many}?`, [`This permanently removes the contact record${many}.`], 'Delete')))
     return;
-  let deleted = 0;
-  for (const id of ids) if ((await ask(removeRecord, { type: 'contact', action: 'delete', id })).ok) deleted += 1;
-  on.showToast({ kind: 'success', title: `Deleted ${counted(deleted, 'contact')}` });
+  const deleted: string[] = [];
+  for (const id of ids) if ((await ask(removeRecord, { type: 'contact', action: 'delete', id })).ok) deleted.push(id);
+  on.showToast({ kind: 'success', title: `Deleted ${counted(deleted.length, 'contact')}` });
+  on._pruneRecentlyViewed('contact', deleted);
   await on._entityReloadRecord();
 }

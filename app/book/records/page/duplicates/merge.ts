@@ -56,6 +56,7 @@ export async function _dupesDoMerge(
     _dupesErrLog.push({ keepId, ids: [...mergeIds], errors: [...done.errors] });
     console.warn(`[merge] ${keepId} — ${done.errors.length} reference update(s) failed:`, done.errors);
   }
+  if (!done.errors.length) on._pruneRecentlyViewed(type, mergeIds);
   if (!quiet) tell(keepId, done);
   return done;
 }

@@ -91,6 +91,7 @@ export async function _contactMergeDup(fromId: string, intoId: string, intoName 
   const merged = await ask(contactMerge, { fromId, intoId });
   if (!merged.ok) return failed(merged.error);
   on.showToast({ kind: 'success', title: 'Merged', msg: `${counted(merged.movedRefs, 'linked record')} moved.` });
+  on._pruneRecentlyViewed('contact', [fromId]);
   settleRow(
     _zvDupPairs.findIndex((pair) => pair.fromId === fromId),
     `Merged into ${merged.intoName}.`,
