@@ -41,7 +41,9 @@ export const calendar: ServerFeature = {
     if (table === 'activity' && previous && actor === 'user') keepDaysTogether(record as Activity, previous as Activity);
   },
   onWrite(write, app) {
-    if (write.table === 'activity' && write.actor === 'user') tellGoogle(app, write);
+    // A colleague may move the user's meeting, but not take it from its guests.
+    const isEdit = write.actor === 'sync' && write.action === 'update';
+    if (write.table === 'activity' && (write.actor === 'user' || isEdit)) tellGoogle(app, write);
   },
   mail: {
     onImport: (mail, files, app) => _importInviteMeetings(app, mail, files, app.store.get('contact', mail.contactId ?? '')),

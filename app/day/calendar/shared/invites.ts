@@ -1,4 +1,5 @@
 import { route, type Route } from '#core/shared/route.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
 
 declare module '#core/shared/config.ts' {
   interface ConfigKeys {
@@ -42,6 +43,21 @@ export const makeInvite: Route<InviteRequest, InviteMade> = route('POST', '/api/
 export const inviteFileAt: Route<{ file: string }, never> = route('GET', '/api/calendar/ics');
 /** Hands the same file to the system's calendar program; `opened` is false where there is none. */
 export const openInvite: Route<{ file: string }, { ok: true; opened: boolean }> = route('POST', '/api/calendar/ics/open');
+
+/** Who has a meeting on their calendar from the app's own invitation. Google tells those whom it invited by itself. */
+export function mailedGuests({ attendees, gcalEventId, inviteSequence, source }: Activity): { email: string; name?: string }[] {
+  const isMailed = !gcalEventId && (inviteSequence !== undefined || source === 'booking');
+  const guests = (isMailed && Array.isArray(attendees) ? attendees : []) as { email?: string; name?: string }[];
+  return guests.flatMap(({ email, name }) => (email ? [{ email, ...(name && { name }) }] : []));
+}
+
+/** How many guests have a meeting that is still ahead on their calendars. */
+export const guestsAhead: Route<{ activityId: string }, { ok: true; subject: string; guests: number }> = route(
+  'GET',
+  '/api/calendar/ics/guests',
+);
+/** Mails them that the meeting is called off, with the file that takes it off their calendars. */
+export const callOffMeeting: Route<{ activityId: string }, { ok: true; told: number }> = route('POST', '/api/calendar/ics/call-off');
 
 /** A user's answer to an invitation. */
 export type Answer = 'accept' | 'tentative' | 'decline';

@@ -8,6 +8,7 @@ import { keepsTyped } from '#core/page/questions.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { noteBehind } from '#book/notes/shared/promise.ts';
 import { updateActivity } from '../../shared/activity-routes.ts';
+import { mailedGuests } from '../../shared/invites.ts';
 import { _activitiesCache } from './cache.ts';
 import { typeChoices } from './add-form.ts';
 import { isOpen, subjectOf } from './card.ts';
@@ -68,12 +69,10 @@ function say(text: string, isWrong = false): void {
   if (line) line.innerHTML = html`<span class="${isWrong ? 'why' : 'muted'}">${text}</span>`.text;
 }
 
-const guestsIn = ({ attendees }: Activity): { email?: string }[] => (Array.isArray(attendees) ? (attendees as { email?: string }[]) : []);
-
 /** Sends the guests of a meeting that was moved its new time, which replaces the old one on their calendars. */
 export async function _activityInviteAgain(id: string): Promise<void> {
   const meeting = _activitiesCache[id];
-  if (meeting) await on._zvInviteFor(meeting, guestsIn(meeting));
+  if (meeting) await on._zvInviteFor(meeting, mailedGuests(meeting));
 }
 
 export async function _activityEditSave(id: string): Promise<void> {
@@ -91,10 +90,9 @@ export async function _activityEditSave(id: string): Promise<void> {
   const { activity } = answer;
   _activitiesCache[id] = activity;
   const toast = { kind: 'success', title: 'Activity updated' } as const;
-  const { meetingStart = '', gcalEventId, icsOrganizer } = activity;
-  const attendees = guestsIn(activity);
-  // Google tells its guests by itself, and another's meeting is not the user's to move.
-  const isTold = gcalEventId || icsOrganizer || !attendees.length || meetingStart === (before?.meetingStart ?? '');
+  const { meetingStart = '' } = activity;
+  const attendees = mailedGuests(activity);
+  const isTold = !attendees.length || meetingStart === (before?.meetingStart ?? '');
   if (isTold || !(Date.parse(meetingStart) > Date.now())) on.showToast(toast);
   else
     on.showToast({

@@ -1,9 +1,10 @@
-/** Whoever said yes to a meeting and deletes it is asked whether its organizer should know. */
+/** Whoever deletes a meeting that others come to is asked whether they should know: its organizer, or the guests of one's own. */
 import { ask } from '#core/page/ask.ts';
 import { call, event, on, wrap } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
-import { type Accepted, acceptedMeetings, answerInvite, answerWords } from '../../shared/invites.ts';
+import { counted } from '#core/shared/counted.ts';
+import { type Accepted, acceptedMeetings, answerInvite, answerWords, callOffMeeting, guestsAhead } from '../../shared/invites.ts';
 
 let accepted = new Map<string, Accepted>();
 
@@ -12,13 +13,13 @@ export async function readAccepted(): Promise<void> {
   if (answer.ok) accepted = new Map(answer.meetings.map((meeting) => [meeting.id, meeting]));
 }
 
-/** The meeting that a request deletes, when the user had accepted it. */
-function deletedBy(input: RequestInfo | URL, { method, body }: RequestInit = {}): Accepted | undefined {
+/** The activity that a request deletes. */
+function deletedBy(input: RequestInfo | URL, { method, body }: RequestInit = {}): string | undefined {
   const address = input instanceof Request ? input.url : String(input);
   if (method?.toUpperCase() !== 'POST' || typeof body !== 'string' || !/\/api\/activities(?!\/)/.test(address)) return undefined;
   try {
     const { action, activityId } = JSON.parse(body) as { action?: string; activityId?: string };
-    return action === 'delete' && activityId ? accepted.get(activityId) : undefined;
+    return action === 'delete' ? activityId : undefined;
   } catch {
     return undefined;
   }
@@ -39,12 +40,25 @@ async function tellOrganizer({ id, subject, answer: said }: Accepted): Promise<v
   on.showToast({ kind: 'warning', title: 'The organizer was not told', msg });
 }
 
+async function tellGuests(activityId: string): Promise<void> {
+  const ahead = await ask(guestsAhead, { activityId });
+  if (!ahead.ok || !ahead.guests) return;
+  const who = counted(ahead.guests, 'guest');
+  const lines = [`"${ahead.subject}" is on their calendars.`, 'OK: email them that it is called off, then delete.', 'Cancel: delete here only.'];
+  if (!(await on.showConfirm(`Tell ${who} that it is called off?`, lines, 'OK').catch(() => false))) return;
+  const answer = await ask(callOffMeeting, { activityId });
+  if (answer.ok) on.showToast({ kind: 'success', title: `${who} told`, msg: ahead.subject });
+  else on.showToast({ kind: 'warning', title: 'The guests were not told', msg: answer.error });
+}
+
 /** Every way to delete a meeting passes here. */
 export function guardDeletes(): void {
   void readAccepted();
   wrap('fetch', 'accepted meetings', (before) => async (input, init) => {
-    const meeting = deletedBy(input, init);
+    const id = deletedBy(input, init);
+    const meeting = id && accepted.get(id);
     if (meeting) await tellOrganizer(meeting);
+    else if (id) await tellGuests(id);
     return before(input, init);
   });
 }

@@ -19,8 +19,8 @@ export interface MeetingText {
   attendeeName?: string;
   attendeeEmail?: string;
   allDay?: boolean | undefined;
-  /** `PUBLISH` for an event that nobody is asked to. */
-  method?: 'REQUEST' | 'PUBLISH';
+  /** `PUBLISH` for an event that nobody is asked to, `CANCEL` to take it off their calendars. */
+  method?: 'REQUEST' | 'PUBLISH' | 'CANCEL';
   /** Rises with each invitation to the same meeting, so that the latest one holds. */
   sequence?: number;
   /** What the text comes from. */
@@ -71,7 +71,7 @@ export function _bookingIcs(meeting: MeetingText, now: number = Date.now()): str
       .map(
         ({ name, email }) => `ATTENDEE;CN=${nameIn(name || email)};ROLE=REQ-PARTICIPANT;PARTSTAT=NEEDS-ACTION;RSVP=TRUE:mailto:${email}`,
       ),
-    'STATUS:CONFIRMED',
+    `STATUS:${method === 'CANCEL' ? 'CANCELLED' : 'CONFIRMED'}`,
     `SEQUENCE:${meeting.sequence ?? 0}`,
     'END:VEVENT',
     'END:VCALENDAR',

@@ -6,14 +6,25 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
-import { request } from '#core/shared/route.ts';
+import { request, type Refused } from '#core/shared/route.ts';
 import { ownName } from '#core/shared/self.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { sending } from '#mail/mailbox/server/door.ts';
 import { mailProgram } from '#mail/message-files/server/door.ts';
 import { sendReady } from '#mail/mailbox/shared/sending.ts';
-import { inviteFileAt, type InviteMade, type InviteRequest, makeInvite, openInvite } from '../../shared/invites.ts';
+import {
+  callOffMeeting,
+  guestsAhead,
+  inviteFileAt,
+  type InviteMade,
+  type InviteRequest,
+  mailedGuests,
+  makeInvite,
+  openInvite,
+} from '../../shared/invites.ts';
 import { googleCal } from '../door.ts';
+import { ahead } from '../google/write-events.ts';
 import { _bookingIcs, type Person } from './calendar-text.ts';
 
 /** The files of this run's invitations, by the name in their address; the oldest go. */
@@ -88,6 +99,49 @@ async function invite(app: App, asked: InviteRequest): Promise<InviteMade | { ok
   return { ok: true, url: keepFile(app, text), ...(teams && !teams.ok && { teamsError: teams.error }) };
 }
 
+/** Whom the end of a meeting concerns: nobody once it is over. */
+function concerned({ now }: App, meeting: Activity | null): Person[] {
+  return meeting && ahead(meeting, now()) ? mailedGuests(meeting) : [];
+}
+
+async function callOff(app: App, activityId: string): Promise<{ ok: true; told: number } | Refused> {
+  const meeting = app.store.get('activity', activityId);
+  const guests = concerned(app, meeting);
+  if (!meeting || !guests.length) return { ok: true, told: 0 };
+  const { subject = 'Meeting', meetingStart = '', meetingEnd = '', inviteSequence = 0 } = meeting;
+  const config = app.loadConfig();
+  const ready = await app.api(sendReady, {});
+  const organizerEmail = ('from' in ready && ready.from) || config.userEmail || '';
+  const start = Date.parse(meetingStart);
+  const file = _bookingIcs(
+    {
+      uid: `${activityId}@zovira`,
+      start,
+      end: Date.parse(meetingEnd) || start + 3_600_000,
+      subject,
+      organizerName: ownName(config) || organizerEmail,
+      organizerEmail,
+      attendees: guests,
+      method: 'CANCEL',
+      product: 'meetings',
+      sequence: inviteSequence + 1,
+    },
+    app.now(),
+  );
+  const when = new Date(start).toLocaleString('en-US', { dateStyle: 'full', timeStyle: 'short' });
+  const sent = await app.use(sending)._sendEmailDirect(config, {
+    to: guests.map(({ email }) => email),
+    subject: `Called off: ${subject}`,
+    text: `${subject}\n${when}\n\nThis meeting will not take place. The attached update takes it off your calendar.`,
+    calendar: { method: 'CANCEL', text: file },
+    attachments: [{ name: 'cancel.ics', mime: 'text/calendar; method=CANCEL; charset=UTF-8', data: Buffer.from(file).toString('base64') }],
+    track: false,
+  });
+  if (!sent.ok) return { ok: false, error: sent.error };
+  await app.store.patch('activity', activityId, { inviteSequence: inviteSequence + 1 });
+  return { ok: true, told: guests.length };
+}
+
 const gone = 'This invitation is not here any more. Make it again.';
 const text = z.string().optional();
 
@@ -109,6 +163,11 @@ export const inviteRoutes: Answered[] = [
     },
     (asked, app) => invite(app, asked),
   ),
+  answer(guestsAhead, { activityId: z.string() }, ({ activityId }, app) => {
+    const meeting = app.store.get('activity', activityId);
+    return { ok: true, subject: meeting?.subject ?? '', guests: concerned(app, meeting).length };
+  }),
+  answer(callOffMeeting, { activityId: z.string() }, ({ activityId }, app) => callOff(app, activityId)),
   answer(inviteFileAt, { file: z.string() }, ({ file }, app) => {
     const found = files.get(app)?.get(file);
     if (!found) return refuse(404, gone);
