@@ -41,6 +41,8 @@ export interface ScheduledEmail extends BaseRecord {
   eventId?: string | undefined;
   /** The notice brings the guest's calendar up to date. */
   changesCalendar?: boolean | undefined;
+  /** Its calendar file, where the event is deleted by the time it leaves. */
+  calendarText?: string | undefined;
   /** Dates the step from its sequence's event. */
   anchor?: string | undefined;
   /** The mailbox to send from, in place of the sequence's own. */

@@ -1,6 +1,8 @@
 import { expose, on } from '#core/page/handlers.ts';
+import { askBeforeDelete } from '#core/page/before-delete.ts';
 import './card/figures.ts';
 import './card/page-card.ts';
+import { offerToTell } from './card/deleting.ts';
 import './card/people.ts';
 import './card/preview.ts';
 import './card/registered.ts';
@@ -13,4 +15,5 @@ declare module '#core/page/handlers.ts' {
   interface Handlers extends Own {}
 }
 expose(handlers);
+askBeforeDelete(offerToTell);
 on._zvsAction('event', async () => (await import('./start/index.ts')).openEv());

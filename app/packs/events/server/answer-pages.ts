@@ -10,6 +10,7 @@ import {
   eventAttendees,
   eventRegistrants,
   eventRooms,
+  expectedEvents,
   fromNameDefault,
   linkAttendee,
   pageHosts,
@@ -17,12 +18,14 @@ import {
   pullRegistrations,
   resetViews,
   tellGuests,
+  tellOfEnd,
   unpublishEvent,
 } from '../shared/routes.ts';
 import { eventRecords, registrations } from './door.ts';
-import { tellOfChange } from './guest-news.ts';
+import { expected, tellOfChange, tellOfEnd as tellOfEndNow } from './guest-news.ts';
 import { registrantsOf } from './guests.ts';
 import { _evFromName, _evPartnersFor, eventTeam, pageHostsOf } from './page-payload.ts';
+import { _evTypeIsEventish } from './records.ts';
 import { deletePage, publish, restartViews, unpublish } from './publish.ts';
 
 const ofEvent = { recordId: z.string() };
@@ -45,6 +48,11 @@ export const answerPages: Answered[] = [
   answer(unpublishEvent, { id: z.string() }, ({ id }, app) => unpublish(app, id)),
   answer(deleteEventPage, { id: z.string(), keepRecord: z.boolean().optional() }, ({ id }, app) => deletePage(app, id)),
   answer(tellGuests, ofEvent, ({ recordId }, app) => tellOfChange(app, recordId)),
+  answer(expectedEvents, { type: z.string(), ids: z.array(z.string()) }, async ({ type, ids }, app) => ({
+    ok: true,
+    events: _evTypeIsEventish(app, type) ? await expected(app, ids) : [],
+  })),
+  answer(tellOfEnd, ofEvent, ({ recordId }, app) => tellOfEndNow(app, recordId)),
   answer(resetViews, ofEvent, ({ recordId }, app) => restartViews(app, recordId)),
   answer(eventRegistrants, ofEvent, async ({ recordId }, app) => {
     const found = await registrantsOf(app, recordId);

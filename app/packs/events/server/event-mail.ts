@@ -9,7 +9,7 @@ import { _seqCloud } from '#outreach/tracking/server/door.ts';
 import type { MailFile, QueuedMail, QueueFate } from '#outreach/tracking/shared/hosted.ts';
 import { _evDateOf, _evWindowMs } from '../shared/clock.ts';
 import { type EventRecord, isCalledOff } from '../shared/event.ts';
-import { cancelIcs, localIcs } from './calendar-files.ts';
+import { cancelIcs, type InvitedGuest, localIcs } from './calendar-files.ts';
 import { inject } from '../shared/evening/feedback.ts';
 import { eventRecords, waitingList } from './door.ts';
 import { _evFeedbackFor } from './evening/feedback.ts';
@@ -30,14 +30,10 @@ function eventOf({ store, use }: App, { sequenceId = '', eventId: own = '' }: Sc
   return use(eventRecords).byId(eventId)?.rec ?? null;
 }
 
-/** The calendar invitation that some of its templates carry, and what tells guests of a change. */
-function inviteFor(app: App, row: ScheduledEmail, to: string, from: string): MailFile[] {
-  const isWanted = row.changesCalendar === true || app.store.get('followup', row.followupId ?? '')?.attachInvite === true;
-  const event = isWanted ? eventOf(app, row) : null;
-  if (!event) return [];
+/** A guest's entry in their calendar, as the event stands. */
+function entryOf(app: App, event: EventRecord, personId: string, to: string, from: string): InvitedGuest {
   const [config, { startsAt, meetMins }] = [app.loadConfig(), _evWindowMs(event)];
-  const isOff = isCalledOff(event);
-  const text = (isOff ? cancelIcs : localIcs)({
+  return {
     startMs: startsAt,
     to,
     meetMins,
@@ -46,14 +42,42 @@ function inviteFor(app: App, row: ScheduledEmail, to: string, from: string): Mai
     title: event.name,
     fromName: _evFromNameFor(event, config),
     from,
-    name: app.store.get('contact', row.contactId ?? '')?.name ?? app.store.get('lead', row.contactId ?? '')?.name,
+    name: app.store.get('contact', personId)?.name ?? app.store.get('lead', personId)?.name,
     sequence: roomOf(config.eventRooms ?? [], event)?.calendarSequence,
     nowMs: app.now(),
     joinUrl: _evVirtualOf(event).joinUrl,
     location: event.location,
     address: event.address,
     pageUrl: event.eventUrl,
-  });
+  };
+}
+
+/** What takes an event off a guest's calendar that will be on file no more when the mail leaves. */
+export function cancelText(app: App, event: EventRecord, personId: string, to: string): string {
+  const { gmailEmail = '', userEmail = '' } = app.loadConfig();
+  return cancelIcs(entryOf(app, event, personId, to, gmailEmail || userEmail));
+}
+
+/** What still waits to tell guests that a deleted event is off keeps the file for their calendars; what tells of its new time goes. */
+export async function keepLastNews(app: App, event: EventRecord): Promise<void> {
+  const waiting = (await app.store.find('scheduled_email', { status: 'pending' })).filter(
+    ({ eventId, changesCalendar, calendarText }) => eventId === event.id && changesCalendar && !calendarText,
+  );
+  if (!isCalledOff(event)) return void (await app.use(sendQueue).cancel(waiting, 'event deleted'));
+  for (const { id, contactId = '' } of waiting) {
+    const { email = '' } = app.store.get('contact', contactId) ?? app.store.get('lead', contactId) ?? {};
+    await app.use(sendQueue).change(id, ['pending'], { calendarText: cancelText(app, event, contactId, email) });
+  }
+}
+
+/** The calendar invitation that some of its templates carry, and what tells guests of a change. */
+function inviteFor(app: App, row: ScheduledEmail, to: string, from: string): MailFile[] {
+  if (row.calendarText) return [{ name: 'cancel.ics', mime: 'text/calendar', text: row.calendarText }];
+  const isWanted = row.changesCalendar === true || app.store.get('followup', row.followupId ?? '')?.attachInvite === true;
+  const event = isWanted ? eventOf(app, row) : null;
+  if (!event) return [];
+  const isOff = isCalledOff(event);
+  const text = (isOff ? cancelIcs : localIcs)(entryOf(app, event, row.contactId ?? '', to, from));
   return text ? [{ name: isOff ? 'cancel.ics' : 'invite.ics', mime: 'text/calendar', text }] : [];
 }
 

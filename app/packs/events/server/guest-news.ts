@@ -6,10 +6,12 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { sendQueue } from '#outreach/sequences/server/door.ts';
 import { _evWindowMs } from '../shared/clock.ts';
 import { type EventRecord, isCalledOff } from '../shared/event.ts';
+import type { Expected } from '../shared/routes.ts';
 import { noticeBody, type NoticeParts } from '../shared/notice-mail.ts';
 import { roomOf } from '../shared/room.ts';
 import { registrantsOf } from './guests.ts';
 import { eventRecords, registrations } from './door.ts';
+import { cancelText } from './event-mail.ts';
 import { _evWhenWords, placeOf } from './mail-body.ts';
 import { _evBrandFor } from './page-payload.ts';
 import { saveRoom } from './publish.ts';
@@ -41,21 +43,15 @@ function wordsOf(event: EventRecord, hasEntry: boolean): { subject: string; eyeb
   };
 }
 
-export async function tellOfChange(app: App, recordId: string): Promise<{ ok: true; told: number } | Reply> {
-  const event = app.use(eventRecords).byId(recordId)?.rec;
-  if (!event) return refuse(404, 'This event is not on file any more.');
-  await app.use(registrations).pull();
-  const room = roomOf(app.loadConfig().eventRooms ?? [], event);
-  const { guestsBehindAt: since } = room ?? {};
-  if (!room || !since) return refuse(409, 'Your guests have been told already.');
-  await saveRoom(app, room.id, (now = room) => ({ ...now, guestsBehindAt: undefined }));
-  const guests = await registrantsOf(app, recordId);
+/** Queues the news for those who registered or wait, up to the time of the change. Without one the event is about to be deleted. */
+async function write(app: App, event: EventRecord, until?: string): Promise<number> {
+  const guests = await registrantsOf(app, event.id);
   const [{ accent }, { startsAt }] = [await _evBrandFor(app, event), _evWindowMs(event)];
   let told = 0;
   for (const state of ['registered', 'waitlist'] as const)
     for (const lead of guests.get(state) ?? []) {
       const changesCalendar = state === 'registered' && startsAt > 0;
-      if (!lead.email || (lead.registeredAt ?? '') > since) continue;
+      if (!lead.email || (until && (lead.registeredAt ?? '') > until)) continue;
       const { subject, eyebrow, lines } = wordsOf(event, changesCalendar);
       const { html } = noticeBody({ accent, eyebrow, title: firstText(event, 'name', 'title'), name: displayName('lead', lead), lines });
       await app.use(sendQueue).add({
@@ -63,6 +59,7 @@ export async function tellOfChange(app: App, recordId: string): Promise<{ ok: tr
         kind: 'event_notice',
         eventId: event.id,
         changesCalendar,
+        ...(!until && changesCalendar && { calendarText: cancelText(app, event, lead.id, lead.email) }),
         sequenceName: 'Event notice',
         followupName: 'Event notice',
         stepNum: 1,
@@ -73,5 +70,38 @@ export async function tellOfChange(app: App, recordId: string): Promise<{ ok: tr
       });
       told += 1;
     }
-  return { ok: true, told };
+  return told;
+}
+
+export async function tellOfChange(app: App, recordId: string): Promise<{ ok: true; told: number } | Reply> {
+  const event = app.use(eventRecords).byId(recordId)?.rec;
+  if (!event) return refuse(404, 'This event is not on file any more.');
+  await app.use(registrations).pull();
+  const room = roomOf(app.loadConfig().eventRooms ?? [], event);
+  const { guestsBehindAt: since } = room ?? {};
+  if (!room || !since) return refuse(409, 'Your guests have been told already.');
+  await saveRoom(app, room.id, (now = room) => ({ ...now, guestsBehindAt: undefined }));
+  return { ok: true, told: await write(app, event, since) };
+}
+
+/** The events to which people would come in vain if they were deleted: not those that are over, or were called off in all ears. */
+export async function expected(app: App, ids: readonly string[]): Promise<Expected[]> {
+  const found: Expected[] = [];
+  for (const recordId of ids) {
+    const event = app.use(eventRecords).byId(recordId)?.rec;
+    if (!event || event.syncedFromInstall || _evWindowMs(event).startsAt <= app.now()) continue;
+    if (isCalledOff(event) && !roomOf(app.loadConfig().eventRooms ?? [], event)?.guestsBehindAt) continue;
+    const guests = await registrantsOf(app, recordId);
+    const { length } = ['registered', 'waitlist'].flatMap((state) => guests.get(state) ?? []).filter(({ email }) => email);
+    if (length) found.push({ recordId, name: firstText(event, 'name', 'title'), guests: length });
+  }
+  return found;
+}
+
+/** Tells them all that an event is called off which is about to be deleted. */
+export async function tellOfEnd(app: App, recordId: string): Promise<{ ok: true; told: number } | Reply> {
+  await app.use(registrations).pull();
+  const event = app.use(eventRecords).byId(recordId)?.rec;
+  if (!event) return refuse(404, 'This event is not on file any more.');
+  return { ok: true, told: await write(app, { ...event, status: 'Cancelled' } as EventRecord) };
 }

@@ -61,6 +61,7 @@ export const events: ServerFeature = {
   tables: {
     indexed: {
       lead: ['eventId', 'eventRegId'],
+      contact: ['sourceEventId'],
       email_send: ['sequenceId', 'trackId'],
       sequence: ['eventId'],
       followup: ['eventId'],

@@ -22,6 +22,7 @@ import { carryRoomCounters, pageTitle, roomOf, type EventRoom } from '../shared/
 import type { deleteEventPage, publishEvent, PublishEvent, resetViews, unpublishEvent } from '../shared/routes.ts';
 import { usualDomain } from './calendar-files.ts';
 import { eventRecords, eventSequences, registrations } from './door.ts';
+import { keepLastNews } from './event-mail.ts';
 import {
   _evBlocksClean,
   _evBrandFor,
@@ -218,7 +219,7 @@ async function forget(app: App, rooms: readonly EventRoom[]): Promise<string> {
   let warning = '';
   for (const { token: eventToken } of rooms) {
     if (!eventToken) continue;
-    await app.use(retries).cancel(takingDown, eventToken);
+    for (const work of [takingDown, callingOff]) await app.use(retries).cancel(work, eventToken);
     const done = await app.use(retries).ensure(deleting, eventToken, { eventToken });
     if (!done.ok) warning = notConfirmed(done.error);
   }
@@ -236,11 +237,13 @@ export async function deletePage(app: App, id: string): Answer<typeof deleteEven
 }
 
 /** Nothing more goes out for a deleted event, and its sequences and mails go with it. */
-async function _evEmailsCleanup({ store, use }: App, event: EventRecord): Promise<void> {
+async function _evEmailsCleanup(app: App, event: EventRecord): Promise<void> {
+  const { store, use } = app;
   for (const id of sequencesOf(event)) {
     await use(sendQueue).cancel(await store.find('scheduled_email', { sequenceId: id }), 'event deleted');
     if (store.get('sequence', id)?.eventId === event.id) await store.remove('sequence', id, { actor: 'system' });
   }
+  await keepLastNews(app, event);
   for (const { id } of await store.find('followup', { eventId: event.id })) await store.remove('followup', id, { actor: 'system' });
 }
 

@@ -1,7 +1,7 @@
 /** The four sequences of an event and their mails: made once, found again when their ids were lost, and moved with its day. */
 import type { App } from '#core/server/app.ts';
 import { counted } from '#core/shared/counted.ts';
-import { newId, type TableName } from '#core/shared/records.ts';
+import { newId, type TableName, tableName } from '#core/shared/records.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { Followup } from '#mail/templates/shared/template.ts';
@@ -298,6 +298,9 @@ function renamed(words: string, old: string, name: string): string {
   return words.replace(whole, (found) => (found === old ? name : found));
 }
 
+/** Those who were met at an event say so under its name. */
+const contacts = tableName('contact');
+
 /** The event's mails tell its new name, day and place, and keep every word that was changed by hand. */
 export async function followFacts(app: App, before: EventRecord, event: EventRecord): Promise<void> {
   const [told, now] = [factsIn(before), factsIn(event)];
@@ -326,6 +329,8 @@ export async function followFacts(app: App, before: EventRecord, event: EventRec
       await app.use(sendQueue).change(rowId, ['pending', 'paused', 'handed'], names);
     }
   }
+  for (const { id } of isRenamed ? await app.store.find(contacts, { sourceEventId: event.id }) : [])
+    await app.store.patch(contacts, id, { sourceEventName: name } as object, change);
   await writeAnew(app, event);
 }
 

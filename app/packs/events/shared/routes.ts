@@ -39,6 +39,15 @@ export const deleteEventPage: Route<{ id: string; keepRecord?: boolean | undefin
 );
 /** Writes to the guests who registered before the event moved or was called off, with what changes their calendars; once for each change. */
 export const tellGuests: Route<ForEvent, { ok: true; told: number }> = route('POST', '/api/events/tell-guests');
+export interface Expected {
+  recordId: string;
+  name: string;
+  guests: number;
+}
+/** Those of the records that are events to which somebody still means to come. */
+export const expectedEvents: Route<{ type: string; ids: string[] }, { ok: true; events: Expected[] }> = route('POST', '/api/events/expected');
+/** Writes to all guests of an event that is about to be deleted. */
+export const tellOfEnd: Route<ForEvent, { ok: true; told: number }> = route('POST', '/api/events/tell-of-end');
 export const resetViews: Route<ForEvent, { ok: true; was: number }> = route('POST', '/api/events/views-reset');
 
 export interface Registrants {

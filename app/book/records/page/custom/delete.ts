@@ -1,5 +1,6 @@
 import { agree } from '#core/page/agree.ts';
 import { ask } from '#core/page/ask.ts';
+import { beforeDelete } from '#core/page/before-delete.ts';
 import { on } from '#core/page/handlers.ts';
 import { showToast } from '#core/page/toast.ts';
 import { isTableName } from '#core/shared/records.ts';
@@ -11,6 +12,7 @@ import { openRecord } from './state.ts';
 export async function _customEntityDeleteCurrent(): Promise<void> {
   const open = openRecord();
   if (!open || !isTableName(open.type) || !(await agree(`Delete "${open.record['name'] || open.id}"?`, 'Delete'))) return;
+  await beforeDelete(open.type, [open.id]);
   const answer = await ask(removeRecord, { type: open.type, action: 'delete', id: open.id });
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Could not delete it', msg: answer.error });
   on._pruneRecentlyViewed(open.type, [open.id]);

@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { beforeDelete } from '#core/page/before-delete.ts';
 import { on } from '#core/page/handlers.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
@@ -16,6 +17,7 @@ export async function _etDeleteOpen(): Promise<void> {
   const { type, id, record } = open;
   const name = displayName(type, record);
   if (!(await showConfirm(`Delete ${name}?`, [`This will permanently remove ${name} and cannot be undone.`], 'Delete'))) return;
+  await beforeDelete(type, [id]);
   const answer = await ask(deleteRecord, { entityType: type, entityId: id });
   if (!answer.ok) return void showToast({ kind: 'error', title: `Could not delete ${name}`, msg: answer.error });
   on._pruneRecentlyViewed(type, [id]);

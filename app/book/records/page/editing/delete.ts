@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { beforeDelete } from '#core/page/before-delete.ts';
 import { on } from '#core/page/handlers.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { _procStatus } from '#core/page/status-line.ts';
@@ -30,6 +31,7 @@ export async function _etDeleteSelected(type: string): Promise<void> {
   const what = `${ids.length} ${wordFor(type, ids.length)}`;
   const lines = [`This will permanently remove ${what} and cannot be undone.`, hiddenAmong(type, ids)];
   if (!(await showConfirm(`Delete ${what}?`, lines, `Delete ${ids.length}`))) return;
+  await beforeDelete(type, ids);
   const deleted = new Set<string>();
   const failures: Failure[] = [];
   const status = _procStatus(`Deleting ${what}…`);

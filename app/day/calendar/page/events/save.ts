@@ -1,5 +1,6 @@
 /** The saved events: the form of one, the list of all, and the choice among several that were found. */
 import { ask } from '#core/page/ask.ts';
+import { beforeDelete } from '#core/page/before-delete.ts';
 import { say, typed } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
@@ -130,6 +131,7 @@ export async function _evtListCal(id: string): Promise<void> {
 export async function _evtListDelete(id: string): Promise<void> {
   const event = listed.find((one) => one.id === id);
   if (!event || !(await on.showConfirm(`Delete “${event.name}”?`, ['This cannot be undone.'], 'Delete'))) return;
+  await beforeDelete('marketing_event', [id]);
   const answer = await ask(deleteEvent, { action: 'delete', id });
   if (!answer.ok) on.showToast({ kind: 'error', title: 'Could not delete that event', msg: answer.error });
   await _evtListOpen();

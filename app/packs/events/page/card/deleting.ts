@@ -1,0 +1,28 @@
+import { ask } from '#core/page/ask.ts';
+import { on } from '#core/page/handlers.ts';
+import { counted } from '#core/shared/counted.ts';
+import { expectedEvents, tellOfEnd } from '../../shared/routes.ts';
+
+/** Asks whether the guests of events that are about to be deleted should hear of it. */
+export async function offerToTell(type: string, ids: readonly string[]): Promise<void> {
+  const answer = await ask(expectedEvents, { type, ids: [...ids] });
+  if (!answer.ok || !answer.events.length) return;
+  const { events } = answer;
+  const who = counted(
+    events.reduce((sum, { guests }) => sum + guests, 0),
+    'guest',
+  );
+  const lines = [
+    `They registered for ${events.map(({ name }) => `“${name}”`).join(', ')}.`,
+    'OK: email them that it is called off, then delete.',
+    'Cancel: delete without a word to them.',
+  ];
+  if (!(await on.showConfirm(`Tell ${who}?`, lines, 'OK'))) return;
+  let told = 0;
+  for (const { recordId } of events) {
+    const done = await ask(tellOfEnd, { recordId });
+    if (done.ok) told += done.told;
+    else on.showToast({ kind: 'warning', title: 'The guests were not told', msg: done.error });
+  }
+  if (told) on.showToast({ kind: 'success', title: `${counted(told, 'guest')} told`, msg: 'The emails leave with the next scheduled ones.' });
+}
