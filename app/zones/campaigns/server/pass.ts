@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
+import { wasDeleted } from '#zones/hub/server/door.ts';
 import { personalLink } from '#zones/hub/shared/addresses.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import { campaignId, type Campaign, type PassReport, type Track } from '../shared/campaign.ts';
@@ -57,7 +58,8 @@ async function part(app: App, { roomId, tracks }: Campaign): Promise<void> {
         track.email = email;
         for (const step of track.steps) takeBack(now, track, step);
       });
-    const why = !there.has(ref) ? 'taken off the campaign' : (await blocked(app, email)) ? 'opted out of email' : '';
+    const isOff = !there.has(ref) || wasDeleted(app.store, zone?.content?.viewers?.[ref]);
+    const why = isOff ? 'taken off the campaign' : (await blocked(app, email)) ? 'opted out of email' : '';
     if (why) await change(app, roomId, (now) => now.tracks[ref]?.status === 'active' && stopTrack(now, now.tracks[ref], why));
   }
 }

@@ -19,6 +19,7 @@ import type { Refreshed, Zone, ZoneRow } from '../shared/zone.ts';
 
 export { referenced } from './build/references.ts';
 export { nextBuild } from './next-build.ts';
+export { wasDeleted } from './readers.ts';
 export { type InTurn, makeTurns, turns } from './turns.ts';
 
 export interface FunctionAnswer {

@@ -3,7 +3,7 @@ import { pause } from '#core/server/pause.ts';
 import { nameIndex } from '#book/search/server/door.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { systemMail } from '#outreach/tracking/server/door.ts';
-import { zoneActivity } from '#zones/hub/server/door.ts';
+import { wasDeleted, zoneActivity } from '#zones/hub/server/door.ts';
 import { personalLink } from '#zones/hub/shared/addresses.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import { _zoneInviteTileRows } from '../shared/invite.ts';
@@ -67,6 +67,8 @@ export async function sendReminders(app: App): Promise<void> {
     const readers = zone ? due(zone, app.now(), { ownEmail: config.userEmail ?? '' }) : [];
     // They may have opened it since the last pull.
     if (!readers.length || !(await app.use(zoneActivity)._roomPullMerge(config, { id })).ok) continue;
-    for (const { ref, email } of readers) if (await mayBeWrittenTo(app, email)) await remind(app, id, ref);
+    const { viewers = {} } = (zone && zone.content) || {};
+    for (const { ref, email } of readers)
+      if (!wasDeleted(app.store, viewers[ref]) && (await mayBeWrittenTo(app, email))) await remind(app, id, ref);
   }
 }
