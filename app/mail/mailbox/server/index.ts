@@ -1,3 +1,4 @@
+import type { App } from '#core/server/app.ts';
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { syncRoute } from '../shared/sync.ts';
 import { makeAccountMail } from './account-mail.ts';
@@ -49,6 +50,13 @@ import { makeWriteBack } from './write-back/write-back.ts';
 const pollEveryMs = 5 * 60_000;
 
 /** The fields by which the mails of a record are found. */
+/** The mail of somebody who was deleted is that of their address again. */
+async function leavePerson({ store }: App, contactId: string): Promise<void> {
+  for (const table of ['email', 'email_send'] as const)
+    for (const { id } of await store.find(table, { contactId }))
+      await store.patch(table, id, { contactId: undefined }, { actor: 'system', reason: 'contact deleted' });
+}
+
 const marks = ['companyId', 'contactId', 'contactEmail', 'addr', 'email', 'messageId'];
 
 /** What is kept of mails beside their records. */
@@ -135,12 +143,14 @@ export const mailbox: ServerFeature = {
       for (const { name } of own) store.rawRun(`DELETE FROM ${name}`);
     },
   },
-  onWrite(write, { use }) {
-    const { action, table, record } = write;
+  onWrite(write, app) {
+    const { use } = app;
+    const { action, table, record, reason, into } = write;
     use(mailFiling).noteWrite(write);
     use(indexKeeper).noteWrite(write);
     use(inboxLists).noteWrite(write);
     if (action === 'delete' && (table === 'email' || table === 'email_send')) use(mailFiles).forget(record.id);
+    return action === 'delete' && table === 'contact' && !into && reason !== 'converted' ? leavePerson(app, record.id) : undefined;
   },
   start(app) {
     watchMailboxes(app);

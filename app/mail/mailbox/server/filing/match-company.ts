@@ -16,7 +16,7 @@ export function _hasWholeWord(text: string, name: string): boolean {
 export function _matchEmailCompany(
   address: string,
   subject: string,
-  ruleMap: ReadonlyMap<string, string>,
+  ruleMap: Pick<ReadonlyMap<string, string>, 'get'>,
   domainMap: CompanyMaps['domainMap'],
   nameList: CompanyMaps['nameList'],
   ownDoms: ReadonlySet<string>,

@@ -48,9 +48,11 @@ export function _mailResolveCompany(message: Filed, direction: Direction, contex
 function byParticipants(message: Filed, direction: Direction, { cfg, maps, ruleMap, ownDoms }: MailContext): string {
   const { contactEmail, from, to, cc, subject = '' } = message;
   const side = _mailAcctSide(message, direction, cfg);
+  // A rule may outlive its company.
+  const taught = { get: (domain: string) => [ruleMap.get(domain) ?? ''].find((id) => maps.byId.has(id)) };
   let partner = '';
   for (const address of addresses(direction === 'out' ? [contactEmail, to, cc, from] : [contactEmail, from, to, cc])) {
-    const matched = _matchEmailCompany(address, subject, ruleMap, maps.domainMap, maps.nameList, ownDoms);
+    const matched = _matchEmailCompany(address, subject, taught, maps.domainMap, maps.nameList, ownDoms);
     const id = matched && _twinSidePick(matched, address, maps, side);
     if (id && !maps.byId.get(id)?.isPartner) return id;
     partner ||= id;

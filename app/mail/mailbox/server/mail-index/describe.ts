@@ -32,9 +32,9 @@ export function counterpartOf({ contactEmail, addr, email, from, fromAddr, to }:
   return addressesIn(line)[0] ?? '';
 }
 
-/** The company of a mail. Old sent rows carry a bucket's key, such as `__unmatched__`, where they have none. */
+/** The company of a mail. Where it names none on file, such as a deleted one or a bucket's key, it is told as if it named none. */
 export function companyOf(mail: AnyMail, dir: 'in' | 'out', context: MailContext): string {
-  return _mailResolveCompany(text(mail.companyId).startsWith('__') ? { ...mail, companyId: '' } : mail, dir, context);
+  return _mailResolveCompany(context.maps.byId.has(text(mail.companyId)) ? mail : { ...mail, companyId: '' }, dir, context);
 }
 
 /** Where the user put a mail comes first, then whose it is, then what it is. */
