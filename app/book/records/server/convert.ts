@@ -43,9 +43,9 @@ async function convert({ store }: App, record: AnyRecord, from: TableName, to: T
     const row = at === id ? null : store.get(table, at);
     const changes = row ? changesOf(table, row, { from, to, id, name }) : {};
     if (!Object.keys(changes).length) continue;
-    // Who loses the account's id stays linked to it.
-    if ('companyId' in changes) await store.link(id, at);
     await store.patch(table, at, changes, why);
+    // Who loses the account's id loses its link with it, and stays linked all the same.
+    if ('companyId' in changes) await store.link(id, at);
     await pause();
   }
   await store.remove(from, id, why);

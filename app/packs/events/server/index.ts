@@ -116,7 +116,7 @@ export const events: ServerFeature = {
     if (definition && previous) keepTimesInStep(record, previous, definition);
     if (definition) Object.assign(record, bakeEvent(record, definition));
   },
-  async onWrite({ action, table, record, previous }, app) {
+  async onWrite({ action, table, record, previous, into }, app) {
     if (action === 'update' && previous && _evTypeIsEventish(app, table)) {
       // What waits has its new time before it is written anew.
       if (movedEvent(previous, record)) await _evReanchor(app, record);
@@ -138,8 +138,8 @@ export const events: ServerFeature = {
     }
     if (table === 'lead' && previous) followSeat(app, record as Lead, previous);
     if (action !== 'delete') return;
-    // One that moved to another table is still on file.
-    if (_evTypeIsEventish(app, table) && !_evRecById(app, record.id)) await _evRecordDeleted(app, record);
+    // One that moved to another table is still on file; of two that were merged, the one that stays has the page and the guests.
+    if (_evTypeIsEventish(app, table) && !into && !_evRecById(app, record.id)) await _evRecordDeleted(app, record);
     const { eventRegId, webLeadId, email = '' } = record as Lead;
     for (const id of table === 'lead' ? [eventRegId, webLeadId] : [])
       if (id) await app.store.put('lead_tombstone', { id, email }, { actor: 'system' });
