@@ -3,6 +3,7 @@ import { LargeMap } from '#core/server/large-map.ts';
 import { isTouched, keptInStep, type Follower } from '#core/server/perf/table-watch.ts';
 import type { Lite, Store, Write } from '#core/server/store.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
+import { otherAddresses } from '#book/contacts/shared/other-addresses.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { _digits } from '#book/records/shared/phone-number.ts';
 import type { Known, Mention, Names } from './door.ts';
@@ -10,7 +11,7 @@ import type { Known, Mention, Names } from './door.ts';
 type Row = Readonly<Lite>;
 
 const phones = ['phone', 'mobile', 'workPhone', 'directPhone'];
-const ofPeople = ['name', 'firstName', 'lastName', 'email', 'altEmail', ...phones];
+const ofPeople = ['name', 'firstName', 'lastName', 'email', 'altEmail', 'emailCandidates', ...phones];
 const fields: Record<Known['type'], string[]> = { company: ['companyName', 'name'], contact: ofPeople, lead: ofPeople };
 const types = Object.keys(fields) as Known['type'][];
 /** No longer name is looked for. */
@@ -39,7 +40,7 @@ function keysOf(type: Known['type'], row: Row): Set<string> {
   return new Set([
     ...(name.includes(' ') ? [name] : []),
     ...(name && type === 'contact' ? [firstWordKey(name)] : []),
-    ...held('email', 'altEmail').map(addressKey),
+    ...[...held('email', 'altEmail'), ...otherAddresses(row['emailCandidates'])].map(addressKey),
     ...numbers.filter((key) => key.length > 6),
   ]);
 }
