@@ -1,5 +1,7 @@
 import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
+import type { Write } from '#core/server/store.ts';
 import { leadNews } from '../shared/news.ts';
 import { answerScoring } from './answer-scoring.ts';
 import { arrivals, noteArrival } from './arrivals.ts';
@@ -7,6 +9,13 @@ import { answerConvert, makeLeadConversion } from './convert.ts';
 import { leadActivities, leadConversion, leadScores } from './door.ts';
 import { carry, repair } from './lead-activities.ts';
 import { keepScored, makeLeadScores } from './scores.ts';
+
+/** Once the contact that a lead became is deleted, the lead is found and written to by itself: a guest keeps their event's mail. */
+async function leaveContact({ store }: App, { action, table, record, reason, into }: Write): Promise<void> {
+  if (action !== 'delete' || table !== 'contact' || into || reason === 'converted') return;
+  for (const { id } of await store.find('lead', { contactId: record.id }))
+    await store.patch('lead', id, { contactId: undefined }, { actor: 'system', reason: 'contact deleted' });
+}
 
 export const leads: ServerFeature = {
   services: [
@@ -23,7 +32,11 @@ export const leads: ServerFeature = {
     ...answerScoring,
     answerConvert,
   ],
-  onWrite: (write, app) => noteArrival(app.use(arrivals), write),
+  tables: { indexed: { lead: ['contactId'] } },
+  onWrite(write, app) {
+    noteArrival(app.use(arrivals), write);
+    return leaveContact(app, write);
+  },
   start(app) {
     keepScored(app);
     app.after('the activities of converted leads', 40_000, () => repair(app.store));
