@@ -11,6 +11,7 @@ import { messageRoutes } from './messages.ts';
 import { makeNewMail, newMail } from './new-mail.ts';
 import { peopleRoutes } from './people.ts';
 import { senderRoutes } from './senders.ts';
+import { followStar } from './stars.ts';
 import { stateRoutes } from './states.ts';
 import { accountBrands, makeAccountBrands, toFileRoutes } from './to-file.ts';
 import { qaRoutes } from './qa-drafts.ts';
@@ -44,6 +45,7 @@ export const inbox: ServerFeature = {
   onWrite(write, app) {
     app.use(conversations).noteWrite(write);
     app.use(lastSent).noteWrite(write);
+    return followStar(app, write);
   },
   start(app) {
     // What was there before this moment is no news.
