@@ -23,10 +23,12 @@ async function newsOf(app: App, companyId: string): Promise<TeamEntry[]> {
   return account ? standing(await app.store.find('corp_journal', { account })).toSorted((a, b) => b.t - a.t) : [];
 }
 
-/** What colleagues told of an account is found by its name, so it takes a new one along. */
-export async function followAccountName({ store }: App, { table, record, previous }: Write): Promise<void> {
-  const [before, now] = [previous, record].map((company) => accountKey(company ? displayName('company', company) : '')) as [string, string];
-  if (table !== 'company' || !before || !now || before === now) return;
+/** What colleagues told of an account is found by its name, so it takes a new one along, and goes to the one that it was merged into. */
+export async function followAccountName({ store }: App, { action, table, record, previous, into = '' }: Write): Promise<void> {
+  if (table !== 'company') return;
+  const versions = action === 'delete' ? [record, store.get('company', into)] : [previous, record];
+  const [before, now] = versions.map((company) => accountKey(company ? displayName('company', company) : '')) as [string, string];
+  if (!before || !now || before === now) return;
   // Another account may go by the old name still.
   if ((await store.findLiteSoon('company', ['companyName'])).some(({ companyName }) => accountKey(String(companyName ?? '')) === before))
     return;
