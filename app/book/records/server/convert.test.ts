@@ -37,3 +37,22 @@ test('a company becomes a partner with its people, notes, deals and filing rules
   await expect.poll(() => store.get('contact', 'ann')).toMatchObject(renamed);
   await app.close();
 });
+
+test('what names a record by its type follows, and whoever was on a company stays linked to it', async () => {
+  const app = await startTestApp(features);
+  const { store } = app;
+  await store.put('company', { id: 'Comp-0a1b2c3d', companyName: 'Marsvik', syncedFromInstall: 'theirs' });
+  await store.put('company', { id: 'child', companyName: 'Marsvik Ice', parentCompanyId: 'Comp-0a1b2c3d' });
+  await store.put('contact', { id: 'ann', companyId: 'Comp-0a1b2c3d' });
+  const note = { entityType: 'company', entityId: 'child', mentions: [{ type: 'company', id: 'Comp-0a1b2c3d', label: 'Marsvik' }] };
+  await store.put('note', { id: 'note', ...note });
+  await store.put(tableName('quote'), { id: 'quote', clientRef: 'company:Comp-0a1b2c3d' } as { id: string });
+  expect(await app.api(convertRecord, { fromType: tableName('company'), id: 'Comp-0a1b2c3d', toType: 'vendor' })).toMatchObject({ ok: true });
+  expect(store.get('vendor', 'Comp-0a1b2c3d')).not.toHaveProperty('syncedFromInstall');
+  expect([store.get('company', 'child')?.parentCompanyId, store.getLinked('Comp-0a1b2c3d')]).toEqual(['', ['ann']]);
+  expect([store.get('note', 'note')?.mentions, store.get(tableName('quote'), 'quote')]).toMatchObject([
+    [{ type: 'vendor' }],
+    { clientRef: 'vendor:Comp-0a1b2c3d' },
+  ]);
+  await app.close();
+});

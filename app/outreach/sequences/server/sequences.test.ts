@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { startWorker } from '#book/imports/shared/run.ts';
 import { askSelf } from '#core/server/own-route.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { dupesMerge } from '#book/records/shared/duplicates.ts';
 import { features } from '#features.server.ts';
 import { callAbTest, emailAnalytics, startAbTest } from '../shared/ab-test.ts';
 import { enrollAddress, enrollContacts, scheduleEmail, unenrollContact } from '../shared/enrolment.ts';
@@ -59,6 +60,20 @@ test('unenrolling and deleting cancel held mails too, and an opt-out stays one',
     { currentSequence: '' },
     { status: 'opt-out' },
   ]);
+});
+
+test('of two who are merged in a sequence nobody gets a step twice, and what waits for a deleted person ends', async () => {
+  await startSequence(app, ['anna-holm1', 'anna-holm2', 'ben']);
+  await sendStep(app, 1);
+  const going = async (id: string): Promise<unknown> =>
+    (await rowsOf(app, id)).filter(({ status }) => status === 'pending').map(({ stepNum }) => stepNum);
+  // One of the two is a step ahead.
+  const second = (await rowsOf(app, 'anna-holm2')).find(({ stepNum }) => stepNum === 2);
+  await app.store.patch('scheduled_email', second!.id, { status: 'sent' });
+  await app.api(dupesMerge, { type: 'contact', keepId: 'anna-holm1', mergeIds: ['anna-holm2'] });
+  await expect.poll(() => going('anna-holm1')).toEqual([3]);
+  await app.store.remove('contact', 'ben');
+  await expect.poll(() => going('ben')).toEqual([]);
 });
 
 test('a save keeps of a step only what belongs to it', async () => {

@@ -11,10 +11,12 @@ import {
   deleteEventPage,
   eventRegistrants,
   eventRooms,
+  expectedEvents,
   publishEvent,
   pullRegistrations,
   resetViews,
   tellGuests,
+  tellOfEnd,
   unpublishEvent,
 } from '../shared/routes.ts';
 import { _eventsUnifyMigrate } from './records.ts';
@@ -233,4 +235,20 @@ test('guests hear once that an event moved or was called off, with what changes 
   expect(await told()).toMatchObject({ ok: false });
   await ann.store.patch(events, 'dinner', { status: 'Planned' } as object);
   await expect.poll(() => register('Eli')).toMatchObject({ ok: true });
+});
+
+test('the guests of a deleted event can be told, and it goes off their calendars though it is on file no more', async () => {
+  const { world, ann, register, mailTo } = await start();
+  await using _ = world;
+  await register('Cy');
+  await ann.api(pullRegistrations, {});
+  const expected = (type: string): Promise<unknown> => ann.api(expectedEvents, { type, ids: ['dinner'] });
+  expect(await expected('contact')).toEqual({ ok: true, events: [] });
+  expect(await expected('marketing_event')).toEqual({ ok: true, events: [{ recordId: 'dinner', name: 'Harbor dinner', guests: 1 }] });
+  expect(await ann.api(tellOfEnd, { recordId: 'dinner' })).toEqual({ ok: true, told: 1 });
+  await ann.store.remove(events, 'dinner');
+  await expect.poll(() => ann.api(eventRooms, {})).toEqual({ ok: true, rooms: [] });
+  await ann.use(queueWorker).processScheduledEmails();
+  expect(mailTo('cy').words).toMatch(/Subject: Called off: Harbor dinner/);
+  expect(mailTo('cy').calendar).toMatch(/METHOD:CANCEL[\s\S]*DTSTART:20300310T210000Z/);
 });

@@ -72,13 +72,18 @@ test('two sweeps at once send one digest a recipient, of their own zones, and no
   ]);
 });
 
-test('a reminder goes once, with the reader’s own link, not to one who opened it since the last pull, nor to one who opted out', async () => {
+test('a reminder goes once, with the reader’s own link, not to one who opened it since the last pull, nor to one who opted out or was deleted', async () => {
   await using world = await startWorld(features, ['ann@quill.example']);
   const [app] = world.installs;
-  const viewers = { d: dana, t: { name: 'Tom', email: 'tom@marsvik.example' }, e: { name: 'Eva', email: 'eva@marsvik.example' } };
+  const viewers = {
+    d: dana,
+    t: { name: 'Tom', email: 'tom@marsvik.example' },
+    e: { name: 'Eva', email: 'eva@marsvik.example' },
+    k: { id: 'Cont-0a1b2c3d', name: 'Kai', email: 'kai@marsvik.example' },
+  };
   await app.store.put('contact', { id: 'eva', email: 'eva@marsvik.example', status: 'opt-out' });
   const sentAt = { at: daysAgo(4) };
-  const zone = await publish(app, 'Marsvik', { viewers }, { inviteLog: { d: sentAt, t: sentAt, e: sentAt } });
+  const zone = await publish(app, 'Marsvik', { viewers }, { inviteLog: { d: sentAt, t: sentAt, e: sentAt, k: sentAt } });
   await world.post('/transport', { op: 'roomGet', room: zone.roomToken, ref: 't', sid: 'one', dev: 'phone' });
   await Promise.all([sendReminders(app), sendReminders(app)]);
   expect(mailsOf(world)).toEqual([[dana.email, expect.stringContaining('p=d&utm_source=zone_reminder')]]);

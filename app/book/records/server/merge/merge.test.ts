@@ -1,9 +1,11 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { companyLink } from '#book/companies/shared/link.ts';
 import { contactMerge } from '#book/contacts/shared/merge.ts';
+import { contactPhotos, savePhoto } from '#book/contacts/shared/photo-routes.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
+import { companyOverview, saveOverview } from '#zones/work-zones/shared/written.ts';
 import { dupesMerge } from '../../shared/duplicates.ts';
 
 const keep = 'Comp-aaaa1111';
@@ -120,4 +122,23 @@ test('a contact keeps every address of the one merged into it; a dry run only co
   expect(get('activity', 'Act-1')).toMatchObject({ contactIds: ['7'] });
   expect(get('opportunity', 'Opp-1')).toMatchObject({ contactId: '7', amount: 8 });
   expect(await app.api(contactMerge, { fromId: '8', intoId: '7' })).toMatchObject({ ok: false });
+});
+
+test('what is kept by a record’s id goes to the one that stays: texts, photos, roles, settings and its star', async () => {
+  await put('company', { id: keep, companyName: 'Harlow' });
+  await put('company', { id: gone, companyName: 'Harlow Inc' });
+  await put('contact', { id: 'Cont-aaaa1111', name: 'Ilsa' });
+  await put('contact', { id: 'Cont-bbbb2222', name: 'Ilsa V.' });
+  await app.api(saveOverview, { companyId: gone, text: 'Cold rooms for ships.' });
+  const photo = 'data:image/png;base64,AA';
+  await app.api(savePhoto, { id: 'Cont-bbbb2222', photo });
+  await put('marketing_event', { id: 'Ev-1', name: 'Fair', teamRoles: { 'Cont-bbbb2222': 'Host' } });
+  await app.saveConfig({ agentContactId: 'Cont-bbbb2222', starredCompanies: ['Harlow Inc'] });
+
+  await app.api(dupesMerge, { type: 'company', keepId: keep, mergeIds: [gone] });
+  await app.api(dupesMerge, { type: 'contact', keepId: 'Cont-aaaa1111', mergeIds: ['Cont-bbbb2222'] });
+  expect(await app.api(companyOverview, { companyId: keep })).toMatchObject({ text: 'Cold rooms for ships.' });
+  expect(await app.api(contactPhotos, {})).toEqual({ ok: true, photos: { 'Cont-aaaa1111': photo } });
+  expect(get('marketing_event', 'Ev-1')).toMatchObject({ teamRoles: { 'Cont-aaaa1111': 'Host' } });
+  await expect.poll(() => app.loadConfig()).toMatchObject({ agentContactId: 'Cont-aaaa1111', starredCompanies: ['Harlow'] });
 });

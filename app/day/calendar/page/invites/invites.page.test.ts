@@ -143,3 +143,19 @@ test('an invitation whose sender was not kept is answered once one is named', as
   expect(served.asked.filter(({ body }) => body).map(({ path }) => path)).toEqual(['/api/meeting/rsvp', '/api/activities']);
   expect(toasts()).toContain('Declined with the organizer');
 });
+
+test('the guests of a deleted meeting are told only after a yes', async () => {
+  served.answers['/api/calendar/ics/guests'] = { ok: true, subject: 'Tasting', guests: 2 };
+  served.answers['/api/calendar/ics/call-off'] = { ok: true, told: 2 };
+  const press = async (button: string): Promise<unknown> => {
+    served.asked.length = 0;
+    const deleting = on._activityDelete('Act-7');
+    await vi.waitFor(() => expect(byId('confirmMsg1').textContent).toBe('"Tasting" is on their calendars.'));
+    byId(button).click();
+    await deleting;
+    return served.asked.filter(({ body }) => body).map(({ path }) => path);
+  };
+  expect(await press('confirmCancelBtn')).toEqual(['/api/activities']);
+  expect(await press('confirmOkBtn')).toEqual(['/api/calendar/ics/call-off', '/api/activities']);
+  expect(toasts()).toContain('2 guests told');
+});

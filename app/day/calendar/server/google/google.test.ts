@@ -64,6 +64,9 @@ test('a meeting that is moved here moves in Google; one moved in Google moves he
   // On a list, and not on the calendar.
   await app.store.patch('activity', id, { subject: 'The prices' });
   await vi.waitFor(() => expect(eventOf(id)).toMatchObject({ summary: 'The prices' }));
+  // A colleague's edit comes in: else Google would undo it.
+  await app.store.patch('activity', id, { subject: 'Our prices' }, { actor: 'sync' });
+  await vi.waitFor(() => expect(eventOf(id)).toMatchObject({ summary: 'Our prices' }));
 
   later(3);
   Object.assign(eventOf(id), { summary: 'Review of prices', start: { dateTime: at(300) }, end: { dateTime: at(330) } });
@@ -77,7 +80,7 @@ test('a meeting that is moved here moves in Google; one moved in Google moves he
   Object.assign(eventOf(id), { summary: 'Prices' });
   expect(await app.use(googleCal).readRows()).toMatchObject({ folded: 1 });
   expect(app.store.get('activity', id)).toMatchObject({ subject: 'Prices' });
-  expect(written('PATCH')).toBe(2);
+  expect(written('PATCH')).toBe(3);
 
   Object.assign(eventOf(id), { status: 'cancelled' });
   await app.use(googleCal).readRows();
@@ -88,8 +91,8 @@ test('an edit of the last minutes, or one that Google refused, outlives what Goo
   const id = await invited();
   Object.assign(eventOf(id), { attendees: [{ email: 'elin@marsvik.example', responseStatus: 'accepted' }] });
   later(1);
-  // As another computer's edit comes in: this one has not told Google of it.
-  await app.store.patch('activity', id, { subject: 'Mine' }, { actor: 'sync' });
+  // As a job of the app's own changes it: nobody has told Google of it.
+  await app.store.patch('activity', id, { subject: 'Mine' }, { actor: 'system' });
   later(1.5);
   await app.use(googleCal).readRows();
   expect(app.store.get('activity', id)).toMatchObject({ subject: 'Mine', gcalResponses: [{ response: 'accepted' }] });

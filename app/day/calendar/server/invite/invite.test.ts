@@ -4,7 +4,7 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { startSmtp, type TestSmtp } from '../../../../../services/stand-ins/mail.ts';
 import { type Google, startGoogle } from '../../../../../services/stand-ins/google.ts';
-import { acceptedMeetings, answerInvite, inviteState, makeInvite } from '../../shared/invites.ts';
+import { acceptedMeetings, answerInvite, callOffMeeting, guestsAhead, inviteState, makeInvite } from '../../shared/invites.ts';
 import { _bookingIcs, replyText } from './calendar-text.ts';
 
 let app: TestApp;
@@ -150,6 +150,15 @@ test('an invitation goes through Google, else as a file that calendar programs o
   // A calendar takes the later of two invitations to one meeting.
   const again = await app.api(makeInvite, given);
   expect(await (await app.request((again.ok && again.url) || '')).text()).toContain('SEQUENCE:1\r\n');
+
+  // Before it is deleted its guests can be told; the file takes the entry of that invitation off their calendars.
+  const about = { activityId: 'five' };
+  expect(await app.api(guestsAhead, about)).toEqual({ ok: true, subject: 'Tasting', guests: 1 });
+  expect(await app.api(callOffMeeting, about)).toEqual({ ok: true, told: 1 });
+  const [mail] = smtp.deliveries;
+  expect([mail?.to, mail?.source.toString().includes('Subject: Called off: Tasting')]).toEqual([['elin@marsvik.example'], true]);
+  const [, coded = ''] = /method=CANCEL[^]*?base64\r\n\r\n([\w+/=\r\n]+)/i.exec(mail?.source.toString() ?? '') ?? [];
+  expect(Buffer.from(coded, 'base64').toString()).toMatch(/METHOD:CANCEL[^]*UID:five@zovira[^]*STATUS:CANCELLED\r\nSEQUENCE:2/);
 
   await app.saveConfig({ googleOAuth: signIn });
   const sent = { ok: true, gcal: true, meetUrl: 'https://meet.google.com/event1' };

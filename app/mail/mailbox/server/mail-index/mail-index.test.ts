@@ -102,6 +102,17 @@ test.each(['without the index', 'from the index'])('the lists of the inbox, %s',
   ]);
 });
 
+test('the mail of a company and a person who were deleted shows under its sender', async () => {
+  const { store } = app;
+  await store.patch('email', 'ann', { companyId: 'harlow', contactId: 'ann' });
+  await store.put('email_rule', { id: 'r1', domain: 'harlow.example', companyId: 'harlow' });
+  await Promise.all([store.remove('company', 'harlow'), store.remove('contact', 'ann')]);
+  const lists = app.use(inboxLists);
+  await expect.poll(async () => (await lists.parties()).map(({ name }) => name)).toContain('ann@harlow.example');
+  expect((await lists.parties()).map(({ key }) => key)).not.toContain('ann');
+  expect((await lists.buckets()).map(({ key }) => key)).not.toContain('harlow');
+});
+
 test('what is written is caught up on before the answer; a change of settings, or a write by no hook, takes a fill', async () => {
   await tick();
   const { store } = app;
