@@ -147,15 +147,15 @@ test('an invitation whose sender was not kept is answered once one is named', as
 test('the guests of a deleted meeting are told only after a yes', async () => {
   served.answers['/api/calendar/ics/guests'] = { ok: true, subject: 'Tasting', guests: 2 };
   served.answers['/api/calendar/ics/call-off'] = { ok: true, told: 2 };
-  const press = async (button: string): Promise<unknown> => {
+  const answer = async (how: 'ok' | ''): Promise<unknown> => {
     served.asked.length = 0;
     const deleting = on._activityDelete('Act-7');
     await vi.waitFor(() => expect(byId('confirmMsg1').textContent).toBe('"Tasting" is on their calendars.'));
-    byId(button).click();
+    byId<HTMLDialogElement>('confirmModal').close(how);
     await deleting;
     return served.asked.filter(({ body }) => body).map(({ path }) => path);
   };
-  expect(await press('confirmCancelBtn')).toEqual(['/api/activities']);
-  expect(await press('confirmOkBtn')).toEqual(['/api/calendar/ics/call-off', '/api/activities']);
+  expect(await answer('')).toEqual(['/api/activities']);
+  expect(await answer('ok')).toEqual(['/api/calendar/ics/call-off', '/api/activities']);
   expect(toasts()).toContain('2 guests told');
 });

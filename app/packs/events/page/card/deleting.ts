@@ -14,10 +14,9 @@ export async function offerToTell(type: string, ids: readonly string[]): Promise
   );
   const lines = [
     `They registered for ${events.map(({ name }) => `“${name}”`).join(', ')}.`,
-    'OK: email them that it is called off, then delete.',
-    'Cancel: delete without a word to them.',
+    'Cancel deletes it without a word to them.',
   ];
-  if (!(await on.showConfirm(`Tell ${who}?`, lines, 'OK'))) return;
+  if (!(await on.showConfirm(`Email ${who} that it is called off?`, lines, 'Email them'))) return;
   let told = 0;
   for (const { recordId } of events) {
     const done = await ask(tellOfEnd, { recordId });
