@@ -1,6 +1,7 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
+import { noRecord } from '#book/records/shared/record-routes.ts';
 import type { LayoutEntry } from '../shared/layout.ts';
 import { cards, openBoard, section } from './testing.ts';
 
@@ -293,6 +294,14 @@ test('a change of what one card alone shows redraws that card, any other the who
   };
   await write({ knots: 7 }, ['hull']);
   await write({ knots: 7, name: 'Ran' }, ['hull', 'sail']);
+});
+
+test('a page whose record was deleted elsewhere says so, so that nothing is typed onto it', async () => {
+  const { answers } = await openBoard([at('hull', 1, 1, 6)]);
+  const { type, id } = on._entityDetailState!;
+  answers[`GET /api/entity/${type}/${id}`] = { ok: false, error: noRecord };
+  on._zvDataApply(new Set([type]));
+  await vi.waitFor(() => expect(document.getElementById('viewEntityDetail')?.textContent).toContain(noRecord));
 });
 
 test('a card that had nothing to show comes onto the page once it has', async () => {

@@ -1,20 +1,21 @@
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
-import { oneRecord } from '#book/records/shared/record-routes.ts';
+import { noRecord, oneRecord } from '#book/records/shared/record-routes.ts';
 
 export async function readRecord(type: string, id: string): Promise<AnyRecord | undefined> {
   const answer = await ask(oneRecord, { type: type as TableName, id });
   return answer.ok ? answer.record : undefined;
 }
 
-/** Reads the open record again and redraws its page; one that can't be read stays as it is held here. */
+/** Reads the open record again and redraws its page; one that can't be read stays as it is held here, but for one that was deleted. */
 export async function _entityReloadRecord(): Promise<void> {
   const state = on._entityDetailState;
   if (!state) return;
-  const record = state.scope === 'room' ? undefined : await readRecord(state.type, state.id);
+  const answer = state.scope === 'room' ? undefined : await ask(oneRecord, { type: state.type as TableName, id: state.id });
   if (on._entityDetailState !== state) return;
-  if (record) state.record = record;
+  if (answer && !answer.ok && answer.error === noRecord) return on._openEntityPage(state.type, state.id);
+  if (answer?.ok) state.record = answer.record;
   await on._entityDetailRefresh();
 }
 

@@ -7,7 +7,7 @@ import type { Cells, Store } from '#core/server/store.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
 import type { Note } from '#book/notes/shared/note.ts';
 import { notesAbout } from '#book/notes/shared/notes-about.ts';
-import { normalizeFields, noteList, oneRecord, recordByQuery, recordList } from '../shared/record-routes.ts';
+import { noRecord, normalizeFields, noteList, oneRecord, recordByQuery, recordList } from '../shared/record-routes.ts';
 import { fieldFormats } from './door.ts';
 import { recordType } from './record-type.ts';
 
@@ -28,7 +28,7 @@ export const answerReads: Answered[] = [
 
 function readOne({ type, id }: { type: Table; id: string }, { store }: App): Reply {
   const record = store.text(type, id);
-  return record ? storedJson(`{"ok":true,"record":${record}}`) : refuse(404, 'This record is not there any more.');
+  return record ? storedJson(`{"ok":true,"record":${record}}`) : refuse(404, noRecord);
 }
 
 const named = ['entityId', 'contactId', 'opportunityId', 'companyId', 'mentions'] as const;

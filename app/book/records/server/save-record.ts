@@ -7,7 +7,7 @@ import type { Route } from '#core/shared/route.ts';
 import { companies } from '#book/companies/server/door.ts';
 import { isJoined } from '#book/companies/shared/joined.ts';
 import { notes } from '#book/notes/server/door.ts';
-import { saveRecord, type Done, type Repeated, type Saved } from '../shared/record-routes.ts';
+import { noRecord, saveRecord, type Done, type Repeated, type Saved } from '../shared/record-routes.ts';
 import { duplicates, fieldFormats } from './door.ts';
 import { displayName } from '../shared/record-name.ts';
 import { recordFields, recordType } from './record-type.ts';
@@ -15,6 +15,7 @@ import { recordFields, recordType } from './record-type.ts';
 interface Change {
   type: Table;
   record?: Partial<AnyRecord>;
+  existing?: true | undefined;
   action?: 'link' | 'unlink' | 'delete';
   id?: string;
   fromId?: string;
@@ -25,8 +26,9 @@ const id = z.string().min(1).optional();
 
 export const answerSaveRecord: Answered = answer(
   change,
-  { type: recordType, record: recordFields.optional(), action: z.enum(['link', 'unlink', 'delete']).optional(), id, fromId: id, toId: id },
+  { type: recordType, record: recordFields.optional(), existing: z.literal(true).optional(), action: z.enum(['link', 'unlink', 'delete']).optional(), id, fromId: id, toId: id },
   (sent, app) => {
+    if (sent.existing && !app.store.get(sent.type, String(sent.record?.id ?? ''))) return refuse(404, noRecord);
     if (sent.record) return save(app, sent.type, sent.record);
     if (sent.action === 'delete') return sent.id ? removeStored(app, sent.type, sent.id) : refuse(400, 'Which record is to be deleted?');
     if (sent.action && sent.fromId && sent.toId) return join(app, sent.action, sent.fromId, sent.toId);

@@ -18,13 +18,21 @@ export interface Repeated extends Refused {
 export const recordList: Route<{ type: Table }, { records: AnyRecord[] }> = route('GET', '/api/entity/:type');
 /** The notes filed on a record, on its people and deals, or naming it; all of them without `about`. */
 export const noteList: Route<{ about?: string }, { records: AnyRecord[] }> = route('GET', '/api/entity/note');
+/** The answer about a record that was deleted, or merged into another. */
+export const noRecord = 'This record is not there any more.';
 export const oneRecord: Route<{ type: Table; id: string }, Done & { record: AnyRecord }> = route('GET', '/api/entity/:type/:id');
 /** The same, for callers that hold the type and the id as separate values. */
 export const recordByQuery: Route<{ type: Table; id: string }, Done & { record: AnyRecord }> = route('GET', '/api/entity/record');
 
 // One address takes these three; what the body holds tells them apart.
-/** Creates a record, or changes the fields given of the one that has its id. */
-export const saveRecord: Route<{ type: Table; record: Partial<AnyRecord> }, Saved | Repeated> = route('POST', '/api/entity/:type');
+/**
+ * Creates a record, or changes the fields given of the one that has its id. With `existing` it only changes: a page may
+ * still show a record that was deleted meanwhile, and its fields alone make no new one.
+ */
+export const saveRecord: Route<{ type: Table; record: Partial<AnyRecord>; existing?: true | undefined }, Saved | Repeated> = route(
+  'POST',
+  '/api/entity/:type',
+);
 /** Joins two records, or parts them; `type` may be that of either. */
 export const linkRecords: Route<{ type: Table; action: 'link' | 'unlink'; fromId: string; toId: string }, Done> = route(
   'POST',

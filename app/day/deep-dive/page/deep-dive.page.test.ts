@@ -81,7 +81,7 @@ test('only the changed fields of a record are saved; a refusal keeps what was ty
   answers['POST /api/entity/company'] = { ok: false, error: 'That city is locked.' };
   const save = [...document.querySelectorAll<HTMLButtonElement>('#ddCol4 .btn.primary')].at(-1)!;
   await on._ddDetailsSave(save);
-  expect(sent('/api/entity/company')).toEqual({ record: { id: 'c1', companyCity: 'Ilwaco' } });
+  expect(sent('/api/entity/company')).toEqual({ record: { id: 'c1', companyCity: 'Ilwaco' }, existing: true });
   expect([toasts(), city.value, save.disabled]).toEqual([['That city is locked.'], 'Ilwaco', false]);
 
   const leaving = on._ddSelectCompany('c2');

@@ -69,7 +69,7 @@ export async function _arvSave(type: string, id: string, pressed: HTMLButtonElem
   const sent = changed.map((box) => [box, box.value] as const);
   const fields = Object.fromEntries(sent.map(([box, text]) => [keyOf(box), text.trim()]));
   pressed.disabled = true;
-  const answer = await ask(saveRecord, { type: tableName(type), record: { id, ...fields } });
+  const answer = await ask(saveRecord, { type: tableName(type), record: { id, ...fields }, existing: true });
   pressed.disabled = false;
   if (!answer.ok) return void fail('Could not save', answer.error || 'could not save');
   _arvDraftUndo.delete(id);

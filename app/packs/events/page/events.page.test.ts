@@ -65,7 +65,7 @@ test('the card saves what was typed alone, keeps it over a redraw, and publishes
   venue.dispatchEvent(new Event('input'));
   expect(card('event_page', context).querySelector<HTMLInputElement>('#epF_location')?.value).toBe('Pier 3');
   await on._epPublish(null);
-  expect(served.asked.map(({ body }) => body)).toEqual([{ record: { id: 'e1', location: 'Pier 3' } }, { recordId: 'e1' }]);
+  expect(served.asked.map(({ body }) => body)).toEqual([{ record: { id: 'e1', location: 'Pier 3' }, existing: true }, { recordId: 'e1' }]);
   expect(toast()).toBe('Not published The service is away.');
   served.answers['/api/events/publish'] = { ok: true, room, url: room.url };
   served.asked.length = 0;

@@ -68,7 +68,7 @@ test('saving sends what was typed, new fields under keys of their own, and the f
   served.answers['GET /api/config'] = { hiddenCardFields: { boat: ['hull', 'sail'], contact: ['phone'] } };
   served.answers['POST /api/config'] = { ok: true };
   await on._edtDetailsSave();
-  expect(sent('/api/entity/boat')).toEqual({ record: { id: 'b-1', length: '40 ft', home_port: 'Astoria' } });
+  expect(sent('/api/entity/boat')).toEqual({ record: { id: 'b-1', length: '40 ft', home_port: 'Astoria' }, existing: true });
   expect(sent('/api/config')).toEqual({ hiddenCardFields: { boat: ['sail', 'length'], contact: ['phone'] } });
   await vi.waitFor(() => expect([on._edtEdit, card().textContent]).toEqual([false, expect.stringContaining('Astoria')]));
 });
@@ -93,5 +93,5 @@ test('a form is filled and saved by keys alone; Escape leaves it while nothing w
   served.answers['/api/entity/boat'] = { ok: true, id: 'b-1', record: { id: 'b-1', name: 'Argo' } };
   press('Enter');
   await vi.waitFor(() => expect(on._edtEdit).toBe(false));
-  expect(sent('/api/entity/boat')).toEqual({ record: { id: 'b-1', name: 'Argo' } });
+  expect(sent('/api/entity/boat')).toEqual({ record: { id: 'b-1', name: 'Argo' }, existing: true });
 });

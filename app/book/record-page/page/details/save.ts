@@ -35,7 +35,7 @@ function changesIn(form: HTMLElement, { type, record }: PageState): Fields {
 async function save(state: PageState, form: HTMLElement): Promise<string | undefined> {
   const changes = changesIn(form, state);
   if (!Object.keys(changes).length) return undefined;
-  const answer = await ask(saveRecord, { type: state.type as TableName, record: { ...changes, id: state.id } });
+  const answer = await ask(saveRecord, { type: state.type as TableName, record: { ...changes, id: state.id }, existing: true });
   if (!answer.ok) return answer.error || 'Save failed';
   state.record = answer.record;
   return undefined;

@@ -14,7 +14,7 @@ export async function _ddSaveRecord(
   done?: (stored: AnyRecord) => unknown,
   always?: () => unknown,
 ): Promise<void> {
-  const answer = await ask(saveRecord, { type: type as TableName, record });
+  const answer = await ask(saveRecord, { type: type as TableName, record, existing: true });
   if (answer.ok) {
     showToast({ kind: 'success', title: 'Saved' });
     done?.(answer.record);

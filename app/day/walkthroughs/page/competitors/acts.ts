@@ -97,7 +97,7 @@ export async function _zvsCwSite(): Promise<void> {
   const [now, website] = [free(), typedIn('zvsCwSiteSet')];
   if (!now || !website) return;
   const { state, comp } = now;
-  const answer = await ask(saveRecord, { type: comp.type, record: { id: comp.id, website } as object });
+  const answer = await ask(saveRecord, { type: comp.type, record: { id: comp.id, website } as object, existing: true });
   const error = answer.ok ? '' : kit.err(answer, 'The website was not saved.');
   if (await readSources(state)) flow.update(state, { error });
 }
@@ -181,7 +181,7 @@ export async function _zvsCwSave(thenStep: number): Promise<void> {
   const count = Object.keys(edits).length;
   if (!count) return _zvsCompStep(thenStep);
   flow.update(state, { busy: true, busyText: 'Saving…', error: '' });
-  const answer = await ask(saveRecord, { type: comp.type, record: { id: comp.id, ...edits } as object });
+  const answer = await ask(saveRecord, { type: comp.type, record: { id: comp.id, ...edits } as object, existing: true });
   if (!answer.ok) return flow.update(state, { ...idle, error: kit.err(answer, 'Your changes were not saved.') });
   state.done.push(`Saved your edits to ${kit.plural(count, 'field')}`);
   flow.update(state, { ...idle, edits: {}, rec: answer.record });

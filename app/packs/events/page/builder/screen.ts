@@ -308,7 +308,7 @@ export async function _epdKeep(pressed: HTMLButtonElement): Promise<void> {
   // What is typed while the design travels is not saved with it.
   D.dirty = false;
   const rest = atWork(pressed, 'Saving…');
-  const answer = await ask(saveRecord, { type: tableName(type), record: { id, pageBlocks: blocks, pageForm: { fields } } });
+  const answer = await ask(saveRecord, { type: tableName(type), record: { id, pageBlocks: blocks, pageForm: { fields } }, existing: true });
   rest();
   if (!answer.ok || !('record' in answer)) {
     D.dirty = true;

@@ -217,7 +217,7 @@ export async function saveEventCard(): Promise<boolean> {
   const changed = changes(state.record as EventRecord);
   const taken = new Map(draftOf(id));
   if (Object.keys(changed).length) {
-    const answer = await ask(saveRecord, { type: type as 'lead', record: { id, ...changed } });
+    const answer = await ask(saveRecord, { type: type as 'lead', record: { id, ...changed }, existing: true });
     if (!answer.ok) {
       on.showToast({ kind: 'error', title: 'The event was not saved', msg: 'error' in answer ? answer.error : undefined });
       return false;

@@ -161,7 +161,7 @@ export async function _bnStart(contactId: string): Promise<void> {
 export async function _bnStatus(needId: string, given: string): Promise<void> {
   const searchStatus = given || 'Active';
   const closedAt = /closed/i.test(searchStatus) ? _zvTodayLocal() : '';
-  const answer = await ask(saveRecord, { type: 'buyer_need', record: { id: needId, searchStatus, closedAt } });
+  const answer = await ask(saveRecord, { type: 'buyer_need', record: { id: needId, searchStatus, closedAt }, existing: true });
   if (answer.ok) return void on.showToast({ kind: 'success', title: `Profile ${searchStatus.toLowerCase()}` });
   on._bzFail('Buyer Profile', answer.error || 'could not save');
   await on._zvCardRefresh([section]);
@@ -185,7 +185,7 @@ export async function _bnSave(needId: string, andSearch: boolean): Promise<void>
   const record = asStored(typed);
   if (typeof record === 'string') return tell(needId, `Not saved: ${record}`, 'late');
   tell(needId, 'Saving…');
-  const answer = await ask(saveRecord, { type: 'buyer_need', record: { id: needId, ...record } });
+  const answer = await ask(saveRecord, { type: 'buyer_need', record: { id: needId, ...record }, existing: true });
   if (!answer.ok) return tell(needId, `Not saved: ${answer.error || 'could not save'}`, 'late');
   // What was typed on while it was being saved is not saved yet.
   if (JSON.stringify(typedIn(needId)) === JSON.stringify(typed)) drafts.delete(needId);

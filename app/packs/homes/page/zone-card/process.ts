@@ -93,7 +93,7 @@ export async function _bzStepsSave(zoneId: string): Promise<void> {
 }
 
 export async function _bzStage(zoneId: string, key: string): Promise<void> {
-  const answer = await ask(saveRecord, { type: table, record: { id: zoneId, stage: key } });
+  const answer = await ask(saveRecord, { type: table, record: { id: zoneId, stage: key }, existing: true });
   if (!answer.ok) {
     on._bzFail('Could not save the step', answer.error);
     return _bzStepsPaint(zoneId);

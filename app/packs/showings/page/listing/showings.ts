@@ -93,7 +93,7 @@ export async function _lsAccessSave(listingType: string, id: string, pressed: HT
     ...(code !== undefined && { lockboxCode: code.trim().slice(0, 60) }),
   };
   pressed.disabled = true;
-  const answer = await ask(saveRecord, { type: tableName(listingType), record: { id, ...access } });
+  const answer = await ask(saveRecord, { type: tableName(listingType), record: { id, ...access }, existing: true });
   pressed.disabled = false;
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Getting in', msg: answer.error || 'could not save' });
   forget(id, (elementId) => !isOfBooking(elementId));

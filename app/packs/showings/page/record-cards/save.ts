@@ -48,7 +48,7 @@ async function _sdSaveStopsInner(dayId: string, isQuiet: boolean): Promise<boole
   // Homes may have been added to the day from elsewhere while the user was typing.
   const now = await ask(oneRecord, { type, id: dayId });
   const stops = now.ok ? mergeStops(base, mine, (now.record as unknown as ShowingDay).stops ?? []) : mine;
-  const answer = await ask(saveRecord, { type, record: { id: dayId, stops } as object });
+  const answer = await ask(saveRecord, { type, record: { id: dayId, stops } as object, existing: true });
   if (!answer.ok) {
     showToast({ kind: 'error', title: 'Could not save the stops', msg: answer.error || 'unknown' });
     return false;
