@@ -36,7 +36,7 @@ function warn(found: readonly Duplicate[]): void {
 async function store(record: Partial<AnyRecord>): Promise<void> {
   const type = customType();
   if (!isTableName(type)) return;
-  const answer = await ask(saveRecord, { type, record });
+  const answer = await ask(saveRecord, { type, record, existing: record.id ? true : undefined });
   if (!answer.ok) return void showToast({ kind: 'error', title: `Save failed: ${answer.error || 'unknown'}` });
   const isOpen = openRecord() !== null;
   if (!record.id) await pointRefs(type, answer.record);
