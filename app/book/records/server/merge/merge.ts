@@ -77,11 +77,10 @@ async function foldInto({ store, use }: App, type: Table, keepId: string, record
   return Object.entries(aside).map(([field, text]) => `${field}: ${text}`);
 }
 
-/** A company may be named by the ids it had before. */
+/** A company may be named by the ids it had before. Some imports left a domain there, which names other things too. */
 function olderIds(type: string, record: AnyRecord): string[] {
-  return type === 'company'
-    ? ([record['companyId'], record['cardId']].filter((id) => typeof id === 'string' && id !== '') as string[])
-    : [];
+  const older = type === 'company' ? [record['companyId'], record['cardId']] : [];
+  return older.filter((id): id is string => typeof id === 'string' && /^[\w:-]+$/.test(id));
 }
 
 async function moveReferences(app: App, change: Repointing, as: WriteOptions = byMerge): Promise<Pick<Merged, 'byTable' | 'errors'>> {
