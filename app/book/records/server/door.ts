@@ -1,6 +1,7 @@
+import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import type { Write } from '#core/server/store.ts';
-import type { AnyRecord, Table, TableName } from '#core/shared/records.ts';
+import type { AnyRecord, BaseRecord, Table, TableName } from '#core/shared/records.ts';
 import type { ColumnFilters } from '../shared/column-filter.ts';
 import type { ColumnRegistry } from '../shared/column-registry.ts';
 import type { ColumnConfig } from '../shared/columns.ts';
@@ -60,8 +61,19 @@ export interface Merges {
   count(type: Table, id: string): Promise<Merged['byTable']>;
 }
 export const merges: Service<Merges> = service('merges');
+/** The record that has taken the place of a merged one, whatever of it was named; the id itself where it was not merged. */
+export type Heirs = (id: string) => string;
+export const heirs: Service<Heirs> = service('what merged records became');
+
+declare module '#core/shared/records.ts' {
+  interface RecordTypes {
+    merged_record: BaseRecord & { into: string };
+  }
+}
 declare module '#core/server/feature.ts' {
   interface ServerFeature {
+    /** What names a record beside its id, such as the key in a person's links: always as many, in one order. */
+    otherNames?(type: Table, id: string, app: App): string[];
     /** Tables that keep one row for a record, and that row's id: a merge gives it to the record that stays. */
     rowsByRecord?: { readonly [table: string]: (recordId: string, type: string) => string };
   }

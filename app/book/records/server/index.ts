@@ -3,7 +3,7 @@ import { answerBulk } from './bulk/answer-bulk.ts';
 import { answerColumns } from './columns/answer-columns.ts';
 import { makeColumns } from './columns/columns.ts';
 import { answerConvert } from './convert.ts';
-import { anyRecords, columns, customTypes, duplicates, fieldFormats, merges, receipts, recordAddresses, rows } from './door.ts';
+import { anyRecords, columns, customTypes, duplicates, fieldFormats, heirs, merges, receipts, recordAddresses, rows } from './door.ts';
 import { answerDupes } from './duplicates/answer-groups.ts';
 import { _findDuplicates, findRepeated } from './duplicates/find-duplicates.ts';
 import { makePersonIndex, personIndex } from './duplicates/person-index.ts';
@@ -21,7 +21,7 @@ import { findByIds } from './links/find-by-id.ts';
 import { answerReferences, dropStaleRefs } from './links/references.ts';
 import { answerRelatedIds } from './links/related-ids.ts';
 import { answerDupesMerge } from './merge/answer-merge.ts';
-import { makeMerges } from './merge/merge.ts';
+import { forgetHeir, makeHeirs, makeMerges } from './merge/merge.ts';
 import { makeReceipts } from './receipts.ts';
 import { answerReads, readNamed } from './read-records.ts';
 import { _zvRecordAddress } from './record-address.ts';
@@ -41,6 +41,7 @@ export const records: ServerFeature = {
     })),
     provide(personIndex, makePersonIndex),
     provide(merges, makeMerges),
+    provide(heirs, makeHeirs),
     provide(customTypes, makeCustomTypes),
     provide(anyRecords, ({ store }) => ({ find: (ids) => findByIds(store, ids) })),
     provide(columns, makeColumns),
@@ -71,6 +72,7 @@ export const records: ServerFeature = {
     ...answerColumns,
     ...answerViews,
   ],
+  tables: { unaudited: ['merged_record'] },
   config: {
     /** Card designs are clamped by a route of their own. */
     fromPage(sent) {
@@ -83,7 +85,7 @@ export const records: ServerFeature = {
     app.use(fieldFormats)._fieldFmtNormRec(incoming.table, incoming.record);
     dropStaleRefs(incoming, app.store);
   },
-  onWrite: (write, app) => Promise.all([app.use(personIndex).noteWrite(write), followName(write, app)]),
+  onWrite: (write, app) => Promise.all([app.use(personIndex).noteWrite(write), followName(write, app), forgetHeir(write, app)]),
   start(app) {
     app.after('the lists that are opened first', 1000, () => app.use(firstLists).readAhead());
     app.after('reading whom notes name, for the first record that is opened', 1000, () => readNamed(app.store));

@@ -6,6 +6,7 @@ import { newId, type BaseRecord } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { notes } from '#book/notes/server/door.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
+import { heirs } from '#book/records/server/door.ts';
 import { dayMs } from '#outreach/sequences/shared/schedule.ts';
 import { registrationState } from '../shared/event.ts';
 import type { PageStats, PulledPage, Registration } from '../shared/function.ts';
@@ -71,7 +72,8 @@ export async function takeRegistration(app: App, registration: Registration, eve
     ...(isAtDoor && { walkIn: true }),
     // A status that says more, such as a qualified lead's, stays while the seat does.
     ...(before !== status && { status }),
-    ...(ref && { ref }),
+    // Whose link brought them may have been merged since it went out.
+    ...(ref && { ref: app.use(heirs)(ref) }),
     ...(!known?.name && { name }),
     ...(!known?.company && { company }),
     ...(contactId && !known?.contactId && { contactId }),

@@ -108,6 +108,8 @@ export const homes: ServerFeature = {
     ...answerTexts,
     ...startRoutes,
   ],
+  // Stars, requests and ratings are kept by the key in a buyer's links.
+  otherNames: (type, id, app) => (type === 'contact' && app.loadConfig().personKeySeed ? [app.use(personKeys)._zevirPersonKey(id)] : []),
   zones: zoneHooks,
   zoneStart: ({ entityType }, app) => (entityType === 'buyer_zone' ? _bzTemplate(app.loadConfig()).blocks : []),
   briefExtras: async (app) => ({

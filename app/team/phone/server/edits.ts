@@ -5,6 +5,7 @@ import { companies } from '#book/companies/server/door.ts';
 import { isJoined } from '#book/companies/shared/joined.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { notes } from '#book/notes/server/door.ts';
+import { heirs } from '#book/records/server/door.ts';
 import type { App } from '#core/server/app.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { newId, tableName } from '#core/shared/records.ts';
@@ -26,10 +27,12 @@ export interface Merged {
 }
 
 /** A value lands only where the record still holds what the phone saw; what moved underneath stays, and is noted. */
-export async function _deviceApplyEdit({ store, use, now }: App, edit: FieldEdit): Promise<Merged> {
-  const { entityType = '', entityId: id = '', fields, base = {}, capturedAt = '' } = edit;
-  if (!entityType || !id) throw new Refusal('a record edit needs entityType and entityId');
+export async function _deviceApplyEdit({ store, now, use }: App, edit: FieldEdit): Promise<Merged> {
+  const { entityType = '', entityId = '', fields, base = {}, capturedAt = '' } = edit;
+  if (!entityType || !entityId) throw new Refusal('a record edit needs entityType and entityId');
   if (!_DEVICE_EDITABLE.has(entityType)) throw new Refusal(`this record type cannot be edited from a device: ${entityType}`);
+  // The phone may not have heard of a merge yet.
+  const id = use(heirs)(entityId);
   const record = store.get(tableName(entityType), id);
   if (!record) throw new Refusal('that record no longer exists here');
   const changes = new Map<string, unknown>();
@@ -72,7 +75,7 @@ function changesOf(deal: Opportunity, sent: DealUpdate): Partial<Opportunity> {
 
 /** The store notes the way of a deal's stages, under the name of the actor. */
 export async function oppUpdate(app: App, sent: DealUpdate, actor = 'phone'): Promise<{ id: string; changed: string[]; unchanged?: true }> {
-  const id = (sent.id || sent.oppId || '').trim();
+  const id = app.use(heirs)((sent.id || sent.oppId || '').trim());
   if (!id) throw new Refusal('no deal named');
   const deal = app.store.get('opportunity', id);
   if (!deal) throw new Refusal('no such deal');

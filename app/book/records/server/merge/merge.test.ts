@@ -5,8 +5,10 @@ import { contactPhotos, savePhoto } from '#book/contacts/shared/photo-routes.ts'
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
+import { personKeys } from '#packs/homes/server/door.ts';
 import { companyOverview, saveOverview } from '#zones/work-zones/shared/written.ts';
 import { dupesMerge } from '../../shared/duplicates.ts';
+import { heirs } from '../door.ts';
 
 const keep = 'Comp-aaaa1111';
 const gone = 'Comp-bbbb2222';
@@ -133,6 +135,8 @@ test('what is kept by a record’s id goes to the one that stays: texts, photos,
   const photo = 'data:image/png;base64,AA';
   await app.api(savePhoto, { id: 'Cont-bbbb2222', photo });
   await put('marketing_event', { id: 'Ev-1', name: 'Fair', teamRoles: { 'Cont-bbbb2222': 'Host' } });
+  const keyOf = app.use(personKeys)._zevirPersonKey;
+  await put('buyer_zone', { id: 'Zone-1', starredHomes: { [keyOf('Cont-aaaa1111')]: ['Home-1'], [keyOf('Cont-bbbb2222')]: ['Home-2'] } });
   await app.saveConfig({ agentContactId: 'Cont-bbbb2222', starredCompanies: ['Harlow Inc'] });
 
   await app.api(dupesMerge, { type: 'company', keepId: keep, mergeIds: [gone] });
@@ -140,5 +144,8 @@ test('what is kept by a record’s id goes to the one that stays: texts, photos,
   expect(await app.api(companyOverview, { companyId: keep })).toMatchObject({ text: 'Cold rooms for ships.' });
   expect(await app.api(contactPhotos, {})).toEqual({ ok: true, photos: { 'Cont-aaaa1111': photo } });
   expect(get('marketing_event', 'Ev-1')).toMatchObject({ teamRoles: { 'Cont-aaaa1111': 'Host' } });
+  expect(get('buyer_zone', 'Zone-1')?.['starredHomes']).toEqual({ [keyOf('Cont-aaaa1111')]: ['Home-1', 'Home-2'] });
+  // A page that was published before still names the merged one.
+  expect(['Cont-bbbb2222', keyOf('Cont-bbbb2222')].map(app.use(heirs))).toEqual(['Cont-aaaa1111', keyOf('Cont-aaaa1111')]);
   await expect.poll(() => app.loadConfig()).toMatchObject({ agentContactId: 'Cont-aaaa1111', starredCompanies: ['Harlow'] });
 });

@@ -1,9 +1,9 @@
 import { companies } from '#book/companies/server/door.ts';
 import type { App } from '#core/server/app.ts';
-import type { WriteOptions } from '#core/server/store.ts';
+import type { Write, WriteOptions } from '#core/server/store.ts';
 import { tableName, type AnyRecord, type Table } from '#core/shared/records.ts';
 import { notes } from '#book/notes/server/door.ts';
-import type { Merged, MergeRequest, Merges } from '../door.ts';
+import type { Heirs, Merged, MergeRequest, Merges } from '../door.ts';
 import { displayName } from '../../shared/record-name.ts';
 import { copiesOf } from '../follow-names.ts';
 import { foldRecord, foldRow } from './fold.ts';
@@ -24,8 +24,10 @@ export function makeMerges(app: App): Merges {
     follow: (type, record, to) =>
       inTurn(async () => {
         const from = new Set([record.id, ...olderIds(type, record)]);
-        const { errors } = await moveReferences(app, { type, from, to }, { ...byMerge, actor: 'sync' });
+        const keys = keysOf(app, type, [record.id], to);
+        const { errors } = await moveReferences(app, { type, from, to, keys }, { ...byMerge, actor: 'sync' });
         errors.push(...(await moveLinks(app, record.id, to)), ...(await moveOwnRows(app, type, record.id, to)));
+        if (!errors.length) await leaveWord(app, [[record.id, to], ...keys]);
         for (const error of errors) app.log(`[dupes-merge] ${error}`);
       }),
     async count(type, id) {
@@ -51,13 +53,16 @@ async function mergeRecords(app: App, request: MergeRequest): Promise<Merged> {
   const aside: string[] = [];
   for (const record of records) aside.push(...(await foldInto(app, type, keepId, record)));
 
+  const keys = keysOf(app, type, going, keepId);
   const { byTable, errors } = await moveReferences(app, {
     type,
     from: new Set([...going, ...records.flatMap((record) => olderIds(type, record))]),
     to: keepId,
+    keys,
   });
   for (const id of going) errors.push(...(await moveLinks(app, id, keepId)), ...(await moveOwnRows(app, type, id, keepId)));
   if (!errors.length) {
+    await leaveWord(app, [...going.map((id) => [id, keepId] as const), ...keys]);
     for (const { id } of records) await store.remove(type, id, { ...byMerge, into: keepId });
     if (records.length)
       await app.use(notes).addNoteToEntity(type, keepId, { text: noteText(request, records, aside), kind: 'merge', system: true });
@@ -83,10 +88,36 @@ function olderIds(type: string, record: AnyRecord): string[] {
   return older.filter((id): id is string => typeof id === 'string' && /^[\w:-]+$/.test(id));
 }
 
+/** The other names of the records that go, each with the keeper's. */
+function keysOf(app: App, type: Table, going: readonly string[], keepId: string): Map<string, string> {
+  const keys = new Map<string, string>();
+  for (const namesOf of app.gather('otherNames')) {
+    const kept = namesOf(type, keepId, app);
+    for (const id of going) for (const [at, name] of namesOf(type, id, app).entries()) keys.set(name, kept[at] ?? name);
+  }
+  return keys;
+}
+
+/** What comes from outside may name a merged record for long: a page that was published before, a phone, a colleague. */
+async function leaveWord({ store }: App, names: readonly (readonly [string, string])[]): Promise<void> {
+  for (const [id, into] of names) if (id !== into) await store.put('merged_record', { id, into }, byMerge);
+}
+
+/** One look is enough: where the record that took its place is merged in turn, its row moves on as all that names it. */
+export const makeHeirs =
+  ({ store }: App): Heirs =>
+  (id) =>
+    (id && store.get('merged_record', id)?.into) || id;
+
+/** A record that a colleague brought back stands for itself again. */
+export async function forgetHeir({ action, record }: Write, { store }: App): Promise<void> {
+  if (action === 'create' && store.get('merged_record', record.id)) await store.remove('merged_record', record.id);
+}
+
 async function moveReferences(app: App, change: Repointing, as: WriteOptions = byMerge): Promise<Pick<Merged, 'byTable' | 'errors'>> {
   const byTable: Merged['byTable'] = {};
   const errors: string[] = [];
-  const scan = makeReferenceScan(app.store, [...change.from]);
+  const scan = makeReferenceScan(app.store, [...change.from, ...(change.keys?.keys() ?? [])]);
   // The second pass finds what was added during the first.
   for (const _ of [1, 2]) {
     for await (const reference of scan()) {

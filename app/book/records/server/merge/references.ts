@@ -8,6 +8,8 @@ export interface Repointing {
   type: string;
   from: ReadonlySet<string>;
   to: string;
+  /** What else names them, such as the keys in a person's links, and what takes its place. */
+  keys?: ReadonlyMap<string, string>;
 }
 export interface Reference {
   table: TableName;
@@ -60,6 +62,8 @@ export function repointed(record: AnyRecord, change: Repointing): Partial<AnyRec
 function move(value: unknown, key: string, holder: { readonly [key: string]: unknown }, change: Repointing): unknown {
   if (typeof value === 'string' || typeof value === 'number') {
     const id = String(value);
+    const heir = change.keys?.get(id);
+    if (heir) return heir;
     const typed = /^[a-z_]+:/.exec(id)?.[0] ?? '';
     const bare = id.slice(typed.length);
     if (typed && change.from.has(bare)) return isLong(bare) || typed === `${change.type}:` ? typed + change.to : value;
@@ -73,16 +77,20 @@ function move(value: unknown, key: string, holder: { readonly [key: string]: unk
   const entries = Object.entries(value).map(
     ([inner, held]) => [inner, held, move(held, inner, value as { [key: string]: unknown }, change)] as const,
   );
-  // What is kept by id, such as who has which role, goes to the record that stays, unless that has its own.
-  const isKeyed = entries.some(([inner]) => isGone(inner, change));
-  if (!isKeyed && entries.every(([, held, moved]) => held === moved)) return value;
-  return Object.fromEntries([
-    ...entries.flatMap(([inner, , moved]) => (isGone(inner, change) ? [[change.to, moved] as const] : [])),
-    ...entries.flatMap(([inner, , moved]) => (isGone(inner, change) ? [] : [[inner, moved] as const])),
-  ]);
+  const isKept = (inner: string): boolean => heirOf(inner, change) === inner;
+  if (entries.every(([inner, held, moved]) => held === moved && isKept(inner))) return value;
+  const kept = new Map(entries.flatMap(([inner, , moved]) => (isKept(inner) ? [[inner, moved] as const] : [])));
+  // What is kept by id, such as who has which role, goes to the record that stays, beside what that has itself.
+  for (const [inner, , moved] of entries) if (!isKept(inner)) kept.set(heirOf(inner, change), joined(kept.get(heirOf(inner, change)), moved));
+  return Object.fromEntries(kept);
 }
 
-const isGone = (key: string, { from }: Repointing): boolean => isLong(key) && from.has(key);
+const heirOf = (key: string, { from, to, keys }: Repointing): string => (isLong(key) && from.has(key) ? to : (keys?.get(key) ?? key));
+
+/** Lists hold the items of both; of two values the first counts. */
+function joined(own: unknown, more: unknown): unknown {
+  return Array.isArray(own) && Array.isArray(more) ? [...new Set([...own, ...more])] : (own ?? more);
+}
 
 const shortNames: { readonly [type: string]: string } = { company: 'company|account', opportunity: 'opportunity|opp|deal' };
 

@@ -4,6 +4,7 @@ import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { address } from '#core/shared/addresses.ts';
 import { isTableName } from '#core/shared/records.ts';
+import { heirs } from '#book/records/server/door.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { buyers, contactIndex, personKeys } from '#packs/homes/server/door.ts';
 import { propertyIdOf } from '#packs/homes/shared/listing.ts';
@@ -37,8 +38,10 @@ function showingId(dayId: string, stopId: string, person: string): string {
   return `Shw-${createHash('sha256').update([dayId, stopId, person].join('|')).digest('hex').slice(0, 16)}`;
 }
 
-async function fileOne(app: App, day: ShowingDay, stop: Stop, { person, answers, note, at, name }: FiledRating): Promise<void> {
+async function fileOne(app: App, day: ShowingDay, stop: Stop, { person: given, answers, note, at, name }: FiledRating): Promise<void> {
   const { store } = app;
+  // The page may have been published before its buyer was merged with another contact.
+  const person = app.use(heirs)(given);
   const config = app.loadConfig();
   const { _zevirPersonKey } = app.use(personKeys);
   const isAgent = person === day.agentKey || person === _zevirPersonKey(agentRef(config.userEmail ?? ''));
@@ -52,7 +55,7 @@ async function fileOne(app: App, day: ShowingDay, stop: Stop, { person, answers,
   const listing = listingId && isTableName(listingType) ? store.get(listingType, listingId) : null;
   const propertyId = listing ? propertyIdOf(listing) : '';
   const questions = day.questions?.length ? day.questions : _sdBankFor(config);
-  const id = showingId(day.id, stop.id, person);
+  const id = showingId(day.id, stop.id, given);
   const { hosted } = day;
   const agent = text(hosted ? hosted.agentName || hosted.agentEmail : config.userName) || 'Agent';
   const who = isAgent ? agent : (buyer?.name ?? (text(name) || text(store.get(showings, id)?.buyer)));

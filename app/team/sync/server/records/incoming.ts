@@ -3,7 +3,7 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { isTableName, tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
-import { anyRecords, merges } from '#book/records/server/door.ts';
+import { anyRecords, heirs, merges } from '#book/records/server/door.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { Audience, Deletion, FieldsChange, LinkMove, RecordChange } from '../../shared/record-sync.ts';
 import { _rsRootOf } from '../accounts.ts';
@@ -87,6 +87,13 @@ function makerOf(app: App, sender: string): Partial<AnyRecord> {
   return { createdByInstallId: sender, createdBy: name || email || sender };
 }
 
+/** A colleague may name a record that was merged into another before their change came. */
+function inPlace({ use }: App, field: string, value: unknown): unknown {
+  const heirOf = (id: unknown): unknown => (typeof id === 'string' ? use(heirs)(id) : id);
+  if (/Ids$/.test(field) && Array.isArray(value)) return [...new Set(value.map(heirOf))];
+  return /Id$/.test(field) ? heirOf(value) : value;
+}
+
 async function applyFields(app: App, incoming: FieldsChange, sender: string, view: RecSyncView): Promise<boolean> {
   const { type, rid, f, ft, rf, own } = incoming;
   await _rsEnsureType(app, type, incoming.def);
@@ -106,7 +113,7 @@ async function applyFields(app: App, incoming: FieldsChange, sender: string, vie
   const isHandedOver = isOwn && Boolean(record?.syncedFromInstall);
   if (!(record ? taken.length : Object.keys(f).length) && !isHandedOver) return false;
   const [fields, times] = [
-    Object.fromEntries(taken.map((field) => [field, f[field]])),
+    Object.fromEntries(taken.map((field) => [field, inPlace(app, field, f[field])])),
     Object.fromEntries(taken.map((field) => [field, ft[field]!])),
   ];
   const made = record ?? (isOwn ? { id: rid } : { id: rid, syncedFromInstall: sender, ...makerOf(app, sender) });
