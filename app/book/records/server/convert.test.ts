@@ -47,7 +47,9 @@ test('what names a record by its type follows, and whoever was on a company stay
   const note = { entityType: 'company', entityId: 'child', mentions: [{ type: 'company', id: 'Comp-0a1b2c3d', label: 'Marsvik' }] };
   await store.put('note', { id: 'note', ...note });
   await store.put(tableName('quote'), { id: 'quote', clientRef: 'company:Comp-0a1b2c3d' } as { id: string });
-  expect(await app.api(convertRecord, { fromType: tableName('company'), id: 'Comp-0a1b2c3d', toType: 'vendor' })).toMatchObject({ ok: true });
+  expect(await app.api(convertRecord, { fromType: tableName('company'), id: 'Comp-0a1b2c3d', toType: 'vendor' })).toMatchObject({
+    ok: true,
+  });
   expect(store.get('vendor', 'Comp-0a1b2c3d')).not.toHaveProperty('syncedFromInstall');
   expect([store.get('company', 'child')?.parentCompanyId, store.getLinked('Comp-0a1b2c3d')]).toEqual(['', ['ann']]);
   expect([store.get('note', 'note')?.mentions, store.get(tableName('quote'), 'quote')]).toMatchObject([

@@ -1,7 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import type { Write } from '#core/server/store.ts';
-import type { AnyRecord, BaseRecord, Table, TableName } from '#core/shared/records.ts';
+import type { AnyRecord, Table, TableName } from '#core/shared/records.ts';
 import type { ColumnFilters } from '../shared/column-filter.ts';
 import type { ColumnRegistry } from '../shared/column-registry.ts';
 import type { ColumnConfig } from '../shared/columns.ts';

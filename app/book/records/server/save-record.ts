@@ -26,7 +26,15 @@ const id = z.string().min(1).optional();
 
 export const answerSaveRecord: Answered = answer(
   change,
-  { type: recordType, record: recordFields.optional(), existing: z.literal(true).optional(), action: z.enum(['link', 'unlink', 'delete']).optional(), id, fromId: id, toId: id },
+  {
+    type: recordType,
+    record: recordFields.optional(),
+    existing: z.literal(true).optional(),
+    action: z.enum(['link', 'unlink', 'delete']).optional(),
+    id,
+    fromId: id,
+    toId: id,
+  },
   (sent, app) => {
     if (sent.existing && !app.store.get(sent.type, String(sent.record?.id ?? ''))) return refuse(404, noRecord);
     if (sent.record) return save(app, sent.type, sent.record);

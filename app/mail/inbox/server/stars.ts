@@ -4,7 +4,10 @@ import { comparable } from '#book/records/shared/comparable.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 
 /** Accounts are starred by their name, so the star follows a new one, or goes to the account that another was merged into. */
-export async function followStar({ store, loadConfig, saveConfig }: App, { action, table, record, previous, into = '' }: Write): Promise<void> {
+export async function followStar(
+  { store, loadConfig, saveConfig }: App,
+  { action, table, record, previous, into = '' }: Write,
+): Promise<void> {
   const isGone = action === 'delete';
   if (table !== 'company' || !(isGone || previous)) return;
   const was = comparable(displayName(table, isGone ? record : previous!));

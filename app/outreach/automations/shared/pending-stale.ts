@@ -38,7 +38,9 @@ export interface PendingMerge {
 export function mergeOf({ payload = {}, entityType = '' }: Approval): PendingMerge {
   const list = (field: string): string[] => [payload[field] ?? []].flat().map(text);
   const [type, keepId = '', reason = '', key = ''] = ['type', 'keepId', 'reason', 'key'].map((field) => firstText(payload, field));
-  return { type: type || entityType, keepId, mergeIds: list('mergeIds').filter(Boolean), names: list('names'), reason, key };
+  // Those that were merged meanwhile in another way stand there as the keeper.
+  const mergeIds = list('mergeIds').filter((id) => id && id !== keepId);
+  return { type: type || entityType, keepId, mergeIds, names: list('names'), reason, key };
 }
 
 export type Refs =

@@ -45,7 +45,10 @@ export interface Expected {
   guests: number;
 }
 /** Those of the records that are events to which somebody still means to come. */
-export const expectedEvents: Route<{ type: string; ids: string[] }, { ok: true; events: Expected[] }> = route('POST', '/api/events/expected');
+export const expectedEvents: Route<{ type: string; ids: string[] }, { ok: true; events: Expected[] }> = route(
+  'POST',
+  '/api/events/expected',
+);
 /** Writes to all guests of an event that is about to be deleted. */
 export const tellOfEnd: Route<ForEvent, { ok: true; told: number }> = route('POST', '/api/events/tell-of-end');
 export const resetViews: Route<ForEvent, { ok: true; was: number }> = route('POST', '/api/events/views-reset');

@@ -81,7 +81,8 @@ function move(value: unknown, key: string, holder: { readonly [key: string]: unk
   if (entries.every(([inner, held, moved]) => held === moved && isKept(inner))) return value;
   const kept = new Map(entries.flatMap(([inner, , moved]) => (isKept(inner) ? [[inner, moved] as const] : [])));
   // What is kept by id, such as who has which role, goes to the record that stays, beside what that has itself.
-  for (const [inner, , moved] of entries) if (!isKept(inner)) kept.set(heirOf(inner, change), joined(kept.get(heirOf(inner, change)), moved));
+  for (const [inner, , moved] of entries)
+    if (!isKept(inner)) kept.set(heirOf(inner, change), joined(kept.get(heirOf(inner, change)), moved));
   return Object.fromEntries(kept);
 }
 

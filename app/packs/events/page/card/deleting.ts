@@ -12,10 +12,7 @@ export async function offerToTell(type: string, ids: readonly string[]): Promise
     events.reduce((sum, { guests }) => sum + guests, 0),
     'guest',
   );
-  const lines = [
-    `They registered for ${events.map(({ name }) => `“${name}”`).join(', ')}.`,
-    'Cancel deletes it without a word to them.',
-  ];
+  const lines = [`They registered for ${events.map(({ name }) => `“${name}”`).join(', ')}.`, 'Cancel deletes it without a word to them.'];
   if (!(await on.showConfirm(`Email ${who} that it is called off?`, lines, 'Email them'))) return;
   let told = 0;
   for (const { recordId } of events) {
@@ -23,5 +20,6 @@ export async function offerToTell(type: string, ids: readonly string[]): Promise
     if (done.ok) told += done.told;
     else on.showToast({ kind: 'warning', title: 'The guests were not told', msg: done.error });
   }
-  if (told) on.showToast({ kind: 'success', title: `${counted(told, 'guest')} told`, msg: 'The emails leave with the next scheduled ones.' });
+  if (told)
+    on.showToast({ kind: 'success', title: `${counted(told, 'guest')} told`, msg: 'The emails leave with the next scheduled ones.' });
 }

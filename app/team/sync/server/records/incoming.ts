@@ -90,8 +90,8 @@ function makerOf(app: App, sender: string): Partial<AnyRecord> {
 /** A colleague may name a record that was merged into another before their change came. */
 function inPlace({ use }: App, field: string, value: unknown): unknown {
   const heirOf = (id: unknown): unknown => (typeof id === 'string' ? use(heirs)(id) : id);
-  if (/Ids$/.test(field) && Array.isArray(value)) return [...new Set(value.map(heirOf))];
-  return /Id$/.test(field) ? heirOf(value) : value;
+  if (field.endsWith('Ids') && Array.isArray(value)) return [...new Set(value.map(heirOf))];
+  return field.endsWith('Id') ? heirOf(value) : value;
 }
 
 async function applyFields(app: App, incoming: FieldsChange, sender: string, view: RecSyncView): Promise<boolean> {
