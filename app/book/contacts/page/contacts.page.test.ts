@@ -17,6 +17,7 @@ expose({
   _ccmQueue: queued,
   _isMirror: () => false,
   openCompanyById: redraw,
+  _pruneRecentlyViewed: () => {},
 });
 await import('./second-half.ts');
 

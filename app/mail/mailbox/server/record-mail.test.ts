@@ -45,6 +45,7 @@ beforeAll(async () => {
 
   await app.saveConfig({ gmailEmail: 'me@quill.example' });
   await store.put('company', { id: 'Comp-1', companyName: 'Marsvik', url: 'marsvik.example' });
+  await store.put('company', { id: 'Comp-3', companyName: 'Busy' });
   await store.put('contact', { id: 'me', email: 'me@quill.example', companyId: 'Comp-1' });
   await store.put('email', { id: 'by domain', date: '2026-02-02', from: 'new@marsvik.example', to: 'me@quill.example' });
   await store.put('email', { id: 'copied', date: '2026-02-01', from: 'x@else.example', cc: 'dana@marsvik.example', companyId: 'Comp-2' });
