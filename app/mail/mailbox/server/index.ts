@@ -49,7 +49,6 @@ import { makeWriteBack } from './write-back/write-back.ts';
 
 const pollEveryMs = 5 * 60_000;
 
-/** The fields by which the mails of a record are found. */
 /** The mail of somebody who was deleted is that of their address again. */
 async function leavePerson({ store }: App, contactId: string): Promise<void> {
   for (const table of ['email', 'email_send'] as const)
@@ -57,6 +56,7 @@ async function leavePerson({ store }: App, contactId: string): Promise<void> {
       await store.patch(table, id, { contactId: undefined }, { actor: 'system', reason: 'contact deleted' });
 }
 
+/** The fields by which the mails of a record are found. */
 const marks = ['companyId', 'contactId', 'contactEmail', 'addr', 'email', 'messageId'];
 
 /** What is kept of mails beside their records. */

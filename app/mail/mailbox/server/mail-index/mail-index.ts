@@ -118,9 +118,9 @@ export function makeMailIndex<Context extends { sig: string }>({
     return { row, addrs: addressesOn(mail), outT, outTo: outT ? recipientsOf(mail) : [] };
   }
 
-  /** The mails with one of these addresses or domains on them, and those whose subject names a company. */
-  async function markedBy({ addresses, domains, names }: Marks): Promise<MailKey[]> {
-    const found = new Map<string, MailKey>();
+  /** The mails with one of these addresses or domains on them, those whose subject names a company, and those marked themselves. */
+  async function markedBy({ addresses, domains, names, mails }: Marks): Promise<MailKey[]> {
+    const found = new Map(mails.map((key) => [keyOf(key), key]));
     const wanted = [...addresses];
     if (domains.size) await eachInSteps(sql.addresses(), (some) => wanted.push(...some.filter((address) => isBelow(address, domains))));
     for (let from = 0; from < wanted.length; from += addressesAtOnce) {

@@ -3,6 +3,7 @@ import type { Store, Write } from '#core/server/store.ts';
 import { plainAddress } from '../../shared/account-query.ts';
 import { marksOf } from '../filing/company-maps.ts';
 import { filingFields } from './sources.ts';
+import type { MailKey } from './tables.ts';
 
 /** By what the mail is found that some writes may have moved. */
 export interface Marks {
@@ -11,6 +12,8 @@ export interface Marks {
   domains: ReadonlySet<string>;
   /** Of companies and partners, in lower case, as subjects name them. */
   names: ReadonlySet<string>;
+  /** Those that name an account which came or went. */
+  mails: readonly MailKey[];
 }
 
 /** The companies, people, leads and rules that were written since the index last looked. */
@@ -53,7 +56,7 @@ export function makeMoved(store: Store): Moved {
     isEmpty: () => !size(),
     clear,
     async take() {
-      const taken = { addresses: new Set(addresses), domains: new Set(domains), names: new Set(names) };
+      const taken = { addresses: new Set(addresses), domains: new Set(domains), names: new Set(names), mails: [] as MailKey[] };
       const [ids, isTooMuch] = [[...accounts], size() > mostMarks];
       clear();
       if (isTooMuch) return null;
@@ -62,6 +65,8 @@ export function makeMoved(store: Store): Moved {
       for (const { email, altEmail } of people) for (const address of [email, altEmail]) add(taken.addresses, address);
       for (const { domain, companyId = '' } of ids.length ? store.getAll('email_rule') : [])
         if (ids.includes(companyId)) add(taken.domains, domain);
+      for (const tbl of ids.length ? (['email', 'email_send'] as const) : [])
+        for (const { id } of await store.findAny(tbl, { companyId: ids })) taken.mails.push({ tbl, id });
       return taken;
     },
   };
