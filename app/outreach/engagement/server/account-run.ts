@@ -2,7 +2,7 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { eachInSteps, pause } from '#core/server/pause.ts';
+import { behindTheScenes, eachInSteps, pause } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Company } from '#book/companies/shared/company.ts';
 import { dealProducts } from '#book/deals/server/door.ts';
@@ -128,7 +128,8 @@ export function makeAccountEngagement(app: App): AccountEngagement {
 
   function all({ force = false } = {}): Promise<NamedReading[]> {
     if (last && !force && app.now() - last.at < REUSE_MS) return last.readings;
-    const run = { at: app.now(), readings: scoreAll(app) };
+    // It takes minutes on a large book, and whoever opens a page meanwhile comes first.
+    const run = { at: app.now(), readings: behindTheScenes(() => scoreAll(app)) };
     run.readings.catch(() => last === run && (last = undefined));
     return (last = run).readings;
   }

@@ -8,7 +8,6 @@ import type { Store, Write } from '#core/server/store.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
 import type { IndexedMail } from '../../shared/inbox-lists.ts';
 import type { Email, EmailSend, MailTable } from '../../shared/message.ts';
-import { filingSettings } from '../filing/context.ts';
 import { describeSafely } from './describe.ts';
 import { mailTables, makeMailIndex, newestFirst, type Filled, type Group, type MailIndex } from './mail-index.ts';
 import { makeMoved } from './moved.ts';
@@ -81,9 +80,8 @@ export function makeIndexKeeper(app: App): IndexKeeper {
   const written = makeWritten(store);
   const moved = makeMoved(store);
   const isCaughtUp = (): boolean => written.isEmpty() && moved.isEmpty();
-  const settingsNow = (): string => filingSettings(app.loadConfig());
   const stampNow = (): string => [...mailTables.map((table) => store.tableVersion(table)), contexts.stamp()].join('.');
-  const storedStamp = (): string => `${store.stampOf(madeFrom)} ${settingsNow()}`;
+  const storedStamp = (): string => `${store.stampOf(madeFrom)} ${contexts.settings()}`;
   const counts = { inbox: 0, triage: 0, pages: 0, behind: 0 };
 
   let index: MailIndex<IndexContext> | undefined;
@@ -116,7 +114,7 @@ export function makeIndexKeeper(app: App): IndexKeeper {
       if (filled || !isMarked('on')) return;
       index ??= build();
       if (index.stamp() !== storedStamp()) return;
-      const standsFor = { unheard: unheard.version(), settings: settingsNow() };
+      const standsFor = { unheard: unheard.version(), settings: contexts.settings() };
       // The check of the run before holds as well.
       checked = { at: app.now(), stamp: stampNow() };
       written.clear();
@@ -128,8 +126,8 @@ export function makeIndexKeeper(app: App): IndexKeeper {
 
   /** Marks the rows as current, for the next start. */
   function markCurrent(of: MailIndex<IndexContext>): void {
-    const versions = madeFrom.map((table) => store.tableVersion(table)).join('.') + settingsNow();
-    const isCurrent = !passes && isCaughtUp() && filled?.unheard === unheard.version() && filled.settings === settingsNow();
+    const versions = madeFrom.map((table) => store.tableVersion(table)).join('.') + contexts.settings();
+    const isCurrent = !passes && isCaughtUp() && filled?.unheard === unheard.version() && filled.settings === contexts.settings();
     if (!isCurrent || marked === versions) return;
     of.setStamp(storedStamp());
     marked = versions;
@@ -140,7 +138,7 @@ export function makeIndexKeeper(app: App): IndexKeeper {
     await takeUp();
     if (!filled) return null;
     return inTurn(async () => {
-      if (!index || filled?.unheard !== unheard.version() || filled.settings !== settingsNow()) return null;
+      if (!index || filled?.unheard !== unheard.version() || filled.settings !== contexts.settings()) return null;
       if (isCaughtUp()) return 'current';
       if (!isMarked('on')) return null;
       try {
@@ -159,7 +157,7 @@ export function makeIndexKeeper(app: App): IndexKeeper {
     filled = undefined;
     return inTurn(async () => {
       // Taken before the pass, so that what is written during it is caught afterwards.
-      const standsFor = { unheard: unheard.version(), settings: settingsNow() };
+      const standsFor = { unheard: unheard.version(), settings: contexts.settings() };
       written.clear();
       moved.clear();
       const result = await of.fill();

@@ -143,6 +143,8 @@ async function readLeads(store: Store): Promise<Leads> {
 }
 
 export interface IndexContexts extends Pick<TableWatch, 'noteWrite'> {
+  /** What of the configuration can move a mail. */
+  settings(): string;
   /** Changes with each write that could move a mail. */
   stamp(): string;
   now(): Promise<IndexContext>;
@@ -151,13 +153,20 @@ export interface IndexContexts extends Pick<TableWatch, 'noteWrite'> {
 export function makeIndexContexts(app: App): IndexContexts {
   const { store, use } = app;
   const [{ version, noteWrite }, ofLeads] = [watchFields(store, filingFields), watchFields(store, { lead: leadFields })];
+  let known = { version: -1, settings: '' };
+  function settings(): string {
+    const version = app.config.version();
+    if (known.version !== version) known = { version, settings: filingSettings(app.loadConfig()) };
+    return known.settings;
+  }
   const leads = keptBy(app, 'leads of mail', ofLeads.version, () => readLeads(store));
   return {
     noteWrite(write) {
       noteWrite(write);
       ofLeads.noteWrite(write);
     },
-    stamp: () => `${version()}.${filingSettings(app.loadConfig())}`,
+    settings,
+    stamp: () => `${version()}.${settings()}`,
     async now() {
       const [context, { open, waiting, signature }] = [await use(mailFiling)._mailCtxCached(app.loadConfig()), await leads()];
       return {
