@@ -8,13 +8,16 @@ import type { Contact } from '../shared/contact.ts';
 import { companyContacts, moveContact, primaryContact, type Account, type Member } from '../shared/people-routes.ts';
 import { people, type People } from './door.ts';
 
-/** Who is linked to the account, names its id, or names it without any. */
-async function idsOf(store: Store, ids: readonly string[], name: string): Promise<Set<string>> {
-  const naming = await store.findAny('contact', { companyId: ids });
-  const byName = name
-    ? (await store.find('contact', { company: name })).filter(({ companyId, partnerId }) => !companyId && !partnerId)
-    : [];
-  return new Set([...naming, ...byName].map(({ id }) => id).concat(ids.flatMap((id) => store.getLinked(id))));
+/** Who names the account's id, names it without any, or is linked to it; in the order of the table. */
+async function peopleOf(store: Store, ids: readonly string[], name: string): Promise<Contact[]> {
+  const named = await store.findAny('contact', { companyId: ids, ...(name && { company: [name] }) });
+  const theirs = named.filter(({ companyId = '', partnerId }) => ids.includes(companyId) || (!companyId && !partnerId));
+  const known = new Set(theirs.map(({ id }) => id));
+  const linked = store.findLeanIds(
+    'contact',
+    ids.flatMap((id) => store.getLinked(id)).filter((id) => !known.has(id)),
+  );
+  return linked.length ? store.findLeanIds('contact', [...known, ...linked.map(({ id }) => id)]) : theirs;
 }
 
 function memberOf(record: Contact): Member {
@@ -37,7 +40,7 @@ export function makePeople({ store, use }: App): People {
       const id = company?.id ?? companyId;
       const named = String(company?.companyName || name);
       if (!id && !named) return [];
-      return store.findLeanIds('contact', [...(await idsOf(store, [...new Set([id, companyId])].filter(Boolean), named))]).map(memberOf);
+      return (await peopleOf(store, [...new Set([id, companyId])].filter(Boolean), named)).map(memberOf);
     },
   };
 }

@@ -5,19 +5,13 @@ import { copyOf } from './views.ts';
 
 /** Of every copy that is made of heavy records, a few fields of them too: the whole text is read for it. */
 export const patience = 4;
-const separator = '\u001f';
-const storedOrder: unique symbol = Symbol('the names of all fields, heavy ones too');
 const rowId = Symbol('the id of the stored row');
-/** A record without its heavy fields; the order is absent when it has none. */
-type LeanRecord = AnyRecord & { [storedOrder]?: string[] };
 
 /**
  * Records whose heavy fields, such as the bodies of mails, stay on disk until somebody reads one. A reader sees whole
  * records: the first look at a heavy field loads all of them, and one that was written before is left as written.
  */
-export function leanView(heavy: readonly string[], load: (id: string) => AnyRecord | null): View<LeanRecord> {
-  const isHeavy = new Set(heavy);
-  const orders = new Map<string, string[] | undefined>();
+export function leanView(heavy: readonly string[], load: (id: string) => AnyRecord | null): View<AnyRecord> {
   const lazy = new Map(heavy.map((field) => [field, lazyField(field)]));
 
   function lazyField(field: string): PropertyDescriptor & ThisType<AnyRecord> {
@@ -34,29 +28,17 @@ export function leanView(heavy: readonly string[], load: (id: string) => AnyReco
       },
     };
   }
-  function orderOf(names: string): string[] | undefined {
-    if (!orders.has(names)) {
-      const stored = names.split(separator);
-      orders.set(names, stored.some((name) => isHeavy.has(name)) ? ['id', ...stored.filter((name) => name !== 'id')] : undefined);
-    }
-    return orders.get(names);
-  }
   return {
     key: 'lean',
-    columns: `json_remove(data, ${heavy.map((field) => `'$.${field}'`).join(', ')}), (SELECT group_concat(key, char(31)) FROM json_each(data))`,
+    // A 0 stands where each heavy field is.
+    columns: `json_replace(data, ${heavy.map((field) => `'$.${field}', 0`).join(', ')})`,
     where: `json_valid(data) AND json_type(data) = 'object'`,
     patience,
-    turn(id, [data, names]) {
-      const light: LeanRecord | null = parseRecord(id, data as string);
-      const order = orderOf(names as string);
-      if (light && order) light[storedOrder] = order;
-      return light;
-    },
+    turn: (id, [data]) => parseRecord(id, data as string),
     copy(light) {
-      const order = light[storedOrder];
-      if (!order) return copyOf(light);
+      if (!heavy.some((field) => field in light)) return copyOf(light);
       const copy = {} as AnyRecord;
-      for (const field of order) {
+      for (const field in light) {
         const waiting = lazy.get(field);
         if (waiting) Object.defineProperty(copy, field, waiting);
         else copy[field] = copyOf(light[field]);

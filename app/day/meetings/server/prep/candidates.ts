@@ -138,10 +138,16 @@ export function makeAhead(app: App): Ahead {
     (Date.parse(activity.meetingStart ?? '') === Date.parse(startsAt) &&
       activity.subject?.trim().toLowerCase() === subject?.trim().toLowerCase());
 
+  /** Each page of a record asks for them: they are read once a minute, unless one is written. */
+  let read = { key: '', rows: [] as Meeting[], activities: [] as Activity[] };
   function ahead(days: number): { rows: Meeting[]; activities: Activity[] } {
-    const [from, to] = [now() - 12 * hour, now() + days * 24 * hour];
-    const isOpen = ({ status = 'open' }: Activity): boolean => !['done', 'cancelled'].includes(status.toLowerCase());
-    return { rows: rowsBetween(app, from, to).filter(isAhead), activities: meetingsBetween(store, from, to).filter(isOpen) };
+    const key = [days, Math.floor(now() / 60_000), store.tableVersion('meeting'), store.tableVersion('activity')].join();
+    if (read.key !== key) {
+      const [from, to] = [now() - 12 * hour, now() + days * 24 * hour];
+      const isOpen = ({ status = 'open' }: Activity): boolean => !['done', 'cancelled'].includes(status.toLowerCase());
+      read = { key, rows: rowsBetween(app, from, to), activities: meetingsBetween(store, from, to).filter(isOpen) };
+    }
+    return { rows: read.rows.filter(isAhead), activities: read.activities };
   }
   /** The activities that stand on no calendar. */
   const alone = (rows: readonly Meeting[], activities: readonly Activity[]): Activity[] =>
