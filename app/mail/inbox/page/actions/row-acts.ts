@@ -12,6 +12,7 @@ import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { readMessage } from '../../shared/routes.ts';
 import { assignFolder, type Learn, muteSender } from '../../shared/senders.ts';
+import { partyAddress } from '../../shared/sort-key.ts';
 import { _zvBareAddr, domainOf } from '../../shared/turns/names.ts';
 import { _inboxMsgThreadHash, heldMessage } from '../conversation/context.ts';
 import { _zvMsgPersonOf, accountOfDomain, isOwnDomain } from '../conversation/identity.ts';
@@ -92,11 +93,14 @@ export async function _zvRowSnooze(id: string, days: number = 3): Promise<boolea
   return true;
 }
 
-/** Opens the form of a new company, filled from the sender's domain where that is a company's. */
+/** The domain of whom a row is with, also where the newest mail is the user's own. */
+const partyDomain = (message: InboxMessage): string => domainOf(partyAddress(message)).toLowerCase();
+
+/** Opens the form of a new company, filled from the domain of whom the mail is with, where that is a company's. */
 export async function _zvCtxNewAccount(id: string): Promise<void> {
   const message = _zvCtxMsgById(id);
   if (!message) return;
-  const { domain } = _zvCtxSenderBits(message);
+  const domain = partyDomain(message);
   await on.openNewCompanyModal();
   if (!domain || isFreeMail(domain) || isOwnDomain(domain)) {
     const where = domain ? `at ${domain}` : 'not at the new account';
@@ -117,7 +121,7 @@ export async function _zvCtxContactOf(id: string): Promise<void> {
   for (const [field, text] of Object.entries({ First: first, Last: last.join(' '), Email: email })) setValue(`newContact${field}`, text);
 }
 
-const companyOf = (message: InboxMessage): string => message.companyId || accountOfDomain(_zvCtxSenderBits(message).domain.toLowerCase());
+const companyOf = (message: InboxMessage): string => message.companyId || accountOfDomain(partyDomain(message));
 
 /** Makes the message's company a partner. */
 export async function _zvCtxConvertCompany(id: string): Promise<void> {
