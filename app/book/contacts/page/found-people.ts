@@ -20,14 +20,15 @@ export async function _autoExtractContactsFromNote(
   options: { notify?: boolean; entityType?: string } = {},
 ): Promise<void> {
   const text = given.trim();
-  if (text.length < shortest && !looksNamed.test(text)) return;
+  const none = (): unknown => options.notify && on.showToast({ kind: 'success', title: 'No new contacts found in this note' });
+  if (text.length < shortest && !looksNamed.test(text)) return void none();
   const answer = await ask(extractContacts, { text, companyId, domain, entityType: options.entityType || 'company' });
   if (!answer.ok) {
     on.showToast({ kind: 'error', title: 'Contact scan failed', msg: answer.error || 'Could not scan note' });
     return;
   }
   if (answer.staged.length) await review(answer.staged);
-  else if (options.notify) on.showToast({ kind: 'success', title: 'No new contacts found in this note' });
+  else none();
 }
 
 async function review([first, ...others]: readonly FoundPerson[]): Promise<void> {

@@ -5,11 +5,10 @@ import type { CardDesign } from '#book/records/shared/card-design.ts';
 import type { TypeDefinition } from '#book/records/shared/type-definition.ts';
 import { saveCardDesign, typeList } from '#book/records/shared/type-routes.ts';
 import { noteDesign } from '../band/design.ts';
-import { isCoreType } from '../core/core-types.ts';
+import { fieldLabel, isCoreType } from '../core/core-types.ts';
 import { isKey, mostStats } from '../design/edits.ts';
 import { designingOf } from '../design/field-list.ts';
 import { _clThemeBuild } from '../design/themes.ts';
-import { _edtHumanize } from '../fields/humanize.ts';
 
 function tell(title: string, msg = '', kind: 'info' | 'error' = 'info'): void {
   on.showToast({ kind, title, ...(msg && { msg }) });
@@ -51,7 +50,7 @@ async function pin(type: string, key: string): Promise<void> {
   await _detLayoutSave(
     type,
     layout,
-    `${_edtHumanize(key)} is at the top`,
+    `${fieldLabel(type, key)} is at the top`,
     cardLayout ? '' : 'The rest was grouped for you — Design rearranges it.',
   );
 }
@@ -65,7 +64,7 @@ async function unpin(type: string, key: string): Promise<void> {
   const layout = structuredClone((await readType(type))?.cardLayout);
   if (!layout) return;
   layout.hero = layout.hero.filter((one) => !isKey(key)(one));
-  await _detLayoutSave(type, layout, `${_edtHumanize(key)} moved back down`);
+  await _detLayoutSave(type, layout, `${fieldLabel(type, key)} moved back down`);
 }
 
 /** Takes a field out of the stats; it stands in the card again. */

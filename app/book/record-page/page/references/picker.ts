@@ -12,7 +12,7 @@ import type { AnyRecord, TableName } from '#core/shared/records.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { _refTypesOf, type RefChange, type RefHit, refSearch, setRef } from '#book/records/shared/ref-routes.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
-import { _edtHumanize } from '../fields/humanize.ts';
+import { fieldLabel } from '../core/core-types.ts';
 
 /** The field whose record is being chosen. */
 export interface RefContext {
@@ -47,7 +47,7 @@ export function _refPick(entityType: string, entityId: string, key: string, fiel
   const words = types.map((type) => _refLabelOfType(type).toLowerCase()).join(' or ');
   const opened = openDialog({
     id: dialogId,
-    title: _edtHumanize(key),
+    title: fieldLabel(entityType, key),
     width: 460,
     body: html`<p class="muted">Point this at a ${words}.</p>
       ${field({ label: 'Search by name', bare: true, type: 'search', value: seed, input: call('_refSearch', value), more: { placeholder: 'Search by name…', autofocus: true } })}
