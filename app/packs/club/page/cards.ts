@@ -1,5 +1,5 @@
 import { ask } from '#core/page/ask.ts';
-import { call, element } from '#core/page/handlers.ts';
+import { call, element, event } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, field, figure, pill, row, select, tryAgain } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
@@ -45,11 +45,11 @@ const failed = (said: string): Html => empty({ text: said, alert: true, action: 
 export const _boardMembers: { [seasonId: string]: BoardRow[] } = {};
 
 export function payForm(memberId: string, balance: number, back: string): Html {
-  return html`<form class="club-pay" data-clubpay="${memberId}" onsubmit="return false">
+  return html`<form class="club-pay" data-clubpay="${memberId}" onsubmit="${call('_clubPaySubmit', memberId, back, event)}">
     ${field({ label: 'Amount', value: balance ? String(balance) : '', name: 'amount' })}
     ${select({ label: 'Paid by', value: 'cash', choices: methods.map((value) => ({ value, label: capital(value) })), more: { name: 'method' } })}
     ${field({ label: 'Date', type: 'date', name: 'date' })} ${field({ label: 'Note', name: 'note' })}
-    <div class="acts">${button({ label: 'Save', kind: 'primary', small: true, press: call('_clubPaySave', memberId, back, element) })}</div>
+    <div class="acts">${button({ label: 'Save', kind: 'primary', small: true, more: { type: 'submit' } })}</div>
   </form>`;
 }
 

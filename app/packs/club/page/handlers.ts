@@ -81,7 +81,7 @@ export async function _clubNotDues(seasonId: string, paymentId: string): Promise
 function toggleForm(memberId: string, balance: number, back: string, pressed: HTMLElement): void {
   const open = place('clubpay', memberId);
   if (open) return open.remove();
-  const line = pressed.closest('.row') ?? pressed;
+  const line = pressed.closest('.li') ?? pressed;
   line.insertAdjacentHTML('afterend', payForm(memberId, balance, back).text);
   place('clubpay', memberId)?.querySelector('input')?.focus();
 }
@@ -92,6 +92,11 @@ export function _clubPaidFromBoard(seasonId: string, memberId: string, pressed: 
 
 export function _clubMemberPay(memberId: string, pressed: HTMLElement): void {
   toggleForm(memberId, Number(place('clubmember', memberId)?.dataset['clubbal']) || 0, '', pressed);
+}
+
+export function _clubPaySubmit(memberId: string, seasonId: string, submit: SubmitEvent): Promise<void> {
+  submit.preventDefault();
+  return _clubPaySave(memberId, seasonId, submit.submitter as HTMLButtonElement);
 }
 
 export async function _clubPaySave(memberId: string, seasonId: string, pressed: HTMLButtonElement): Promise<void> {

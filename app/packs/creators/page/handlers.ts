@@ -1,5 +1,6 @@
 import { ask } from '#core/page/ask.ts';
 import { showToast } from '#core/page/toast.ts';
+import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { changeDeal, cutsOf, dealMoney, repurpose, type DealMoney } from '../shared/creator.ts';
 import { drawCuts, drawDeal } from './cards.ts';
 
@@ -21,7 +22,7 @@ export async function _crDeliv(dealId: string, box: HTMLInputElement): Promise<v
 
 export async function _crDealMark(dealId: string, as: string): Promise<void> {
   const isPaid = as === 'paid';
-  let patch: object = { status: 'Invoiced', invoiceDate: new Date().toISOString().slice(0, 10) };
+  let patch: object = { status: 'Invoiced', invoiceDate: _zvTodayLocal() };
   if (isPaid) {
     const now = await ask(dealMoney, { id: dealId });
     patch = { status: 'Paid', ...(now.ok && { paidSoFar: String(now.money.rate || now.money.paid || 0) }) };

@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import { openFrame, serve } from '#core/page/testing.ts';
+import type { DuesBoard } from '../shared/club.ts';
+
+const member = { id: 'm1', name: 'Mara Okafor', role: 'Youth rider', group: '', venmoName: '', contact: '', hasContact: false };
+const board: DuesBoard = {
+  ok: true,
+  season: { id: 's1', name: 'Spring', duesAmount: 150, duesDue: '', venmoHandle: '' },
+  totals: { expected: 150, collected: 0, outstanding: 150, paidUp: 0, owing: 1 },
+  members: [{ ...member, owed: 150, paid: 0, balance: 150, status: 'Unpaid', lastPaid: '' }],
+  needs: [],
+  lastScan: null,
+};
+const served = serve({
+  '/api/club/mark-paid': { ok: true, payment: { id: 'p1', amount: 50, method: 'Cash' }, dues: { status: 'Partial' } },
+  '/api/club/dues': board,
+});
+await import('./second-half.ts');
+const { drawBoard } = await import('./cards.ts');
+
+test('a payment is recorded from the board of dues, beginning with what is owed', async () => {
+  openFrame();
+  document.body.insertAdjacentHTML('beforeend', drawBoard(board).text);
+  const press = (words: string): void => [...document.querySelectorAll('button')].find((one) => one.innerText === words)!.click();
+  press('Pay');
+  const amount = document.querySelector<HTMLInputElement>('.club-pay input[name=amount]')!;
+  expect([amount.value, amount.closest('.li')]).toEqual(['150', null]);
+  amount.value = '50';
+  press('Save');
+  await expect.poll(() => document.querySelector('.club-pay')).toBeNull();
+  expect(served.asked.find(({ path }) => path === '/api/club/mark-paid')?.body).toMatchObject({
+    memberId: 'm1',
+    amount: '50',
+    method: 'cash',
+  });
+});
