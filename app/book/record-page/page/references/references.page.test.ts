@@ -33,7 +33,7 @@ test('a search waits for two letters and the end of the typing; new records are 
     document.querySelector('#refPicker h2')?.textContent,
     document.querySelector('#refPicker .dialog-body p')?.textContent,
     sent('/api/ref-search'),
-  ]).toEqual(['Owner Name', 'Point this at a contact or company.', []]);
+  ]).toEqual(['Owner name', 'Point this at a contact or company.', []]);
   on._refSearch('b');
   expect(found()).toEqual(['Type at least two letters.']);
   for (const text of ['be', 'ber', ' berg ']) on._refSearch(text);
