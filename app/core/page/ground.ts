@@ -1,3 +1,4 @@
+import './composing.ts';
 import * as addedPeople from './added-people.ts';
 import * as bootStep from './boot-step.ts';
 import * as busy from './busy.ts';

@@ -1,3 +1,4 @@
+import { spelled } from '#core/shared/spelled.ts';
 import type { Config } from '#core/shared/config.ts';
 import { text, type Fields } from '#book/records/shared/first-text.ts';
 
@@ -134,8 +135,7 @@ function inWords(when: LeadCondition): string {
 }
 
 const asId = (words: string): string =>
-  words
-    .toLowerCase()
+  spelled(words)
     .replace(/[^a-z\d_]/g, '_')
     .slice(0, 40);
 

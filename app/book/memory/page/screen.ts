@@ -62,7 +62,7 @@ export async function openMemory(place: HTMLElement): Promise<void> {
         </div>
         <aside>${card({ title: 'Index', actions: index, body: html`<div id="memStatus"></div><p id="memProgress" class="muted sm" role="status"></p>` })}</aside>
       </div>`.text;
-    place.querySelector<HTMLElement>('#memQ')!.onkeydown = (press) => void (press.key === 'Enter' && !press.isComposing && _memAsk());
+    place.querySelector<HTMLElement>('#memQ')!.onkeydown = (press) => void (press.key === 'Enter' && _memAsk());
   }
   place.querySelector<HTMLElement>('#memQ')!.focus();
   await _memLoadStatus();

@@ -66,7 +66,7 @@ export async function _edEditFields(): Promise<void> {
 /** Enter saves a card's form from any of its lines; Escape leaves one in which nothing was changed. */
 export function _cardEditKey(press: KeyboardEvent): void {
   const line = press.target;
-  if (!(line instanceof HTMLInputElement) || press.isComposing) return;
+  if (!(line instanceof HTMLInputElement)) return;
   if (press.key === 'Enter') _cardEditSave(line);
   else if (press.key === 'Escape' && !changedFields(press.currentTarget as Element).size) _cardEditCancel(line);
   else return;

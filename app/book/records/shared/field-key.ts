@@ -4,5 +4,5 @@ export function fieldKey(name: string): string {
     .trim()
     .toLowerCase()
     .replace(/\s+/g, '_')
-    .replace(/[^a-z\d_]/g, '');
+    .replace(/[^\p{L}\p{M}\p{N}_]/gu, '');
 }

@@ -37,7 +37,8 @@ function carry(toasts: Element | null): void {
 /**
  * Enter in a line presses the filled button at the foot. Left alone, the browser would press the first one there, be it
  * "Cancel" or "Delete", or, where none is the form's own, close the dialog and lose what is typed. A search is not yet the
- * answer, nor is a line beside a longer text where no button is the form's own: there nothing happens.
+ * answer, nor is a line beside a longer text where no button is the form's own: there nothing happens. Where a line has a
+ * button at its end, or stands among others in a part marked `data-enter`, the button there is meant.
  */
 function followEnter(form: HTMLFormElement): void {
   const ofForm = (): Element | null => form.querySelector('button:is([type=submit], :not([type]))');
@@ -46,12 +47,13 @@ function followEnter(form: HTMLFormElement): void {
   });
   form.addEventListener('keydown', (press) => {
     const line = press.target;
-    if (press.key !== 'Enter' || press.isComposing || !(line instanceof HTMLInputElement)) return;
-    const [first, filled] = [ofForm(), form.querySelector<HTMLElement>('footer .btn.primary:not([hidden])')];
+    if (press.key !== 'Enter' || !(line instanceof HTMLInputElement)) return;
+    const own = (line.closest('[data-enter]') ?? line.closest('.field'))?.querySelector<HTMLElement>('.btn:not(.icon)');
+    const [first, filled] = [ofForm(), own ?? form.querySelector<HTMLElement>('footer .btn.primary:not([hidden])')];
     if (first) {
       if (press.defaultPrevented || !filled || first === filled || !first.closest('footer')) return;
       press.preventDefault();
-    } else if (form.querySelector('textarea, iframe, [contenteditable]')) return;
+    } else if (!own && form.querySelector('textarea, iframe, [contenteditable]')) return;
     if (/^(?:search|checkbox|radio|range|color|file)$/.test(line.type)) return;
     // A line may have a use of its own for the key.
     setTimeout(() => (!first && press.defaultPrevented) || filled?.click());

@@ -136,7 +136,7 @@ export function _smsTyped(id: string, text: string): void {
 }
 
 export function _smsKey(id: string, press: KeyboardEvent): void {
-  if (press.key !== 'Enter' || press.shiftKey || press.isComposing) return;
+  if (press.key !== 'Enter' || press.shiftKey) return;
   press.preventDefault();
   void _smsSend(id);
 }

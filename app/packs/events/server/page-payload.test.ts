@@ -48,11 +48,15 @@ test('only known blocks and questions leave the computer, cut to size', () => {
       { label: 'company' },
       { label: 'Diet', type: 'color' },
       { label: 'Size', type: 'select', options: 'S, M\nL,' },
+      { label: 'Обед' },
+      { label: 'Рост' },
     ]),
   ).toEqual([
     { key: 'company', label: 'Company', type: 'text', required: false },
     { key: 'diet', label: 'Diet', type: 'text', required: false },
     { key: 'size', label: 'Size', type: 'select', required: false, options: ['S', 'M', 'L'] },
+    { key: 'u6tttxtw', label: 'Обед', type: 'text', required: false },
+    { key: 'u8u6u9ua', label: 'Рост', type: 'text', required: false },
   ]);
 });
 

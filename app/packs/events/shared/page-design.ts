@@ -1,5 +1,7 @@
 // The public registration page as an event keeps it, and as the page draws it.
 
+import { spelled } from '#core/shared/spelled.ts';
+
 export interface AgendaRow {
   time: string;
   item: string;
@@ -69,8 +71,7 @@ export const alwaysAsked: readonly string[] = ['name', 'full_name', 'email', 'em
 
 /** The rule by which a question's label becomes its key. */
 export function fieldKey(label: string): string {
-  return label
-    .toLowerCase()
+  return spelled(label)
     .replace(/[^a-z0-9]+/g, '_')
     .replace(/^_+|_+$/g, '');
 }

@@ -31,7 +31,6 @@ export function chatBox(): HTMLTextAreaElement | null {
 }
 
 export function _dashInputKeydown(press: KeyboardEvent): void {
-  if (press.isComposing) return;
   if (on._dashMentionItems.length && on._dashMentionKey(press)) return press.preventDefault();
   if (press.key !== 'Enter' || press.shiftKey) return;
   press.preventDefault();

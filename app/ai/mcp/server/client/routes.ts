@@ -1,3 +1,4 @@
+import { spelled } from '#core/shared/spelled.ts';
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
@@ -13,8 +14,7 @@ import { mcpClient } from './client.ts';
 
 function slug(name: string = ''): string {
   return (
-    name
-      .toLowerCase()
+    spelled(name)
       .replace(/[^a-z0-9]+/g, '_')
       .replace(/^_|_$/g, '')
       .slice(0, 24) || 'server'

@@ -96,7 +96,7 @@ export function _aiChatWire(et: string, box: HTMLTextAreaElement): void {
 }
 
 export function _aiChatKey(et: string, press: KeyboardEvent): void {
-  if (press.key !== 'Enter' || press.shiftKey || press.isComposing) return;
+  if (press.key !== 'Enter' || press.shiftKey) return;
   press.preventDefault();
   void aiChatSend(et);
 }

@@ -69,7 +69,7 @@ export function _ccChecklistControl(_block: Block, raw: unknown, ...rest: [...Pl
 
 /** Enter in an input adds what stands in it. */
 export function _ccEnter(press: KeyboardEvent): void {
-  if (press.key !== 'Enter' || press.isComposing) return;
+  if (press.key !== 'Enter') return;
   press.preventDefault();
   (press.target as Element).parentElement?.querySelector('button')?.click();
 }

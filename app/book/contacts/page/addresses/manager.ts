@@ -53,7 +53,7 @@ export function _contactEmailsClose(): void {
 export async function _contactEmailsModal(contactId: string): Promise<void> {
   _contactEmailsClose();
   const add = button({ label: 'Add', small: true, press: call('_contactEmailAdd', contactId) });
-  const dialog = openDialog({
+  openDialog({
     id: dialogId,
     title: 'Email addresses',
     width: 520,
@@ -63,10 +63,6 @@ export async function _contactEmailsModal(contactId: string): Promise<void> {
       button({ label: 'Done', kind: 'primary', press: call('_dialogClose', element) }),
     ],
     closed: () => void on._entityDetailRefresh(),
-  });
-  dialog.querySelector('form')?.addEventListener('submit', (sent) => {
-    sent.preventDefault();
-    void _contactEmailAdd(contactId);
   });
   await _contactEmailsRender(contactId);
 }

@@ -57,7 +57,7 @@ export async function addOppActivity(): Promise<void> {
 }
 
 export function _oppActivityKey(press: KeyboardEvent): void {
-  if (press.key === 'Enter' && !press.isComposing) void addOppActivity();
+  if (press.key === 'Enter') void addOppActivity();
 }
 
 function activityRow({ id, activityType = '', subject = '', date, entityName }: Logged): Html {

@@ -53,7 +53,7 @@ export async function _productLinkModal(won: Partial<Win> & { opp?: Opportunity 
 }
 
 export function _productLinkKey(press: KeyboardEvent): void {
-  if (press.key !== 'Enter' || press.isComposing) return;
+  if (press.key !== 'Enter') return;
   press.preventDefault();
   void _productLinkAddNew();
 }

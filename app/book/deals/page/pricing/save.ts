@@ -34,7 +34,7 @@ export function _pmOppSave(id: string, button: HTMLButtonElement): Promise<void>
 
 /** Enter saves the answers, from any of them. */
 export function _pmOppKey(pressed: KeyboardEvent): void {
-  if (pressed.key !== 'Enter' || pressed.isComposing) return;
+  if (pressed.key !== 'Enter') return;
   pressed.preventDefault();
   (pressed.target as Element).closest('.form')?.nextElementSibling?.querySelector('button')?.click();
 }

@@ -1,3 +1,4 @@
+import { spelled } from '#core/shared/spelled.ts';
 import { ask } from '#core/page/ask.ts';
 import { call } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
@@ -74,9 +75,8 @@ export async function _uploadNewType(): Promise<void> {
   const label = (await _zvAskP('What are the rows of this file?', proposed, { placeholder: 'Vessels', ok: 'Create type' }))?.trim();
   if (!label) return;
   const type =
-    label
+    spelled(label)
       .normalize('NFD')
-      .toLowerCase()
       .replace(/[^a-z\d]+/g, '_')
       .replace(/^[^a-z]+|_+$/g, '') || 'sheet_row';
   const named = nameColumn(upload._uploadHeaders, upload._uploadAllRows as unknown[][]);

@@ -20,7 +20,7 @@ export function historyHead({ type, id }: CardContext): Html {
 }
 
 export function _noteBoxKey(press: KeyboardEvent, field: HTMLElement): void {
-  if (press.key !== 'Enter' || press.isComposing) return;
+  if (press.key !== 'Enter') return;
   press.preventDefault();
   _zvTlNoteCompose(field);
 }

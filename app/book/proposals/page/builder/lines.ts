@@ -216,7 +216,7 @@ export function _zvPpTierPick(at: number, chosen: string): void {
 }
 
 export function _zvPpTierKey(press: KeyboardEvent, at: number): void {
-  if (press.isComposing || (press.key !== 'Enter' && press.key !== 'Escape')) return;
+  if (press.key !== 'Enter' && press.key !== 'Escape') return;
   press.preventDefault();
   void _zvPpTierDone(at, press.key === 'Enter' ? (press.target as HTMLInputElement).value : '');
   document.getElementById(`pp-tier-${at}`)?.focus();

@@ -5,6 +5,7 @@ import { button, field, openDialog } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { isBuiltIn } from '../../shared/built-in-types.ts';
+import { fieldKey } from '../../shared/field-key.ts';
 import { saveTypeFields } from '../../shared/type-routes.ts';
 import { _edtDefByType, listLabel } from '../types.ts';
 
@@ -59,16 +60,12 @@ export async function _ceFieldsShow(field: string, visible: boolean): Promise<vo
 
 /** How two names of one field compare: `Last Name`, `last_name` and `lastName` are the same. */
 function plain(field: string): string {
-  return field.toLowerCase().replace(/[^a-z\d]/g, '');
+  return field.toLowerCase().replace(/[^\p{L}\p{M}\p{N}]/gu, '');
 }
 
 export async function _ceFieldsAdd(): Promise<void> {
   const input = document.querySelector<HTMLInputElement>('#ceFieldsNew');
-  const name = (input?.value ?? '')
-    .trim()
-    .toLowerCase()
-    .replace(/\s+/g, '_')
-    .replace(/[^a-z\d_]/g, '');
+  const name = fieldKey(input?.value ?? '');
   if (!input || !name) return;
   const { fields, recordOnly } = _ceFieldsState;
   const same = [...fields, ...recordOnly].find((field) => plain(field) === plain(name));

@@ -111,6 +111,7 @@ export function _briefTaskModalRender(task: ShownTask): void {
   _briefTaskClose();
   const { id, subject, activityType, dueDate, detail, meetingTime } = task;
   const when = [nearDay(dueDate), clockText(meetingTime)].filter(Boolean).join(', ');
+  const move = button({ label: 'Reschedule', small: true, kind: 'line', press: call('_briefTaskResched', id, element) });
   openDialog({
     id: 'briefTaskModal',
     title: subject || 'Task',
@@ -121,11 +122,10 @@ export function _briefTaskModalRender(task: ShownTask): void {
       ['Due', when || 'No day'],
     ])}
       ${detail ? html`<p class="brief-detail">${detail}</p>` : empty({ text: 'No notes on it.' })}
-      ${field({ label: _isMeetingType(activityType) ? 'Move to' : 'Due', type: 'date', value: dueDate, more: { id: 'briefTaskDue' } })}`,
+      ${field({ label: _isMeetingType(activityType) ? 'Move to' : 'Due', type: 'date', value: dueDate, end: move, more: { id: 'briefTaskDue' } })}`,
     actions: [
       ...(dueDate ? [button({ label: 'Calendar', icon: 'calendar', press: call('_briefTaskDay', dueDate) })] : []),
       button({ label: 'Delete', kind: 'danger', press: call('_briefTaskDelete', id, element) }),
-      button({ label: 'Reschedule', press: call('_briefTaskResched', id, element) }),
       button({ label: 'Done', kind: 'primary', press: call('_briefTaskDone', id, element) }),
     ],
   });

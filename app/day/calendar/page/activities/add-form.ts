@@ -81,7 +81,7 @@ export function leaveForm(card: Element): void {
 /** Enter in one of its lines adds the activity, Escape leaves a form in which nothing is described yet. */
 export function _actFormKey(press: KeyboardEvent): void {
   const typed = press.target as HTMLElement;
-  if (press.isComposing || document.querySelector('select:open')) return;
+  if (document.querySelector('select:open')) return;
   if (press.key === 'Escape' && !valueOf('actNewSubject')) _actAddClose(typed);
   else if (press.key !== 'Enter' || !typed.matches('input:not([type=checkbox])')) return;
   else typed.closest('.activity-form')?.querySelector<HTMLElement>('.btn.primary')?.click();

@@ -1,4 +1,5 @@
 /** The Settings card of the kinds of activity. The first change makes the built-in list the user's own. */
+import { spelled } from '#core/shared/spelled.ts';
 import { ask } from '#core/page/ask.ts';
 import { typed } from '#core/page/form-lines.ts';
 import { call, event, on } from '#core/page/handlers.ts';
@@ -94,7 +95,7 @@ export function _atAddCancel(): void {
 }
 
 export function _atAddKey(press: KeyboardEvent): void {
-  if (press.isComposing || (press.key !== 'Enter' && press.key !== 'Escape')) return;
+  if (press.key !== 'Enter' && press.key !== 'Escape') return;
   press.preventDefault();
   press.stopPropagation();
   if (press.key === 'Enter') void _atAddCommit();
@@ -105,7 +106,7 @@ export async function _atAddCommit(): Promise<void> {
   const label = typed('atAddName');
   if (!label) return focusName();
   await readActivityTypes();
-  const [key, types] = [label.toLowerCase().replace(/[^a-z\d]+/g, '_'), typesFrom(on._activityTypes)];
+  const [key, types] = [spelled(label).replace(/[^a-z\d]+/g, '_'), typesFrom(on._activityTypes)];
   if (types.some((type) => type.key === key)) {
     showToast({ kind: 'error', title: `"${label}" already exists` });
     return focusName();

@@ -34,7 +34,7 @@ const familyFirst = /^(\p{Lu}[\p{L}'’-]+),\s+(\p{Lu}[\p{L}'’-]+)$/u;
 const capitalised = /^\p{Lu}[\p{L}'’-]*\.?$/u;
 
 const single = (text: string): string => text.replace(/\s+/g, ' ').trim();
-const lettersOf = (text: string): string => single(text.toLowerCase().replace(/[^a-z ]/g, ' '));
+const lettersOf = (text: string): string => single(text.toLowerCase().replace(/[^\p{L}\p{M} ]/gu, ' '));
 
 /** By which names are compared; they are written in too many ways to be equal as they stand. */
 export function canonicalName(name: string): string {

@@ -26,6 +26,7 @@ const contacts = [
   { id: 'bob', firstName: 'Robert', lastName: 'Vance', companyId: 'harlow', jobTitle: 'Buyer' },
   { id: 'ada1', firstName: 'Ada', lastName: 'Lind', companyId: 'harlow' },
   { id: 'ada2', firstName: 'Ada', lastName: 'Lind', partnerId: 'marsvik' },
+  { id: 'anna', firstName: 'Анна', lastName: 'Белова' },
 ];
 const match = (name: string, companyId = ''): object =>
   _rosterMatchPerson(
@@ -45,6 +46,7 @@ test('a name is the one contact who goes by it, and nobody when several do', () 
   expect(match('Ada Lind', 'marsvik')).toMatchObject({ contactId: 'ada2', companyId: 'marsvik' });
   expect(match('Ingrid Moreau')).toMatchObject({ colleague: true, teamId: 'Inst-2' });
   expect(match('Dana Castell')).toEqual({ own: true });
+  expect([match('Анна Белова'), match('Иван Серов')]).toEqual([expect.objectContaining({ contactId: 'anna' }), { invited: false }]);
 });
 
 test('who was seen often enough came, and is added to the guests once', () => {

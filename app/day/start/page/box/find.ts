@@ -119,7 +119,7 @@ export function _zvsFindOpen(at: number): void {
 }
 
 function pressed(press: KeyboardEvent): void {
-  if (press.target !== chatBox() || !items.length || press.isComposing) return;
+  if (press.target !== chatBox() || !items.length) return;
   const taken = (): void => {
     press.preventDefault();
     press.stopImmediatePropagation();

@@ -46,7 +46,7 @@ interface UpdatedView extends ViewState {
 const planAfter = 250;
 const mostOffered = 12;
 const current = (): UpdateView | undefined => (ST.cur?.view === 'update' ? (ST.cur as UpdateView) : undefined);
-const bare = (word: string): string => word.toLowerCase().replace(/[^a-z0-9]/g, '');
+const bare = (word: string): string => word.toLowerCase().replace(/[^\p{L}\p{M}\p{N}]/gu, '');
 
 /** The field that a request named, by its own words or by a value that only one field takes. */
 export function fieldNamed(

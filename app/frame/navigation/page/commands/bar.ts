@@ -58,7 +58,6 @@ export function openCommandBar(): void {
 }
 
 export function cmdInputKeydown(press: KeyboardEvent): void {
-  if (press.isComposing) return;
   if (mentionKey(press.key)) return press.preventDefault();
   if (press.key === 'Enter') void execCmd();
   if (press.key === 'Escape') closeCmdBar();

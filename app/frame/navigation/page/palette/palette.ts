@@ -137,7 +137,7 @@ export function _cmdkKey(press: KeyboardEvent): void {
   const run = { ArrowDown: () => _cmdkMove(1), ArrowUp: () => _cmdkMove(-1), Enter: () => _cmdkExec(_cmdkSel), Escape: _cmdkClose }[
     press.key
   ];
-  if (!run || press.isComposing) return;
+  if (!run) return;
   press.preventDefault();
   run();
 }

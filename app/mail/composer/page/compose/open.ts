@@ -184,7 +184,7 @@ function listen(writing: Writing): void {
   view.addEventListener('keydown', (press) => {
     const sends = press.key === 'Enter' && (press.ctrlKey || press.metaKey);
     const closes = press.key === 'Escape' && !document.querySelector(':open, .float:popover-open');
-    if (press.defaultPrevented || press.isComposing || (!sends && !closes)) return;
+    if (press.defaultPrevented || (!sends && !closes)) return;
     press.preventDefault();
     press.stopPropagation();
     void (sends ? on._mailComposeSend() : _inboxComposeClose());

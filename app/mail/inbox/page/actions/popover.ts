@@ -32,7 +32,7 @@ export function below(press: MouseEvent | null | undefined, x: number, y: number
 }
 
 export function _inboxPopEnter(press: KeyboardEvent, input: HTMLElement): void {
-  if (press.key !== 'Enter' || press.isComposing) return;
+  if (press.key !== 'Enter') return;
   press.preventDefault();
   input.closest('.inb-pop')?.querySelector<HTMLElement>('.btn.primary')?.click();
 }

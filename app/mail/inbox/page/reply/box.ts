@@ -152,7 +152,7 @@ export function _msgvClear(hash: string): void {
 }
 
 export function _msgvKey(press: KeyboardEvent, hash: string): void {
-  if (press.key !== 'Enter' || press.isComposing) return;
+  if (press.key !== 'Enter') return;
   if (press.ctrlKey || press.metaKey) {
     press.preventDefault();
     void on._msgvSend(hash);

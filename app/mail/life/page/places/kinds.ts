@@ -1,4 +1,5 @@
 /** What kind of place something is: a shop, a clinic, a school, or a kind of the user's own. */
+import { spelled } from '#core/shared/spelled.ts';
 import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { attributes, html } from '#core/page/html.ts';
@@ -58,8 +59,7 @@ export function _placeKindNewRow(companyId: string): void {
 export async function _placeKindCreate(companyId: string): Promise<void> {
   const label = document.querySelector<HTMLInputElement>('#placeKindName')?.value.trim() ?? '';
   if (!label) return;
-  const key = label
-    .toLowerCase()
+  const key = spelled(label)
     .replace(/[^a-z0-9_]/g, '')
     .slice(0, 24);
   if (!key) return void showToast({ kind: 'warning', title: 'Name needs letters or numbers' });

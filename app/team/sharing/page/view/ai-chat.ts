@@ -58,7 +58,7 @@ export function _roomChatOpen(roomId: string): void {
 
 /** Enter presses the button beside a field, unless it picks a mention. */
 export function _roomEnterSends(press: KeyboardEvent, input: Element): void {
-  if (press.key !== 'Enter' || press.isComposing) return;
+  if (press.key !== 'Enter') return;
   press.preventDefault();
   if (!on._mentionActive) input.closest('.room-line')?.querySelector<HTMLElement>('.btn')?.click();
 }

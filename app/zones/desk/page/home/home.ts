@@ -184,8 +184,8 @@ async function send(at: number, isAnswer: boolean): Promise<void> {
 export const _zvZhAnswer = (at: number): Promise<void> => send(at, true);
 export const _zvZhReply = (at: number): Promise<void> => send(at, false);
 
-export function _zvZhKey(at: number, { key, isComposing }: KeyboardEvent): void {
-  if (key === 'Enter' && !isComposing) void send(at, shownNeeds[at]?.type === 'question');
+export function _zvZhKey(at: number, { key }: KeyboardEvent): void {
+  if (key === 'Enter') void send(at, shownNeeds[at]?.type === 'question');
 }
 
 export async function _zvZhSeen(id: string): Promise<void> {

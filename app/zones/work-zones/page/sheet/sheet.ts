@@ -125,8 +125,8 @@ function show(mine: Sheet): void {
       <div id="tzRows" class="wz-list"></div>
       ${sectionHead({ title: 'Somebody else' })}
       ${field({ label: 'Search your organization', bare: true, type: 'search', input: call('_tzSearch', value), more: { id: 'tzQ', placeholder: 'Search your organization' } })}<div id="tzHits"></div>
-      ${field({ label: 'Name', more: { id: 'tzName' } })}${field({ label: 'Email', type: 'email', more: { id: 'tzEmail' } })}
-      ${field({ label: 'Job title', more: { id: 'tzTitle' }, end: button({ label: 'Add', small: true, kind: 'line', press: call('_tzAddFree') }) })}
+      <div data-enter>${field({ label: 'Name', more: { id: 'tzName' } })}${field({ label: 'Email', type: 'email', more: { id: 'tzEmail' } })}
+      ${field({ label: 'Job title', more: { id: 'tzTitle' }, end: button({ label: 'Add', small: true, kind: 'line', press: call('_tzAddFree') }) })}</div>
       ${field({ label: 'What you would tell them about this account', bare: true, more: { id: 'tzTell', maxlength: 600, placeholder: 'What would you tell them about this account?' } })}
       ${checkbox({ label: 'A manager’s page: your whole open pipeline', more: { id: 'tzManager' } })}`,
     actions: [

@@ -251,7 +251,7 @@ export function mergeGaps(ai: PrepBody, parsed: PrepBody): PrepBody {
 const keyOf = (name: string): string =>
   name
     .toLowerCase()
-    .replace(/[^a-z]+/g, ' ')
+    .replace(/[^\p{L}\p{M}]+/gu, ' ')
     .trim();
 
 /** The people on file with what the body says of them, and those whom only the body knows. */
