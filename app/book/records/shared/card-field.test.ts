@@ -8,6 +8,7 @@ test.each<[CardFormat | undefined, string, string | number, string]>([
   ['currency', '', '', ''],
   ['integer', '1,200 people', 1200, '1,200'],
   ['phoneUS', '(503) 555-0148', '5035550148', '(503) 555-0148'],
+  ['phoneUS', '503 555 0148, ask Ana', '503 555 0148, ask Ana', '503 555 0148, ask Ana'],
   ['url', 'example.com', 'https://www.example.com', 'https://www.example.com'],
   ['url', ' ', '', ''],
   ['linkedinUrl', 'marsvik', 'https://www.linkedin.com/company/marsvik', 'https://www.linkedin.com/company/marsvik'],

@@ -1,5 +1,5 @@
 import { readAmount } from './field-format.ts';
-import { _digits, fmtPhoneUS } from './phone-number.ts';
+import { _digits, fmtPhoneUS, isOnePhone } from './phone-number.ts';
 import { fullMoney } from './short-money.ts';
 import { _zvRevenueParse } from './typed-number.ts';
 import { normalizeLinkedinUrl, normalizeUrl } from './web-address.ts';
@@ -42,5 +42,5 @@ export function typedIn({ key, format }: Pick<CardField, 'key' | 'format'>, text
   if (format === 'integer') return readAmount(text) ?? readAmount(text.replace(/ \p{L}+$/u, '')) ?? text.trim();
   if (format === 'url') return normalizeUrl(text);
   if (format === 'linkedinUrl') return normalizeLinkedinUrl(text, key.startsWith('company') ? 'company' : 'in');
-  return format === 'phoneUS' ? _digits(text) : text.trim();
+  return format === 'phoneUS' && isOnePhone(text) ? _digits(text) : text.trim();
 }

@@ -4,6 +4,11 @@ interface PhoneNumber {
   extension: string;
 }
 
+/** Of a text with words beside the number, or with two numbers, the digits alone would say something else. */
+export function isOnePhone(text: string): boolean {
+  return /^\+?(?:[\s().-]*\d){1,15}[\s().-]*(?:(?:ext\.?|x|#)\s*\d{1,6})?$/i.test(text.trim());
+}
+
 function read(typed: unknown): PhoneNumber {
   const text = String(typed ?? '').trim();
   const [, extension = ''] = /(?:ext\.?|x|#)\s*(\d{1,6})$/i.exec(text) ?? [];
@@ -19,7 +24,8 @@ export function _digits(typed: unknown): string {
 
 /** A number of ten digits as `(503) 555-0148`, as records hold it; any other as it is written. */
 export function fmtPhoneUS(stored: unknown): string {
-  const { digits, extension } = read(stored);
-  const [, area, exchange, line] = /^1?(\d{3})(\d{3})(\d{4})$/.exec(digits) ?? [];
-  return area ? [`(${area}) ${exchange}-${line}`, extension && `x${extension}`].filter(Boolean).join(' ') : String(stored ?? '').trim();
+  const text = String(stored ?? '').trim();
+  const { digits, extension } = read(text);
+  const [, area, exchange, line] = (isOnePhone(text) && /^1?(\d{3})(\d{3})(\d{4})$/.exec(digits)) || [];
+  return area ? [`(${area}) ${exchange}-${line}`, extension && `x${extension}`].filter(Boolean).join(' ') : text;
 }

@@ -40,3 +40,16 @@ test('Enter presses the filled button, and not the "Delete" or "Cancel" that sta
   await userEvent.keyboard('Ada{Enter}');
   await expect.poll(() => closed.mock.calls).toEqual([['Save']]);
 });
+
+test.each<[string, Html]>([
+  ['at the end of its line', field({ label: 'Add a rep', end: button({ label: 'Add' }) })],
+  ['of its part', html`<div data-enter>${name}${field({ label: 'Role', end: button({ label: 'Add' }) })}</div>`],
+])('Enter presses the button %s, and not the one that leaves the dialog', async (_, body) => {
+  const pressed: string[] = [];
+  const dialog = openDialog({ title: 'Team', body, actions: button({ label: 'Done', kind: 'primary' }) });
+  dialog.addEventListener('click', ({ target }) => pressed.push((target as Element).textContent));
+  dialog.querySelector('input')!.focus();
+  await userEvent.keyboard('Ada{Enter}');
+  await expect.poll(() => pressed).toEqual(['Add']);
+  dialog.close();
+});
