@@ -74,7 +74,8 @@ async function mailLines({ store, use }: App, companyId: string, people: readonl
   const mail = await use(accountMail)(companyId, people);
   const own = mail.email_send.filter(_mailHappened);
   const known = new Set(own.flatMap(({ messageId }) => messageId || []));
-  const synced = mail.email.filter(({ messageId = '' }) => !known.has(messageId));
+  // What the user deleted is not read out to anybody.
+  const synced = mail.email.filter(({ messageId = '', inboxHidden, deletedAt }) => !known.has(messageId) && !inboxHidden && !deletedAt);
   const history = [
     ...own.map(({ status, subject, snippet, sentAt, createdAt }) => ({
       status,

@@ -15,7 +15,12 @@ const fields = [
 ] as const;
 export type LightDeal = Readonly<Pick<Opportunity, 'id' | (typeof fields)[number]>>;
 
-/** Every deal with the few fields that passes over the whole book need: they all share one kept copy. */
+/**
+ * Every deal with the few fields that passes over the whole book need: they all share one kept copy. What an AI proposed is none
+ * until the user says so.
+ */
 export async function lightDeals(store: Store): Promise<readonly LightDeal[]> {
-  return (await store.findLiteSoon('opportunity', fields)) as readonly LightDeal[];
+  const rows = await store.findLiteSoon('opportunity', [...fields, '_pendingConfirm']);
+  const deals = rows.some(({ _pendingConfirm }) => _pendingConfirm) ? rows.filter(({ _pendingConfirm }) => !_pendingConfirm) : rows;
+  return deals as readonly object[] as readonly LightDeal[];
 }

@@ -38,7 +38,9 @@ export function makeSearch(app: App): Search {
       );
       return found.flatMap(({ table, id, title, body }) => {
         const record = records.get(`${table}/${id}`);
-        return record ? [_ftsResultRow(table, record, title, excerpt(body, words))] : [];
+        // A mail that the user deleted is shown nowhere.
+        if (!record || Reflect.get(record, 'inboxHidden') || Reflect.get(record, 'deletedAt')) return [];
+        return _ftsResultRow(table, record, title, excerpt(body, words));
       });
     },
   };

@@ -10,6 +10,7 @@ import { customTypes } from '#book/records/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { pluralLabel, singularLabel } from '#book/records/shared/type-label.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { invitableEvents } from '#packs/events/shared/invites.ts';
 import { orgRoster } from '#team/organization/shared/routes.ts';
 import {
@@ -169,9 +170,13 @@ async function operate(asked: z.infer<typeof operation>, app: App): Promise<{ ok
   return { ok: true, ...switched };
 }
 
-async function hotPeople({ store }: App, type: HotPerson['type']): Promise<HotPerson[]> {
-  const ids: string[] = [];
-  await eachInSteps(await store.findLiteSoon(type, ['hot']), ({ id, hot }) => void (hot && hot !== 'false' && ids.push(id)));
+async function hotPeople({ store, use }: App, type: HotPerson['type']): Promise<HotPerson[]> {
+  const hot: { id: string; companyId: unknown }[] = [];
+  await eachInSteps(await store.findLiteSoon(type, ['hot', 'companyId']), (row) => {
+    if (row.hot && row.hot !== 'false') hot.push({ id: row.id, companyId: row.companyId });
+  });
+  // A shop that writes to the user is nobody to sell to.
+  const ids = (await use(wall)._wallFilter(type, hot)).map(({ id }) => id);
   return store.findLeanIds(type, ids).map((person) => ({
     type,
     id: person.id,

@@ -156,10 +156,10 @@ async function ownDeals({ store }: App, people: People, accounts: Accounts): Pro
     'stageHistory',
     'stageEnteredAt',
   ] as const;
-  const more = ['closedAt', 'wonAt', 'lostAt', 'oppCreated', 'startedAt', 'createdAt', 'updatedAt', 'syncedFromInstall'] as const;
+  const more = ['closedAt', 'wonAt', 'lostAt', 'oppCreated', 'startedAt', 'createdAt', 'updatedAt', 'syncedFromInstall', '_pendingConfirm'] as const;
   const deals: TeamDeal[] = [];
   await eachInSteps(await store.findLiteSoon('opportunity', [...fields, ...more]), (row) => {
-    if (!accounts.isWork(row.companyId)) return;
+    if (row._pendingConfirm || !accounts.isWork(row.companyId)) return;
     const deal = row as unknown as Opportunity;
     const rep = people.ofRecord({ owner: row.owner, syncedFromInstall: row.syncedFromInstall });
     if (!rep) return;

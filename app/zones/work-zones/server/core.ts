@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import { Refusal } from '#core/server/reply.ts';
+import { reasonOf } from '#core/server/trouble.ts';
 import { tableName } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
 import { workZoneHelpers } from '#zones/hub/server/door.ts';
@@ -28,7 +29,11 @@ function overviewReader(app: App): (cid: string) => string {
     const text = app.use(overviews).get(cid)?.text ?? '';
     if (text || asked.has(cid)) return text;
     asked.add(cid);
-    last = last.then(() => app.use(overviews).forPage(cid)).finally(() => asked.delete(cid));
+    last = last
+      .then(() => app.use(overviews).forPage(cid))
+      // One that fails keeps none of the others waiting.
+      .catch((error: unknown) => app.log(`[work-zones] no overview of ${cid}: ${reasonOf(error)}`))
+      .finally(() => asked.delete(cid));
     return '';
   };
 }

@@ -108,8 +108,10 @@ const rivalsOf = (deal: Opportunity): string[] => [
 const dealFields =
   'name company companyId contactId partnerName stage stageHistory amount source leadSource createdAt startedAt updatedAt closeDate closedAt ' +
   'wonAt lostAt stageEnteredAt dealSummary competitor competition closeReason wonReason lostReason';
-const dealsOf = async ({ store }: App): Promise<readonly Opportunity[]> =>
-  (await store.findLiteSoon('opportunity', dealFields.split(' '))) as readonly Readonly<Lite>[] as readonly Opportunity[];
+async function dealsOf({ store }: App): Promise<readonly Opportunity[]> {
+  const rows = await store.findLiteSoon('opportunity', [...dealFields.split(' '), '_pendingConfirm']);
+  return rows.filter(({ _pendingConfirm }) => !_pendingConfirm) as readonly Readonly<Lite>[] as readonly Opportunity[];
+}
 
 async function rowsOf<Field extends string>(
   { store }: App,
