@@ -135,8 +135,11 @@ export const answerDeals: Answered[] = [
     if (contactId !== undefined) return { ok: true, opps: contactId ? await store.find('opportunity', { contactId }) : [] };
     const version = store.tableVersion('opportunity');
     if (all) return listReply(asked, 'opps', `all.${version}`, () => store.texts('opportunity'));
+    const proposed = new Set(
+      (await store.findLiteSoon('opportunity', ['_pendingConfirm'])).flatMap((row) => (row._pendingConfirm ? row.id : [])),
+    );
     const rows = await store.findLiteSoon('opportunity', listed);
-    return listReply(asked, 'opps', version, () => listOf(rows));
+    return listReply(asked, 'opps', version, () => listOf(proposed.size ? rows.filter(({ id }) => !proposed.has(id)) : rows));
   }),
   answer(change, changes, (sent, app) => {
     if (sent.action === 'create') return create(app, sent.opp);

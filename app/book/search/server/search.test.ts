@@ -35,6 +35,13 @@ test('finds words in every kind of text, by their beginnings, titles first', asy
   });
 });
 
+test('a mail that the user deleted is found no more', async () => {
+  await put('email', { id: 'm1', subject: 'Harbour fees' });
+  await expect.poll(() => ids('harbour')).toEqual(['m1']);
+  await put('email', { id: 'm1', subject: 'Harbour fees', inboxHidden: true, deletedAt: '2026-01-02' });
+  expect(await ids('harbour')).toEqual([]);
+});
+
 test('takes in changes and deletions at once, and keeps one text a record', async () => {
   await put('note', { id: 'n1', text: 'harbour' });
   await expect.poll(() => ids('harbour')).toEqual(['n1']);

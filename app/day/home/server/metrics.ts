@@ -139,7 +139,9 @@ function startOf(period: Period, now: number): string {
 async function measure(app: App, { table, fields, read, takes, timeOf: when, figure }: Measure, period: Period): Promise<CardData> {
   const start = startOf(period, app.now());
   const taken: Row[] = [];
-  await eachInSteps(await (read?.(app) ?? app.store.findLiteSoon(table, [...fields, 'createdAt'])), (row) => {
+  await eachInSteps(await (read?.(app) ?? app.store.findLiteSoon(table, [...fields, 'createdAt', '_pendingConfirm'])), (row) => {
+    // What an AI proposed is no record until the user says so.
+    if (row['_pendingConfirm']) return;
     if (takes?.(row) !== false && (when?.(row) ?? text(row['createdAt'])) >= start) taken.push(row);
   });
   return figure(taken, app);

@@ -39,6 +39,10 @@ test('wherever deals and mails are counted, the same ones count', async () => {
       createdAt: now,
     });
 
+  // What an AI proposed counts once the user says yes.
+  const proposed = { id: 'p', name: 'Proposed', stage: 'Proposal', amount: 900, createdAt: now, _pendingConfirm: true };
+  await app.store.put('opportunity', proposed);
+
   const list = await app.api(startList, { type: 'opportunity', state: 'open' });
   const opps = await app.api(dealList, {});
   const analysis = await app.api(pipelineAnalytics, { days: 30 });

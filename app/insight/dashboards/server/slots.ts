@@ -53,11 +53,14 @@ const chances: Readonly<Record<string, number>> = {
 
 async function forecast({ store }: App): Promise<{ ok: true; value: number; open: number }> {
   let [value, open] = [0, 0];
-  await eachInSteps(await store.findLiteSoon('opportunity', ['stage', 'amount', '_pendingConfirm']), ({ stage, amount, _pendingConfirm }) => {
-    if (_pendingConfirm || !isOpen({ stage: String(stage ?? '') })) return;
-    open += 1;
-    value += (readAmount(amount) ?? 0) * (chances[stageName({ stage })] ?? 0);
-  });
+  await eachInSteps(
+    await store.findLiteSoon('opportunity', ['stage', 'amount', '_pendingConfirm']),
+    ({ stage, amount, _pendingConfirm }) => {
+      if (_pendingConfirm || !isOpen({ stage: String(stage ?? '') })) return;
+      open += 1;
+      value += (readAmount(amount) ?? 0) * (chances[stageName({ stage })] ?? 0);
+    },
+  );
   return { ok: true, value: Math.round(value), open };
 }
 

@@ -156,7 +156,17 @@ async function ownDeals({ store }: App, people: People, accounts: Accounts): Pro
     'stageHistory',
     'stageEnteredAt',
   ] as const;
-  const more = ['closedAt', 'wonAt', 'lostAt', 'oppCreated', 'startedAt', 'createdAt', 'updatedAt', 'syncedFromInstall', '_pendingConfirm'] as const;
+  const more = [
+    'closedAt',
+    'wonAt',
+    'lostAt',
+    'oppCreated',
+    'startedAt',
+    'createdAt',
+    'updatedAt',
+    'syncedFromInstall',
+    '_pendingConfirm',
+  ] as const;
   const deals: TeamDeal[] = [];
   await eachInSteps(await store.findLiteSoon('opportunity', [...fields, ...more]), (row) => {
     if (row._pendingConfirm || !accounts.isWork(row.companyId)) return;

@@ -92,7 +92,7 @@ function rowOf(type: Table, row: Row, stated: string, amount: number | undefined
 async function listOf(app: App, type: Table, filter: ListFilter): Promise<RecordList> {
   const { q = '', state, min, max, buyers } = filter;
   const { told, state: stateField, worth } = columnsOf(app, type);
-  const fields = [...new Set([...told, stateField, worth, 'updatedAt', ...(state === 'hot' ? ['hot'] : [])])].filter(
+  const fields = [...new Set([...told, stateField, worth, 'updatedAt', '_pendingConfirm', ...(state === 'hot' ? ['hot'] : [])])].filter(
     (one) => one !== undefined,
   );
   const wanted = wordsIn(q);
@@ -103,7 +103,7 @@ async function listOf(app: App, type: Table, filter: ListFilter): Promise<Record
   const all = await app.store.findLiteSoon(type, fields);
   // The shops and clinics of the user's own life are no accounts.
   await eachInSteps(type === 'company' ? await app.use(wall)._wallFilter(type, all) : all, (row) => {
-    if ((buying && !buying.has(row.id)) || (state && !isIn(row, type, stateOf(row), state))) return;
+    if (row['_pendingConfirm'] || (buying && !buying.has(row.id)) || (state && !isIn(row, type, stateOf(row), state))) return;
     const amount = worth ? readAmount(row[worth]) : undefined;
     if (min !== undefined && !(amount !== undefined && amount >= min)) return;
     if (max !== undefined && !(amount !== undefined && amount <= max)) return;
