@@ -7,6 +7,7 @@ import { recordMail } from '#mail/mailbox/shared/record-mail.ts';
 import { enrolment, queueWorker } from '#outreach/sequences/server/door.ts';
 import type { ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
 import { sendQueued } from '../../../../services/cloud/events/queue.ts';
+import { erasePerson } from '#team/privacy/shared/privacy.ts';
 import { startWorld } from '../../../../services/cloud/testing.ts';
 import { mailLog } from '../shared/mail-log.ts';
 import {
@@ -106,6 +107,26 @@ test('a reminder goes on the event’s own clock, and one that the cloud holds f
   expect(await app.api(mailLog, { type, id: 'dinner' })).toMatchObject({ counts: { sent: 2, delivered: 2 }, recipients: 1 });
   const told = await app.api(recordMail, { id: 'dinner', type });
   expect('emails' in told && told.emails.map(({ contactName }) => contactName)).toEqual(['cy', 'cy']);
+});
+
+test('a guest who is erased gets nothing more of what the cloud held for them, and no table keeps their address', async () => {
+  const { world, app, at, pass, mailsTo } = await start();
+  await using _ = world;
+  at('2030-03-01T08:00-08:00');
+  const published = await app.api(publishEvent, { recordId: 'dinner' });
+  const eventToken = published.ok ? published.room.token : '';
+  await world.post('/events/register', { eventToken, name: 'Cy Fir', email: 'cy@fir.example', company: '', answers: {}, ref: '' });
+  await app.api(pullRegistrations, {});
+  at('2030-03-05T08:00-08:00');
+  await pass();
+  expect(await app.store.find('scheduled_email', { contactId: 'cy', status: 'handed' })).toHaveLength(1);
+  const before = mailsTo('cy').length;
+
+  expect(await app.api(erasePerson, { id: 'cy', confirm: 'ERASE' })).toMatchObject({ ok: true });
+  await expect.poll(() => world.cloud.db.prepare("SELECT count(*) FROM queued_mails WHERE status = 'waiting'").pluck().get()).toBe(0);
+  await sendQueued({ ...world.cloud, now: () => Date.parse('2030-03-06') });
+  expect(mailsTo('cy')).toHaveLength(before);
+  expect(JSON.stringify(app.store.getAll('lead_tombstone'))).toMatch(/"id"(?!.*cy@fir)/);
 });
 
 test('the mails of an event that moves tell its new day and place, and keep what was written by hand', async () => {

@@ -116,7 +116,7 @@ export const events: ServerFeature = {
     if (definition && previous) keepTimesInStep(record, previous, definition);
     if (definition) Object.assign(record, bakeEvent(record, definition));
   },
-  async onWrite({ action, table, record, previous, into }, app) {
+  async onWrite({ action, table, record, previous, into, actor }, app) {
     if (action === 'update' && previous && _evTypeIsEventish(app, table)) {
       // What waits has its new time before it is written anew.
       if (movedEvent(previous, record)) await _evReanchor(app, record);
@@ -142,7 +142,8 @@ export const events: ServerFeature = {
     if (_evTypeIsEventish(app, table) && !into && !_evRecById(app, record.id)) await _evRecordDeleted(app, record);
     const { eventRegId, webLeadId, email = '' } = record as Lead;
     for (const id of table === 'lead' ? [eventRegId, webLeadId] : [])
-      if (id) await app.store.put('lead_tombstone', { id, email }, { actor: 'system' });
+      // An erased person's address stays nowhere.
+      if (id) await app.store.put('lead_tombstone', { id, email: actor === 'privacy' ? '' : email }, { actor: 'system' });
   },
   onLink: (change, app) => leftTeam(app, change),
   start(app) {

@@ -119,6 +119,8 @@ export async function passOver<Row>(app: App, subject: Subject, options: PassOpt
     if (table === historyTable) return clearHistory(app, row, subject);
     if (verdict === 'scrub') await store.put(table, scrubDeep(row, subject), actor);
     if (verdict === 'blank') await store.put(table, emptied(table, row, subject), actor);
+    // A mail that the cloud holds comes back once it is cancelled; a row that is gone would let it leave.
+    if (verdict === 'delete' && table === 'scheduled_email') await store.patch(table, row.id, { status: 'cancelled' }, actor);
     if (verdict === 'delete') await (table === 'document' ? removeDocument(row) : store.remove(table, row.id, actor));
     if (row['emlPath'] && verdict !== 'scrub') await dropMessageFile(row);
   }

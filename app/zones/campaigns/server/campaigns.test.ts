@@ -3,6 +3,7 @@ import { features } from '#features.server.ts';
 import type { TestApp } from '#core/server/testing.ts';
 import { claimName } from '#zones/links/shared/named.ts';
 import { publishZone, unpublishZone } from '#zones/hub/shared/zone.ts';
+import { erasePerson } from '#team/privacy/shared/privacy.ts';
 import { sendQueued } from '../../../../services/cloud/events/queue.ts';
 import { startWorld } from '../../../../services/cloud/testing.ts';
 import {
@@ -143,6 +144,20 @@ test('the cloud sends what it was handed, gives back what is stopped, and a lost
   later(app, 90);
   await app.api(campaignPass, {});
   expect(smtp.deliveries).toHaveLength(2);
+});
+
+test('a reader who is erased gets nothing more, also of what the cloud held for them', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [[app], { smtp }] = [world.installs, world];
+  await app.store.put('contact', { ...elin, firstName: 'Elin' });
+  const { id, refs } = await publish(app, [elin]);
+  await app.api(startCampaign, { id, mode: 'auto', via: 'relay' });
+  await app.api(campaignPass, {});
+  expect(statuses(app, id, refs['Elin'])[0]).toBe('handed');
+  expect(await app.api(erasePerson, { id: elin.id, confirm: 'ERASE' })).toMatchObject({ ok: true });
+  await expect.poll(() => world.cloud.db.prepare("SELECT count(*) FROM queued_mails WHERE status = 'waiting'").pluck().get()).toBe(0);
+  await sendQueued({ ...world.cloud, now: () => Date.now() + 90 * day });
+  expect(smtp.deliveries).toHaveLength(0);
 });
 
 test('a server that is killed while it sends sends each mail once', async () => {

@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
+import { retries, type Retried } from '#core/server/retries.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { ownName } from '#core/shared/self.ts';
 import { nameIndex } from '#book/search/server/door.ts';
@@ -212,6 +213,25 @@ export async function flushCancel(app: App, roomId: string): Promise<{ ok: true 
   const settled = new Set(fates.filter(({ status }) => status !== 'sending' && status !== 'waiting').map(({ id }) => id));
   await change(app, roomId, (now) => (now._cancel = now._cancel.filter((id) => !settled.has(id))));
   return { ok: true };
+}
+
+/** Takes back mails whose series, or whose place in it, is gone. */
+export const recalling: Retried<{ ids: string[] }> = {
+  kind: 'series-mail-back',
+  async attempt({ ids }, app) {
+    const answer = await app.use(_seqCloud).call(app.loadConfig(), '/seqCancel', { ids, final: true });
+    if (!answer.ok && !answer.notDeployed) throw new Error(answer.error);
+  },
+};
+
+/** Whoever is gone from a series, as after an erase, gets nothing of what the cloud still holds for them. */
+export async function recallLost(app: App, before: Campaign, now?: Campaign): Promise<void> {
+  const ids = Object.entries(before.tracks).flatMap(([ref, { steps }]) =>
+    now && Object.hasOwn(now.tracks, ref)
+      ? []
+      : steps.flatMap(({ status, handing, cloudId }) => ((status === 'handed' || handing) && cloudId) || []),
+  );
+  if (ids.length) await app.use(retries).ensure(recalling, ids[0]!, { ids });
 }
 
 /** Reads back what the cloud did with the mails that it holds, asking once for all. */

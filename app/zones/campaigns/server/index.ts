@@ -24,9 +24,10 @@ import {
   stopCampaign,
   unholdMails,
   uneditMail,
+  type Campaign,
 } from '../shared/campaign.ts';
 import { campaignOf, decide, due, edit, markSignal, preview, refresh, sendNow, setup, start, stop, unedit } from './campaigns.ts';
-import { digestActs, sentFor, thisRun } from './deliver.ts';
+import { digestActs, recalling, recallLost, sentFor, thisRun } from './deliver.ts';
 import { seriesResults, zoneCampaigns } from './door.ts';
 import { followLink, pass } from './pass.ts';
 import { signals } from './signals.ts';
@@ -101,8 +102,11 @@ export const campaigns: ServerFeature = {
     noVerb('GET'),
     noVerb('POST'),
   ],
+  retried: [recalling],
   tables: { indexed: { zone_campaign: ['status'] }, heavy: { zone_campaign: ['tracks'] } },
   async onWrite({ table, record, previous, action }, app) {
+    if (table === 'zone_campaign' && previous) await recallLost(app, previous as unknown as Campaign, record as unknown as Campaign);
+    if (table === 'zone_campaign' && action === 'delete') await recallLost(app, record as unknown as Campaign);
     const isZone = table === 'prospect_room';
     const before = (action === 'delete' ? record : previous) as Zone | undefined;
     const link = (isZone && before?.url) || '';
