@@ -105,7 +105,6 @@ registerSection({
   provenance: 'core',
   defaultSize: { w: 4, h: 4 },
   fits: ['opportunity'],
-  tables: ['contact'],
   async loadEntity({ id }) {
     const answer = await ask(dealPeople, { id });
     return answer.ok ? { dealPeople: answer } : {};

@@ -30,7 +30,7 @@ const DERIVED: { readonly [type: string]: readonly string[] } = {
   opportunity: ['dealscore', 'dealgrade', 'forecastcategory', 'closereason', 'oppcreated', 'lossreason'],
 };
 /** The shape of an id that was made: a prefix and digits, or a long run of both. */
-const ID_VAL = /^[a-z]+[-_](?=[a-z-]*\d)[\da-z-]+$|^[\da-f]{8,}(-[\da-f]{4,})*$|^\d{6,}$/i;
+const ID_VAL = /^[a-z]+[-_](?=[a-z-]*\d)[\da-z-]+$|^[\da-f]{8,}([-:][\da-f]{4,})*$|^\d{6,}$/i;
 const stamps = /(tried|rated|entered|synced|analyzed|checked|seen|fetched|hot)at$/;
 const verdicts = ['Why', 'Confidence', 'Auto'];
 

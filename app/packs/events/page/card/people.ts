@@ -129,7 +129,6 @@ registerSection({
   category: 'event',
   defaultSize: { w: 5, h: 3 },
   fits: ['event'],
-  tables: ['contact', 'partner', 'company'],
   async loadEntity({ id }) {
     const answer = await ask(eventAttendees, { recordId: id });
     return answer.ok ? { evAtt: answer.attendees, evPtn: answer.partners, evCos: answer.companies } : { evAtt: [], evPtn: [], evCos: [] };
