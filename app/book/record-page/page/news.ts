@@ -8,6 +8,7 @@ import { hostPanel } from './open.ts';
 import type { PageState } from './page-state.ts';
 import { underWay } from './draw/render.ts';
 import { readRecord } from './reload.ts';
+import { rememberTyped } from './typed-lines.ts';
 
 /** The cards on screen that show any of what changed. */
 function cardsWith(changed: Set<string>): string[] {
@@ -61,6 +62,12 @@ async function drawCards(changed: Set<string>): Promise<void> {
 async function showNews(changed: Set<string>): Promise<void> {
   const state = on._entityDetailState;
   if (!state?.mountEl || shownPanel() !== hostPanel) return;
+  const typeAgain = rememberTyped(state.mountEl);
+  await drawNews(state, changed);
+  if (on._entityDetailState?.id === state.id) typeAgain();
+}
+
+async function drawNews(state: PageState, changed: Set<string>): Promise<void> {
   if (touches(changed, [state.type]) && !on._edInlineEdit) return showRecord(state, [...cardsWith(changed), ...emptyWith(changed)]);
   if (state.layout && changed.has('entity_def')) await showArrangement(state);
   if (on._edInlineEdit) return;

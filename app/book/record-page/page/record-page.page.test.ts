@@ -315,6 +315,19 @@ test('a card that had nothing to show comes onto the page once it has', async ()
   await vi.waitFor(() => expect(cards()).toEqual(['hull', 'Ada']));
 });
 
+test('what was typed in a card stays when what it shows changes elsewhere', async () => {
+  let aboard = 'Ada';
+  const draw = ({ crew = '' }) => html`<input aria-label="Find" /><input aria-label="Captain" value="${crew}" /><p>${crew}</p>`;
+  section('crew', { loadEntity: async () => ({ crew: aboard }), renderEntity: draw, tables: ['sailor'] });
+  await openBoard([at('crew', 1, 1, 6)]);
+  const lines = (): HTMLInputElement[] => [...document.querySelectorAll<HTMLInputElement>('[data-edkey=crew] input')];
+  for (const line of lines()) line.value = 'Bo';
+  aboard = 'Cy';
+  on._zvDataApply(new Set(['sailor']));
+  await vi.waitFor(() => expect(document.querySelector('[data-edkey=crew] p')?.textContent).toBe('Cy'));
+  await vi.waitFor(() => expect(lines().map(({ value }) => value)).toEqual(['Bo', 'Cy']));
+});
+
 test('a change that comes while the cards still load is shown, whatever they were told before it', async () => {
   let aboard = 'Ada';
   const [asked, slow] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
