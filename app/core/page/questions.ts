@@ -33,15 +33,23 @@ export interface PromptOptions extends AskOptions, Omit<Question, 'key' | 'label
 }
 
 /** The two buttons at the foot of a question; Enter presses the filled one. */
-function answers(ok: string, more: Record<string, unknown> = {}, danger = false): Html[] {
+function answers(ok: string, more: Record<string, unknown> = {}, danger = false, no = 'Cancel'): Html[] {
   return [
-    button({ label: 'Cancel', press: call('_dialogClose', element) }),
+    button({ label: no, press: call('_dialogClose', element) }),
     button({ label: ok, kind: 'primary', more: { type: 'submit', value: 'ok', ...more, ...(danger && { class: 'btn primary danger' }) } }),
   ];
 }
 
-/** Asks yes or no over everything else. A question that is asked while another shows takes its place, and answers that one with no. */
-export function showConfirm(title: string, lines: (string | null | undefined)[] = [], okLabel = 'Confirm'): Promise<boolean> {
+/**
+ * Asks yes or no over everything else. A question that is asked while another shows takes its place, and answers that one with no.
+ * `noLabel` is for a no after which something else goes on.
+ */
+export function showConfirm(
+  title: string,
+  lines: (string | null | undefined)[] = [],
+  okLabel = 'Confirm',
+  noLabel?: string,
+): Promise<boolean> {
   const earlier = document.querySelector<HTMLDialogElement>('#confirmModal');
   earlier?.close();
   earlier?.remove();
@@ -54,7 +62,7 @@ export function showConfirm(title: string, lines: (string | null | undefined)[] 
       titleId: 'confirmTitle',
       title,
       body,
-      actions: answers(okLabel, { id: 'confirmOkBtn', autofocus: true }),
+      actions: answers(okLabel, { id: 'confirmOkBtn', autofocus: true }, false, noLabel),
       closed: (how) => answer(how === 'ok'),
     });
   });

@@ -30,12 +30,16 @@ export function noticeBody({ accent = '', eyebrow, title, name = '', lines, foot
   const colour = accentForm.test(accent) ? accent : '#4f46e5';
   const [first = ''] = name.trim().split(/\s+/);
   const all = [...(first ? [{ text: `Hi ${first},` }] : []), ...lines];
-  const html = `<div style="max-width:520px;margin:0 auto;font:15px/1.5 'Helvetica Neue',Arial,sans-serif;color:#0e1729">
-<div style="height:4px;background:${colour}"></div>
-<div style="margin:20px 0 4px;font-size:12px;font-weight:bold;color:${colour}">${xmlText(eyebrow)}</div>
-<h1 style="margin:0 0 16px;font-size:22px;line-height:1.3">${xmlText(title)}</h1>
-${all.map(paragraph).join('\n')}${foot ? `\n<p style="margin:20px 0 0;font-size:12px;color:#5b6475">${xmlText(foot)}</p>` : ''}
-</div>`;
+  // In one line: what is sent from the queue has its line breaks shown.
+  const html = [
+    `<div style="max-width:520px;margin:0 auto;font:15px/1.5 'Helvetica Neue',Arial,sans-serif;color:#0e1729">`,
+    `<div style="height:4px;background:${colour}"></div>`,
+    `<div style="margin:20px 0 4px;font-size:12px;font-weight:bold;color:${colour}">${xmlText(eyebrow)}</div>`,
+    `<h1 style="margin:0 0 16px;font-size:22px;line-height:1.3">${xmlText(title)}</h1>`,
+    ...all.map(paragraph),
+    foot ? `<p style="margin:20px 0 0;font-size:12px;color:#5b6475">${xmlText(foot)}</p>` : '',
+    '</div>',
+  ].join('');
   return { html, text: all.map(({ text, link }) => (link ? `${text}: ${link}` : text)).join('\n\n') };
 }
 

@@ -44,8 +44,9 @@ async function tellGuests(activityId: string): Promise<void> {
   const ahead = await ask(guestsAhead, { activityId });
   if (!ahead.ok || !ahead.guests) return;
   const who = counted(ahead.guests, 'guest');
-  const lines = [`"${ahead.subject}" is on their calendars.`, 'Cancel deletes it here only.'];
-  if (!(await on.showConfirm(`Email ${who} that it is called off?`, lines, 'Email them').catch(() => false))) return;
+  const lines = [`"${ahead.subject}" is on their calendars.`];
+  const title = `Email ${who} that it is called off?`;
+  if (!(await on.showConfirm(title, lines, 'Email them and delete', 'Only delete').catch(() => false))) return;
   const answer = await ask(callOffMeeting, { activityId });
   if (answer.ok) on.showToast({ kind: 'success', title: `${who} told`, msg: ahead.subject });
   else on.showToast({ kind: 'warning', title: 'The guests were not told', msg: answer.error });

@@ -12,8 +12,8 @@ export async function offerToTell(type: string, ids: readonly string[]): Promise
     events.reduce((sum, { guests }) => sum + guests, 0),
     'guest',
   );
-  const lines = [`They registered for ${events.map(({ name }) => `“${name}”`).join(', ')}.`, 'Cancel deletes it without a word to them.'];
-  if (!(await on.showConfirm(`Email ${who} that it is called off?`, lines, 'Email them'))) return;
+  const lines = [`They registered for ${events.map(({ name }) => `“${name}”`).join(', ')}.`];
+  if (!(await on.showConfirm(`Email ${who} that it is called off?`, lines, 'Email them and delete', 'Only delete'))) return;
   let told = 0;
   for (const { recordId } of events) {
     const done = await ask(tellOfEnd, { recordId });
