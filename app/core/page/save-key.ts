@@ -7,3 +7,10 @@ document.addEventListener('keydown', (press) => {
   press.preventDefault();
   save.click();
 });
+
+/** Enter in a line marked `data-enter` presses the button at its end. Dialogs do so in each of their lines. */
+document.addEventListener('keydown', (press) => {
+  const line = press.target;
+  if (press.key !== 'Enter' || press.defaultPrevented || !(line instanceof HTMLInputElement) || line.dataset['enter'] === undefined) return;
+  if (!line.closest('dialog')) line.closest('.field')?.querySelector<HTMLElement>('.btn:not(.icon)')?.click();
+});

@@ -36,7 +36,7 @@ const textTests: { readonly [op: string]: (cell: string, wanted: string) => bool
   ne: (cell, wanted) => cell !== wanted,
   contains: (cell, wanted) => cell.includes(wanted),
   ncontains: (cell, wanted) => !cell.includes(wanted),
-  in: (cell, wanted) => cell !== '' && wanted.split(',').some((part) => part.trim() === cell),
+  in: (cell, wanted) => cell !== '' && (cell === wanted || wanted.split(',').some((part) => part.trim() === cell)),
 };
 export const queryOps: readonly string[] = [...Object.keys(textTests), ...Object.keys(orders), 'exists', 'empty'];
 

@@ -48,7 +48,7 @@ function followEnter(form: HTMLFormElement): void {
   form.addEventListener('keydown', (press) => {
     const line = press.target;
     if (press.key !== 'Enter' || !(line instanceof HTMLInputElement)) return;
-    const own = (line.closest('[data-enter]') ?? line.closest('.field'))?.querySelector<HTMLElement>('.btn:not(.icon)');
+    const own = (line.closest('div[data-enter]') ?? line.closest('.field'))?.querySelector<HTMLElement>('.btn:not(.icon)');
     const [first, filled] = [ofForm(), own ?? form.querySelector<HTMLElement>('footer .btn.primary:not([hidden])')];
     if (first) {
       if (press.defaultPrevented || !filled || first === filled || !first.closest('footer')) return;

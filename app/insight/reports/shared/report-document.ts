@@ -14,10 +14,10 @@ export interface Looks {
 
 const written = (value: unknown): string => xmlText(cellText(value));
 
-/** `company.companyCity` is headed "City (company)". */
+/** `company.companyCity` is headed "City (company)"; a blank follows a full stop in a field's own name. */
 export function headingOfField(field: string): string {
-  const [first = '', ...inner] = field.split('.');
-  return inner.length ? `${labelOf(inner.join('.'))} (${labelOf(first).toLowerCase()})` : labelOf(first);
+  const [, of = '', inner = ''] = /^(\w+)\.(\S.*)$/.exec(field) ?? [];
+  return inner ? `${labelOf(inner)} (${labelOf(of).toLowerCase()})` : labelOf(field);
 }
 
 /** A complete page around the body, with the kit's logo, fonts, colours and footer. */

@@ -104,6 +104,7 @@ export function _repGroupKeys(value: unknown): string[] {
 }
 
 const isOneOf = (text: string, wanted: string): boolean =>
+  text === wanted ||
   wanted
     .split(',')
     .map((one) => one.trim())

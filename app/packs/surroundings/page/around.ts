@@ -123,7 +123,7 @@ function troubles(key: string, { errors = {}, stale = {}, crime }: LocalInsights
   const asksForKey = /key/i.test(crime.none);
   const hint = 'For the FBI’s crime figures. It is free from api.data.gov/signup.';
   const own = asksForKey
-    ? html`<div class="li-key">${field({ label: 'FBI key', hint, type: 'password', end: save, more: { id: `liFbiKey_${key}` } })}</div>`
+    ? html`<div class="li-key">${field({ label: 'FBI key', hint, type: 'password', end: save, more: { id: `liFbiKey_${key}`, 'data-enter': true } })}</div>`
     : row({ title: sectionTitles.crime, detail: crime.none });
   return [...failed, own];
 }

@@ -8,7 +8,7 @@ import { button, card, empty, field, iconButton, openDialog, pageHead, select, t
 import { lateRows } from '#core/page/late-rows.ts';
 import { counted } from '#core/shared/counted.ts';
 import { _zvTodayLocal, localDay } from '#book/records/shared/calendar-day.ts';
-import { csvCell } from '#book/records/shared/sheet-files.ts';
+import { toCsv } from '#book/records/shared/sheet-files.ts';
 import { claimHub, pullJournal } from '#team/organization/shared/routes.ts';
 import { pullFeed } from '#team/sync/shared/routes.ts';
 import type { CallRow } from '../shared/calls.ts';
@@ -277,7 +277,7 @@ export function _tdExport(): void {
   if (!data?.reps.length) return;
   const heads = ['Rep', 'Email', ...columns.map((counter) => counters[counter])];
   const rows = data.reps.map((row) => [row.name, row.email, ...columns.map((counter) => Math.round(row[counter] || 0))]);
-  const text = [heads, ...rows].map((cells) => cells.map(csvCell).join(',')).join('\n');
   const name = (data.rangeLabel || state._tdRange).replace(/[^a-z0-9]+/gi, '-');
+  const text = toCsv({ name, headings: heads, rows });
   void download(`team-${name}.csv`, new Blob([text], { type: 'text/csv' }));
 }

@@ -27,7 +27,7 @@ export function _tsMsg(words: string, isError = false): void {
 function joinForm(isPaired: boolean): Html {
   const paste = field({
     label: isPaired ? 'Another invite' : 'Team invite',
-    more: { id: 'tsInvite', placeholder: 'zvteam1:… or zvorg1:…', spellcheck: 'false' },
+    more: { id: 'tsInvite', 'data-enter': true, placeholder: 'zvteam1:… or zvorg1:…', spellcheck: 'false' },
     end: button({ label: isPaired ? 'Replace the key' : 'Join', small: true, kind: 'line', press: call('_tsImportKey', isPaired) }),
   });
   return isPaired ? html`<details><summary>Join with another organization’s invite</summary>${paste}</details>` : paste;

@@ -49,7 +49,7 @@ test('what leaves a deal’s card is what stands on it, with who answered', asyn
   vi.spyOn(HTMLAnchorElement.prototype, 'click').mockReturnValue();
   await on._pmExport('opportunity', 'o1');
   vi.restoreAllMocks();
-  expect(await files[0]?.text()).toContain('\nSites,"Rooms, all","a ""big"" one",you,,\n');
+  expect(await files[0]?.text()).toContain('\r\nSites,"Rooms, all","a ""big"" one",you,,\r\n');
   expect(toasts()).toContain('Exported 4 metrics pricing-metrics-loggers.csv');
 });
 

@@ -10,7 +10,7 @@ import { _ACC_SYN } from '#book/imports/shared/column-names.ts';
 import { rebuildSpotlight } from '#book/imports/shared/mac.ts';
 import { capital } from '#core/shared/capital.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
-import { csvCell } from '#book/records/shared/sheet-files.ts';
+import { toCsv } from '#book/records/shared/sheet-files.ts';
 import { documentRoster, type RosterPerson } from '../../shared/roster.ts';
 import { tell, whilePressed } from '../tell.ts';
 
@@ -173,23 +173,21 @@ export async function _zvRosterExport(all: boolean): Promise<void> {
   if (!people.length)
     return tell.info('Nothing to export', all ? 'That sheet held no people.' : 'Every person on that sheet is already in your CRM.');
   const said = (is: unknown): string => (is ? 'yes' : 'no');
-  const lines = [
-    ['First name', 'Last name', 'Job title', 'Company', 'Email', 'City', 'State', 'In CRM', 'Matched on', 'Company already an account'],
-    ...people.map((one) => [
-      one.first,
-      one.last,
-      one.title,
-      one.company,
-      one.email,
-      one.city,
-      one.state,
-      said(one.match),
-      one.match,
-      said(one.companyKnown),
-    ]),
-  ];
+  const headings = 'First name,Last name,Job title,Company,Email,City,State,In CRM,Matched on,Company already an account'.split(',');
+  const rows = people.map((one) => [
+    one.first,
+    one.last,
+    one.title,
+    one.company,
+    one.email,
+    one.city,
+    one.state,
+    said(one.match),
+    one.match,
+    said(one.companyKnown),
+  ]);
   const name = `roster-${all ? 'all' : 'new'}-${people.length}.csv`;
-  const file = new Blob([lines.map((line) => line.map(csvCell).join(',')).join('\n')], { type: 'text/csv;charset=utf-8' });
+  const file = new Blob([toCsv({ name, headings, rows })], { type: 'text/csv;charset=utf-8' });
   if (!(await download(name, file))) return;
   tell.done(`Exported ${people.length} ${all ? 'rows' : 'new people'}`, name);
 }

@@ -211,6 +211,13 @@ export function _zvInviteNew({ subject = '', guests = [] }: { subject?: string; 
   });
   // Enter in a line presses the filled button, which may be refused: the window stays.
   opened.querySelector('form')?.addEventListener('submit', (sent) => sent.preventDefault());
+  // Enter after a guest is for the guest: nothing goes out yet.
+  opened.querySelector<HTMLElement>('#zvInvGuest')?.addEventListener('keydown', (press) => {
+    if (press.key !== 'Enter') return;
+    press.preventDefault();
+    if (_zvInvFound.length) _zvInviteGuestPick(0);
+    else takeTyped();
+  });
   for (const email of guests) addGuest(email);
   drawGuests();
   keepsTyped(opened, () => Boolean(typed('zvInvNotes') || typed('zvInvGuest') || typed('zvInvSubj') !== subject));

@@ -226,11 +226,11 @@ addView<UpdateView>('update', {
     const save = button({
       label: saving ? 'Saving…' : 'Save',
       kind: 'primary',
-      press: call('_zvsUpdGo'),
       disabled: saving || !sel.length,
+      more: { type: 'submit' },
     });
     return html`${band({ kicker: `Update ${F.label.toLowerCase()}`, name: F.name })}
-      <form class="zvs-upd" onsubmit="${call('_zvsUpdEnter', event)}">${card({ title: 'New values', body: inputs.length > 0 ? inputs : empty({ text: 'What changes? Pick a field.' }) })}${offered}
+      <form class="zvs-upd" novalidate onsubmit="${call('_zvsUpdEnter', event)}">${card({ title: 'New values', body: inputs.length > 0 ? inputs : empty({ text: 'What changes? Pick a field.' }) })}${offered}
       ${card({ title: 'Here’s what happens', body: html`<div id="zvsWhat" aria-live="polite">${whatHappens(view)}</div>` })}
       <p class="zvs-go">${save}</p></form>`;
   },

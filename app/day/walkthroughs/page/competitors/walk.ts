@@ -33,7 +33,7 @@ function pickStep({ list, suggest, busy, busyText }: State): Html {
     ${field({
       label: 'Their website',
       bare: true,
-      more: { id: 'zvsCwSite', placeholder: 'Their website (optional)' },
+      more: { id: 'zvsCwSite', 'data-enter': true, placeholder: 'Their website (optional)' },
       end: button({ label: 'Add', kind: 'primary', small: true, press: call('_zvsCwAdd') }),
     })}
     ${chips.length > 0 && html`${kit.help('Named in your deals and notes, not on file yet:')}<div class="wiz-chips">${chips}</div>`}`;
@@ -71,7 +71,7 @@ function gatherStep(state: State): Html {
       ${field({
         label: pages.length ? 'Their website' : 'Give their website to read it',
         value: src.competitor.website,
-        more: { id: 'zvsCwSiteSet', placeholder: 'example.com' },
+        more: { id: 'zvsCwSiteSet', 'data-enter': true, placeholder: 'example.com' },
         end: button({ label: 'Set', small: true, kind: 'line', press: call('_zvsCwSite') }),
       })}</section>
     <section class="wiz-block">${kit.lbl('Files')}

@@ -54,7 +54,7 @@ function calendarLine({ note, feedAsk, syncedAt }: PrepState): Html {
     html`${kit.help('The new Outlook lets no other program read it. Publish your calendar there (Settings, Shared calendars) and paste its link.')}
       ${field({
         label: 'Calendar link',
-        more: { id: 'zvsMpFeed', placeholder: 'https://….ics' },
+        more: { id: 'zvsMpFeed', 'data-enter': true, placeholder: 'https://….ics' },
         end: button({ label: 'Save', small: true, kind: 'line', press: call('_zvsMpFeed') }),
       })}`;
   return html`<p class="wiz-beside muted">${syncedAt ? `Calendar read ${nearDay(syncedAt)}` : 'The calendar was not read yet'}

@@ -6,7 +6,7 @@ import { call } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
-import { csvCell } from '#book/records/shared/sheet-files.ts';
+import { toCsv } from '#book/records/shared/sheet-files.ts';
 import { contactActivity, type ActivityReport } from '../../shared/activity.ts';
 import { reportPdf, shareReportHtml, type BuiltReport } from '../../shared/data-report.ts';
 import { _buildActivityReportHtml } from '../../shared/report-document.ts';
@@ -46,9 +46,9 @@ const columns = [
 
 export function activityCsv({ companies }: Pick<ActivityReport, 'companies'>): string {
   const rows = companies.flatMap(({ company, url, contacts }) =>
-    contacts.map((contact) => columns.map((column) => csvCell({ ...contact, company, url }[column])).join(',')),
+    contacts.map((contact) => columns.map((column) => ({ ...contact, company, url })[column])),
   );
-  return [columns.join(','), ...rows].join('\r\n');
+  return toCsv({ name: 'Activity', headings: columns, rows });
 }
 
 export async function exportActivityReport(format: 'pdf' | 'csv' = 'pdf'): Promise<void> {

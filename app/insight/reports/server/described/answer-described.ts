@@ -46,7 +46,7 @@ async function run(app: App, spec: ReportSpec): Promise<SpecReport> {
   const { entity, fields, filters, groupBy, agg, sort } = spec;
   const named = new Set([...fields, ...filters.map(({ field }) => field), groupBy, agg.field, sort?.field ?? ''].filter(Boolean));
   const ofCompany = [...named].filter((field) => withCompany.has(entity) && field.startsWith('company.'));
-  const own = [...named].filter((field) => !field.includes('.'));
+  const own = [...named].filter((field) => !ofCompany.includes(field));
   const rows = await workRows(app, { entityType: entity, fields: own });
   if (entity === 'opportunity') await addMetrics(app, rows, [...named]);
   const companies = ofCompany.length

@@ -43,12 +43,13 @@ export async function readRows(app: App, spec: DataReportSpec): Promise<AnyRecor
   const named = [...new Set([...fields, ...Object.keys(filters), groupBy, sortBy, dateField])].filter((field): field is string =>
     Boolean(field),
   );
-  const [ofOthers, own] = [named.filter((field) => field.includes('.')), named.filter((field) => !field.includes('.'))];
-  const counted = own.filter((field) => fieldsOf(measured, type)?.includes(field));
+  // A field of the user's own may have a full stop in its name too.
+  const ofOthers = named.filter((field) => field.includes('.'));
+  const counted = named.filter((field) => fieldsOf(measured, type)?.includes(field));
   const references = ofOthers.map((field) => field.slice(0, field.indexOf('.'))).flatMap((field) => [field, `${field}Ref`, 'companyId']);
   const rows = await app
     .use(recordRows)
-    .read(type, [...new Set([...own, ...references, 'companyId', ...(counted.length ? usedToMeasure : [])])]);
+    .read(type, [...new Set([...named, ...references, 'companyId', ...(counted.length ? usedToMeasure : [])])]);
   if (counted.length) await addMeasures(app, type, rows, { counted, isInWindow: windowOf(app, spec) });
   if (ofOthers.length) await addJoined(app, spec, rows, ofOthers);
   return rows;

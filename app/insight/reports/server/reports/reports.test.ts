@@ -19,7 +19,7 @@ const types = {
   offer: {
     label: 'Offers',
     vertical: 'real_estate',
-    fields: ['name', 'buyer', 'seenAt'],
+    fields: ['name', 'buyer', 'seenAt', 'Rev. 2026'],
     fieldTypes: { buyer: 'ref:buyer', agent: 'ref', signed: 'date' },
   },
 };
@@ -37,7 +37,7 @@ test('a report may use the fields of the records that a type refers to', async (
   expect(schema.find(({ type }) => type === 'contact')?.joins[0]?.fields).toContain('company.companyCity');
   const [line] = _rptSchemaLines([{ ...offer!, joins: offer!.joins.slice(0, 1) }]);
   expect(line).toBe(
-    'offer (Offers, real estate pack): name, buyer, seenAt; joined fields: buyer.name, buyer.email; date fields: signed, seenAt',
+    'offer (Offers, real estate pack): name, buyer, seenAt, Rev. 2026; joined fields: buyer.name, buyer.email; date fields: signed, seenAt',
   );
   expect(_rptDateFields(undefined, ['updatedAt', 'closeDate', 'seat', 'dueAt', 'createdAt'])).toEqual([
     'closeDate',
@@ -47,14 +47,14 @@ test('a report may use the fields of the records that a type refers to', async (
   ]);
 
   await app.store.put(tableName('buyer'), { id: 'b1', name: 'Ana', email: 'ana@x.example' });
-  await app.store.put(tableName('offer'), { id: 'o1', name: 'First', buyer: 'Ana', buyerRef: 'buyer:b1' });
+  await app.store.put(tableName('offer'), { id: 'o1', name: 'First', buyer: 'Ana', buyerRef: 'buyer:b1', 'Rev. 2026': 12 });
   await app.store.put(tableName('offer'), { id: 'o3', name: 'By its id', buyer: 'b1' });
   await app.store.put(tableName('offer'), { id: 'o2', name: 'Second', buyer: 'gone' });
   const { records } = await app
     .use(reports)
-    ._dataReportRun({ entityType: 'offer', fields: ['name', 'buyer.email'], filters: { 'buyer.name': 'ana' } });
+    ._dataReportRun({ entityType: 'offer', fields: ['name', 'buyer.email', 'Rev. 2026'], filters: { 'buyer.name': 'ana' } });
   expect(records).toEqual([
-    { id: 'o1', name: 'First', 'buyer.email': 'ana@x.example' },
+    { id: 'o1', name: 'First', 'buyer.email': 'ana@x.example', 'Rev. 2026': 12 },
     { id: 'o3', name: 'By its id', 'buyer.email': 'ana@x.example' },
   ]);
 });

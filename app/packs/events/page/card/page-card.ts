@@ -183,7 +183,9 @@ export function _epPageMenu(pressed: HTMLButtonElement): void {
 /** The form as the comma list has it now: a question keeps its design, and a new one is a line of text. */
 export function asked(list: string, { pageForm }: EventRecord): FormField[] {
   const designed = pageForm?.fields ?? [];
-  const wanted = list.split(',').map((label) => label.trim());
+  // A question that was designed may hold commas of its own.
+  const whole = designed.flatMap(({ label }) => (label.includes(',') ? `\\s*${RegExp.escape(label)}` : []));
+  const wanted = list.match(new RegExp([...whole, '[^,]+'].join('|'), 'g'))?.map((label) => label.trim()) ?? [];
   return wanted.flatMap((label) => {
     if (!label) return [];
     const key = fieldKey(label);

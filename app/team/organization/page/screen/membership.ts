@@ -18,7 +18,14 @@ export function drawJoinBox(): void {
   const place = orgId && !notMember;
   const code = field({
     label: 'Code',
-    more: { id: 'orgClaimCode', placeholder: 'ZV-XXXX-XXXX', class: 'num org-code', autocapitalize: 'characters', spellcheck: 'false' },
+    more: {
+      id: 'orgClaimCode',
+      'data-enter': true,
+      placeholder: 'ZV-XXXX-XXXX',
+      class: 'num org-code',
+      autocapitalize: 'characters',
+      spellcheck: 'false',
+    },
     end: button({ label: 'Join organization', small: true, kind: 'line', press: call('_orgClaim') }),
   });
   const typedCode = typed('orgClaimCode');

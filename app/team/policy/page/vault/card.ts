@@ -55,10 +55,10 @@ function openingHtml({ hasKey, fingerprint }: VaultStatus): Html {
   if (!hasKey)
     return html`<h3>Open a backup here</h3>
       <p>Only a computer with the organization’s recovery key can open one.</p>${check}
-      ${field({ label: 'Recovery key', more: { id: 'zvVImport', class: 'num', spellcheck: 'false', placeholder: 'ZVV1-…' }, end: button({ label: 'Use this key', small: true, press: call('_zvVaultImport', element) }) })}`;
+      ${field({ label: 'Recovery key', more: { id: 'zvVImport', 'data-enter': true, class: 'num', spellcheck: 'false', placeholder: 'ZVV1-…' }, end: button({ label: 'Use this key', small: true, press: call('_zvVaultImport', element) }) })}`;
   return html`<h3>Open a backup</h3>
     <p>Download the file from the bucket first. What comes out is a snapshot. Restore it under “Export & backup” on the computer that is to carry on: it takes the place of what is there.</p>${check}
-    ${field({ label: 'File', more: { id: 'zvVOpenPath', spellcheck: 'false', placeholder: 'The whole path of the .zvvault file' }, end: button({ label: 'Open it', small: true, press: call('_zvVaultOpen', element) }) })}`;
+    ${field({ label: 'File', more: { id: 'zvVOpenPath', 'data-enter': true, spellcheck: 'false', placeholder: 'The whole path of the .zvvault file' }, end: button({ label: 'Open it', small: true, press: call('_zvVaultOpen', element) }) })}`;
 }
 
 function rulesSection({ required, everyHours, localBlocked }: VaultStatus): Html {

@@ -90,7 +90,7 @@ function rules({ isAdmin, hub, members, hubFields, backupPolicy, me }: SyncStatu
       hint: 'Only the hub’s install sets these; everyone else reads them.',
       value: hubFields.join(', '),
       end: button({ label: 'Save', small: true, press: call('_rsHubFieldsSave') }),
-      more: { id: 'rsHubFields' },
+      more: { id: 'rsHubFields', 'data-enter': true },
     })}
     <details><summary>Teams: a manager sees all that their team shares</summary>
       ${select({

@@ -41,7 +41,7 @@ export function addDetail(zoneId: string, { id, name }: Pick<Person, 'id' | 'nam
     value: typed.get(fieldId(key, id)),
     input: call('_ztDetailTyped', element),
     end: button({ label: 'Save', small: true, kind: 'line', press: call('_ztSaveContact', zoneId, id, key, element) }),
-    more: { id: fieldId(key, id) },
+    more: { id: fieldId(key, id), 'data-enter': true },
   })}</div>`;
 }
 
