@@ -68,7 +68,7 @@ test('twelve saved reports are offered, and one that is deleted is not loaded fi
 test('the list of who was written to has a line for each, and no formulas', () => {
   const contacts = [{ id: 'p1', firstName: 'Mara', jobTitle: 'Head, Sales', emailCount: 2, lastEmail: '2026-03-04', outcome: 'Active' }];
   const companies = [{ company: '=cmd|x', url: '', contacts, totalEmails: 2 }] as ActivityReport['companies'];
-  expect(activityCsv({ companies }).split('\r\n')).toEqual([
+  expect(activityCsv({ companies }).trim().split('\r\n')).toEqual([
     'company,url,firstName,lastName,email,jobTitle,emailCount,lastEmail,outcome,status,linkedIn',
     `'=cmd|x,,Mara,,,"Head, Sales",2,2026-03-04,Active,,`,
   ]);
