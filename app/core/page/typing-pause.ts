@@ -3,6 +3,8 @@ export interface TypedSearch {
   search(text: string): void;
   /** Gives up what waits or is on its way. */
   cancel(): void;
+  /** Whether what is shown was found for this text: Enter must not take what answers an earlier one. */
+  answers(text: string): boolean;
 }
 
 /** Finds while somebody types. An answer that a newer text has overtaken is never shown. */
@@ -13,16 +15,23 @@ export function typedSearch<Found>(
 ): TypedSearch {
   let waiting: ReturnType<typeof setTimeout> | undefined;
   let latest = 0;
+  let shown: string | undefined;
   const cancel = (): void => {
     clearTimeout(waiting);
     latest++;
   };
   return {
     cancel,
+    answers: (text) => text === shown,
     search(text) {
       cancel();
       const turn = latest;
-      waiting = setTimeout(() => void find(text).then((found) => turn === latest && show(found, text)), pause);
+      waiting = setTimeout(async () => {
+        const found = await find(text);
+        if (turn !== latest) return;
+        shown = text;
+        show(found, text);
+      }, pause);
     },
   };
 }

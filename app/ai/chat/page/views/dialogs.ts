@@ -65,6 +65,7 @@ export function _zvChatDmKey(press: KeyboardEvent): void {
     all.findIndex(({ ariaSelected }) => ariaSelected === 'true'),
   );
   const step = { ArrowDown: 1, ArrowUp: -1, Enter: 0, Tab: 0 }[press.key];
+  if (step === 0 && !peopleSearch.answers((press.target as HTMLInputElement).value)) return press.preventDefault();
   const row = step === undefined ? undefined : all.at((now + step) % all.length);
   if (row || press.key === 'Enter') press.preventDefault();
   if (row) void (step ? _zvChatDmSelect(row) : _zvChatDmPick(row));

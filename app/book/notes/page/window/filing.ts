@@ -64,6 +64,7 @@ function drawHits(text: string): void {
       mark: type === 'company' ? logoTile({ name: label }) : icon('user'),
       press: call('_zvNoteFilePick', at),
     });
+  if (place) place.dataset['for'] = text;
   if (place) place.innerHTML = hits.length ? html`${hits.map(one)}`.text : html`<p class="muted">Nothing matches “${text}”.</p>`.text;
 }
 
@@ -102,11 +103,12 @@ export function _zvNoteFilePick(at: number): void {
   document.getElementById('entityNoteText')?.focus();
 }
 
-/** Enter takes the first of the hits. */
+/** Enter takes the first of the hits, and none that answers an earlier text. */
 export function _noteFileKey(press: KeyboardEvent): void {
   if (press.key !== 'Enter') return;
   press.preventDefault();
-  document.querySelector<HTMLElement>('#zvNoteFileHits button')?.click();
+  const place = document.getElementById('zvNoteFileHits');
+  if (place?.dataset['for'] === (press.target as HTMLInputElement).value.trim()) place.querySelector<HTMLElement>('button')?.click();
 }
 
 export function _zvNoteFileClear(): void {

@@ -79,6 +79,7 @@ export function _etShowPickerModal<Option extends PickerOption>(
   search?.addEventListener('keydown', (press) => {
     if (!['ArrowDown', 'ArrowUp', 'Enter'].includes(press.key)) return;
     press.preventDefault();
+    if (press.key === 'Enter' && asked && !asked.answers(search.value.trim())) return;
     place.querySelector('[role=grid]')?.dispatchEvent(new KeyboardEvent('keydown', { key: press.key }));
   });
 }

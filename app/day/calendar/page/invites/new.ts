@@ -215,7 +215,7 @@ export function _zvInviteNew({ subject = '', guests = [] }: { subject?: string; 
   opened.querySelector<HTMLElement>('#zvInvGuest')?.addEventListener('keydown', (press) => {
     if (press.key !== 'Enter') return;
     press.preventDefault();
-    if (_zvInvFound.length) _zvInviteGuestPick(0);
+    if (_zvInvFound.length && finder.answers(typed('zvInvGuest'))) _zvInviteGuestPick(0);
     else takeTyped();
   });
   for (const email of guests) addGuest(email);

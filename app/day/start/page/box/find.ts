@@ -132,7 +132,7 @@ function pressed(press: KeyboardEvent): void {
     taken();
     hide();
   } else if (press.key === 'Enter' && !press.shiftKey) {
-    if (sel >= 0) {
+    if (sel >= 0 && search.answers(chatBox()?.value.trim() ?? '')) {
       taken();
       _zvsFindOpen(sel);
     } else hide();

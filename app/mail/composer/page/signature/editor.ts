@@ -62,8 +62,8 @@ export function _sigLinkPop(anchor: Element, isMail: boolean): void {
 
 export function _sigLinkPopAdd(isMail: boolean): void {
   const [address, text] = [typed('zvSigLinkA'), typed('zvSigLinkB')];
+  if (!address) return document.getElementById('zvSigLinkA')?.focus();
   document.getElementById('zvSigLinkPop')?.hidePopover();
-  if (!address) return;
   const href = isMail ? `mailto:${address}` : address.startsWith('http') ? address : `https://${address}`;
   _sigInsertAtCursor(html`<a href="${href}" style="color:#0071e3"${!isMail && trusted(' target="_blank"')}>${text || address}</a>`.text);
 }

@@ -88,6 +88,7 @@ export async function _inboxSetThisFind(text: string): Promise<void> {
   const answer = await ask(findAccounts, { q: text.trim() });
   const list = byId('zvSetThisList');
   if (!list || search !== searches) return;
+  list.dataset['for'] = text;
   const choices = (answer.ok ? answer.companies : []).map(
     ({ id, name, partner = false }) =>
       html`<button type="button" onclick="${call('_inboxTagOneGo', _zvSetThisIds?.[0] ?? '', id, partner)}"><span class="cut grow">${name}</span>${partner && html`<span class="muted sm">Partner</span>`}</button>`,
@@ -98,7 +99,9 @@ export async function _inboxSetThisFind(text: string): Promise<void> {
 
 export function _inboxSetThisKey(press: KeyboardEvent): void {
   const first = document.querySelector<HTMLElement>('#zvSetThisList button');
-  if (press.key === 'Enter') first?.click();
+  // What answers an earlier text is not what is meant.
+  const isCurrent = byId('zvSetThisList')?.dataset['for'] === (press.target as HTMLInputElement).value;
+  if (press.key === 'Enter') void (isCurrent && first?.click());
   else if (press.key === 'ArrowDown') first?.focus();
 }
 

@@ -224,7 +224,7 @@ export function _sdPlaceKey(press: KeyboardEvent, at: number): boolean {
   const [count, marked] = [(_sdPlaceRows[at]?.length ?? 0) + 1, _sdPlaceSel[at] ?? 0];
   if (press.key === 'ArrowDown') _sdPlaceHover(at, (marked + 1) % count);
   else if (press.key === 'ArrowUp') _sdPlaceHover(at, (marked + count - 1) % count);
-  else if (press.key === 'Enter') void _sdPlaceChoose(at, marked);
+  else if (press.key === 'Enter') void (_sdPlaceT[at]?.answers(boxOf(at)?.value.trim() ?? '') !== false && _sdPlaceChoose(at, marked));
   else if (press.key === 'Escape') _sdPlaceHide(at);
   else return true;
   press.preventDefault();
