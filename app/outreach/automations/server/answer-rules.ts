@@ -13,6 +13,7 @@ import { pluralLabel, singularLabel } from '#book/records/shared/type-label.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { invitableEvents } from '#packs/events/shared/invites.ts';
 import { orgRoster } from '#team/organization/shared/routes.ts';
+import { teammates } from '#team/sync/server/door.ts';
 import {
   automations,
   clearHot,
@@ -171,9 +172,11 @@ async function operate(asked: z.infer<typeof operation>, app: App): Promise<{ ok
 }
 
 async function hotPeople({ store, use }: App, type: HotPerson['type']): Promise<HotPerson[]> {
-  const hot: { id: string; companyId: unknown }[] = [];
-  await eachInSteps(await store.findLiteSoon(type, ['hot', 'companyId']), (row) => {
-    if (row.hot && row.hot !== 'false') hot.push({ id: row.id, companyId: row.companyId });
+  const [hot, own]: [{ id: string; companyId: unknown }[], ReadonlySet<string>] = [[], use(teammates).ownInstalls()];
+  await eachInSteps(await store.findLiteSoon(type, ['hot', 'companyId', 'syncedFromInstall']), (row) => {
+    // Who writes to a colleague's people is the colleague.
+    const isOwn = !row.syncedFromInstall || own.has(String(row.syncedFromInstall));
+    if (isOwn && row.hot && row.hot !== 'false') hot.push({ id: row.id, companyId: row.companyId });
   });
   // A shop that writes to the user is nobody to sell to.
   const ids = (await use(wall)._wallFilter(type, hot)).map(({ id }) => id);
