@@ -113,3 +113,12 @@ test('an account’s insight is its latest summary, else written once for a batc
   expect(await insight()).toBe('Three cold rooms.');
   expect(model.asked.map(({ prompt }) => prompt)).toEqual([expect.stringContaining('Marsvik')]);
 });
+
+test('a deal and a partner are read with their people, deals and mail, as an account is', async () => {
+  await app.store.put('partner', { id: 'par', companyName: 'Harbor' });
+  await app.store.put('contact', { id: 'ann', firstName: 'Ann', email: 'ann@harbor.test', partnerId: 'par' });
+  await app.store.put('opportunity', { id: 'o', name: 'Loggers', partnerId: 'par', people: ['ann'] });
+  await app.store.put('email', { id: 'm', contactId: 'ann', dir: 'in', subject: 'Cold room', date: '2026-01-05' });
+  expect(await app.use(recordContext)('partner', 'par')).toMatch(/Harbor.*Ann \[id ann\].*Loggers \[id o\].*received "Cold room"/s);
+  expect(await app.use(recordContext)('opportunity', 'o')).toMatch(/Loggers.*Ann \[id ann\].*received "Cold room"/s);
+});

@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { isTableName, tableName, type AnyRecord } from '#core/shared/records.ts';
+import { people as peopleOfRecords } from '#book/contacts/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { notesOn } from '#book/notes/server/door.ts';
 import { isKeptToTeam, textOf, type Note } from '#book/notes/shared/note.ts';
@@ -10,6 +11,7 @@ import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { _ccFlattenServer } from '#book/records/shared/flat-value.ts';
+import { type LinkEntry, recordDeals } from '#book/records/shared/link-routes.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { accountMail } from '#mail/mailbox/server/door.ts';
 import { _mailHappened, wasSent } from '#mail/mailbox/shared/message.ts';
@@ -52,19 +54,17 @@ async function notesOf({ store }: App, type: string, id: string, toOthers: boole
   });
 }
 
-async function accountSections({ store }: App, companyId: string, people: readonly Contact[]): Promise<string[]> {
-  const deals = await store.find('opportunity', { companyId });
+function peopleSection(people: readonly Contact[]): string {
   const personLine = (person: Contact): string =>
     `${displayName('contact', person)}${phrase(', ', person.jobTitle || person.title)} [id ${person.id}]`;
-  const dealLine = (deal: AnyRecord): string =>
-    `${displayName('opportunity', deal)} [id ${deal.id}]: ${factLines(deal).slice(0, 8).join('; ')}`;
-  return [
-    section(`PEOPLE (${people.length})`, people.slice(0, most.people).map(personLine)),
-    section(
-      `DEALS (${deals.length})`,
-      deals.slice(0, most.deals).map((deal) => dealLine({ ...deal })),
-    ),
-  ];
+  return section(`PEOPLE (${people.length})`, people.slice(0, most.people).map(personLine));
+}
+
+async function dealSection({ api }: App, type: string, id: string): Promise<string> {
+  const answer = await api(recordDeals, { id, type: tableName(type) });
+  const deals = answer.ok ? answer.links : [];
+  const dealLine = ({ name, record }: LinkEntry): string => `${name} [id ${record.id}]: ${factLines({ ...record }).slice(0, 8).join('; ')}`;
+  return section(`DEALS (${deals.length})`, deals.slice(0, most.deals).map(dealLine));
 }
 
 /** How the record's people answer mail, and the latest that went back and forth. */
@@ -104,11 +104,15 @@ export function makeRecordContext(app: App): RecordContext {
     const record = isTableName(type) && id ? app.store.get(type, id) : null;
     if (!record) return '';
     const isPerson = type === 'contact' || type === 'lead';
-    const people = type === 'company' ? await app.store.find('contact', { companyId: id }) : isPerson ? [record] : [];
-    const mail = type === 'company' || isPerson ? await mailLines(app, isPerson ? '' : id, people) : [];
+    const people = isPerson ? [record as Contact] : await app.use(peopleOfRecords).around(type, record);
+    const isAccount = type === 'company' || type === 'partner';
+    // What an event or a list gathers is more than its own people, and their mail is about other things.
+    const isTheirs = isAccount || people.length <= most.people;
+    const mail = isTheirs ? await mailLines(app, isAccount ? id : '', people) : [];
     const sections = [
       `=== ${type.toUpperCase()}: ${displayName(type, record) || id} ===\n${ownFacts(app, type, record).join('\n')}`.trim(),
-      ...(type === 'company' ? await accountSections(app, id, people) : []),
+      isPerson ? '' : peopleSection(people),
+      await dealSection(app, type, id),
       section('MAIL AND ENGAGEMENT', mail),
       section('NOTES, THE NEWEST FIRST', await notesOf(app, type, id, toOthers !== undefined)),
       (await app.use(cardContext).buildCardAIContext(type, id)).trim(),

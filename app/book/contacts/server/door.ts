@@ -1,5 +1,6 @@
 import { service, type Service } from '#core/server/feature.ts';
 import type { LargeMap } from '#core/server/large-map.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
 import type { Contact, EmailCandidate } from '../shared/contact.ts';
 import type { MasterLogRow } from '../shared/master-log.ts';
 import type { Account, Member } from '../shared/people-routes.ts';
@@ -15,6 +16,8 @@ export interface People {
   of(account: Account): Promise<Member[]>;
   /** Brings along what goes with a person who was filed under another account, or none; gives the number of their notes. */
   follow(contactId: string, from: string, to: string): Promise<number>;
+  /** The people of any record: an account's and a partner's own, a contact alone, and of all others whom they name or are linked to. */
+  around(type: string, record: AnyRecord): Promise<Contact[]>;
 }
 export const people: Service<People> = service('the people of accounts');
 

@@ -3,6 +3,7 @@ import { companies } from '#book/companies/server/door.ts';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import type { Store } from '#core/server/store.ts';
+import { text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { Contact } from '../shared/contact.ts';
 import { companyContacts, moveContact, primaryContact, type Account, type Member } from '../shared/people-routes.ts';
@@ -33,7 +34,7 @@ async function follow(store: Store, contactId: string, from: string, to: string)
 }
 
 export function makePeople({ store, use }: App): People {
-  return {
+  const people: People = {
     follow: (...given) => follow(store, ...given),
     async of({ companyId = '', name = '' }) {
       const company = use(companies)._hierFind(companyId);
@@ -42,7 +43,16 @@ export function makePeople({ store, use }: App): People {
       if (!id && !named) return [];
       return (await peopleOf(store, [...new Set([id, companyId])].filter(Boolean), named)).map(memberOf);
     },
+    async around(type, record) {
+      if (type === 'contact') return store.findLeanIds('contact', [record.id]);
+      if (type === 'company') return (await people.of({ companyId: record.id })).map((member) => member.record as Contact);
+      const working = type === 'partner' ? await store.find('contact', { partnerId: record.id }) : [];
+      const linked = type === 'lead' ? [] : store.getLinked(record.id);
+      const named = [record['contactId'], record['people']].flat().map(text).filter(Boolean);
+      return store.findLeanIds('contact', [...new Set([...named, ...linked, ...working.map(({ id }) => id)])]);
+    },
   };
+  return people;
 }
 
 /** Moves the notes about a person that are filed with one account to another. */

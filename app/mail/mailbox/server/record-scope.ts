@@ -1,7 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import { isTableName, type AnyRecord } from '#core/shared/records.ts';
-import { people as peopleOfAccounts } from '#book/contacts/server/door.ts';
+import { people } from '#book/contacts/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -37,18 +37,10 @@ function isEvent({ use }: App, type: string): boolean {
   return type === 'event' || type === 'marketing_event' || Boolean(use(customTypes).all().get(type)?.capabilities?.includes('event'));
 }
 
-async function contactsOf({ store, use }: App, type: string, record: AnyRecord): Promise<Contact[]> {
-  if (type === 'contact') return store.findLeanIds('contact', [record.id]);
-  if (type === 'company') return (await use(peopleOfAccounts).of({ companyId: record.id })).map((member) => member.record as Contact);
-  const working = type === 'partner' ? await store.find('contact', { partnerId: record.id }) : [];
-  const linked = type === 'lead' ? [] : store.getLinked(record.id);
-  return store.findLeanIds('contact', [firstText(record, 'contactId'), ...linked, ...working.map(({ id }) => id)]);
-}
-
 export async function scopeOf(app: App, type: string, id: string): Promise<RecordScope> {
   const { store } = app;
   const record = ((isTableName(type) && store.get(type, id)) || { id }) as AnyRecord;
-  const contacts = await contactsOf(app, type, record);
+  const contacts = await app.use(people).around(type, record);
   const eventSends = isEvent(app, type) ? await store.find('email_send', { eventId: id }) : undefined;
   const addresses = [
     ...[firstText(record, 'email', 'contactEmail'), firstText(record, 'altEmail')].map(plainAddress),
