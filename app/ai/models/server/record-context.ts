@@ -63,7 +63,10 @@ function peopleSection(people: readonly Contact[]): string {
 async function dealSection({ api }: App, type: string, id: string): Promise<string> {
   const answer = await api(recordDeals, { id, type: tableName(type) });
   const deals = answer.ok ? answer.links : [];
-  const dealLine = ({ name, record }: LinkEntry): string => `${name} [id ${record.id}]: ${factLines({ ...record }).slice(0, 8).join('; ')}`;
+  const dealLine = ({ name, record }: LinkEntry): string =>
+    `${name} [id ${record.id}]: ${factLines({ ...record })
+      .slice(0, 8)
+      .join('; ')}`;
   return section(`DEALS (${deals.length})`, deals.slice(0, most.deals).map(dealLine));
 }
 

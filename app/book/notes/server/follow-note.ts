@@ -23,7 +23,7 @@ export async function followNote(app: App, note: Note): Promise<void> {
 /** What is derived from a note is about the same records and people. */
 function about({ entityType = '', entityId = '', text, companyId, contactId, opportunityId, ...note }: Note): Partial<Activity> {
   const contactIds = taggedPeople(note);
-  const own = entityType === 'partner' ? 'companyId' : idFields[entityType];
+  const own = idFields[entityType];
   return {
     companyId,
     contactId,

@@ -3,9 +3,12 @@ import { isDeepStrictEqual } from 'node:util';
 import type { App } from '#core/server/app.ts';
 import { takeOlderNames, type OlderNames } from '#core/server/older-names.ts';
 import type { Incoming, Store } from '#core/server/store.ts';
+import { isTableName } from '#core/shared/records.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
+import { isAccount } from '#book/records/shared/entity-type.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import type { Activity } from '../shared/activity.ts';
 import type { Note } from '../shared/note.ts';
 import { notes } from './door.ts';
@@ -24,11 +27,11 @@ function statusOf(status: string): string {
   return Object.hasOwn(written, word) ? written[word]! : word;
 }
 
-/** The account that a record belongs to. */
+/** The account that a record belongs to, or is. */
 export function accountOf({ get }: Pick<Store, 'get'>, entityType: string, entityId: string): string | undefined {
-  if (entityType === 'company') return entityId;
-  if (entityType === 'contact' || entityType === 'opportunity' || entityType === 'lead') return get(entityType, entityId)?.companyId;
-  return undefined;
+  if (isAccount(entityType)) return entityId;
+  const record = entityId && isTableName(entityType) ? get(entityType, entityId) : null;
+  return (record && firstText(record, 'companyId', 'partnerId')) || undefined;
 }
 
 function placeNote(note: Note, store: Store): void {

@@ -5,6 +5,8 @@ import type { Note } from '../shared/note.ts';
 
 export const idFields: { readonly [entityType: string]: 'companyId' | 'contactId' | 'opportunityId' } = {
   company: 'companyId',
+  // What is filed under an account carries its id here, whichever kind of account it is.
+  partner: 'companyId',
   contact: 'contactId',
   opportunity: 'opportunityId',
 };

@@ -1,3 +1,6 @@
+/** Whether people, mail and meetings belong to records of this type, as they do to a company. */
+export const isAccount = (type: string): type is 'company' | 'partner' => type === 'company' || type === 'partner';
+
 const WORDS: { readonly [word: string]: string } = {
   contact: 'contact',
   contacts: 'contact',

@@ -23,6 +23,8 @@ export interface TaskWho {
   coById: Lookup<string>;
   oppsById: Lookup<Opportunity>;
   notesById: Lookup<Note>;
+  /** The name of any other record; empty for one that is gone. */
+  recordName(type: string, id: string): string;
   nameOf(person: Contact | Lead): string;
 }
 /** Whom a task is about, and how that was found; empty texts where it is about nobody. */

@@ -5,7 +5,7 @@ import { listReply } from '#core/server/list-reply.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import type { Lite, Write } from '#core/server/store.ts';
-import { newId } from '#core/shared/records.ts';
+import { isTableName, newId } from '#core/shared/records.ts';
 import type { Route } from '#core/shared/route.ts';
 import { activitiesWith } from '#book/notes/server/door.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
@@ -29,7 +29,7 @@ interface Owners {
 async function ownersOf({ store }: App, { companyId, rollup, contactId, oppId, entityId }: ActivityQuery): Promise<Owners> {
   const given = (id: string | undefined): string[] => (id ? [id] : []);
   const within = async (type: 'contact' | 'opportunity'): Promise<string[]> =>
-    companyId && rollup ? (await store.find(type, { companyId })).map(({ id }) => id) : [];
+    companyId && rollup ? (await store.findAny(type, { companyId: [companyId], partnerId: [companyId] })).map(({ id }) => id) : [];
   const [people, deals] = await Promise.all([within('contact'), within('opportunity')]);
   return { companies: given(companyId), people: [...people, ...given(contactId)], deals: [...deals, ...given(oppId || entityId)] };
 }
@@ -45,11 +45,11 @@ async function activitiesOf(app: App, query: ActivityQuery): Promise<Activity[]>
   });
 }
 
-/** Each with the names of whom it is for, as lists that span records show them. */
+/** Each with the names of whom or what it is for, as lists that span records show them. */
 async function named({ store }: App, activities: readonly Activity[]): Promise<ShownActivity[]> {
   const read = new Map<string, object | null>();
-  function about(type: 'contact' | 'company', id: string): { name: string; companyId: string } {
-    const record = read.has(id) ? read.get(id) : id ? store.get(type, id) : null;
+  function about(type: string, id: string): { name: string; companyId: string } {
+    const record = read.has(id) ? read.get(id) : id && isTableName(type) ? store.get(type, id) : null;
     read.set(id, record ?? null);
     return record ? { name: displayName(type, record), companyId: firstText(record, 'companyId') } : { name: '', companyId: '' };
   }
@@ -58,7 +58,13 @@ async function named({ store }: App, activities: readonly Activity[]): Promise<S
     const { contactId, companyId, entityType = '', entityId = '' } = activity;
     const person = about('contact', contactId || (entityType === 'contact' ? entityId : ''));
     const company = about('company', companyId || (entityType === 'company' ? entityId : person.companyId));
-    shown.push({ ...activity, ...(person.name && { _contactName: person.name }), ...(company.name && { _companyName: company.name }) });
+    const entityName = person.name || company.name ? '' : about(entityType, entityId).name;
+    shown.push({
+      ...activity,
+      ...(person.name && { _contactName: person.name }),
+      ...(company.name && { _companyName: company.name }),
+      ...(entityName && { entityName }),
+    });
   });
   return shown;
 }

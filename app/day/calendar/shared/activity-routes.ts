@@ -1,5 +1,6 @@
 import { route, type Route } from '#core/shared/route.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
+import { isAccount } from '#book/records/shared/entity-type.ts';
 
 interface Done {
   ok: true;
@@ -27,12 +28,12 @@ export interface ShownActivity extends Activity {
 }
 /** Whose activities a record's page shows; an account's are also those of its people and deals. */
 export function activitiesFor(type: string, id: string): ActivityQuery {
-  if (type === 'company') return { companyId: id, rollup: '1' };
+  if (isAccount(type)) return { companyId: id, rollup: '1' };
   return type === 'contact' ? { contactId: id } : { entityId: id };
 }
 /** The fields by which a new activity stands on a record, and on that record's account. */
 export function placeOn(entityType: string, { id, companyId }: { id: string; companyId?: unknown }): Partial<Activity> {
-  const account = entityType === 'company' ? id : String(companyId ?? '');
+  const account = isAccount(entityType) ? id : String(companyId ?? '');
   const own = entityType === 'contact' ? { contactId: id } : entityType === 'opportunity' ? { opportunityId: id } : {};
   return { entityType, entityId: id, ...own, ...(account && { companyId: account }) };
 }

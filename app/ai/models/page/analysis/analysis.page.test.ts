@@ -123,8 +123,8 @@ test('all analyses run one after another, and a refusal doesn’t stop them', as
 
 test('a draft goes to whom it greets, or to the only person there is', async () => {
   const people = [
-    { record: { firstName: 'Ann', lastName: 'Lee', email: 'ann@sea.example' } },
-    { record: { name: 'Bo Kay', email: 'bo@sea.example' } },
+    { entityType: 'contact', record: { firstName: 'Ann', lastName: 'Lee', email: 'ann@sea.example' } },
+    { entityType: 'contact', record: { name: 'Bo Kay', email: 'bo@sea.example' } },
   ];
   served.answers['/api/company-contacts'] = { links: people };
   expect(await on._aiaEmailResolveTo('\n Hi Bo,\nall well?')).toEqual({ email: 'bo@sea.example', name: 'Bo Kay' });

@@ -9,6 +9,9 @@ import { openDialog } from '#core/page/kit/dialog.ts';
 import { field, textArea } from '#core/page/kit/field.ts';
 import { keepsTyped } from '#core/page/questions.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
+import { isAccount } from '#book/records/shared/entity-type.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { recordLinks } from '#book/records/shared/link-routes.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
 
 function runWith(id: string): Note | undefined {
@@ -69,12 +72,22 @@ export async function _aiaEmailCopy(): Promise<void> {
 
 async function candidates(): Promise<Contact[]> {
   const { entityType = '', entityId = '' } = on._aiaData ?? {};
-  if (entityType === 'contact') {
-    const answer = await ask(oneRecord, { type: 'contact', id: entityId });
-    return answer.ok ? [answer.record] : [];
-  }
-  const answer = entityType === 'company' ? await ask(companyContacts, { companyId: entityId }) : undefined;
-  return answer && 'links' in answer ? answer.links.map(({ record }) => record) : [];
+  const isPerson = entityType === 'contact' || entityType === 'lead';
+  // A deal names its main person; the others are linked to it, as those of any other record are.
+  const personId = isPerson ? entityId : firstText(openRecord(), 'contactId');
+  const [person, linked] = await Promise.all([
+    personId ? ask(oneRecord, { type: isPerson ? entityType : 'contact', id: personId }) : undefined,
+    isPerson ? undefined : entityType === 'company' ? ask(companyContacts, { companyId: entityId }) : ask(recordLinks, { id: entityId }),
+  ]);
+  const people = linked?.ok ? linked.links.filter((link) => link.entityType === 'contact').map(({ record }) => record as Contact) : [];
+  const first = person?.ok ? [person.record as Contact] : [];
+  return [...first, ...people.filter(({ id }) => !first.some((one) => one.id === id))];
+}
+
+/** The record that the analyses are about, which is the open one. */
+function openRecord(): object {
+  const page = on._entityDetailState;
+  return page?.id === on._aiaData?.entityId ? (page?.record ?? {}) : {};
 }
 
 const greeting = /^\s*(?:hi|hello|hey|dear)\s+([a-z][a-z.'-]*)/im;
@@ -98,7 +111,7 @@ export async function _aiaEmailResolveTo(body: string): Promise<{ email: string;
 export async function _aiaEmailSend(): Promise<void> {
   const { subject, body } = draft();
   const { email: to } = await _aiaEmailResolveTo(body);
-  const { entityType, entityId = '' } = on._aiaData ?? {};
+  const { entityType = '', entityId = '' } = on._aiaData ?? {};
   document.querySelector<HTMLDialogElement>('#aiaEmailOverlay')?.close();
   const bodyHtml = html`${body}`.text.replaceAll('\n', '<br>');
   await on._mailCompose({
@@ -106,7 +119,7 @@ export async function _aiaEmailSend(): Promise<void> {
     to,
     subject,
     bodyHtml,
-    companyId: entityType === 'company' ? entityId : '',
+    companyId: isAccount(entityType) ? entityId : firstText(openRecord(), 'companyId', 'partnerId'),
     kind: 'oneoff',
     source: 'ai-insights',
   });

@@ -1,6 +1,5 @@
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
-import { isBuiltIn } from '#book/records/shared/built-in-types.ts';
 import type { CardDesign } from '#book/records/shared/card-design.ts';
 import type { TypeDefinition } from '#book/records/shared/type-definition.ts';
 import { saveCardDesign, typeList } from '#book/records/shared/type-routes.ts';
@@ -18,12 +17,12 @@ function tell(title: string, msg = '', kind: 'info' | 'error' = 'info'): void {
 async function readType(type: string): Promise<TypeDefinition | undefined> {
   const answer = await ask(typeList, {});
   if (!answer.ok) throw new Error(answer.error);
-  return Object.hasOwn(answer.types, type) ? answer.types[type] : builtInType(type);
+  return Object.hasOwn(answer.types, type) ? answer.types[type] : unstoredType(type);
 }
 
-/** Leads and products have the same card as own types, but no definition that is stored. */
-function builtInType(type: string): TypeDefinition | undefined {
-  if (!isBuiltIn(type) || isCoreType(type)) return undefined;
+/** Leads, products and often partners have the same card as own types, but no definition that is stored. */
+function unstoredType(type: string): TypeDefinition | undefined {
+  if (isCoreType(type)) return undefined;
   const { fields, fieldTypes } = designingOf(type);
   const cardLayout = on._zvCoreCardL?.[type];
   return { type, fields, fieldTypes, ...(cardLayout && { cardLayout }) };

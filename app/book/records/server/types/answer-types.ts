@@ -8,6 +8,7 @@ import { coreLayouts, recordPages } from '#book/record-page/server/door.ts';
 import { CORE_LAYOUTS } from '#book/record-page/shared/core-layouts-data.ts';
 import { isBuiltIn } from '../../shared/built-in-types.ts';
 import { _cardLayoutClean, type CardDesign } from '../../shared/card-design.ts';
+import { _ET_PRESETS } from '../../shared/type-presets.ts';
 import type { Capability, TypeDefinition } from '../../shared/type-definition.ts';
 import {
   addTypeField,
@@ -83,7 +84,7 @@ export const answerTypes: Answered[] = [
     },
   ),
   answer(addTypeField, { type: recordType, field: z.string().trim().min(1) }, async ({ type, field }, app) => {
-    const known = app.use(customTypes).all().get(type);
+    const known = definitionOf(app, type);
     if (!known) return noSuchType(type);
     const has = known.fields?.some((name) => name.toLowerCase() === field.toLowerCase());
     if (!has) await changeType(app, type, (stored) => withFields(stored, { fields: [...(stored.fields ?? []), field] }));
@@ -125,10 +126,19 @@ async function startPage(
   await app.use(recordPages).startWith(type, [...(usual?.pageCards ?? own), ...ccCards]);
 }
 
+/** A type's definition. Partners and events come to be on file before anybody switches their type on; they have the preset's. */
+function definitionOf(app: App, type: string): TypeDefinition | undefined {
+  const preset = _ET_PRESETS.find((one) => one.type === type);
+  const known = app.use(customTypes);
+  if (known.all().has(type) || !preset || !known._svTypeKnown(type)) return known.all().get(type);
+  return defineType({ ...preset, fields: [...preset.fields] }, undefined, new Date(app.now()).toISOString());
+}
+
 async function changeType(app: App, type: string, edit: (stored: TypeDefinition) => TypeDefinition): Promise<TypeDefinition | null> {
-  if (!app.use(customTypes).all().has(type)) return null;
+  const stored = definitionOf(app, type);
+  if (!stored) return null;
   let changed: TypeDefinition | null = null;
-  await app.use(customTypes).change((types) => types.set(type, (changed = edit(types.get(type)!))));
+  await app.use(customTypes).change((types) => types.set(type, (changed = edit(types.get(type) ?? stored))));
   return changed;
 }
 

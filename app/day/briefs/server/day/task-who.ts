@@ -1,4 +1,5 @@
 import type { Store } from '#core/server/store.ts';
+import { isTableName } from '#core/shared/records.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -18,6 +19,10 @@ export function _taskWhoCtx(
     }),
     oppsById: lookup((id) => get('opportunity', id)),
     notesById: lookup((id) => get('note', id)),
+    recordName(type, id) {
+      const record = isTableName(type) ? get(type, id) : null;
+      return record ? displayName(type, record) : '';
+    },
     nameOf,
   };
 }
@@ -70,9 +75,8 @@ export function _taskWhoWhere(task: Partial<Activity>, who: TaskWho): TaskLink {
   const name = who.coById.get(ownAccount);
   if (name) return { linkedType: 'company', linkedId: ownAccount, linkedName: name, company: name, via: 'account' };
   if (person) return { linkedType: 'contact', linkedId: personId, linkedName: who.nameOf(person), company: '', via: personVia };
-  if (entityType && entityId && task.entityName)
-    return { linkedType: entityType, linkedId: entityId, linkedName: task.entityName, company: '', via: 'record' };
-  return nowhere;
+  const linkedName = entityType && entityId && entityType !== 'note' ? who.recordName(entityType, entityId) || task.entityName : '';
+  return linkedName ? { linkedType: entityType, linkedId: entityId, linkedName, company: '', via: 'record' } : nowhere;
 }
 
 export const detailOf = (task: Partial<Activity> & { body?: string; note?: string }): string =>

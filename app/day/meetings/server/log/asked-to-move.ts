@@ -2,6 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { domOf } from '#core/shared/domain.ts';
+import { tableName } from '#core/shared/records.ts';
 import { everyAddress, firstAddress } from '#core/shared/header-addresses.ts';
 import type { Activity, RescheduleMail } from '#book/notes/shared/activity.ts';
 import { mailIndex, mailReading } from '#mail/mailbox/server/door.ts';
@@ -36,9 +37,12 @@ function workDomains(addresses: readonly unknown[]): string[] {
 
 /** Everyone at the meeting's account, its own contact and its guests. */
 export async function whoFor({ store }: App, accountId: string, meeting: Activity): Promise<People> {
-  const account: object = (accountId && store.get('company', accountId)) || {};
-  const own = store.get('contact', meeting.contactId || (meeting.entityType === 'contact' ? (meeting.entityId ?? '') : ''));
-  const contacts = [...(accountId ? await store.find('contact', { companyId: accountId }) : []), ...(own ? [own] : [])];
+  const { contactId, entityType, entityId = '' } = meeting;
+  const account: object = store.get('company', accountId) ?? store.get(tableName('partner'), accountId) ?? {};
+  const own = store.get('contact', contactId || (entityType === 'contact' ? entityId : ''));
+  const lead = entityType === 'lead' ? store.get('lead', entityId) : null;
+  const theirs = accountId ? await store.findAny('contact', { companyId: [accountId], partnerId: [accountId] }) : [];
+  const contacts = [...theirs, ...(own ? [own] : []), ...(lead ? [lead] : [])];
   const emails = contacts.map(({ email }) => firstAddress(email ?? '')).filter(Boolean);
   const { attendees, guests } = meeting as { attendees?: unknown; guests?: unknown };
   const invited = (JSON.stringify([attendees, guests]) ?? '').match(everyAddress) ?? [];

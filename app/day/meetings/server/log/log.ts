@@ -134,7 +134,7 @@ export function makeLog(app: App): Log {
         const meeting = store.get('activity', id);
         const end = (meeting && windowOf(meeting)?.end) ?? NaN;
         const isDue = meeting && !isOver(meeting) && !userDecided(meeting) && end <= now - GRACE && end >= now - LOOKBACK;
-        return isDue && (accountOf(meeting) || meeting.contactId || meeting.entityType === 'contact') ? meeting : null;
+        return isDue && (accountOf(meeting) || meeting.contactId || /^(contact|lead)$/.test(meeting.entityType ?? '')) ? meeting : null;
       };
       await pause();
       const due = read();

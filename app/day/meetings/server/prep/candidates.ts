@@ -3,9 +3,11 @@ import { service, type Service } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
 import { memGuard } from '#core/server/perf/mem-guard.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
+import { isTableName } from '#core/shared/records.ts';
 import { _acctPartners } from '#book/companies/server/door.ts';
 import type { AccountPartner } from '#book/companies/shared/account-partners.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
+import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { Attendee, Meeting } from '#day/calendar/shared/meeting.ts';
@@ -103,11 +105,18 @@ export function makeAhead(app: App): Ahead {
     return { emails: own.emails, domains: inferred ? [inferred] : [] };
   }
 
-  /** The record that an activity is filed on. */
+  /** The record that an activity is filed on: its account, its person, or whatever else it is about. */
   function recordOf(activity: Activity): RecordRef | undefined {
     const companyId = accountOf(activity);
-    const [type, id] = companyId ? (['company', companyId] as const) : (['contact', activity.contactId ?? ''] as const);
-    const record = id && store.get(type, id);
+    const { contactId = '', entityType = '', entityId = '' } = activity;
+    const places = [
+      ['company', companyId],
+      ['partner', companyId],
+      ['contact', contactId],
+      [entityType, entityId],
+    ] as const;
+    const [type, id] = places.find(([of, one]) => one && isTableName(of) && store.get(of, one)) ?? ['', ''];
+    const record = isTableName(type) && store.get(type, id);
     if (!record) return undefined;
     const name = displayName(type, record);
     // A person's account is what the meeting is about, too.
@@ -115,7 +124,7 @@ export function makeAhead(app: App): Ahead {
       type,
       id,
       name,
-      company: type === 'company' ? name : firstText(record, 'company'),
+      company: isAccount(type) ? name : firstText(record, 'company'),
       companyId: companyId || firstText(record, 'companyId'),
     };
   }

@@ -38,7 +38,7 @@ const builtIn = new Map(
 );
 
 export function _shareableTypes(app: App): string[] {
-  return [...new Set([...builtIn.keys(), ...app.use(customTypes).all().keys()])];
+  return [...new Set([...builtIn.keys(), ...app.use(customTypes).withGrid()])];
 }
 
 /** Ids, files, stamps and audiences mean something in the sender's book only; here they could point at the user's own. */

@@ -56,7 +56,7 @@ function ownOrganization(app: App): AnyRecord {
 
 export function rootRecord(app: App, type: string, id: string): AnyRecord {
   if (type === 'org') return ownOrganization(app);
-  if (!isTableName(type) || ![..._shareableTypes(app), 'list'].includes(type)) throw new Refusal('Records of that kind can’t be shared.');
+  if (!isTableName(type) || !_shareableTypes(app).includes(type)) throw new Refusal('Records of that kind can’t be shared.');
   const record = app.store.get(type, id);
   if (!record) throw new Refusal(id ? 'That record is not on file any more.' : 'Pick the account to share.');
   return record;

@@ -1,15 +1,19 @@
 import type { App } from '#core/server/app.ts';
+import { isTableName, tableName } from '#core/shared/records.ts';
+import { people as peopleOfRecords } from '#book/contacts/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { deals as dealsOf } from '#book/deals/server/door.ts';
 import { amountOf } from '#book/deals/shared/money.ts';
+import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { _recall } from '#book/memory/server/door.ts';
 import type { RecallHit } from '#book/memory/shared/prompts.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { recordDeals } from '#book/records/shared/link-routes.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { companyRelationship } from '#outreach/engagement/shared/relationship-routes.ts';
 import type { PersonOnFile, PrepFacts } from '../../../shared/prep-doc.ts';
-import type { MeetingCandidate, MeetingPrep } from '../../../shared/prep.ts';
+import type { MeetingCandidate, MeetingPrep, RecordRef } from '../../../shared/prep.ts';
 import { aheadOf, partnersFor } from '../candidates.ts';
 
 const most = { people: 12, deals: 6, passages: 4 };
@@ -55,6 +59,11 @@ function companyFacts(company: object & { id: string }): NonNullable<PrepFacts['
   };
 }
 
+async function dealsOn({ api }: App, { id, type }: RecordRef): Promise<Opportunity[]> {
+  const answer = await api(recordDeals, { id, type: tableName(type) });
+  return answer.ok ? answer.links.map(({ record }) => record as Opportunity) : [];
+}
+
 /** All that is on file for the meeting of a prep. */
 export async function gather(app: App, prep: MeetingPrep, given?: MeetingCandidate): Promise<PrepFacts> {
   const { store } = app;
@@ -70,8 +79,16 @@ export async function gather(app: App, prep: MeetingPrep, given?: MeetingCandida
   const { people, add } = peopleList(new Set(external.map(({ email }) => email)));
   for (const guest of external) add(guest.contactId ? store.get('contact', guest.contactId) : null, guest);
   if (rec.type === 'contact') add(store.get('contact', rec.id));
-  const deals = companyId ? (await store.find('opportunity', { companyId })).filter(isOpen) : [];
-  const colleagues = companyId ? await store.find('contact', { companyId }) : [];
+  const record = isTableName(rec.type) ? store.get(rec.type, rec.id) : null;
+  if (record && rec.type === 'lead')
+    add(null, { email: firstText(record, 'email'), name: displayName(rec.type, record), title: firstText(record, 'jobTitle') });
+  // Without a company it is the record itself that has people and deals.
+  const [near, colleagues] = company
+    ? await Promise.all([store.find('opportunity', { companyId }), store.find('contact', { companyId })])
+    : record
+      ? await Promise.all([dealsOn(app, rec), app.use(peopleOfRecords).around(rec.type, record)])
+      : [[], []];
+  const deals = near.filter(isOpen);
   const onDeals = new Set(deals.flatMap((deal) => app.use(dealsOf).peopleOn(deal)).map(({ id }) => id));
   for (const one of colleagues.toSorted((a, b) => Number(onDeals.has(b.id)) - Number(onDeals.has(a.id)))) add(one);
 
