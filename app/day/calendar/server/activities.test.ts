@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { tasksDue } from '#day/start/shared/tasks-due.ts';
 import { activitiesFor, activityList, createActivity, settleActivity, updateActivity } from '../shared/activity-routes.ts';
@@ -32,6 +33,17 @@ test('an account’s activities are also those of its people and deals', async (
   expect(await found({})).toHaveLength(4);
   const ofLead = await add({ contactId: 'Lead-1' });
   expect(await found(activitiesFor('lead', 'Lead-1'))).toEqual([ofLead]);
+});
+
+test('a partner is an account too, and tasks name whatever they are about', async () => {
+  await app.store.put(tableName('partner'), { id: 'Part-1', companyName: 'Harbor' } as { id: string });
+  await app.store.put('contact', { id: 'Cont-3', partnerId: 'Part-1' });
+  const own = await add({ entityType: 'partner', entityId: 'Part-1', status: 'open' });
+  const person = await add({ contactId: 'Cont-3' });
+  const answer = await app.api(activityList, activitiesFor('partner', 'Part-1'));
+  expect(answer.ok && answer.activities.map(({ id }) => id).toSorted()).toEqual([own, person].toSorted());
+  expect(await app.api(activityList, { open: '1' })).toMatchObject({ activities: [{ id: own, entityName: 'Harbor' }] });
+  await app.store.remove('activity', own);
 });
 
 test('a task made of a mail is called the same everywhere, and is its writer’s', async () => {

@@ -49,8 +49,9 @@ async function activitiesOf(app: App, query: ActivityQuery): Promise<Activity[]>
 async function named({ store }: App, activities: readonly Activity[]): Promise<ShownActivity[]> {
   const read = new Map<string, object | null>();
   function about(type: string, id: string): { name: string; companyId: string } {
-    const record = read.has(id) ? read.get(id) : id && isTableName(type) ? store.get(type, id) : null;
-    read.set(id, record ?? null);
+    const key = `${type}:${id}`;
+    const record = read.has(key) ? read.get(key) : id && isTableName(type) ? store.get(type, id) : null;
+    read.set(key, record ?? null);
     return record ? { name: displayName(type, record), companyId: firstText(record, 'companyId') } : { name: '', companyId: '' };
   }
   const shown: ShownActivity[] = [];

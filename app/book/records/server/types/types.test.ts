@@ -48,6 +48,16 @@ test('a type is defined once, changed list by list, and goes with its records', 
   expect([await app.api(typeList, {}), app.store.count(tableName('boat'))]).toEqual([{ ok: true, types: {} }, 0]);
 });
 
+test('partners, who are on file before their type is switched on, can be arranged and given fields', async () => {
+  const app = await startApp();
+  expect(await app.api(saveCardDesign, { type: tableName('ticket'), cardLayout: { hero: ['name'] } })).toMatchObject({ ok: false });
+  expect(await app.api(saveCardDesign, { type: tableName('partner'), cardLayout: { hero: ['region'] } })).toMatchObject({ ok: true });
+  await app.api(addTypeField, { type: 'partner', field: 'tier' });
+  expect(await app.api(typeList, {})).toMatchObject({
+    types: { partner: { label: 'Partners', cardLayout: { hero: ['region'] }, fields: expect.arrayContaining(['website', 'tier']) } },
+  });
+});
+
 test('the design of a card is kept within its bounds, for built-in types in the configuration', async () => {
   const app = await startApp();
   await app.api(saveType, { type: 'boat' });

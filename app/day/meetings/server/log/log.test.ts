@@ -39,10 +39,12 @@ test('a meeting that ended was held, unless its own people asked to move it', as
   await meet('running', 0.5);
   await meet('nobody', 5, { companyId: '' });
   await meet('timed task', 5, { activityType: 'follow_up' });
+  await meet('lead', 5, { companyId: '', entityType: 'lead', entityId: 'kim' });
+  await meet('partner', 5, { companyId: '', entityType: 'partner', entityId: 'harbor' });
   await mail('m1', 'ole@gmail.com', 'Today', 'Hi,\n\nCan we move our call to Thursday?\n\nOn Monday Ann wrote:\n> let us reschedule');
   await mail('m2', 'stranger@gmail.com', 'Cancelled: plain', 'Sorry');
   await mail('m3', 'dana@harlow.example', 'Next steps', 'Great, can we move forward with the contract? No need to reschedule anything.');
-  expect(await sweep()).toEqual({ ok: true, linked: 0, held: 1, waiting: 1, fromCalendar: 0 });
+  expect(await sweep()).toEqual({ ok: true, linked: 0, held: 3, waiting: 1, fromCalendar: 0 });
   expect(get('plain')).toMatchObject({ ...held, completedAt: get('plain')?.meetingEnd });
   expect(get('moved')).toMatchObject({ ...open, rescheduleMail: { emailId: 'm1', from: 'ole@gmail.com', said: 'Can we move our call' } });
   for (const id of ['running', 'nobody', 'timed task']) expect(get(id)).toMatchObject(open);
