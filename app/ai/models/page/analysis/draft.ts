@@ -84,6 +84,12 @@ async function candidates(): Promise<Contact[]> {
   return [...first, ...people.filter(({ id }) => !first.some((one) => one.id === id))];
 }
 
+/** The account that the record is, or belongs to; empty for one without any. */
+export function accountId(): string {
+  const { entityType = '', entityId = '' } = on._aiaData ?? {};
+  return isAccount(entityType) ? entityId : firstText(openRecord(), 'companyId', 'partnerId');
+}
+
 /** The record that the analyses are about, which is the open one. */
 function openRecord(): object {
   const page = on._entityDetailState;
@@ -111,7 +117,6 @@ export async function _aiaEmailResolveTo(body: string): Promise<{ email: string;
 export async function _aiaEmailSend(): Promise<void> {
   const { subject, body } = draft();
   const { email: to } = await _aiaEmailResolveTo(body);
-  const { entityType = '', entityId = '' } = on._aiaData ?? {};
   document.querySelector<HTMLDialogElement>('#aiaEmailOverlay')?.close();
   const bodyHtml = html`${body}`.text.replaceAll('\n', '<br>');
   await on._mailCompose({
@@ -119,7 +124,7 @@ export async function _aiaEmailSend(): Promise<void> {
     to,
     subject,
     bodyHtml,
-    companyId: isAccount(entityType) ? entityId : firstText(openRecord(), 'companyId', 'partnerId'),
+    companyId: accountId(),
     kind: 'oneoff',
     source: 'ai-insights',
   });
@@ -158,13 +163,13 @@ export async function _aiaEmailDownload(): Promise<void> {
   }
 }
 
-/** Looks for facts about the record in what is marked, else in the newest run of an analysis. */
+/** Looks for facts about the account in what is marked, else in the newest run of an analysis. */
 export function _aiaEnrichScan(index: number): void {
   const data = on._aiaData;
   const entry = data?.prompts[index];
   if (!data || !entry) return;
   const marked = on._zvSelectionText();
-  if (marked.length >= 12) return void on._zvEnrichScan(marked, data.entityId, 'highlighted text');
+  if (marked.length >= 12) return void on._zvEnrichScan(marked, accountId(), 'highlighted text');
   const [newest] = data.runsByKey[entry.key] ?? [];
-  if (newest) void on._zvEnrichScan(textOf(newest), data.entityId, entry.label || 'AI run');
+  if (newest) void on._zvEnrichScan(textOf(newest), accountId(), entry.label || 'AI run');
 }

@@ -5,8 +5,10 @@ import { figure, pill } from '#core/page/kit/marks.ts';
 import { empty } from '#core/page/kit/waiting.ts';
 import { counted } from '#core/shared/counted.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
+import { isAccount } from '#book/records/shared/entity-type.ts';
 import { _aiAnswerHtml } from '../answer.ts';
 import type { Entry } from '../../shared/analyses.ts';
+import { accountId } from './draft.ts';
 import { peopleIn } from './people.ts';
 
 const times = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric', year: 'numeric', hour: 'numeric', minute: '2-digit' });
@@ -59,9 +61,13 @@ function actions(index: number): Html | '' {
   const hasRuns = entry && on._aiaData?.runsByKey[entry.key]?.length;
   if (!hasRuns) return '';
   const people =
-    on._aiaData?.entityType === 'company' &&
+    isAccount(on._aiaData?.entityType ?? '') &&
     button({ label: 'Find people in this', icon: 'useradd', small: true, press: call('_aiaFindPeople', index, element) });
-  return html`${button({ label: 'Fill in the record from this', icon: 'wand', small: true, press: call('_aiaEnrichScan', index) })}${people}`;
+  // What an analysis tells is kept on accounts and their people.
+  const fill =
+    accountId() !== '' &&
+    button({ label: 'Fill in the record from this', icon: 'wand', small: true, press: call('_aiaEnrichScan', index) });
+  return html`${fill}${people}`;
 }
 
 export function _aiaLoadActions(index: number): void {

@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
+import { isAccount } from '#book/records/shared/entity-type.ts';
 import type { Transcript } from '#book/memory/shared/transcript.ts';
 import { isMeeting, outcomes, windowOf, type Outcome, type Span, type Swept } from '../../shared/log.ts';
 import type { MeetingLog } from '../door.ts';
@@ -22,7 +23,7 @@ export const gone = 'That meeting is not on the books any more.';
 const stamps = { actor: 'system', reason: 'the meeting log' };
 
 export const accountOf = ({ companyId, entityType, entityId }: Activity): string =>
-  companyId || (entityType === 'company' ? (entityId ?? '') : '');
+  companyId || (isAccount(entityType ?? '') ? (entityId ?? '') : '');
 const overlap = (one: Span, other: Span): number => Math.max(0, Math.min(one.end, other.end) - Math.max(one.start, other.start));
 const isOver = ({ status = '' }: Activity): boolean => ['done', 'cancelled'].includes(status.toLowerCase());
 
