@@ -126,13 +126,19 @@ test('a draft goes to whom it greets, or to the only person there is', async () 
     { entityType: 'contact', record: { firstName: 'Ann', lastName: 'Lee', email: 'ann@sea.example' } },
     { entityType: 'contact', record: { name: 'Bo Kay', email: 'bo@sea.example' } },
   ];
-  served.answers['/api/company-contacts'] = { links: people };
+  served.answers['/api/company-contacts'] = { ok: true, links: people };
   expect(await on._aiaEmailResolveTo('\n Hi Bo,\nall well?')).toEqual({ email: 'bo@sea.example', name: 'Bo Kay' });
   expect(await on._aiaEmailResolveTo('Hello Cy')).toEqual({ email: '', name: '' });
-  served.answers['/api/company-contacts'] = { links: people.slice(0, 1) };
+  served.answers['/api/company-contacts'] = { ok: true, links: people.slice(0, 1) };
   const to = await on._aiaEmailResolveTo('Hello Cy');
   expect(draftFile({ subject: 'One\r\nBcc: x@y.example', body: 'Hello' }, to)).toMatch(
     /^X-Unsent: 1\r\nTo: Ann Lee <ann@sea\.example>\r\nSubject: One Bcc: x@y\.example\r\n[^]*\r\n\r\nHello\r\n$/,
   );
   expect(draftFile({ subject: '', body: '' }, { email: '', name: '' })).not.toContain('To:');
+
+  const company = on._aiaData;
+  on._aiaData = { ...company!, entityType: 'opportunity', entityId: 'loggers' };
+  served.answers['/api/entity-links/loggers'] = { ok: true, links: [{ entityType: 'company', record: {} }, ...people.slice(1)] };
+  expect(await on._aiaEmailResolveTo('Hello')).toEqual({ email: 'bo@sea.example', name: 'Bo Kay' });
+  on._aiaData = company;
 });
