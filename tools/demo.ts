@@ -19,6 +19,7 @@ import { writeBook } from './sample-book/write.ts';
 const dataDir = resolve('demo');
 const outbox = join(dataDir, 'Outgoing mail');
 const isNew = !existsSync(dataDir);
+if (isNew) console.log('Writing the sample book, and building the app where it has changed: up to a minute, the first time…');
 if (isNew) await writeBook(dataDir, sizeFor(60));
 mkdirSync(outbox, { recursive: true });
 
