@@ -2,7 +2,7 @@
 // as root on Linux, with Debian's libfaketime:
 //   node tools/node.js tests/chaos/run.ts --seed 7 --rounds 20 [--troubles killed,full]
 // It ends with everything that the app refused, in its own words, and with the faults. Any is a reason to mend the app.
-import { existsSync, mkdtempSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -77,6 +77,7 @@ const store = openStore(app.dataDir);
 const [{ integrity_check: integrity } = { integrity_check: '' }] = store.rawAll<{ integrity_check: string }>('PRAGMA integrity_check');
 store.close();
 if (integrity !== 'ok') faults.push(integrity);
+mkdirSync('out', { recursive: true });
 const log = `out/chaos-${seed}.log`;
 writeFileSync(log, said.join('\n'));
 await app[Symbol.asyncDispose]();
