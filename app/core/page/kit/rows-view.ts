@@ -1,3 +1,4 @@
+import { latinKey } from '../latin-key.ts';
 import type { Html } from '../html.ts';
 import { type DrawnRows, makeDrawnRows } from './drawn-rows.ts';
 import { showLatePictures } from './portrait.ts';
@@ -155,7 +156,7 @@ function press<Row>(view: View<Row>, pressed: KeyboardEvent): void {
   const row = rows.at(current);
   if (index !== undefined) move(view, index, pressed.shiftKey);
   else if (key === ' ') select(view, toggleRow);
-  else if (key === 'a' && (pressed.metaKey || pressed.ctrlKey)) select(view, toggleAll);
+  else if (latinKey(pressed) === 'a' && (pressed.metaKey || pressed.ctrlKey)) select(view, toggleAll);
   else if (key === 'Escape' && selection.keys.size) select(view, clear);
   else if (key === 'Enter' && row) options.open?.(row, pressed);
   else return;

@@ -1,3 +1,4 @@
+import { latinKey } from '#core/page/latin-key.ts';
 import { onMac } from '#core/page/on-mac.ts';
 import { on } from '#core/page/handlers.ts';
 import { _navGoBack, _navGoFwd } from './history.ts';
@@ -11,7 +12,7 @@ function unlessAsked(go: () => unknown, among = 'dialog:modal'): () => unknown {
 
 /** The keys that work on every page; typing in a field keeps all others. */
 function commandFor(press: KeyboardEvent): (() => unknown) | undefined {
-  const key = press.key.toLowerCase();
+  const key = latinKey(press);
   const command = press.metaKey || press.ctrlKey;
   if (command && !press.altKey && !press.shiftKey && key === 'k') return unlessAsked(() => on._cmdkShow(), 'dialog:modal:not(.cmdk-over)');
   if (command && !press.altKey && !press.shiftKey && key === ',') return unlessAsked(() => on.goPanel('config'));

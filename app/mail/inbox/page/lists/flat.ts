@@ -1,4 +1,5 @@
 /** The flat list of messages, and the results of a search, which stand in its place. Only the rows in view are read and drawn. */
+import { latinKey } from '#core/page/latin-key.ts';
 import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
@@ -87,10 +88,10 @@ function pressKey(press: KeyboardEvent): void {
   if (!id) return;
   const withCommand = press.ctrlKey || press.metaKey;
   if (press.key === ' ') void pick(id, !isPicked(id), press.shiftKey);
-  else if (press.key === 'a' && withCommand) void _zvSelSet('data-flatsel', true);
+  else if (latinKey(press) === 'a' && withCommand) void _zvSelSet('data-flatsel', true);
   else if (press.key === 'Delete' || press.key === 'Backspace')
     void (isPicked(id) ? on._inboxFlatBulk('delete') : on._inboxDeleteIdsCsv(_inboxCtxIds(id).join(',')));
-  else if (press.key === 'e' && !withCommand) void on._inboxArchiveIds(_inboxCtxIds(id), true);
+  else if (latinKey(press) === 'e' && !withCommand) void on._inboxArchiveIds(_inboxCtxIds(id), true);
   else return;
   press.preventDefault();
 }

@@ -1,4 +1,5 @@
 /** The replies that wait for the user, worked through one by one, by keyboard if they like. */
+import { latinKey } from '#core/page/latin-key.ts';
 import { ask } from '#core/page/ask.ts';
 import { call, element, on, value, wrap } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
@@ -370,8 +371,8 @@ document.addEventListener('keydown', (press) => {
   const withCommand = press.ctrlKey || press.metaKey;
   if (press.key === 'Enter' && withCommand && (isInBox || !isTyping)) void _zvRLSend();
   else if (press.key === 'Escape' && isInBox) target.blur();
-  else if (isTyping || withCommand || press.altKey || !Object.hasOwn(keys, press.key.toLowerCase())) return;
-  else keys[press.key.toLowerCase()]!();
+  else if (isTyping || withCommand || press.altKey || !Object.hasOwn(keys, latinKey(press))) return;
+  else keys[latinKey(press)]!();
   press.preventDefault();
   press.stopPropagation();
 });
