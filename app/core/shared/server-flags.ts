@@ -2,4 +2,4 @@
  * How Node runs the server. Its young memory stays small: to sort out a full one of the usual size takes longer than any
  * piece of work may hold the server. So does moving all that is kept closer together, as Node does when little happens.
  */
-export const serverFlags: readonly string[] = ['--max-semi-space-size=4', '--no-memory-reducer-favors-memory'];
+export const serverFlags: readonly string[] = ['--max-semi-space-size=2', '--no-memory-reducer-favors-memory'];

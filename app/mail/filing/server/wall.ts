@@ -44,7 +44,7 @@ const walled = new Set(['company', 'contact', 'opportunity', 'lead']);
 /** The indexed fields of a company that can take it off the work side, with the values that do. Most companies have none. */
 const offWorkBy = { space: ['life', 'both'], source: madeFromMail, placeKindSet: [1] };
 export const sideMarks: string[] = Object.keys(offWorkBy);
-const idsAtOnce = 200;
+const idsAtOnce = 50;
 
 function* inChunks(ids: readonly string[]): Iterable<string[]> {
   for (let from = 0; from < ids.length; from += idsAtOnce) yield ids.slice(from, from + idsAtOnce);

@@ -31,14 +31,15 @@ export async function readBusy(app: App, config: Config, from: number, to: numbe
   // What began within the last day may still run.
   const inStore = (type: 'activity' | 'meeting'): string[] => startingBetween(store, type, from - 24 * hour, to);
   async function ownMeetings(): Promise<void> {
-    await eachInSteps(store.findLeanIds('activity', inStore('activity')), (meeting) => {
+    const fields = ['meetingStart', 'meetingEnd', 'meetingDurationMin', 'status', 'allDay'] as const;
+    await eachInSteps(store.findLiteIds('activity', fields, inStore('activity')), (meeting) => {
       const { meetingStart, meetingEnd, meetingDurationMin = 30, status, allDay } = meeting;
       if (allDay || status === 'done' || status === 'cancelled') return;
       spans.push(spanOf(read(meetingStart), read(meetingEnd), Math.max(15, Number(meetingDurationMin) || 30) * minute));
     });
   }
   async function knownMeetings(): Promise<void> {
-    await eachInSteps(store.findLeanIds('meeting', inStore('meeting')), ({ startsAt, endsAt }) => {
+    await eachInSteps(store.findLiteIds('meeting', ['startsAt', 'endsAt'], inStore('meeting')), ({ startsAt, endsAt }) => {
       spans.push(spanOf(read(startsAt), read(endsAt), hour));
     });
   }

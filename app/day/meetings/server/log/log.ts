@@ -9,7 +9,7 @@ import { isMeeting, outcomes, windowOf, type Outcome, type Span, type Swept } fr
 import type { MeetingLog } from '../door.ts';
 import { makeAskedToMove } from './asked-to-move.ts';
 import { sweepCalendar } from './calendar.ts';
-import { meetingsBetween } from './meetings-between.ts';
+import { meetingIdsBetween, meetingsBetween } from './meetings-between.ts';
 
 const minute = 60_000;
 const day = 24 * 60 * minute;
@@ -129,7 +129,7 @@ export function makeLog(app: App): Log {
     const now = app.now();
     const counts = { linked: await linkRecordings(), held: 0, waiting: 0, fromCalendar: 0 };
     const askedToMove = makeAskedToMove(app, LOOKBACK);
-    for (const { id } of meetingsBetween(store, now - LOOKBACK - day, now)) {
+    for (const id of meetingIdsBetween(store, now - LOOKBACK - day, now)) {
       const read = (): Activity | null => {
         // Read anew: the user may have had a word meanwhile.
         const meeting = store.get('activity', id);
