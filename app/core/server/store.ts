@@ -1,3 +1,4 @@
+import type { AuditRow } from '#core/shared/audit.ts';
 import type { AnyRecord, BaseRecord, RecordOf, Table } from '#core/shared/records.ts';
 
 export interface WriteOptions {
@@ -120,6 +121,10 @@ export interface Store {
   tableVersion(type: Table): number;
   /** A text that changes with every write of these tables and also holds after a restart: the key of what is derived from them and stored. */
   stampOf(types: readonly Table[]): string;
+  /** A mark of this moment for `writesSince`. It also holds after a restart. */
+  markOf(types: readonly Table[]): string;
+  /** The log's rows of all writes of these tables since a mark, in their order; null where the log doesn't tell of all. */
+  writesSince(mark: string, types: readonly Table[]): Promise<AuditRow[] | null>;
   /** Lets go of kept copies that nobody read for this long; gives their number. */
   dropKept(idleMs: number): number;
 

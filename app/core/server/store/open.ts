@@ -2,6 +2,7 @@ import { dirname, join } from 'node:path';
 import type { Store } from '../store.ts';
 import { openDatabase } from './database.ts';
 import { makeKeptReads } from './kept.ts';
+import { isOfLog, makeLogReader, unlogged } from './log-reader.ts';
 import { makeLinks, type LinkSettings } from './links.ts';
 import { makeReader, type ReadSettings } from './read.ts';
 import { makeSideDoors } from './side-doors.ts';
@@ -20,7 +21,9 @@ export function openStore(dataDir: string, settings: StoreSettings = {}): Store 
   const { stop, wrote, ...writer } = makeWriter(db, tables, kept, stamps, settings);
 
   function changedBehindUs(type: string): void {
+    if (isOfLog(type)) return;
     stamps.move(type);
+    stamps.move(unlogged(type));
     tables.bump(type);
     tables.forget(type);
     kept.forget(type);
@@ -33,6 +36,7 @@ export function openStore(dataDir: string, settings: StoreSettings = {}): Store 
     ensureTable: (type: string) => void tables.ensure(type),
     tableVersion: tables.version,
     stampOf: stamps.of,
+    ...makeLogReader(db, stamps),
     dropKept: kept.drop,
     backupTo: async (to: string) => void (await db.backup(to)),
     folder: dirname(path),

@@ -6,6 +6,7 @@ import { keptBy, watchTables } from '#core/server/perf/table-watch.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import type { Store, Write } from '#core/server/store.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
 import type { IndexedMail } from '../../shared/inbox-lists.ts';
 import type { Email, EmailSend, MailTable } from '../../shared/message.ts';
 import { describeSafely } from './describe.ts';
@@ -65,6 +66,8 @@ const tickEveryMs = 60_000;
 const firstTickMs = 5000;
 /** Once nothing was written for so long the index catches up, so that the next start finds it current. */
 const calmMs = 2000;
+/** The log names no more fields of one change. */
+const mostLogged = 40;
 const checkEveryMs = 10 * 60_000;
 const switchKeptMs = 5000;
 const walkKeptMs = 60_000;
@@ -108,18 +111,44 @@ export function makeIndexKeeper(app: App): IndexKeeper {
     return done;
   }
 
-  /** After a start the stored rows are current if nothing that they were made from was written since. */
+  /** What was written after the rows were last current, as the log tells it; null where it doesn't tell enough. */
+  async function lateWrites(mark: string): Promise<Write[] | null> {
+    const [settings, since = ''] = mark.split('\t');
+    const rows = settings === contexts.settings() ? await store.writesSince(since, madeFrom) : null;
+    const writes: Write[] = [];
+    for (const { action, entityType: table, entityId, actor, changes } of rows ?? []) {
+      const isMail = table === 'email';
+      const record = (store.get(table as MailTable, entityId) as AnyRecord | null) ?? (isMail ? { id: entityId } : null);
+      // Of what was deleted the log keeps no field, and of a long change not every one. A mail needs none.
+      if (!isMail && (!record || action === 'delete' || (action === 'update' && changes.length >= mostLogged))) return null;
+      const before = Object.fromEntries(changes.map(({ k, from }) => [k, from]));
+      writes.push({
+        action,
+        table,
+        record: record!,
+        actor,
+        ...(action === 'update' && { previous: { ...record!, ...before, id: entityId } }),
+      });
+    }
+    return rows && writes;
+  }
+  const markNow = (): string => `${contexts.settings()}\t${store.markOf(madeFrom)}`;
+
+  /** After a start the stored rows are current but for what was written since they last were. */
   function takeUp(): Promise<void> {
     return (takingUp ??= inTurn(async () => {
       if (filled || !isMarked('on')) return;
       index ??= build();
-      if (index.stamp() !== storedStamp()) return;
+      const [stamp = '', mark = ''] = index.stamp().split('\n');
+      const late = stamp === storedStamp() ? [] : await lateWrites(mark);
+      if (!late) return;
       const standsFor = { unheard: unheard.version(), settings: contexts.settings() };
       // The check of the run before holds as well.
       checked = { at: app.now(), stamp: stampNow() };
       written.clear();
       moved.clear();
       await index.load();
+      for (const write of late) [written, moved].forEach((noted) => noted.note(write));
       filled = standsFor;
     }));
   }
@@ -129,7 +158,7 @@ export function makeIndexKeeper(app: App): IndexKeeper {
     const versions = madeFrom.map((table) => store.tableVersion(table)).join('.') + contexts.settings();
     const isCurrent = !passes && isCaughtUp() && filled?.unheard === unheard.version() && filled.settings === contexts.settings();
     if (!isCurrent || marked === versions) return;
-    of.setStamp(storedStamp());
+    of.setStamp(`${storedStamp()}\n${markNow()}`);
     marked = versions;
   }
 

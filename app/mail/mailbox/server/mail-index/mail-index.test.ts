@@ -224,7 +224,7 @@ test('after a day of random work the index says what the mail says, and an idle 
   await vi.waitFor(() => expect(logged('shadow buckets').at(-1)).toMatch(/differ 0$/));
 });
 
-test('after a restart the stored rows serve at once, unless something was written since they were current', async () => {
+test('after a restart the stored rows serve at once, with what was written since they were current', async () => {
   await tick();
   const reopened = async (work: (again: Awaited<ReturnType<typeof open>>) => Promise<unknown>): Promise<void> => {
     const again = await open(app.dataDir);
@@ -237,7 +237,20 @@ test('after a restart the stored rows serve at once, unless something was writte
     expect(lines.filter((line) => /fill|check/.test(line))).toEqual([]);
     await store.patch('email', 'ann', { inboxHidden: true });
   });
-  await reopened(async ({ use }) => expect((await use(inboxLists).mails()).map(({ id }) => id)).not.toContain('ann'));
+  await reopened(async ({ use, lines, store }) => {
+    expect((await use(inboxLists).mails()).map(({ id }) => id)).not.toContain('ann');
+    expect(lines.filter((line) => /fill|check/.test(line))).toEqual([]);
+    await store.put('contact', { id: 'late', email: 'x@far.example' });
+    await store.patch('contact', 'late', { email: 'y@far.example' });
+  });
+  await reopened(async ({ use, lines, store }) => {
+    expect((await use(mailIndex).mails()).filter(({ pty }) => pty === 'late').map(({ id }) => id)).toEqual(['relay']);
+    expect(lines.filter((line) => /fill|check/.test(line))).toEqual([]);
+    store.rawRun(`UPDATE contact SET data = json_set(data, '$.email', 'x@far.example') WHERE id = 'late'`);
+  });
+  await reopened(async ({ use }) =>
+    expect((await use(mailIndex).mails()).filter(({ pty }) => pty === 'late').map(({ id }) => id)).toEqual(['old']),
+  );
 });
 
 test('rows outlast a restart, as does a removed marker; the check finds an answer that went stale', async () => {
@@ -246,6 +259,9 @@ test('rows outlast a restart, as does a removed marker; the check finds an answe
   await app.store.put('contact', { id: 'no address' });
   rmSync(marker('read'));
   await using again = Object.assign(await open(app.dataDir), { [Symbol.asyncDispose]: (): Promise<void> => again.close() });
+  await again.use(mailIndex)._mxTick();
+  clock += 11 * minute;
+  await again.store.put('contact', { id: 'no address either' });
   await again.use(mailIndex)._mxTick();
   expect(again.lines.filter((line) => line.startsWith('[mail-index]'))).toEqual([
     expect.stringMatching(/started: .* 10 rows kept from before/),
