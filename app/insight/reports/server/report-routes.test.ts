@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { ai } from '#ai/models/server/door.ts';
 import { pdfPrinter } from '#book/documents/server/door.ts';
@@ -36,7 +37,11 @@ test('a described report filters, groups and names what quotes ask for', async (
     pricingValues: { Seats: '40', 'No. of rooms': '9' },
   });
   await app.store.put('opportunity', { id: 'd2', name: 'Small', amount: 900 });
+  // Mail can be filed under a partner before anybody switches partners on.
+  await app.store.put(tableName('partner'), { id: 'Part-1', companyName: 'Harbor' } as { id: string });
   const { types } = (await app.api(reportFields, {})) as { types: { [type: string]: string[] } };
+  expect(types).toHaveProperty('partner');
+  expect(types).not.toHaveProperty('vendor');
   expect(types['opportunity']).toEqual(expect.arrayContaining(['Seats', 'No. of rooms']));
   expect(types['opportunity']).not.toContain('seats');
 

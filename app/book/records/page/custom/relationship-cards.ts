@@ -100,7 +100,7 @@ export async function _ceCustomCardLink(targetType: string, _listElementId?: str
   const open = openRecord();
   if (!open) return;
   const options = (await _ceGatherRecordsOfType(targetType)).filter(({ id }) => id !== open.id);
-  if (!options.length) return void showToast(`No ${targetType} records exist yet.`);
+  if (!options.length) return void showToast(`No ${singularLabel(targetType, _edtDef(targetType)).toLowerCase()} records exist yet.`);
   const singular = singularLabel(open.type, _edtDef(open.type)).toLowerCase();
   _etShowPickerModal('Link a record', `Pick a record to link to this ${singular}.`, options, async ({ id }) => {
     if (!(await joinOpen(id))) return void showToast({ kind: 'error', title: 'Link failed' });
