@@ -91,7 +91,7 @@ function settingsHtml({ status: { settings, kinds } }: Loaded): Html {
       ${number('idleMin', 'qvlIdle', 'Run when idle for', 'Minutes; at most every six hours')}
       ${number('budget', 'qvlBudget', 'AI calls a run', '0 sets no limit')}
       <div class="qvl-acts">
-        ${checkbox({ label: 'Mask names, addresses and phone numbers sent to cloud AI', checked: settings.mask, more: { id: 'qvlMask' } })}
+        ${checkbox({ label: 'Mask names, addresses and phone numbers sent to cloud AI, except in chats and web searches', checked: settings.mask, more: { id: 'qvlMask' } })}
         <span class="grow"></span>${button({ label: 'Save', kind: 'line', press: call('_qvlSaveSettings', element) })}
       </div>
     </div>

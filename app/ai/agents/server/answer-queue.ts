@@ -5,7 +5,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import type { Route } from '#core/shared/route.ts';
-import { CLAUDE_DRAFT } from '../shared/kinds.ts';
+import { needsClick } from '../shared/kinds.ts';
 import { isProposal, type Outcome, type Proposal } from '../shared/proposal.ts';
 import { actOnProposal, proposalQueue, type Act, type Acted, type BulkActed, type Verb } from '../shared/queue-routes.ts';
 import { proposals } from './door.ts';
@@ -23,10 +23,10 @@ async function lastResolved({ store }: App): Promise<Proposal[]> {
   return newest.map(({ id }) => store.get('automation_pending', id)).filter(isProposal);
 }
 
-/** An outside assistant may decline the mail that it drafted, and never send it. */
+/** An outside assistant acts on what changes the book; what reaches others waits for the user. */
 async function act(app: App, id: string, verb: Verb): Promise<Acted> {
-  if (callerMark() === 'mcp' && verb !== 'skip' && proposalOf(app, id)?.kind === CLAUDE_DRAFT)
-    return { ok: false, error: 'An email that an assistant drafted is sent only by the user, from Waiting on you in zovira.' };
+  const proposal = callerMark() === 'mcp' && verb !== 'skip' && proposalOf(app, id);
+  if (proposal && needsClick(proposal)) return { ok: false, error: 'Only the user approves this, from Waiting on you in zovira.' };
   return app.use(proposals).resolve(id, verb);
 }
 

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { z } from 'zod';
 import { answer, type ServerFeature } from '#core/server/feature.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { callAppTool } from '#ai/mcp/shared/app-tools.ts';
 import { ToolRefusal } from '#ai/tools/server/door.ts';
 import { inputOf } from '#ai/tools/shared/tool.ts';
 import { sendDraft, type DraftSent } from '#day/briefs/shared/send-draft.ts';
@@ -159,4 +160,13 @@ test('an outside assistant drafts and declines; only the user sends, with the ag
   const unwanted = await draft({});
   if (unwanted.ok) await queue.resolve(unwanted.proposal.id, 'skip');
   expect(unwanted.ok && app.store.get('email_send', unwanted.draft.id)?.status).toBe('discarded');
+});
+
+test('an outside assistant may approve what changes the book, and not what reaches others or was held for the user', async () => {
+  await app.use(chatGate).hold('log_email_send', {}, 'contact', 'ann');
+  await reply();
+  await queue.propose({ kind: 'qvl.creator', title: 'Task', action: { type: 'create_task', subject: 'Call', ...onAnn } });
+  for (const { id } of await queue.pending()) await app.api(callAppTool, { name: 'zovira_qvl_act', input: { id, verb: 'approve' } });
+  expect((await queue.pending()).map(({ kind }) => kind).toSorted()).toEqual(['qvl.chat_tool', 'qvl.reply_draft']);
+  expect(sent).toEqual([]);
 });

@@ -1,3 +1,5 @@
+import type { Proposal } from './proposal.ts';
+
 export interface Kind {
   /** Heads its group on the page, and is its unit in the sum of work done. */
   label: string;
@@ -55,3 +57,10 @@ export const NEVER_AUTO: readonly string[] = [
 
 /** Whether a standing rule may carry a proposal of this kind out. */
 export const mayBeAutomatic = (kind: string): boolean => kind !== CLAUDE_DRAFT && !NEVER_AUTO.includes(kind);
+
+/**
+ * Whether only the user's own click may approve it, for it sends, publishes or enrols, or runs a call that was held for them.
+ * An outside assistant may decline it.
+ */
+export const needsClick = ({ kind, action }: Pick<Proposal, 'kind' | 'action'>): boolean =>
+  Boolean(action?.draftId) || kind === 'qvl.event_followup' || ['Send', 'Publish', 'Run'].includes(kindOf(kind).verb);
