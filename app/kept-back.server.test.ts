@@ -1,6 +1,7 @@
 // Marked words go through the book; none may be in what leaves for those whom the app says they never reach.
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { TestApp } from '#core/server/testing.ts';
+import { accountInsights, recordContext } from '#ai/models/server/door.ts';
 import { isTableName, type AnyRecord } from '#core/shared/records.ts';
 import { createWebsite } from '#packs/websites/shared/website-routes.ts';
 import { buildSite } from '#packs/websites/server/site-work.ts';
@@ -70,6 +71,7 @@ async function fillAccount({ store }: TestApp): Promise<void> {
     ['scope', { scopeOverride: 'internal' }],
     ['meeting', { noteType: 'Internal meeting', aiEvaluation: 'TEAM-evaluation', aiNextSteps: ['Ben Ash: TEAM-step'] }],
     ['words', { title: 'Call', noteType: 'call', text: 'Ann - 0:01 TEAM-said word for word' }],
+    ['insight', { kind: 'ai_summary', internal: true }],
     ['recording', { transcriptId: 'Tx-1', isTranscript: true, scopeOverride: 'internal' }],
   ];
   for (const [id, fields] of kept) await put('note', { id, ...on, title: `TEAM-${id}`, text: `TEAM-${id}`, ...fields });
@@ -150,6 +152,13 @@ test('what is kept to the team is on no page, and what is kept to oneself reache
   expect(pages).toHaveLength(3);
   expect(customer).toContain('TOLD-visit');
   expect(marksIn([customer, ...pages].join('\n'), /(?:OWN|TEAM)-[\w-]+/g)).toEqual([]);
+
+  // What an AI reads for a text that goes to others, and what stands for {{ai_insights}} in a mail.
+  const read = await ann.use(recordContext)('company', 'Comp-1', 'toOthers');
+  const insight = await ann.use(accountInsights)._resolveEntityAiInsights('Comp-1', ann.loadConfig(), {}, { noGenerate: true });
+  expect(marksIn(read, /TOLD-\w+/g)).toEqual(['TOLD-note', 'TOLD-visit']);
+  // These two are kept off Work Zones alone.
+  expect(marksIn(read + insight, /(?:OWN|TEAM)-[\w-]+/g)).toEqual(['TEAM-page', 'TEAM-said']);
 
   await notedDown();
   await ann.use(teamJournal).push();

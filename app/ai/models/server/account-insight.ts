@@ -1,20 +1,20 @@
 import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
-import { textOf } from '#book/notes/shared/note.ts';
+import { isKeptToTeam, textOf, type Note } from '#book/notes/shared/note.ts';
+import { _shareStripInternal } from '#mail/inbox/shared/summary-rules.ts';
 import { aiReady } from '../shared/ready.ts';
 import { ai, recordContext, type AccountInsights } from './door.ts';
 
 const system =
   'You are a business-to-business sales assistant. Write two or three crisp sentences about this account that a salesperson can drop into outreach. Use only the data given. No greeting, no signature, no markdown. When little is known, write a single neutral sentence.';
 
-/** The newest summary that an AI wrote of the account, without its heading. */
+/** The newest summary that an AI wrote of the account, without its heading. It goes into mails that nobody reads before they leave. */
 async function fromNotes({ store }: App, companyId: string): Promise<string> {
   const notes = await store.find('note', { entityId: companyId });
-  const summaries = notes.filter((note) => (note.kind === 'ai_summary' || note.kind === 'ai_doc_summary') && textOf(note));
+  const isSummary = ({ kind }: Note): boolean => kind === 'ai_summary' || kind === 'ai_doc_summary';
+  const summaries = notes.filter((note) => isSummary(note) && !isKeptToTeam(note) && textOf(note));
   const [newest = {}] = summaries.toSorted((a, b) => (b.createdAt ?? '').localeCompare(a.createdAt ?? ''));
-  return textOf(newest)
-    .replace(/^[^\n]{1,40}:\r?\n\s*\n/, '')
-    .trim();
+  return _shareStripInternal(textOf(newest).replace(/^[^\n]{1,40}:\r?\n\s*\n/, ''));
 }
 
 async function written(app: App, companyId: string): Promise<string> {

@@ -13,6 +13,8 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { _ccFlattenServer } from '#book/records/shared/flat-value.ts';
 import { type LinkEntry, recordDeals } from '#book/records/shared/link-routes.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
+import { _shareStripInternal } from '#mail/inbox/shared/summary-rules.ts';
 import { accountMail } from '#mail/mailbox/server/door.ts';
 import { _mailHappened, wasSent } from '#mail/mailbox/shared/message.ts';
 import { _computeEngagement, addressesOf } from '#outreach/tracking/shared/engagement.ts';
@@ -60,9 +62,9 @@ function peopleSection(people: readonly Contact[]): string {
   return section(`PEOPLE (${people.length})`, people.slice(0, most.people).map(personLine));
 }
 
-async function dealSection({ api }: App, type: string, id: string): Promise<string> {
+async function dealSection({ api }: App, type: string, id: string, toOthers: boolean): Promise<string> {
   const answer = await api(recordDeals, { id, type: tableName(type) });
-  const deals = answer.ok ? answer.links : [];
+  const deals = (answer.ok ? answer.links : []).filter(({ record }) => !(toOthers && isUnderReview(record)));
   const dealLine = ({ name, record }: LinkEntry): string =>
     `${name} [id ${record.id}]: ${factLines({ ...record })
       .slice(0, 8)
@@ -103,22 +105,25 @@ async function mailLines({ store, use }: App, companyId: string, people: readonl
 
 /** What the book holds about a record: its facts, an account's people and deals, its mail, the notes that people wrote, and its cards. */
 export function makeRecordContext(app: App): RecordContext {
-  return async (type, id, toOthers) => {
+  return async (type, id, reader) => {
+    const toOthers = reader === 'toOthers';
     const record = isTableName(type) && id ? app.store.get(type, id) : null;
     if (!record) return '';
     const isPerson = type === 'contact' || type === 'lead';
-    const people = isPerson ? [record as Contact] : await app.use(peopleOfRecords).around(type, record);
+    const known = isPerson ? [record as Contact] : await app.use(peopleOfRecords).around(type, record);
+    const people = known.filter((person) => !(toOthers && isUnderReview(person)));
     const isAccount = type === 'company' || type === 'partner';
     // What an event or a list gathers is more than its own people, and their mail is about other things.
     const isTheirs = isAccount || people.length <= most.people;
     const mail = isTheirs ? await mailLines(app, isAccount ? id : '', people) : [];
+    const cards = await app.use(cardContext).buildCardAIContext(type, id, toOthers ? ['accountTeam'] : []);
     const sections = [
       `=== ${type.toUpperCase()}: ${displayName(type, record) || id} ===\n${ownFacts(app, type, record).join('\n')}`.trim(),
       isPerson ? '' : peopleSection(people),
-      await dealSection(app, type, id),
+      await dealSection(app, type, id, toOthers),
       section('MAIL AND ENGAGEMENT', mail),
-      section('NOTES, THE NEWEST FIRST', await notesOf(app, type, id, toOthers !== undefined)),
-      (await app.use(cardContext).buildCardAIContext(type, id)).trim(),
+      section('NOTES, THE NEWEST FIRST', await notesOf(app, type, id, toOthers)),
+      toOthers ? _shareStripInternal(cards) : cards.trim(),
     ];
     return sections.filter(Boolean).join('\n\n');
   };

@@ -4,6 +4,7 @@ import type { CardContract } from '#ai/models/server/door.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { DEAL_SUMMARY_FIELDS } from '#book/deals/shared/summary-fields.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
 import type { Company } from '../shared/company.ts';
 
 const mostDeals = 6;
@@ -27,7 +28,7 @@ const analysis: CardContract = {
   async aiContext(type, id, { store }) {
     const company = type === 'company' ? store.get('company', id) : null;
     if (!company) return '';
-    const deals = (await store.find('opportunity', { companyId: id })).slice(0, mostDeals);
+    const deals = (await store.find('opportunity', { companyId: id })).filter((deal) => !isUnderReview(deal)).slice(0, mostDeals);
     const hint =
       'These values are readable and editable. To set or change a deal field (budget, risks, next steps, objections, timeline and the others), call the update_deal_summary tool.';
     return block(`=== ANALYSIS (ICP fit + deal qualification) ===\n${hint}`, [...fitLines(company), ...deals.flatMap(dealLines)]);

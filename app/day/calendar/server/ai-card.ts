@@ -2,7 +2,7 @@ import type { Store } from '#core/server/store.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import type { CardContract } from '#ai/models/server/door.ts';
 import { activitiesWith } from '#book/notes/server/door.ts';
-import type { Activity } from '#book/notes/shared/activity.ts';
+import { isAmongUs, type Activity } from '#book/notes/shared/activity.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 
 const most = { open: 20, done: 6 };
@@ -20,7 +20,7 @@ function lineOf(activity: Activity, today: string): string {
   const { activityType, subject, status, dueDate = '' } = activity;
   const due = dueDate.slice(0, 10);
   const isOverdue = due && due < today && !isDone(activity) && status !== 'cancelled';
-  return `- ${activityType || 'task'}${phrase(': ', subject)}${phrase(' (due ', due, ')')} [${status || 'open'}]${isOverdue ? ' [OVERDUE]' : ''}`;
+  return `- ${activityType || 'task'}${phrase(': ', subject)}${phrase(' (due ', due, ')')} [${status || 'open'}]${isOverdue ? ' [OVERDUE]' : ''}${isAmongUs(activity) ? ' (internal)' : ''}`;
 }
 
 export const activitiesCard: CardContract = {
