@@ -12,6 +12,7 @@ import { installPack } from '#packs/registry/shared/pack.ts';
 import { feedbackOut, publishDay, summaryOut } from '#packs/showings/shared/showing-day.ts';
 import { teamJournal } from '#team/sync/server/door.ts';
 import { publishZone } from '#zones/hub/shared/zone.ts';
+import { usageSummary } from '#team/usage/shared/heartbeat.ts';
 import { setUpPartner } from '#zones/partner-zones/shared/partner-zone.ts';
 import { workZones } from '#zones/work-zones/server/door.ts';
 import { saveAccountShare } from '#zones/work-zones/shared/files/account-share.ts';
@@ -159,6 +160,11 @@ test('what is kept to the team is on no page, and what is kept to oneself reache
   expect(marksIn(read, /TOLD-\w+/g)).toEqual(['TOLD-note', 'TOLD-visit']);
   // These two are kept off Work Zones alone.
   expect(marksIn(read + insight, /(?:OWN|TEAM)-[\w-]+/g)).toEqual(['TEAM-page', 'TEAM-said']);
+
+  // Usage reports are counts, and go out sealed.
+  const report = JSON.stringify(await ann.api(usageSummary, {}));
+  expect(report).toContain('ownedAccounts');
+  expect(marksIn(report, /(?:OWN|TEAM|TOLD|MAIL)-[\w-]+|Marsvik|Elin/g)).toEqual([]);
 
   await notedDown();
   await ann.use(teamJournal).push();
