@@ -10,6 +10,7 @@ beforeAll(async () => {
   const file = { name: 'Quote <2>.html', mime: 'text/html', size: 5, inline: false };
   const picture = { name: 'logo.png', mime: 'image/png', size: 1, inline: true };
   const mail = { id: 'm1', companyId: 'Comp-1', dir: 'in' as const, date: '2026-03-02', from: 'Dana <dana@x.example>', subject: 'Prices' };
+  await app.store.put('company', { id: 'Comp-1', companyName: 'Comp One' });
   await app.store.put('email', { ...mail, attMeta: [picture, file], attachments: [{ ...picture }, { ...file, b64: btoa('<b>1</b>') }] });
   await app.store.put(tableName('document'), { id: 'd1', entityId: 'Comp-1', filename: 'NDA.pdf', uploadedAt: '2026-03-03' });
 });
