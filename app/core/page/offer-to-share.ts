@@ -4,6 +4,8 @@ import { on } from './handlers.ts';
 export interface Shareable {
   /** The record that the views are rooted on. */
   accountId: string;
+  /** Its type: a partner firm is no company. */
+  rootType: string;
   /** What the rules are held by: `notes`, `contacts`, `activities`, `documents`. */
   kind: string;
   entityType: string;

@@ -55,7 +55,7 @@ async function add(dialog: HTMLDialogElement, type: string, id: string, record: 
   const label = `${firstName} ${lastName}`.trim() || email;
   if (type === 'partner') {
     const person = { id: answer.id, firstName, lastName, email, jobTitle, company: firstText(answer.record, 'company') };
-    offerToShare({ accountId: id, kind: 'contacts', entityType: 'contact', record: person, label });
+    offerToShare({ accountId: id, rootType: type, kind: 'contacts', entityType: 'contact', record: person, label });
   }
   on.showToast({ kind: 'success', title: `${label} was added` });
   return '';

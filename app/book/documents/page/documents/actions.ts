@@ -35,7 +35,15 @@ export async function addFiles(files: readonly File[], entityType: string, entit
   tell.done(`Uploaded ${counted(filed.length, 'document')}`);
   for (const document of filed) {
     if (entityType === 'company' || entityType === 'contact') _docSuggestQueuePush(document, entityType, entityId);
-    else offerToShare({ accountId: entityId, kind: 'documents', entityType: 'document', record: document, label: nameOf(document) });
+    else
+      offerToShare({
+        accountId: entityId,
+        rootType: entityType,
+        kind: 'documents',
+        entityType: 'document',
+        record: document,
+        label: nameOf(document),
+      });
   }
   void _docSuggestRun();
   await showChange();

@@ -114,7 +114,7 @@ export async function _entitySaveNote(target: NoteTarget): Promise<void> {
   const answer = await ask(saveRecord, { type: tableName('note'), record: note as Partial<AnyRecord> });
   if (!answer.ok) throw new Error(answer.error);
   _noteMentionsTake('entityNoteText');
-  offerToShare({ accountId: target.id, kind: 'notes', entityType: 'note', record: answer.record, label: text });
+  offerToShare({ accountId: target.id, rootType: target.type, kind: 'notes', entityType: 'note', record: answer.record, label: text });
 }
 
 /** Looks for people in the text who are not on the account yet. */

@@ -66,7 +66,7 @@ async function add(button: HTMLButtonElement): Promise<Activity | null> {
     on.showToast({ kind: 'success', title: 'Added to the meeting', msg: `Your note is on “${meeting}” — one meeting, not two.` });
   } else {
     const label = activity.subject || activity.activityType || 'Activity';
-    offerToShare({ accountId: id, kind: 'activities', entityType: 'activity', record: answer.activity, label });
+    offerToShare({ accountId: id, rootType: type, kind: 'activities', entityType: 'activity', record: answer.activity, label });
   }
   return answer.activity;
 }
