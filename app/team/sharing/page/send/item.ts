@@ -16,7 +16,7 @@ import { isAccountShare } from '../../shared/room-rules.ts';
 import { pushRoomItem, saveShareSettings, sharedRooms, type SharedRoom, type ShareSettings } from '../../shared/share-routes.ts';
 import { box, closeDialog, say, showDialog, tellUndelivered } from '../pieces.ts';
 
-export interface ItemToShare extends Shareable {
+export interface ItemToShare extends Omit<Shareable, 'rootType'> {
   rootType?: string;
   /** In silence, and only where a standing rule asks for it. */
   auto?: boolean;
