@@ -7,6 +7,7 @@ import { recordFiles, removeMailFile } from '../shared/files.ts';
 let app: TestApp;
 beforeAll(async () => {
   app = await startTestApp(features);
+  await app.store.put('company', { id: 'Comp-1', companyName: 'Marsvik' });
   const file = { name: 'Quote <2>.html', mime: 'text/html', size: 5, inline: false };
   const picture = { name: 'logo.png', mime: 'image/png', size: 1, inline: true };
   const mail = { id: 'm1', companyId: 'Comp-1', dir: 'in' as const, date: '2026-03-02', from: 'Dana <dana@x.example>', subject: 'Prices' };
