@@ -8,7 +8,7 @@ import { avatar, button, empty, field, openDialog, row, sectionHead, select } fr
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { usualWeights } from '../shared/forecast.ts';
 import { isMetric, metrics, type TeamMember } from '../shared/reps.ts';
-import { changeRoster, forecast, readRoster, saveTargets, type RosterChange, type Suggested } from '../shared/routes.ts';
+import { changeRoster, forecast, readRoster, saveTargets, type Roster, type RosterChange, type Suggested } from '../shared/routes.ts';
 import { _tdActLoad, dropActivity } from './activity.ts';
 import { _tdForecastLoad, dropForecast } from './pipeline.ts';
 import { _tdMoney, _tdTab } from './state.ts';
@@ -40,11 +40,16 @@ function suggestedRow({ name, email, from }: Suggested): Html {
   });
 }
 
+const shownRoster = (): HTMLDialogElement | null => document.querySelector<HTMLDialogElement>(`#${rosterId}[open]`);
+
 export async function _tdRosterOpen(): Promise<void> {
   const answer = await ask(readRoster, {});
   if (!answer.ok) return void on.showToast({ kind: 'error', title: 'The team could not be read', msg: answer.error });
-  document.querySelector<HTMLDialogElement>(`#${rosterId}`)?.close();
-  const { members, suggested } = answer;
+  drawRoster(answer);
+}
+
+function drawRoster({ members, suggested }: Roster): void {
+  shownRoster()?.close();
   openDialog({
     id: rosterId,
     title: 'Your team',
@@ -65,14 +70,16 @@ export function _tdRosterAddTyped(): Promise<void> {
   return Promise.resolve();
 }
 
-/** The dialog is opened anew after a change, so that whoever was added is suggested no more. */
+/** The dialog is drawn anew after a change, so that whoever was added is suggested no more; not when it was closed meanwhile. */
 export async function _tdRosterPost(change: RosterChange, pressed?: HTMLButtonElement, label = 'Add'): Promise<void> {
   drawInto('tdRosterMsg', html``);
   if (pressed) Object.assign(pressed, { disabled: true, textContent: '…' });
   const answer = await ask(changeRoster, change);
   if (answer.ok) {
     dropForecast();
-    return _tdRosterOpen();
+    const roster = await ask(readRoster, {});
+    if (roster.ok && shownRoster()) drawRoster(roster);
+    return;
   }
   if (pressed) Object.assign(pressed, { disabled: false, textContent: label });
   drawInto('tdRosterMsg', html`${answer.error || 'Failed'}`);

@@ -97,7 +97,11 @@ export interface Suggested {
   /** Where they are known from. */
   from: string;
 }
-export const readRoster: Route<object, { ok: true; members: TeamMember[]; suggested: Suggested[] }> = route('GET', '/api/teamsync/roster');
+export interface Roster {
+  members: TeamMember[];
+  suggested: Suggested[];
+}
+export const readRoster: Route<object, { ok: true } & Roster> = route('GET', '/api/teamsync/roster');
 
 export interface QbrRow {
   oppId: string;
