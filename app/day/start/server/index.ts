@@ -14,10 +14,10 @@ import { answerList } from './records/list.ts';
 import { answerListings } from './records/listings.ts';
 import { answerSummary } from './records/summary.ts';
 import { answerSignals, mailCounts } from './signals.ts';
-import { taskRoutes } from './tasks-due.ts';
+import { dueService, taskRoutes } from './tasks-due.ts';
 
 export const start: ServerFeature = {
-  services: [agendaService, nearNamesService, mailCounts, provide(setupWork, (app) => () => setupDone(app))],
+  services: [agendaService, dueService, nearNamesService, mailCounts, provide(setupWork, (app) => () => setupDone(app))],
   routes: [
     answerAsk,
     answerFuzzy,

@@ -1,11 +1,14 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
-import { answer, type Answered } from '#core/server/feature.ts';
+import { answer, provide, service, type Answered, type Provided, type Service } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
+import { keptBy } from '#core/server/perf/table-watch.ts';
 import { refuse } from '#core/server/reply.ts';
+import { isTableName, type Table } from '#core/shared/records.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
 import { moveWithDate } from '#day/calendar/shared/activity-days.ts';
+import { teammates } from '#team/sync/server/door.ts';
 import { actOnTask, type DueTask, taskMoves, tasksDue } from '../shared/tasks-due.ts';
 import { actWho, dueDay, dueTasks, refOf } from './agenda.ts';
 
@@ -30,20 +33,41 @@ export function moveDue(due: string | undefined, day: string): string {
   return moved.toISOString();
 }
 
-async function readDue(app: App): Promise<{ ok: true; today: string; rows: DueTask[] }> {
-  const { today, tasks } = await dueTasks(app);
-  const memo = new Map<string, Fields>();
-  const rows: DueTask[] = [];
-  await eachInSteps(tasks, (task) => {
-    const [ref, due] = [refOf(task), dueDay(task)];
-    const who = actWho(app.store, task, memo);
-    rows.push({ id: task.id, subject: String(task.subject ?? ''), who, due, overdue: due < today, ...(ref && { ref }) });
-  });
-  return { ok: true, today, rows };
+interface DueTasks {
+  today: string;
+  rows: DueTask[];
 }
+const dueRows: Service<() => Promise<DueTasks>> = service('the tasks that are due');
+
+/** The home page and the brief ask on every visit; each task takes the reading of a person and a company. */
+export const dueService: Provided = provide(dueRows, (app: App) => {
+  const { store } = app;
+  /** The tables whose records the tasks name. */
+  let named = new Set<Table>();
+  const version = (): string =>
+    [
+      localDay(new Date(app.now())),
+      ...app.use(teammates).ownInstalls(),
+      store.tableVersion('activity'),
+      ...[...named].map(store.tableVersion),
+    ].join(' ');
+
+  return keptBy(app, 'the tasks that are due', version, async () => {
+    const { today, tasks } = await dueTasks(app);
+    const memo = new Map<string, Fields>();
+    const rows: DueTask[] = [];
+    await eachInSteps(tasks, (task) => {
+      const [ref, due] = [refOf(task), dueDay(task)];
+      const who = actWho(store, task, memo);
+      rows.push({ id: task.id, subject: String(task.subject ?? ''), who, due, overdue: due < today, ...(ref && { ref }) });
+    });
+    named = new Set([...memo.keys()].map((key) => key.slice(0, key.indexOf(':'))).filter(isTableName));
+    return { today, rows };
+  });
+});
 
 export const taskRoutes: Answered[] = [
-  answer(tasksDue, {}, (_, app) => readDue(app)),
+  answer(tasksDue, {}, async (_, app) => ({ ok: true, ...(await app.use(dueRows)()) })),
   answer(actOnTask, { id: z.string(), action: z.enum(taskMoves) }, async ({ id, action }, { store, now }) => {
     const task = store.get('activity', id);
     if (!task) return refuse(404, 'That task is gone: it may have been deleted.');
