@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { answer, provide, service, type ServerFeature, type Service } from '#core/server/feature.ts';
+import { linkableSearch } from '../shared/linkable-search.ts';
 import { recordSearch } from '../shared/record-search.ts';
 import { searchAll } from '../shared/search-all.ts';
 import { nameIndex, textSearch } from './door.ts';
@@ -10,6 +11,7 @@ import { makeSearch, type Search } from './search.ts';
 const searches: Service<Search> = service('the search index');
 const nameKeeper: Service<NameKeeper> = service('keeper of the index of names');
 const recordSearches: Service<RecordSearch> = service('the index of records');
+const linkable = ['contact', 'partner'];
 const text = z.string().max(1000).optional();
 
 export const search: ServerFeature = {
@@ -22,6 +24,13 @@ export const search: ServerFeature = {
   ],
   routes: [
     answer(searchAll, { q: text }, async ({ q = '' }, app) => ({ results: await app.use(searches).find(q) })),
+    answer(linkableSearch, { q: z.string() }, async ({ q }, { use }) => {
+      const found = await Promise.all(linkable.map((type) => use(recordSearches).search({ q, type })));
+      return {
+        ok: true,
+        results: found.flat().map(({ entityType, id, name, sub, email = '' }) => ({ kind: entityType, id, name, sub, email })),
+      };
+    }),
     answer(recordSearch, { q: text, type: text, exclude: text, scope: text, mode: text }, async (query, app) => ({
       ok: true,
       results: await app.use(recordSearches).search(query),

@@ -1,6 +1,5 @@
 import type { ServerFeature } from '#core/server/feature.ts';
 import { accountsService, answerMapAccounts } from './accounts.ts';
-import { afterEventRoutes } from './after-event.ts';
 import { answerBackupNow } from './backup-now.ts';
 import { weekRoutes } from './close-week.ts';
 import { findExecsRoutes } from './find-execs.ts';
@@ -21,7 +20,6 @@ export const walkthroughs: ServerFeature = {
     answerMapAccounts,
     ...recipeRoutes,
     ...rulesPreviewRoutes,
-    ...afterEventRoutes,
     ...weekRoutes,
     ...meetingPrepRoutes,
     ...findExecsRoutes,

@@ -1,13 +1,6 @@
 import { route, type Route } from '#core/shared/route.ts';
 import type { Part } from '#day/start/shared/walkthrough.ts';
 
-declare module '#packs/events/shared/event.ts' {
-  interface EventRecord {
-    /** When the user last followed up on it: an ISO time. */
-    afterEventRanAt?: string;
-  }
-}
-
 export interface EventSummary {
   id: string;
   type: string;

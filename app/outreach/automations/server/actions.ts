@@ -7,7 +7,6 @@ import { ai, recordContext } from '#ai/models/server/door.ts';
 import { analyzeCompany, auditSite } from '#book/companies/shared/analysis.ts';
 import { enrichCompany } from '#book/companies/shared/enrich.ts';
 import { newsForNotice } from '#book/companies/shared/news-texts.ts';
-import type { Contact } from '#book/contacts/shared/contact.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { lists } from '#book/lists/server/door.ts';
 import { notes } from '#book/notes/server/door.ts';
@@ -17,12 +16,11 @@ import { placeOn } from '#day/calendar/shared/activity-routes.ts';
 import { enrolment, sendQueue } from '#outreach/sequences/server/door.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { activeStatuses, hasStatus } from '#outreach/sequences/shared/scheduled-email.ts';
-import { changeProspects } from '#packs/events/shared/prospects.ts';
 import { DEFAULT_STAGE, DEFAULT_TASK_SUBJECT } from '../shared/rule.ts';
 import type { Firing, RuleAction } from './door.ts';
 import { _engGenerateFollowupDraft } from './drafts.ts';
 import { changeFor, writeChanges } from './field-sweep.ts';
-import { bySystem, filled, nowOf, whoIs } from './rule-book.ts';
+import { bySystem, contactOf, filled, needContact, nowOf, whoIs } from './rule-book.ts';
 
 const hotReasons: ReadonlyMap<string, string> = new Map([
   ['clicked', 'Clicked a link'],
@@ -30,19 +28,6 @@ const hotReasons: ReadonlyMap<string, string> = new Map([
   ['opened_multi', 'Opened your email several times'],
   ['replied', 'Replied to your email'],
 ]);
-
-/** Whom an action writes to: who acted in a zone, the contact itself, the one that a lead became, or a deal's main person. */
-function contactOf({ app, type, rec, event, details }: Firing): Contact | null {
-  const visitor =
-    event.startsWith('zone.') && (firstText(details, 'contactId') || app.use(notes).getContactIdByEmail(firstText(details, 'email')));
-  return app.store.get('contact', visitor || (type === 'contact' ? rec.id : firstText(rec, 'contactId')));
-}
-
-function needContact(firing: Firing): Contact {
-  const contact = contactOf(firing);
-  if (!contact) throw new Error(`${whoIs(firing)} is not a contact`);
-  return contact;
-}
 
 function needCompany(firing: Firing): { companyId: string; name: string; url: string } {
   const { app, type, rec } = firing;
@@ -120,13 +105,6 @@ const addToList: RuleAction = async ({ listId = '' }, { app, rec }) => {
   if (app.store.getLinked(rec.id).includes(listId)) return `already on “${firstText(list, 'name')}”`;
   await app.store.link(listId, rec.id);
   return `added to “${firstText(list, 'name')}”`;
-};
-
-const addToEvent: RuleAction = async ({ eventId = '' }, firing) => {
-  const contact = needContact(firing);
-  if (_doNotContact(contact)) return 'not invited: they must not be contacted';
-  await askSelf(firing.app, changeProspects, { recordId: eventId, add: [contact.id] });
-  return 'put on the event’s invitation list';
 };
 
 const setField: RuleAction = async (action, { app, type, rec }) => {
@@ -229,7 +207,6 @@ export const ownActions: { readonly [type: string]: RuleAction } = {
   draft: draftFollowUp,
   send_template: sendTemplate,
   add_to_list: addToList,
-  add_to_event: addToEvent,
   set_field: setField,
   move_stage: moveStage,
   create_opportunity: createOpportunity,

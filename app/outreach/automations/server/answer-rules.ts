@@ -11,7 +11,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { pluralLabel, singularLabel } from '#book/records/shared/type-label.ts';
 import { wall } from '#mail/filing/server/door.ts';
-import { invitableEvents } from '#packs/events/shared/invites.ts';
+import { invitableEvents } from '#outreach/sequences/shared/invitable-events.ts';
 import { orgRoster } from '#team/organization/shared/routes.ts';
 import { teammates } from '#team/sync/server/door.ts';
 import {

@@ -79,3 +79,5 @@ export interface DuplicateSweeps {
   approvePending(proposal: Approval, approve: boolean): Promise<Settled | Refused>;
 }
 export const duplicateSweeps: Service<DuplicateSweeps> = service('sweeps for duplicates');
+
+export { needContact } from './rule-book.ts';

@@ -88,6 +88,8 @@ export type HandOff =
 export interface EventMail {
   /** The event that a sequence belongs to, and its day at local midnight when it has one that can be read. */
   eventOf(sequence: Sequence): { record: AnyRecord; date: Date | null } | null;
+  /** The event that a tracked mail went out for; null for any other mail. */
+  eventOfTrack(trackId: string): Promise<{ type: string; id: string } | null>;
   /** Reads the seats of the events whose invites are among these rows. */
   prePull(due: readonly ScheduledEmail[]): Promise<unknown>;
   /** The fields that turn an invite into the waiting list's, or back; none where it stays as it is. */

@@ -1,5 +1,5 @@
 export { zvEventBlocks } from './blocks/blocks.ts';
-export { _ceEventFieldList, _evFieldKeysOf, _evTimeCompose, _evTimeParse } from '../shared/event-time.ts';
+export { _ceEventFieldList, _evFieldKeysOf, _evTimeCompose, _evTimeParse } from '#day/calendar/shared/event-time.ts';
 export { _leadsPull } from './pull-leads.ts';
 export { _epType } from './card/draft.ts';
 export { _epExtrasPatch, _epFormatPick, _epIsOnline, _epJoinTyped, _epPreviewExtras } from './card/online.ts';

@@ -9,7 +9,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
 import { _evStartHM } from '#outreach/sequences/shared/event-times.ts';
 import type { Timed } from '#day/start/server/door.ts';
-import { _evDateOf, _evWindowMs } from '../shared/clock.ts';
+import { _evDateOf, _evWindowMs } from '#day/calendar/shared/event-clock.ts';
 import { isCalledOff } from '../shared/event.ts';
 
 const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });

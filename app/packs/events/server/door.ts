@@ -18,8 +18,6 @@ export interface EventRecords {
   byId(id: string): FoundEvent | null;
   /** Whose page has this token; that alone tells who owns a page. */
   byToken(token: string): Promise<FoundEvent | null>;
-  /** The id of the event that a tracked mail went out for; empty for any other mail. */
-  eventOfTrack(trackId: string): Promise<string>;
 }
 export const eventRecords: Service<EventRecords> = service('the records of events');
 

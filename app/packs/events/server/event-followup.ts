@@ -7,7 +7,7 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { runAfterEvent } from '#day/walkthroughs/shared/after-event.ts';
-import { _evDateOf } from '../shared/clock.ts';
+import { _evDateOf } from '#day/calendar/shared/event-clock.ts';
 import { isCalledOff } from '../shared/event.ts';
 import { onRoster } from '../shared/evening/ratings.ts';
 import { eventRecords } from './door.ts';

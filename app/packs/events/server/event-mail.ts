@@ -2,17 +2,19 @@
 import type { App } from '#core/server/app.ts';
 import { retries, type Retried } from '#core/server/retries.ts';
 import { reasonOf } from '#core/server/trouble.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import type { OutgoingFile } from '#mail/mailbox/shared/outgoing.ts';
 import { sendQueue, type EventMail, type RenderedMail } from '#outreach/sequences/server/door.ts';
 import type { ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
 import { _seqCloud } from '#outreach/tracking/server/door.ts';
 import type { MailFile, QueuedMail, QueueFate } from '#outreach/tracking/shared/hosted.ts';
-import { _evDateOf, _evWindowMs } from '../shared/clock.ts';
+import { _evDateOf, _evWindowMs } from '#day/calendar/shared/event-clock.ts';
 import { type EventRecord, isCalledOff } from '../shared/event.ts';
 import { cancelIcs, type InvitedGuest, localIcs } from './calendar-files.ts';
 import { inject } from '../shared/evening/feedback.ts';
 import { eventRecords, waitingList } from './door.ts';
 import { _evFeedbackFor } from './evening/feedback.ts';
+import { eventOfTrack } from './team-engagement.ts';
 import { _evFromNameFor, _evReplyToListFor } from './page-payload.ts';
 import { roomOf } from '../shared/room.ts';
 import { _evVirtualOf } from '../shared/virtual.ts';
@@ -149,9 +151,13 @@ export function makeEventMail(app: App): EventMail {
   return {
     handOffMs,
     isEventMail,
-    eventOf({ eventId = '' }) {
-      const record = use(eventRecords).byId(eventId)?.rec;
+    eventOf(sequence) {
+      const record = use(eventRecords).byId(firstText(sequence, 'eventId', 'marketingEventId', 'event'))?.rec;
       return record ? { record, date: _evDateOf(record) } : null;
+    },
+    async eventOfTrack(trackId) {
+      const found = use(eventRecords).byId(await eventOfTrack(app, trackId));
+      return found && { type: found.type, id: found.rec.id };
     },
     prePull: (due) => use(waitingList).prePull(due),
     swap: (row) => use(waitingList).swap(row),

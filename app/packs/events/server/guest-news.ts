@@ -4,7 +4,7 @@ import { refuse, type Reply } from '#core/server/reply.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { sendQueue } from '#outreach/sequences/server/door.ts';
-import { _evWindowMs } from '../shared/clock.ts';
+import { _evWindowMs } from '#day/calendar/shared/event-clock.ts';
 import { type EventRecord, isCalledOff } from '../shared/event.ts';
 import type { Expected } from '../shared/routes.ts';
 import { noticeBody, type NoticeParts } from '../shared/notice-mail.ts';

@@ -1,15 +1,12 @@
-import { z } from 'zod';
-import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
-import { tableName } from '#core/shared/records.ts';
+import { provide, type ServerFeature } from '#core/server/feature.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import { eventMail } from '#outreach/sequences/server/door.ts';
 import { minuteMs } from '#outreach/sequences/shared/schedule.ts';
 import { eventTypes as capableTypes } from '#packs/registry/server/door.ts';
 import { eventPages } from '#zones/links/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { recordSearch } from '#book/search/shared/record-search.ts';
-import { linkableSearch } from '../shared/linkable-search.ts';
 import { dayEntries } from './day-entries.ts';
+import { afterEventRoutes } from './after-event.ts';
 import { answerMail, makeEventSequences } from './answer-mail.ts';
 import { answerAttendance } from './attendance.ts';
 import { answerAttendeeList } from './attendee-list.ts';
@@ -28,12 +25,13 @@ import { answerInviteLook } from './invite-look.ts';
 import { _evRecordDeleted, callingOff, deleting, followOnPage, takingDown } from './publish.ts';
 import { answerAttending } from './prospects/attending.ts';
 import { answerProspects } from './prospects/answer-prospects.ts';
+import { addToEvent } from './prospects/rule-action.ts';
 import { _eventRegsSweep, makeRegistrations } from './pull.ts';
 import { makeEventWaitlist } from './seats.ts';
 import { isCalledOff } from '../shared/event.ts';
 import { _evReanchor, followCalledOff, followFacts, followPage, writeAnew } from './sequences.ts';
 import { handOver } from './take-over.ts';
-import { eventOfTrack, provideTeams, teamMail } from './team-engagement.ts';
+import { provideTeams, teamMail } from './team-engagement.ts';
 import { _iduzezirSweep, _webLeadsImport, answerWebLeads, formKeyHandOver } from './web-leads.ts';
 import { followSeat } from './guests.ts';
 import { _evHealDayOfZones, hostBriefSweep, makeEventPages, movedEvent } from './upkeep.ts';
@@ -51,13 +49,13 @@ import { eventRecipes } from './recipes.ts';
 
 /** The leads of web forms are pulled as often. */
 export const sweepMs: number = 5 * minuteMs;
-const kinds = ['contact', 'partner'].map(tableName);
 
 export const events: ServerFeature = {
   dayEntries,
   agentJobs: [eventFollowup],
   handOver: [handOver, formKeyHandOver],
   automationRecipes: eventRecipes,
+  ruleActions: { add_to_event: addToEvent },
   tables: {
     indexed: {
       lead: ['eventId', 'eventRegId'],
@@ -74,7 +72,6 @@ export const events: ServerFeature = {
       types: () => eventTypes(app),
       byId: (id) => _evRecById(app, id),
       byToken: (token) => _evRecByTokenGlobal(app, token),
-      eventOfTrack: (trackId) => eventOfTrack(app, trackId),
     })),
     provide(registrations, makeRegistrations),
     provide(waitingList, makeEventWaitlist),
@@ -95,15 +92,11 @@ export const events: ServerFeature = {
     ...answerMail,
     ...answerWebLeads,
     ...answerInvites,
+    ...afterEventRoutes,
     ...answerProspects,
     ...answerAttending,
     ...answerNewEvent,
     ...answerInviteLook,
-    answer(linkableSearch, { q: z.string() }, async ({ q }, app) => {
-      const answers = await Promise.all(kinds.map((type) => app.api(recordSearch, { q, type })));
-      const found = answers.flatMap((one) => (one.ok ? one.results : []));
-      return { ok: true, results: found.map(({ entityType, id, name, sub, email = '' }) => ({ kind: entityType, id, name, sub, email })) };
-    }),
   ],
   notProspect: teamMail,
   cardContracts: { event_registered: { aiContext: eventContext } },

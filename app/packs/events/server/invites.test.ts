@@ -5,7 +5,7 @@ import { tableName } from '#core/shared/records.ts';
 import { customTypes, type CustomTypes } from '#book/records/server/door.ts';
 import { saveField } from '#book/records/shared/record-routes.ts';
 import { features } from '#features.server.ts';
-import { invitableEvents } from '../shared/invites.ts';
+import { invitableEvents } from '#outreach/sequences/shared/invitable-events.ts';
 import { changeProspects } from '../shared/prospects.ts';
 import { events } from './index.ts';
 

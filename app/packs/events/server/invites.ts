@@ -3,7 +3,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { isCalledOff, type EventRecord } from '../shared/event.ts';
-import { invitableEvents, type InvitableEvent } from '../shared/invites.ts';
+import { invitableEvents, type InvitableEvent } from '#outreach/sequences/shared/invitable-events.ts';
 import { eventTypes } from './records.ts';
 
 function asInvitable(event: EventRecord): InvitableEvent {

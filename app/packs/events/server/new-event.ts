@@ -16,7 +16,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import type { Part } from '#day/start/shared/walkthrough.ts';
 import { sendEmail } from '#mail/mailbox/shared/sending.ts';
 import { enrollContacts } from '#outreach/sequences/shared/enrolment.ts';
-import { _evTimeCompose } from '../shared/event-time.ts';
+import { _evTimeCompose } from '#day/calendar/shared/event-time.ts';
 import type { EventRecord } from '../shared/event.ts';
 import { changeProspects } from '../shared/prospects.ts';
 import { sendKickoff } from '../shared/kickoff.ts';

@@ -10,8 +10,8 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import type { TypeDefinition } from '#book/records/shared/type-definition.ts';
 import { _evStartHM, _zvParseHM } from '#outreach/sequences/shared/event-times.ts';
 import type { EventRecord } from '../shared/event.ts';
-import { _evWindowMs } from '../shared/clock.ts';
-import { _evFieldKeysOf, _evTimeCompose, startFields } from '../shared/event-time.ts';
+import { _evWindowMs } from '#day/calendar/shared/event-clock.ts';
+import { _evFieldKeysOf, _evTimeCompose, startFields } from '#day/calendar/shared/event-time.ts';
 import type { FoundEvent } from './door.ts';
 
 const [event, marketingEvent] = [tableName('event'), tableName('marketing_event')];

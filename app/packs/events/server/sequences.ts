@@ -10,7 +10,7 @@ import { _evAnchorMs, ZV_ANCHOR_MAP } from '#outreach/sequences/shared/event-tim
 import { minuteMs } from '#outreach/sequences/shared/schedule.ts';
 import { hasStatus } from '#outreach/sequences/shared/scheduled-email.ts';
 import type { Sequence, Step } from '#outreach/sequences/shared/sequence.ts';
-import { _evDateOf } from '../shared/clock.ts';
+import { _evDateOf } from '#day/calendar/shared/event-clock.ts';
 import { type EventRecord, isCalledOff, sequencesOf } from '../shared/event.ts';
 import type { EventSequenceIds } from '../shared/routes.ts';
 import { factsIn, mailLookOf, mailOf, type MailKind, type MailLook } from './mail-body.ts';

@@ -9,7 +9,7 @@ import { _evAnchorMs, _evStartHM, _evZoneOf } from '#outreach/sequences/shared/e
 import { hourMs, minuteMs } from '#outreach/sequences/shared/schedule.ts';
 import type { EventPages } from '#zones/links/server/door.ts';
 import { namedUrl } from '#zones/links/shared/named.ts';
-import { _evDateOf, _evWindowMs } from '../shared/clock.ts';
+import { _evDateOf, _evWindowMs } from '#day/calendar/shared/event-clock.ts';
 import { isCalledOff } from '../shared/event.ts';
 import { hostBrief } from '../shared/evening/routes.ts';
 import { eventRecords } from './door.ts';

@@ -2,7 +2,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { FormField, PageBlock } from './page-design.ts';
 
-/** What the app knows of an event's record. Its day, time and length have several names: `clock.ts` reads them. */
+/** What the app knows of an event's record. Its day, time and length have several names: `event-clock.ts` reads them. */
 export interface EventRecord extends AnyRecord {
   name?: string;
   description?: string;
@@ -45,6 +45,8 @@ export interface EventRecord extends AnyRecord {
   /** The ids of those whom it means to invite. */
   eventProspects?: string[];
   hostBriefSentAt?: string;
+  /** When the user last followed up on it: an ISO time. */
+  afterEventRanAt?: string;
 }
 declare module '#book/leads/shared/lead.ts' {
   /** A registration is a lead with an `eventId`. */

@@ -1,6 +1,6 @@
 import { type EventRoom as NamedRoom } from '#zones/links/shared/named.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { pageWhen } from './event-time.ts';
+import { pageWhen } from '#day/calendar/shared/event-time.ts';
 import type { FormField } from './page-design.ts';
 
 /** What the service counted, as it stood at the last pull. */

@@ -4,7 +4,7 @@ import { service, type Service } from '#core/server/feature.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { newId, tableName, type AnyRecord } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
-import { _evDateOf } from '#packs/events/shared/clock.ts';
+import { _evDateOf } from '#day/calendar/shared/event-clock.ts';
 import type { MetPerson } from '../shared/near.ts';
 import { _mkCompany, _mobileResolveEntity, nameParts } from './resolve.ts';
 

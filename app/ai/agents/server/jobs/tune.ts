@@ -7,11 +7,9 @@ import { route, type Route } from '#core/shared/route.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import type { Followup } from '#mail/templates/shared/template.ts';
-import { abTests } from '#outreach/sequences/server/door.ts';
+import { abTests, eventMail } from '#outreach/sequences/server/door.ts';
 import { emailAnalytics } from '#outreach/sequences/shared/ab-test.ts';
 import type { Sequence } from '#outreach/sequences/shared/sequence.ts';
-import { eventRecords } from '#packs/events/server/door.ts';
-import { _evDateOf } from '#packs/events/shared/clock.ts';
 import { DAY } from '../../shared/days.ts';
 import type { Copy, Outcome } from '../../shared/proposal.ts';
 import type { ActionEnv, Job, JobContext } from '../door.ts';
@@ -57,8 +55,8 @@ interface Weak {
 }
 
 function eventPassed({ use }: App, sequence: Sequence, now: number): boolean {
-  const event = use(eventRecords).byId(firstText(sequence, 'eventId', 'marketingEventId', 'event'))?.rec ?? null;
-  const ends = Date.parse(firstText(event ?? {}, 'endsAt', 'endAt')) || _evDateOf(event)?.getTime();
+  const event = use(eventMail).eventOf(sequence);
+  const ends = Date.parse(firstText(event?.record ?? {}, 'endsAt', 'endAt')) || event?.date?.getTime();
   return ends !== undefined && ends < now - DAY;
 }
 

@@ -5,7 +5,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, element } from '#core/page/handlers.ts';
 import type { Call } from '#core/page/html.ts';
 import type { CardContext } from '#core/page/sections.ts';
-import { invitableEvents } from '#packs/events/shared/invites.ts';
+import { invitableEvents } from '#outreach/sequences/shared/invitable-events.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { firstText } from '#book/records/shared/first-text.ts';

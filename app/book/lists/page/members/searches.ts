@@ -2,7 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, element } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, row } from '#core/page/kit.ts';
-import { type Linkable, linkableSearch } from '#packs/events/shared/linkable-search.ts';
+import { type Linkable, linkableSearch } from '#book/search/shared/linkable-search.ts';
 import { nearbyContacts } from '../../shared/member-routes.ts';
 import { search } from './state.ts';
 

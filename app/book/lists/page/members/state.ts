@@ -1,4 +1,4 @@
-import type { Linkable } from '#packs/events/shared/linkable-search.ts';
+import type { Linkable } from '#book/search/shared/linkable-search.ts';
 import type { NearbyContact } from '../../shared/member-routes.ts';
 
 /** What the card of a list's members shows beside them, which outlives its redrawing. */

@@ -1,4 +1,4 @@
-import { _ceEventFieldList, _evFieldKeysOf, _evTimeParse, eventTimeText, eventZones } from '#packs/events/shared/event-time.ts';
+import { _ceEventFieldList, _evFieldKeysOf, _evTimeParse, eventTimeText, eventZones } from '#day/calendar/shared/event-time.ts';
 import { call, element } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field, openDialog, select, textArea } from '#core/page/kit.ts';

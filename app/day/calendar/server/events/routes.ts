@@ -8,8 +8,8 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { directionOf } from '#mail/mailbox/shared/message.ts';
 import { _evStartHM } from '#outreach/sequences/shared/event-times.ts';
-import { _evDateOf } from '#packs/events/shared/clock.ts';
-import { startFields } from '#packs/events/shared/event-time.ts';
+import { _evDateOf } from '../../shared/event-clock.ts';
+import { startFields } from '../../shared/event-time.ts';
 import {
   foundInMail,
   importCalendar,

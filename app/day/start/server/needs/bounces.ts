@@ -6,8 +6,8 @@ import { refuse } from '#core/server/reply.ts';
 import { counted } from '#core/shared/counted.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
+import { eventMail } from '#outreach/sequences/server/door.ts';
 import type { RelayBounce } from '#outreach/tracking/shared/relay-bounce.ts';
-import { eventRecords } from '#packs/events/server/door.ts';
 import { clearNeed, type NeedOpens, type NeedRow } from '../../shared/needs.ts';
 
 interface Bounced {
@@ -37,8 +37,8 @@ function bouncedPeople({ store }: App): Bounced[] {
 async function opens(app: App, people: readonly Bounced[]): Promise<NeedOpens> {
   const [first] = people;
   if (first?.contactId && people.length === 1) return { rec: { type: 'contact', id: first.contactId } };
-  const event = first && app.use(eventRecords).byId(await app.use(eventRecords).eventOfTrack(first.bounces[0]!.id));
-  return event ? { rec: { type: event.type, id: event.rec.id } } : { panel: 'activities' };
+  const event = first && (await app.use(eventMail).eventOfTrack(first.bounces[0]!.id));
+  return event ? { rec: event } : { panel: 'activities' };
 }
 
 export async function bounceRow(app: App): Promise<NeedRow | undefined> {

@@ -6,7 +6,7 @@ import { button, checkbox, field, iconButton } from '#core/page/kit.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import { tableName } from '#core/shared/records.ts';
 import { linkRecords, saveRecord } from '#book/records/shared/record-routes.ts';
-import { linkableSearch, type Linkable } from '../../shared/linkable-search.ts';
+import { linkableSearch, type Linkable } from '#book/search/shared/linkable-search.ts';
 import { setTeamRole } from '../../shared/evening/routes.ts';
 import { eventAttendees, linkAttendee, type EventPartner } from '../../shared/routes.ts';
 import { _epType, draftOf } from './draft.ts';

@@ -9,7 +9,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { linkRecords, saveFieldValue } from '#book/records/shared/record-routes.ts';
 import type { EventRecord } from '../../shared/event.ts';
 import { setTeamRole } from '../../shared/evening/routes.ts';
-import { type Linkable, linkableSearch } from '../../shared/linkable-search.ts';
+import { type Linkable, linkableSearch } from '#book/search/shared/linkable-search.ts';
 import { eventAttendees, type EventPartner, linkAttendee, type TeamPerson } from '../../shared/routes.ts';
 
 declare module '#core/page/sections.ts' {

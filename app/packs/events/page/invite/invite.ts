@@ -4,7 +4,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { openDialog, row } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import { enrollContacts } from '#outreach/sequences/shared/enrolment.ts';
-import { type InvitableEvent, invitableEvents } from '../../shared/invites.ts';
+import { type InvitableEvent, invitableEvents } from '#outreach/sequences/shared/invitable-events.ts';
 import { changeProspects } from '../../shared/prospects.ts';
 
 const dialogId = 'inviteToEvent';

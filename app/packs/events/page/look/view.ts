@@ -4,7 +4,7 @@ import { html } from '#core/page/html.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { usualKit } from '#insight/reports/shared/brand-kit.ts';
 import type { EventRecord } from '../../shared/event.ts';
-import { _evFieldKeysOf, timeFields } from '../../shared/event-time.ts';
+import { _evFieldKeysOf, timeFields } from '#day/calendar/shared/event-time.ts';
 import { defaultBlocks, fieldKey, type FormField, type PageBlock, type PageView } from '../../shared/page-design.ts';
 import { _evVirtualOf, withScheme } from '../../shared/virtual.ts';
 import { registrationForm } from '../blocks/form.ts';

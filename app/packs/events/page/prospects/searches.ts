@@ -7,7 +7,7 @@ import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { allLists } from '#book/lists/shared/list-routes.ts';
 import { readTable } from '#book/imports/shared/upload.ts';
-import { type Linkable, linkableSearch } from '../../shared/linkable-search.ts';
+import { type Linkable, linkableSearch } from '#book/search/shared/linkable-search.ts';
 import { prospectRows } from '../../shared/prospect-rows.ts';
 import { importProspects, type NearProspect, prospectsNearby } from '../../shared/prospects.ts';
 import { _epProsRerender, tried } from './change.ts';

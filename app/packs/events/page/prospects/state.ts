@@ -1,4 +1,4 @@
-import type { Linkable } from '../../shared/linkable-search.ts';
+import type { Linkable } from '#book/search/shared/linkable-search.ts';
 import type { NearProspect } from '../../shared/prospects.ts';
 
 interface OpenEvent {

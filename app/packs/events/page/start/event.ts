@@ -9,7 +9,7 @@ import { typedSearch } from '#core/page/typing-pause.ts';
 import { allLists } from '#book/lists/shared/list-routes.ts';
 import { listMembers } from '#book/lists/shared/member-routes.ts';
 import { _zvTodayLocal, localDay } from '#book/records/shared/calendar-day.ts';
-import { type Linkable, linkableSearch } from '../../shared/linkable-search.ts';
+import { type Linkable, linkableSearch } from '#book/search/shared/linkable-search.ts';
 import { eventSetup, evWhenErr, type Format, makeEvent, type TeamMember, type TeamRole } from '../../shared/new-event.ts';
 import { type Box, evFields, type EvView, type Options, seatsOf } from './state.ts';
 import { evPlace, evWhen } from './words.ts';

@@ -1,7 +1,7 @@
 import type { ViewState } from '#day/start/shared/view.ts';
 import type { Part } from '#day/start/shared/walkthrough.ts';
 import type { ListName } from '#book/lists/shared/list-routes.ts';
-import type { Linkable } from '../../shared/linkable-search.ts';
+import type { Linkable } from '#book/search/shared/linkable-search.ts';
 import type { EventSetup, NewEvent, TeamMember } from '../../shared/new-event.ts';
 import { type FormField, fieldKey } from '../../shared/page-design.ts';
 

@@ -1,4 +1,4 @@
-import { _evTimeCompose } from '../../shared/event-time.ts';
+import { _evTimeCompose } from '#day/calendar/shared/event-time.ts';
 import type { Options } from './state.ts';
 
 export function evHours({ start, end }: Pick<Options, 'start' | 'end'>): string {

@@ -7,7 +7,7 @@ import { button, checkbox, field, openDialog, select, textArea } from '#core/pag
 import { keepsTyped } from '#core/page/questions.ts';
 import { tableName } from '#core/shared/records.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
-import { _evTimeCompose, eventZones } from '../../shared/event-time.ts';
+import { _evTimeCompose, eventZones } from '#day/calendar/shared/event-time.ts';
 import { fromNameDefault } from '../../shared/routes.ts';
 import { draftFor } from '../card/draft.ts';
 

@@ -11,7 +11,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { toCsv } from '#book/records/shared/sheet-files.ts';
 import type { MailFile } from '#outreach/tracking/shared/hosted.ts';
 import { genuineOpens } from '#outreach/tracking/shared/scanner-clicks.ts';
-import { _evDateOf } from '../../shared/clock.ts';
+import { _evDateOf } from '#day/calendar/shared/event-clock.ts';
 import { isCalledOff, registrationState, type EventRecord } from '../../shared/event.ts';
 import { applyCredit, creditFor } from '../../shared/evening/link-credit.ts';
 import { details, dtl, frame, paragraph } from '../../shared/evening/recap-look.ts';

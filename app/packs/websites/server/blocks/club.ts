@@ -1,5 +1,5 @@
 import { seasonFor } from '#packs/club/shared/club.ts';
-import { _evTimeParse } from '#packs/events/shared/event-time.ts';
+import { _evTimeParse } from '#day/calendar/shared/event-time.ts';
 import { dayKey, num, str } from '#packs/registry/shared/fields.ts';
 import { html } from '../text.ts';
 import { countField, dayRow } from './general.ts';

@@ -1,7 +1,7 @@
 import { type AnyRecord, tableName } from '#core/shared/records.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { _evDateOf } from '#packs/events/shared/clock.ts';
+import { _evDateOf } from '#day/calendar/shared/event-clock.ts';
 import { dayKey } from '#packs/registry/shared/fields.ts';
 import type { Field, Post } from '../../shared/website.ts';
 import { html, type Markup } from '../text.ts';

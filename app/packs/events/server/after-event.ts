@@ -14,10 +14,10 @@ import { enrollContacts } from '#outreach/sequences/shared/enrolment.ts';
 import { _zvSendClass } from '#mail/mailbox/shared/message.ts';
 import { hasStatus } from '#outreach/sequences/shared/scheduled-email.ts';
 import { genuineOpens } from '#outreach/tracking/shared/scanner-clicks.ts';
-import { eventRecords, type FoundEvent } from '#packs/events/server/door.ts';
-import { _evDateOf } from '#packs/events/shared/clock.ts';
-import { isCalledOff, registrationState } from '#packs/events/shared/event.ts';
-import { markAttendance } from '#packs/events/shared/routes.ts';
+import { eventRecords, type FoundEvent } from './door.ts';
+import { _evDateOf } from '#day/calendar/shared/event-clock.ts';
+import { isCalledOff, registrationState } from '../shared/event.ts';
+import { markAttendance } from '../shared/routes.ts';
 import {
   type AfterEventPlan,
   type EventPart,
@@ -29,7 +29,7 @@ import {
   runAfterEvent,
   type SequenceInfo,
   type ToEnroll,
-} from '../shared/after-event.ts';
+} from '#day/walkthroughs/shared/after-event.ts';
 
 const mostEvents = 40;
 const eventFields = [

@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
-import { type AfterEventPlan, eventsToFollow, eventToFollow, runAfterEvent } from '../shared/after-event.ts';
+import { type AfterEventPlan, eventsToFollow, eventToFollow, runAfterEvent } from '#day/walkthroughs/shared/after-event.ts';
 
 const marketingEvent = tableName('marketing_event');
 let app: TestApp;

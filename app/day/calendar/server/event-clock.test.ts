@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { _evDateOf, _evGcalLink, _evWindowMs } from '../shared/clock.ts';
+import { _evDateOf, _evGcalLink, _evWindowMs } from '../shared/event-clock.ts';
 import { _ceEventFieldList, _evTimeCompose, _evTimeParse, eventTimeText, shownTime, timeFields } from '../shared/event-time.ts';
 
 const zone = process.env['TZ'];
