@@ -142,6 +142,8 @@ export interface Store {
   sideTransaction(work: () => void): void;
   backupTo(path: string): Promise<void>;
 
+  /** When a backup last took the database's place, 0 where none did: what was done shortly before is not on file, and what was due by then has been seen to. */
+  restoredAt: number;
   /** The folder of the database, and its file. */
   folder: string;
   path: string;

@@ -12,7 +12,7 @@ export type { Database } from 'better-sqlite3';
  */
 export function openDatabase(path: string): Database.Database {
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
-  takeRestored(path);
+  const isRestored = takeRestored(path);
   checkRoom(dirname(path));
   const db = new Database(path);
   chmodSync(path, 0o600);
@@ -21,6 +21,8 @@ export function openDatabase(path: string): Database.Database {
   // What is removed from a page is overwritten in it, at no further write: an erased person must not be left between the rows.
   db.pragma('secure_delete = FAST');
   db.pragma(`wal_autocheckpoint = ${mostPages}`);
+  db.exec('CREATE TABLE IF NOT EXISTS _restored (at INTEGER)');
+  if (isRestored) db.prepare('INSERT INTO _restored VALUES (?)').run(Date.now());
   db.exec('CREATE TABLE IF NOT EXISTS _links (from_id TEXT, to_id TEXT, PRIMARY KEY (from_id, to_id)) WITHOUT ROWID');
   return db;
 }
@@ -36,14 +38,20 @@ function checkRoom(folder: string): void {
     throw Object.assign(new Error('no room for the log of the database'), { code: 'ENOSPC', syscall: 'write' });
 }
 
-/** Sets the database aside, its last writes with it, and puts a restored one in its place. */
-function takeRestored(path: string): void {
+/** When a backup last took this database's place; 0 where none did. */
+export function restoredAt(db: Database.Database): number {
+  return db.prepare<[], number | null>('SELECT max(at) FROM _restored').pluck().get() ?? 0;
+}
+
+/** Sets the database aside, its last writes with it, and puts a restored one in its place; false where there is none. */
+function takeRestored(path: string): boolean {
   const staged = `${path}.restore`;
   const aside = `${path}.pre-restore`;
-  if (!existsSync(staged)) return;
+  if (!existsSync(staged)) return false;
   // Without a database the swap was cut short after its first step, and what stands aside is its own.
   if (existsSync(path)) keepEarlierCopy(aside, ['-wal', '-shm']);
   for (const part of ['', '-wal']) if (existsSync(path + part)) renameSync(path + part, aside + part);
   rmSync(`${path}-shm`, { force: true });
   renameSync(staged, path);
+  return true;
 }

@@ -1,6 +1,6 @@
 import { dirname, join } from 'node:path';
 import type { Store } from '../store.ts';
-import { openDatabase } from './database.ts';
+import { openDatabase, restoredAt } from './database.ts';
 import { makeKeptReads } from './kept.ts';
 import { isOfLog, makeLogReader, unlogged } from './log-reader.ts';
 import { makeLinks, type LinkSettings } from './links.ts';
@@ -39,6 +39,7 @@ export function openStore(dataDir: string, settings: StoreSettings = {}): Store 
     ...makeLogReader(db, stamps),
     dropKept: kept.drop,
     backupTo: async (to: string) => void (await db.backup(to)),
+    restoredAt: restoredAt(db),
     folder: dirname(path),
     path,
     close() {

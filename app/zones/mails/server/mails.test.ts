@@ -89,6 +89,17 @@ test('a reminder goes once, with the reader’s own link, not to one who opened 
   expect(mailsOf(world)).toEqual([[dana.email, expect.stringContaining('p=d&utm_source=zone_reminder')]]);
 });
 
+test('a reminder that was due when a backup was put back went out before, and the next one comes a week later', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  const zone = await publish(app, 'Marsvik', { viewers: { d: dana } }, { inviteLog: { d: { at: daysAgo(12) } } });
+  Object.assign(app.store, { restoredAt: Date.parse(daysAgo(1)) });
+  await sendReminders(app);
+  expect(mailsOf(world)).toEqual([]);
+  expect(app.store.get('prospect_room', zone.id)?.inviteLog?.['d']?.reminders).toHaveLength(1);
+  Object.assign(app.store, { restoredAt: 0 });
+});
+
 const now = Date.parse('2026-06-01T12:00:00Z');
 const invited = (days: number, ...reminders: number[]): Partial<Zone> => ({
   inviteLog: { d: { at: daysAgo(days, now), reminders: reminders.map((ago) => daysAgo(ago, now)) } },

@@ -59,12 +59,22 @@ async function remind(app: App, id: string, ref: string): Promise<void> {
   app.log(`[zones] a reminder for ${id} was not sent: ${answer.error}`);
 }
 
+/** What was due when a backup was put back went out before that, and the backup doesn't tell of it. */
+async function noteUntold(app: App, zone: Zone, ownEmail: string): Promise<void> {
+  const { restoredAt } = app.store;
+  for (const { ref } of restoredAt ? due(zone, restoredAt, { ownEmail }) : [])
+    await changeReminders(app, zone.id, ref, (sent) => [...sent, new Date(restoredAt).toISOString()]);
+}
+
 export async function sendReminders(app: App): Promise<void> {
   const config = app.loadConfig();
+  const { userEmail: ownEmail = '' } = config;
   for (const { id, teamZone, url } of await liveZones(app)) {
     await pause();
-    const zone = !teamZone && url && app.store.get('prospect_room', id);
-    const readers = zone ? due(zone, app.now(), { ownEmail: config.userEmail ?? '' }) : [];
+    const before = !teamZone && url && app.store.get('prospect_room', id);
+    if (before) await noteUntold(app, before, ownEmail);
+    const zone = before && app.store.get('prospect_room', id);
+    const readers = zone ? due(zone, app.now(), { ownEmail }) : [];
     // They may have opened it since the last pull.
     if (!readers.length || !(await app.use(zoneActivity)._roomPullMerge(config, { id })).ok) continue;
     const { viewers = {} } = (zone && zone.content) || {};

@@ -1,3 +1,6 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import type { SMTPServerOptions } from 'smtp-server';
 import { expect, onTestFinished, test } from 'vitest';
@@ -7,6 +10,7 @@ import { features } from '#features.server.ts';
 import { rules } from '#outreach/automations/server/door.ts';
 import { textSteps, type TextOutcome } from '#outreach/texts/server/door.ts';
 import { startMailbox, startSmtp, type TestSmtp } from '../../../../../services/stand-ins/mail.ts';
+import { bulkScheduled } from '../../shared/queue-routes.ts';
 import type { ScheduledEmail } from '../../shared/scheduled-email.ts';
 import { eventMail, queueWorker, sendQueue, type EventMail } from '../door.ts';
 import { rowsOf, sendStep, startSequence, statusesOf } from '../../../../../tests/kit/outreach.ts';
@@ -63,6 +67,32 @@ test('being offline is tried again, a refusal is not', async () => {
   await sendStep(app, 2);
   expect((await rowsOf(app, 'ann'))[1]).toMatchObject({ status: 'error', error: expect.stringContaining('no new home') });
   expect(smtp.deliveries).toHaveLength(1);
+});
+
+test('after a backup was put back, what was due before waits for the user: it went out once', async () => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'zovira-'));
+  onTestFinished(() => rmSync(dataDir, { recursive: true, force: true }));
+  const smtp = await startSmtp('me@quill.example');
+  onTestFinished(() => smtp.close());
+  const before = await startTestApp(features, { dataDir });
+  await before.saveConfig(smtp.settings);
+  await startSequence(before, ['ann']);
+  const { path } = before.store;
+  await before.store.backupTo(`${path}.restore`);
+  await sendStep(before, 1);
+  await before.close();
+
+  const app = await startTestApp(features, { dataDir });
+  onTestFinished(() => app.close());
+  const [first, second] = await rowsOf(app, 'ann');
+  await app.store.patch('scheduled_email', first!.id, { dueAt: new Date(app.store.restoredAt - 1000).toISOString() });
+  await pass(app);
+  expect(await statusesOf(app, 'ann')).toEqual(['paused', 'pending', 'pending']);
+  expect(smtp.deliveries).toHaveLength(1);
+  await app.api(bulkScheduled, { ids: [first!.id], action: 'cancel' });
+  await app.store.patch('scheduled_email', second!.id, { dueAt: new Date().toISOString() });
+  await pass(app);
+  expect(smtp.deliveries).toHaveLength(2);
 });
 
 test('what is cancelled, or whose person opts out, while a pass runs does not go', async () => {

@@ -11,7 +11,7 @@ import { _applyEmailVarMap as applyVars } from '#mail/templates/shared/merge-var
 import { textSteps } from '#outreach/texts/server/door.ts';
 import { trackingFigures } from '#outreach/tracking/server/door.ts';
 import { _doNotContact } from '../../shared/do-not-contact.ts';
-import type { ScheduledEmail } from '../../shared/scheduled-email.ts';
+import { beforeRestore, type ScheduledEmail } from '../../shared/scheduled-email.ts';
 import { armFor } from '../ab-tests.ts';
 import { eventMail, sendQueue, teamStops, type QueueWorker } from '../door.ts';
 import { pendingRows } from '../pending.ts';
@@ -99,7 +99,14 @@ export function makeQueueWorker(app: App): QueueWorker {
     return store.get('scheduled_email', row.id);
   }
 
+  /** What was due before a backup was put back has left since that was written, most likely. The relay knows by itself what it sent. */
+  function mayHaveGone(row: ScheduledEmail): boolean {
+    const last = Math.max(Date.parse(row.dueAt ?? ''), Date.parse(row.createdAt ?? '') || 0);
+    return last <= store.restoredAt && !relayFor(app, row);
+  }
+
   async function fire(found: ScheduledEmail, pass: Pass): Promise<unknown> {
+    if (mayHaveGone(found)) return queue.change(found.id, ['pending'], { status: 'paused', pausedAt: now(), pauseReason: beforeRestore });
     const row = await withTemplate(found);
     if (!isDue(row)) return;
     const contact = personOf(store, row.contactId ?? '');
