@@ -151,6 +151,11 @@ test('an invitation goes through Google, else as a file that calendar programs o
   const again = await app.api(makeInvite, given);
   expect(await (await app.request((again.ok && again.url) || '')).text()).toContain('SEQUENCE:1\r\n');
 
+  await app.saveConfig({ googleOAuth: signIn });
+  // Google, connected since, would put a second meeting on their calendars.
+  expect(await app.api(makeInvite, given)).toEqual({ ok: true, url: expect.any(String) });
+  await app.saveConfig({ googleOAuth: {} });
+
   // Before it is deleted its guests can be told; the file takes the entry of that invitation off their calendars.
   const about = { activityId: 'five' };
   expect(await app.api(guestsAhead, about)).toEqual({ ok: true, subject: 'Tasting', guests: 1 });
@@ -158,13 +163,15 @@ test('an invitation goes through Google, else as a file that calendar programs o
   const [mail] = smtp.deliveries;
   expect([mail?.to, mail?.source.toString().includes('Subject: Called off: Tasting')]).toEqual([['elin@marsvik.example'], true]);
   const [, coded = ''] = /method=CANCEL[^]*?base64\r\n\r\n([\w+/=\r\n]+)/i.exec(mail?.source.toString() ?? '') ?? [];
-  expect(Buffer.from(coded, 'base64').toString()).toMatch(/METHOD:CANCEL[^]*UID:five@zovira[^]*STATUS:CANCELLED\r\nSEQUENCE:2/);
+  expect(Buffer.from(coded, 'base64').toString()).toMatch(/METHOD:CANCEL[^]*UID:five@zovira[^]*STATUS:CANCELLED\r\nSEQUENCE:3/);
 
   await app.saveConfig({ googleOAuth: signIn });
   const sent = { ok: true, gcal: true, meetUrl: 'https://meet.google.com/event1' };
-  expect(await app.api(makeInvite, given)).toEqual(sent);
+  await app.store.put('activity', { id: 'six', subject: 'Tasting', meetingStart: tomorrow, meetingEnd: later });
+  const another = { ...given, activityId: 'six' };
+  expect(await app.api(makeInvite, another)).toEqual(sent);
   // Sent again, because its answer was lost, it stays one event.
-  expect(await app.api(makeInvite, given)).toEqual(sent);
+  expect(await app.api(makeInvite, another)).toEqual(sent);
   expect(google.events).toHaveLength(1);
   expect(await app.api(makeInvite, { ...given, emails: ['elin'] })).toMatchObject({ ok: false });
 });

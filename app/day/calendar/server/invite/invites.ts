@@ -63,15 +63,17 @@ async function invite(app: App, asked: InviteRequest): Promise<InviteMade | { ok
   if (earlier?.gcalEventId && !earlier.gcalCancelledAt) return { ok: true, gcal: true, meetUrl: earlier.meetingUrl ?? '' };
   // Prep, the meeting log and the thank-you ask the meeting who is there.
   const attendees = guests.map(({ email, name = '' }) => ({ email, name }));
-  const isAgain = earlier?.inviteSequence !== undefined || earlier?.source === 'booking';
-  const inviteSequence = isAgain ? (earlier?.inviteSequence ?? 0) + 1 : 0;
-  if (earlier && guests.length) await app.store.patch('activity', activityId, { attendees, inviteSequence });
+  if (earlier && guests.length) await app.store.patch('activity', activityId, { attendees });
+  // Whoever has the meeting from the app's own invitation gets the next one so too: one from Google would stand beside it.
+  const isAgain = earlier && !earlier.gcalEventId && (earlier.inviteSequence !== undefined || earlier.source === 'booking');
   // Where an Outlook is connected, Google takes none; without one it gives a meeting by video its link.
-  if (google.takesInvite(undefined, guests.length)) {
+  if (!isAgain && google.takesInvite(undefined, guests.length)) {
     const sent = await google.invite({ subject, start, end, description, location, attendees, meet, activityId });
     return sent.ok ? { ok: true, gcal: true, meetUrl: sent.meetUrl } : sent;
   }
 
+  const inviteSequence = isAgain ? (earlier.inviteSequence ?? 0) + 1 : 0;
+  if (earlier && guests.length) await app.store.patch('activity', activityId, { inviteSequence });
   const teams = video ? await app.use(sending)._graphTeamsMeeting({ subject, start, end }) : undefined;
   const joinUrl = teams?.ok ? teams.joinUrl : '';
   if (joinUrl && earlier) await app.store.patch('activity', activityId, { meetingUrl: joinUrl, joinUrl });
