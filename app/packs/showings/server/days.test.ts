@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { merges } from '#book/records/server/door.ts';
 import { features } from '#features.server.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { startWorld } from '../../../../services/cloud/testing.ts';
@@ -135,6 +136,17 @@ test('a day is created with its page, and what its buyers say there comes back o
   expect(moved.zevirShows).not.toBe(toldOnPage(moved));
   await expect.poll(() => store.get('automation_pending', 'plan')?.status).toBe('expired');
   expect(await rate(keyOf(anaId), {})).toEqual({ ok: true });
+
+  // A buyer who is merged with another contact changes the rating that they gave, by the old link and by the new one.
+  await store.put('contact', { id: 'Cont-again', firstName: 'Marcus', lastName: 'Whitfield' });
+  await app.use(merges).merge({ type: 'contact', keepId: 'Cont-again', mergeIds: [marcusId] });
+  await app.api(publishDay, { recordId: dayId });
+  const linkNow = store.get('showing_day', dayId)!.zevirLinks!['Cont-again']!;
+  expect(await rate(new URL(linkNow).searchParams.get('p')!, { how_interested_are_you: 'want_it' })).toEqual({ ok: true });
+  await pullAnswers(app);
+  const saidNow = await store.find('showing', { showingDayId: dayId });
+  expect(saidNow.flatMap(({ buyer, interestLevel }) => (buyer === 'Marcus Whitfield' ? interestLevel : []))).toEqual(['Want it']);
+
   await store.patch('showing_day', dayId, { status: 'Cancelled' });
   await expect.poll(() => rate(keyOf(anaId), {})).toMatchObject({ ok: false });
 });

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { startWorld } from '../../../../services/cloud/testing.ts';
+import { merges } from '#book/records/server/door.ts';
 import { features } from '#features.server.ts';
 import { saveDefaults } from '#zones/defaults/shared/zone-defaults.ts';
 import { sendInvites } from '#zones/mails/shared/invite-routes.ts';
@@ -145,6 +146,16 @@ test('what the reader does comes back once: to-dos, notes, a contact, a proposed
       },
     ],
   });
+});
+
+test('what a reader sends about an account that was merged since the last publish lands on the one that stayed', async () => {
+  await using world = await startWorld(features, people);
+  const [app] = world.installs;
+  await share(app);
+  await openPage(app, ben).send('wz_note', { text: 'They want a second door', accountId: 'Comp-2', key: 'n1' });
+  await app.use(merges).merge({ type: 'company', keepId: 'Comp-1', mergeIds: ['Comp-2'] });
+  await pull(app, ben);
+  expect((await app.store.find('note', {})).filter(({ readerName }) => readerName)).toMatchObject([{ companyId: 'Comp-1' }]);
 });
 
 test('nothing that is sent for a partner holds a deal’s amount or the subject of a mail', async () => {

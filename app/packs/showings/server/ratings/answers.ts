@@ -55,7 +55,9 @@ async function fileOne(app: App, day: ShowingDay, stop: Stop, { person: given, a
   const listing = listingId && isTableName(listingType) ? store.get(listingType, listingId) : null;
   const propertyId = listing ? propertyIdOf(listing) : '';
   const questions = day.questions?.length ? day.questions : _sdBankFor(config);
-  const id = showingId(day.id, stop.id, given);
+  // Who rated the home as another contact, merged since, changes that rating.
+  const said = (await store.find(showings, { showingDayId: day.id })) as RatedShowing[];
+  const id = said.find(({ stopId, buyerKey }) => stopId === stop.id && buyerKey === person)?.id ?? showingId(day.id, stop.id, given);
   const { hosted } = day;
   const agent = text(hosted ? hosted.agentName || hosted.agentEmail : config.userName) || 'Agent';
   const who = isAgent ? agent : (buyer?.name ?? (text(name) || text(store.get(showings, id)?.buyer)));

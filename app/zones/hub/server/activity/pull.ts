@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Config } from '#core/shared/config.ts';
 import { newId } from '#core/shared/records.ts';
+import { heirs, type Heirs } from '#book/records/server/door.ts';
 import { _transportProxyUrl } from '#team/sharing/shared/transport-settings.ts';
 import { hideOwn, isHousekeeping, type Act } from '../../shared/acts.ts';
 import type { Pulled } from '../../shared/operations.ts';
@@ -19,6 +20,13 @@ const spoken = new Set(['question', 'answer', 'comment']);
 const markFields = ['viewLog', 'engage', 'engageTab', 'linksTaken'] as const;
 
 const keyOf = ({ kind, at, name = '' }: Act): string => `${kind}|${at}|${name}`;
+
+/** Until its next publish a page names records by the ids that they had before a merge. */
+function withHeirs(act: Act, heirOf: Heirs): Act {
+  const about = act.about?.replace(/(?<=^\w+:).+/, (id) => heirOf(id));
+  const fields = Object.entries(act.fields ?? {}).map(([key, value]) => [key, /id$/i.test(key) ? heirOf(value) : value]);
+  return { ...act, ...(about && { about }), ...(act.fields && { fields: Object.fromEntries(fields) }) };
+}
 
 /** What changes a zone's acts waits for this turn, so that no pull brings back what was just removed. */
 export const actsTurn = (id: string): string => `acts of ${id}`;
@@ -58,7 +66,9 @@ export function makeZoneActivity(app: App): ZoneActivity {
   async function merge(id: string, pulled: Pulled, cursors: Partial<Zone> = {}): Promise<Arrival> {
     const zone = zoneOn(app, id);
     const known = new Set(zone.activity?.filter(Boolean).map(keyOf));
-    const added = (pulled.items ?? []).filter((act) => !known.has(keyOf(act)) && known.add(keyOf(act)));
+    const added = (pulled.items ?? []).flatMap((act) =>
+      known.has(keyOf(act)) || !known.add(keyOf(act)) ? [] : withHeirs(act, app.use(heirs)),
+    );
     const marks = Object.fromEntries(markFields.flatMap((field) => (pulled[field] ? [[field, pulled[field]]] : [])));
     const hasChanged = added.length > 0 || !isDeepStrictEqual({ ...zone, ...marks, ...cursors }, zone);
     const change = { ...marks, ...cursors, activity: [...(zone.activity ?? []), ...added], lastPulledAt: isoAt(app.now()) };
