@@ -3,20 +3,32 @@ import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { AddressMove } from '#team/sharing/server/door.ts';
+import { tableName } from '#core/shared/records.ts';
 import { plainAddress } from '#team/sharing/shared/transport.ts';
 import type { Viewer, ZonePayload } from '../shared/payload.ts';
 import { isLive } from '../shared/zone.ts';
 import { publishing } from './door.ts';
 
+const drafts = tableName('room_draft');
+
 /** A customer's address is their contact's, which only the user changes. */
 const isOwnSide = ({ id = '', kind }: Viewer): boolean => id.startsWith('team:') || kind === 'sender';
 
-function readdressed(content: ZonePayload, { from, to }: AddressMove): ZonePayload | undefined {
+/** A section that is for some readers alone names those of the own side by their address. */
+function renamed<Held>(held: Held, { from, to }: AddressMove): Held {
+  const [before, now] = [from, to].map((address) => JSON.stringify(`team:${address}`)) as [string, string];
+  const text = JSON.stringify(held ?? null);
+  return text.includes(before) ? (JSON.parse(text.replaceAll(before, () => now)) as Held) : held;
+}
+
+function readdressed(before: ZonePayload, move: AddressMove): ZonePayload | undefined {
+  const { from, to } = move;
+  const content = renamed(before, move);
   const isThem = (person?: { email?: string }): boolean => plainAddress(person?.email) === from;
   const moved = <Person extends { email?: string }>(person: Person): Person => (isThem(person) ? { ...person, email: to } : person);
   const { sharedBy, team, viewers = {} } = content;
   const readers = Object.entries(viewers).filter(([, viewer]) => isThem(viewer) && isOwnSide(viewer));
-  if (!isThem(sharedBy) && !team?.some(isThem) && !readers.length) return undefined;
+  if (!isThem(sharedBy) && !team?.some(isThem) && !readers.length && content === before) return undefined;
   return {
     ...content,
     ...(sharedBy && { sharedBy: moved(sharedBy) }),
@@ -27,11 +39,19 @@ function readdressed(content: ZonePayload, { from, to }: AddressMove): ZonePaylo
 
 async function tellPages(move: AddressMove, app: App): Promise<void> {
   const { store, log } = app;
-  for (const row of await store.findLiteSoon('prospect_room', ['roomToken', 'unpublishedAt', 'teamZone'])) {
-    if (!isLive(row) || row.teamZone) continue;
+  for (const { id } of await store.findLiteSoon(drafts, [])) {
+    const draft = store.get(drafts, id);
+    const next = draft && renamed(draft, move);
+    if (next && next !== draft) await store.put(drafts, next);
     await pause();
-    const { content } = store.get('prospect_room', row.id) ?? {};
-    const next = content && readdressed(content, move);
+  }
+  for (const row of await store.findLiteSoon('prospect_room', ['roomToken', 'unpublishedAt', 'teamZone'])) {
+    if (row.teamZone) continue;
+    await pause();
+    const { content, rawBlocks } = store.get('prospect_room', row.id) ?? {};
+    const blocks = renamed(rawBlocks, move);
+    if (blocks !== rawBlocks) await store.patch('prospect_room', row.id, { rawBlocks: blocks });
+    const next = isLive(row) && content && readdressed(content, move);
     if (!next) continue;
     await app
       .use(publishing)
