@@ -40,9 +40,12 @@ export function takeAddress({ db }: Cloud, email: string): void {
 export function sinceMoved({ db }: Cloud, email: string): string[] {
   return [email, ...(db.prepare('SELECT email FROM transport_moved WHERE was = ?').pluck().all(email) as string[])];
 }
-function formerOf({ db }: Cloud, { email, installId }: Caller): { fromWas?: string[] } {
-  const was = db.prepare('SELECT was FROM transport_moved WHERE email = ? AND installId = ?').pluck().all(email, installId) as string[];
-  return { fromWas: was.length ? was : undefined } as { fromWas?: string[] };
+/** The addresses that the caller had before, and those that another computer of theirs has by now. */
+function othersOf(cloud: Cloud, { email, installId }: Caller): { fromWas?: string[]; fromNow?: string[] } {
+  const former = cloud.db.prepare('SELECT was FROM transport_moved WHERE email = ? AND installId = ?');
+  const [was, now] = [former.pluck().all(email, installId) as string[], sinceMoved(cloud, email).slice(1)];
+  // What the caller itself claims is always replaced.
+  return { fromWas: was.length ? was : undefined, fromNow: now.length ? now : undefined } as { fromWas?: string[]; fromNow?: string[] };
 }
 
 /** Keys sort by age, as those of the database do. */
@@ -99,7 +102,7 @@ function release(keys: readonly string[], { db, now }: Cloud, { email, installId
 
 export const records: Endpoint[] = [
   forInstalls(operation(path, 'push', { maxBytes: largestRecord }), { record: addressed }, ({ record }, cloud, caller) => {
-    const stamped = { ...record, fromEmail: caller.email, fromInstallId: caller.installId, ...formerOf(cloud, caller) };
+    const stamped = { ...record, fromEmail: caller.email, fromInstallId: caller.installId, ...othersOf(cloud, caller) };
     return { ok: true, key: keepRecord(cloud, stamped) };
   }),
   forInstalls(

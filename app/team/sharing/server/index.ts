@@ -17,7 +17,7 @@ import { followOrganization, removeItem } from './rooms/items.ts';
 import { answerLayoutFollow } from './rooms/layout-follow.ts';
 import { followAddress } from './rooms/moved-address.ts';
 import { answerPeople } from './rooms/people.ts';
-import { handOver } from './rooms/take-over.ts';
+import { handOver, zonesHandOver } from './rooms/take-over.ts';
 import { answerIdentity } from './identity.ts';
 import { makeShareKeys } from './sealing/keys.ts';
 import { _shareStampOrigin } from './share-stamp.ts';
@@ -70,7 +70,7 @@ export const sharing: ServerFeature = {
   transportKinds: { ...receivedKinds, ...roomKinds, ...connectionKinds, room_chat: chatKind },
   addressMoved: followAddress,
   retried: [recordDelivery, roomDelivery],
-  handOver: [handOver],
+  handOver: [handOver, zonesHandOver],
   onWrite({ table, record }, app) {
     return table === 'org' ? followOrganization(app, record) : undefined;
   },

@@ -25,6 +25,8 @@ export interface TransportRecord {
   fromName?: string;
   /** Stamped too: the addresses that this install had before. */
   fromWas?: string[];
+  /** And those that another computer of the same person has since: this one has yet to verify them. */
+  fromNow?: string[];
   /** The one install, and its key, that the record is for. */
   toInstallId?: string;
   toPub?: string;
@@ -39,7 +41,7 @@ export interface TransportRecord {
 }
 
 /** What stays outside the seal. */
-export const _E2E_ROUTING = ['id', 'kind', 'roomId', 'toEmail', 'toInstallId', 'fromEmail', 'fromInstallId', 'fromWas'] as const;
+export const _E2E_ROUTING = ['id', 'kind', 'roomId', 'toEmail', 'toInstallId', 'fromEmail', 'fromInstallId', 'fromWas', 'fromNow'] as const;
 
 export interface RecipientKey {
   installId: string;

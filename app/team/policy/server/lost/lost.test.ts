@@ -177,6 +177,8 @@ test('guests of an event, buyers by the link and visitors of the website reach t
   await old.api(shareWorkZone, { person: { email: 'cy@homes.example', name: 'Cy' }, accountId: 'Comp-1' });
   const [workZone] = old.store.getAll('work_zone');
 
+  const sharedZone = { title: 'Ann’s zone', roomToken: 'a'.repeat(32), sharedBy: 'ann@homes.example', teamZone: true };
+  await old.store.put('prospect_room', { id: 'Room-ann', url: 'https://zones.example/a', ...sharedZone });
   await exchange(old, ann);
   await old.use(_lostDevice).handOverNow('test');
   await ann.api(markLost, { installId: idOf(old), handTo: idOf(fresh) });
@@ -187,6 +189,7 @@ test('guests of an event, buyers by the link and visitors of the website reach t
   await fresh.use(recordSync).pullCycle();
   await fresh.use(_lostDevice).handOverNow('test');
   expect(await fresh.use(_lostDevice).handOverNow('test')).toMatchObject({ ok: true, waiting: 0 });
+  expect(await fresh.store.find('prospect_room', { teamZone: true })).toMatchObject([sharedZone]);
 
   await register('fay@elm.example');
   expect(await fresh.api(pullRegistrations, {})).toMatchObject({ ok: true, imported: 1 });

@@ -5,6 +5,7 @@ import { sendToRoom } from '#ai/chat/shared/conversations.ts';
 import { features } from '#features.server.ts';
 import { startWorld } from '../../../../../services/cloud/testing.ts';
 import { enroll, verify } from '../../shared/transport-routes.ts';
+import { createRoom as shareAccount } from '../../shared/share-routes.ts';
 import { acceptConnection, declineConnection, requestConnection, syncConnections } from '../../shared/connections.ts';
 import { acceptItem, createShare, dismissShare, markRead, newVersion, shareInbox, shareStatus } from '../../shared/received.ts';
 import { transport } from '../door.ts';
@@ -116,6 +117,26 @@ test('who gets another address goes on talking in the same chat, and misses noth
     [3, 1],
     [3, 1],
   ]);
+});
+
+test('what somebody writes at a second computer, which still has their old address, counts as theirs', async () => {
+  await using world = await startWorld(features, [annAt, annAt, benAt]);
+  const [ann, second, ben] = world.installs;
+  await takeIn(ann, second, ben);
+  await ben.store.put('company', { id: 'Comp-1', companyName: 'Isfjord' });
+  const recipientMeta = [{ id: `invite:${annAt}`, email: annAt, name: 'Ann', label: '', invite: false }];
+  const about = { rootType: 'company', rootId: 'Comp-1', includeContactIds: [], recipientContactIds: [], message: '', draft: false };
+  await askSelf(ben, shareAccount, { ...about, recipientMeta });
+  await takeIn(ann, second);
+  const [{ id: roomId = '' } = {}] = second.store.getAll('shared_room');
+  const email = 'ann@new.example';
+  await askSelf(ann, enroll, { email });
+  const [, code = ''] = /code is (\d{6})/.exec(world.smtp.deliveries.at(-1)!.source.toString())!;
+  await askSelf(ann, verify, { email, code });
+  await takeIn(ann, ben);
+  await askSelf(second, sendToRoom, { roomId, text: 'From my other desk' });
+  await takeIn(ben);
+  expect(ben.store.getAll('room_chat')).toMatchObject([{ text: 'From my other desk', authorEmail: email }]);
 });
 
 test('two people connect, talk, part and connect again; an acceptance that nobody asked for connects nobody', async () => {

@@ -11,7 +11,7 @@ import { roomChat } from '../../shared/share-routes.ts';
 import { plainAddress } from '../../shared/transport.ts';
 import { transport, type TransportKind } from '../door.ts';
 import { _fanoutRoomChange, liveRoom, myAddress, needTransport, nowText } from './delivery.ts';
-import { roomOfSender } from './inbound.ts';
+import { inRoom, roomOfSender } from './inbound.ts';
 
 const said = {
   text: z.string().trim().default(''),
@@ -31,7 +31,7 @@ async function textRecipient(app: App, { roomId, text }: ChatMessage): Promise<b
 }
 
 /** A message whose room is not here stays on the hub: it comes once the user has accepted the connection. */
-export const chatKind: TransportKind = {
+export const chatKind: TransportKind = inRoom({
   async take(record, app) {
     const room = roomOfSender(app, record);
     const message = z.object({ ...said, createdAt: z.iso.datetime() }).safeParse(record['msg']).data;
@@ -39,7 +39,7 @@ export const chatKind: TransportKind = {
     const author = { authorEmail: plainAddress(record.fromEmail), authorName: String(record.fromName ?? '') };
     await keep(app, { ...message, ...author, id: record.id, roomId: room.id });
   },
-};
+});
 
 export const answerChat: Answered[] = [
   answer(roomChat, { roomId: z.string() }, async ({ roomId }, app) => {

@@ -59,6 +59,18 @@ function drop(app: App, { kind, fromEmail }: TransportRecord, why: string): void
   app.log(`[share-sync] a ${kind} from ${fromEmail || 'someone'} was dropped: ${why}`);
 }
 
+/** Who has moved on at another computer takes part under that address, also with what they write here from their old one. */
+export function inRoom({ take }: TransportKind): TransportKind {
+  return {
+    take(record, app) {
+      const room = app.store.get('shared_room', record.roomId ?? '');
+      const isKnown = !room || takesPart(room, plainAddress(record.fromEmail));
+      const fromEmail = isKnown ? undefined : record.fromNow?.find((address) => takesPart(room, plainAddress(address)));
+      return take(fromEmail ? { ...record, fromEmail } : record, app);
+    },
+  };
+}
+
 /** The room that a record is about, if its sender takes part in it. */
 export function roomOfSender({ store }: App, { roomId = '', fromEmail }: TransportRecord): SharedRoom | undefined {
   const room = store.get('shared_room', roomId);
@@ -179,7 +191,7 @@ async function takeRemoval(record: TransportRecord, app: App): Promise<void> {
 }
 
 export const roomKinds: Record<string, TransportKind> = {
-  room_sync: { take: takeSync },
-  room_item: { take: takeItem },
-  room_item_remove: { take: takeRemoval },
+  room_sync: inRoom({ take: takeSync }),
+  room_item: inRoom({ take: takeItem }),
+  room_item_remove: inRoom({ take: takeRemoval }),
 };

@@ -4,6 +4,7 @@ import { packed, unpacked, type HandOver, type Taken } from '#team/policy/server
 import { _roomOwnedByMe, isConversation, isStopped, takesPart } from '../../shared/room-rules.ts';
 import type { SharedRoom } from '../../shared/share-routes.ts';
 import { _connUpsert } from '../connections.ts';
+import { adopt } from '../received/adopt.ts';
 import { myAddress, tellOwner } from './delivery.ts';
 
 /** What a computer may leave is limited, and other features leave things too. */
@@ -50,3 +51,29 @@ async function take(app: App, given: string, from: string): Promise<Taken> {
 }
 
 export const handOver: HandOver = { kind: 'shared account', keep, take: (app, kept, { from }) => take(app, kept, from) };
+
+interface LeftZone {
+  /** With whom it was shared: it opens for nobody else. */
+  email: string;
+  sharedBy: string;
+  zone: { [field: string]: string | undefined };
+}
+
+/** The zones that teammates shared with the user. */
+export const zonesHandOver: HandOver = {
+  kind: 'shared zone',
+  async keep(app) {
+    const zones = await app.store.find('prospect_room', { teamZone: true });
+    return zones.map(({ sharedBy = '', roomToken, url, title, entityName, entityType, variant }) =>
+      JSON.stringify({
+        email: myAddress(app),
+        sharedBy,
+        zone: { roomToken, url, title, entityName, entityType, variant },
+      } satisfies LeftZone),
+    );
+  },
+  async take(app, kept) {
+    const { email, sharedBy, zone } = JSON.parse(kept) as LeftZone;
+    return email === myAddress(app) && (await adopt(app, 'zone', zone, sharedBy)).createdNew ? 'took' : 'have';
+  },
+};
