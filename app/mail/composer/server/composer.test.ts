@@ -14,7 +14,9 @@ import {
   recipientValues,
   saveDraft,
 } from '../shared/routes.ts';
+import { sendEmail } from '#mail/mailbox/shared/sending.ts';
 import { scriptAi } from '../../../../services/stand-ins/ai.ts';
+import { startSmtp } from '../../../../services/stand-ins/mail.ts';
 
 let app: TestApp;
 beforeEach(async () => {
@@ -50,6 +52,18 @@ test('a save never writes over a mail that has gone', async () => {
   expect(saved).toEqual({ ok: true, id: expect.not.stringMatching(/^Draft-2$/) });
   expect(app.store.get('email_send', 'Draft-2')).toMatchObject({ status: 'sent', body: 'As it went' });
   expect(await app.api(readDraft, { id: 'Draft-2' })).toMatchObject({ ok: false });
+});
+
+test('a draft that is open in two windows goes from one of them', async () => {
+  const smtp = await startSmtp();
+  onTestFinished(() => smtp.close());
+  await app.saveConfig(smtp.settings);
+  await app.api(saveDraft, { id: 'Draft-3', to: 'ann@a.example', subject: 'Prices', body: 'As agreed' });
+  const send = () => app.api(sendEmail, { to: 'ann@a.example', subject: 'Prices', text: 'As agreed', draftId: 'Draft-3' });
+  const answers = [...(await Promise.all([send(), send()])), await send()];
+  expect(answers.map(({ ok }) => ok)).toEqual([true, false, false]);
+  expect(answers.at(-1)).toMatchObject({ draftGone: true });
+  expect(smtp.deliveries).toHaveLength(1);
 });
 
 test('the folder browser shows the user’s own files, and nothing hidden or outside', async () => {

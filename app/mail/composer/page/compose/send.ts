@@ -91,6 +91,8 @@ async function sendWriting(writing: Writing): Promise<SendOutcome> {
   const onSending = (): void => say(statusLine, 'Sending…', 'soon');
   const outcome = await _mailSend({ ...request, draftId: on._mailDraftId }, { answers: writing.answers, onSending });
   if (outcome.ok && composer.writing === writing) on._mailJustSent = true;
+  // It is a mail of its own from now on.
+  if ('draftGone' in outcome && composer.writing === writing) on._mailDraftId = '';
   return outcome;
 }
 

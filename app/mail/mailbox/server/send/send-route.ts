@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
+import { Refusal } from '#core/server/reply.ts';
 import type { Config } from '#core/shared/config.ts';
 import { _mailHappened } from '../../shared/message.ts';
 import type { MailToSend, Sent } from '../../shared/outgoing.ts';
@@ -43,7 +44,7 @@ const request = z.object({
 const largestRequest = 40 * 1024 * 1024;
 
 export const sendRoutes: Answered[] = [
-  answer(sendEmail, request, (asked, app) => (asked.dryRun ? wouldSend(app, asked) : send(app, asked)), { maxBytes: largestRequest }),
+  answer(sendEmail, request, (asked, app) => (asked.dryRun ? wouldSend(app, asked) : sendOnce(app, asked)), { maxBytes: largestRequest }),
   answer(sendReady, {}, (_, app) => {
     const config = app.loadConfig();
     const { method } = _resolveSendMethod(config);
@@ -54,6 +55,24 @@ export const sendRoutes: Answered[] = [
 function wouldSend(app: App, { method: asked }: SendRequest): SendResult {
   const { method } = _resolveSendMethod(app.loadConfig(), asked);
   return { ok: true, dryRun: true, ...(method && { method }) };
+}
+
+const draftsLeaving = new WeakMap<App, Set<string>>();
+const notWaiting = new Set(['superseded', 'discarded', 'queued']);
+
+/** A draft may be open in two windows: it goes from one of them, and from the other only once its user knows. */
+async function sendOnce(app: App, asked: SendRequest): Promise<SendResult | { ok: false; error: string }> {
+  const { draftId } = asked;
+  if (!draftId) return send(app, asked);
+  const leaving = draftsLeaving.get(app) ?? new Set();
+  draftsLeaving.set(app, leaving);
+  const draft = app.store.get('email_send', draftId);
+  if (!draft || _mailHappened(draft) || notWaiting.has(draft.status ?? '') || leaving.has(draftId))
+    throw new Refusal('This email was sent or discarded in another window. Press Send again to send it from here too.', {
+      draftGone: true,
+    });
+  leaving.add(draftId);
+  return send(app, asked).finally(() => leaving.delete(draftId));
 }
 
 async function send(app: App, asked: SendRequest): Promise<SendResult | { ok: false; error: string }> {
