@@ -1,6 +1,7 @@
 /** What belongs to one account, for a run that is pointed at it and for the agents' line on its page. */
 import type { App } from '#core/server/app.ts';
 import { domOf } from '#core/shared/domain.ts';
+import { addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { replyTriage, type RepliesWaiting } from '#day/briefs/shared/reply-triage.ts';
@@ -41,7 +42,7 @@ export async function accountScope({ store, loadConfig }: App, type: string, id:
   const deals = cid ? await store.find('opportunity', { companyId: cid }) : deal ? [deal] : [];
 
   const own = _ownMailIdentity(loadConfig());
-  const written = [...people.flatMap(({ email, altEmail }) => [email, altEmail]), ...deals.map(({ contactEmail }) => contactEmail)];
+  const written = [...people.flatMap(addressesHeld), ...deals.map(({ contactEmail }) => contactEmail)];
   const emails = addressesIn(written.join(' ')).filter((address) => !own.emails.includes(address));
   const domains = [domOf(firstText(company, 'companyUrl', 'url', 'website', 'domain')), ...emails.map(_domainFromEmail)];
   const [contactIds, oppIds] = [people.map((one) => one.id), deals.map((one) => one.id)];

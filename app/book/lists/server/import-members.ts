@@ -1,3 +1,4 @@
+import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
@@ -115,10 +116,9 @@ async function addWanted({ store }: App, list: StoredList, people: readonly Want
 }
 
 async function contactsByEmail({ use }: App): Promise<Map<string, string>> {
-  const contacts = await use(recordRows).read('contact', ['email', 'altEmail']);
+  const contacts = await use(recordRows).read('contact', addressFields);
   const byEmail = new Map<string, string>();
-  for (const { id, email, altEmail } of contacts)
-    for (const one of [altEmail, email]) if (one) byEmail.set(String(one).trim().toLowerCase(), id);
+  for (const contact of contacts) for (const address of addressesHeld(contact)) byEmail.set(address, contact.id);
   return byEmail;
 }
 

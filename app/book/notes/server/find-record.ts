@@ -1,6 +1,7 @@
 import { companies } from '#book/companies/server/door.ts';
 import type { Company } from '#book/companies/shared/company.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
+import { otherAddresses } from '#book/contacts/shared/other-addresses.ts';
 import type { App } from '#core/server/app.ts';
 import { indexedValue } from '#core/server/store/field-sql.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
@@ -20,9 +21,19 @@ export function makeFinders(app: App): Pick<Notes, 'getContactIdByEmail' | 'getC
   };
   const [withFirst, withSecond] = [finder('email', 'contact by address'), finder('altEmail', 'contact by second address')];
 
+  // Further ones stand in a list. Few people have one that is no guess, so the texts of their lists are looked through.
+  const list = `lower(${indexedValue('emailCandidates')})`;
+  const guesses = `(length(${list}) - length(replace(${list}, '"convention":', ''))) / length('"convention":')`;
+  const hasFurther = `CASE WHEN json_valid(data) THEN json_array_length(data, '$.emailCandidates') > ${guesses} END`;
+  store.sideExec(`CREATE INDEX IF NOT EXISTS "contact by further addresses" ON contact (${list}, id) WHERE ${hasFurther}`);
+  const byFurther = `SELECT id, ${list} AS held FROM contact WHERE ${hasFurther} AND instr(${list}, ?) ORDER BY rowid`;
+  const withFurther = (email: string): string | undefined =>
+    store.rawAll<{ id: string; held: string }>(byFurther, [JSON.stringify(email)]).find(({ held }) => otherAddresses(held).includes(email))
+      ?.id;
+
   const contactAt = (typed: string): string | null => {
     const email = comparable(typed);
-    return (email && (withFirst(email) ?? withSecond(email))) || null;
+    return (email && (withFirst(email) ?? withSecond(email) ?? withFurther(email))) || null;
   };
   const companyAt = async (domain: string): Promise<string | null> => (await app.use(companies).index()).at(domain) ?? null;
 

@@ -64,6 +64,10 @@ test('a note without a record, or one that can’t be written, gives null and ne
 test('records are found by address, site, name and older ids', async () => {
   expect(use.getContactIdByEmail(' ilsa@harlow.COM')).toBe('Cont-1');
   expect(use.getContactIdByEmail('')).toBeNull();
+  // A merge leaves further addresses in the list that holds guesses too.
+  const emailCandidates = [{ address: 'I.Harlow@home.example' }, { address: 'ih@harlow.com', convention: 'initials' }];
+  await app.store.patch('contact', 'Cont-1', { emailCandidates });
+  expect(['i.harlow@home.example', 'harlow@home.example', 'ih@harlow.com'].map(use.getContactIdByEmail)).toEqual(['Cont-1', null, null]);
   expect(await use.getCompanyIdByDomain('http://harlow.com')).toBe('Comp-1');
   expect((await use._findEntityForKey('company', 'Harlow.com'))?.id).toBe('Comp-1');
   expect((await use._findEntityForKey('company', 'orlick'))?.id).toBe('Comp-2');

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { RecordType, Table } from '#core/shared/records.ts';
 import type { App } from '../app.ts';
 import type { Store, Write } from '../store.ts';
@@ -33,7 +34,7 @@ export function watchTables(store: Store, tables: readonly Table[], matters: (wr
 
 /** Whether a write made a record, took it away, or changed one of these fields. */
 export function isTouched({ action, record, previous }: Write, fields: readonly string[]): boolean {
-  return action !== 'update' || fields.some((field) => record[field] !== previous?.[field]);
+  return action !== 'update' || fields.some((field) => !isDeepStrictEqual(record[field], previous?.[field]));
 }
 
 /** Moves when a record of these tables comes or goes, or one of the named fields changes. */

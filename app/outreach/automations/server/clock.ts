@@ -4,6 +4,7 @@ import { service, type Service } from '#core/server/feature.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { isTableName } from '#core/shared/records.ts';
+import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { wall } from '#mail/filing/server/door.ts';
@@ -112,7 +113,7 @@ async function silences(app: App, rule: Rule, touches: ReadonlyMap<string, numbe
   const [type, found] = [recordTypeOf(rule), [] as Lapse[]];
   if (!isTableName(type)) return found;
   // Who writes about a deal writes to its people.
-  const about = type === 'opportunity' ? ['contactId', 'companyId'] : ['email', 'altEmail'];
+  const about = type === 'opportunity' ? ['contactId', 'companyId'] : addressFields;
   const fields = [...new Set(['createdAt', 'lastContactedAt', 'syncedFromInstall', 'companyId', 'converted', '_pendingConfirm', ...about])];
   // A shop or a clinic of the user's own life is nobody to win back.
   const rows = await app.use(wall)._wallFilter(type, await app.store.findLiteSoon(type, fields));
@@ -121,8 +122,7 @@ async function silences(app: App, rule: Rule, touches: ReadonlyMap<string, numbe
     // The mails of colleagues are on their installs, so silence towards their people can't be told here.
     // A lead that became a contact is met as that, and what an AI proposed is nobody yet.
     if (row.syncedFromInstall || row.converted || row._pendingConfirm) return;
-    const named = about.map((field) => firstText(row, field));
-    const keys = [id, ...named, ...named.map((one) => one.toLowerCase())];
+    const keys = [id, ...(type === 'opportunity' ? about.map((field) => firstText(row, field)) : addressesHeld(row))];
     const known = keys.map((key) => touches.get(key) ?? 0);
     const last = Math.max(...known, Date.parse(String(lastContactedAt)) || 0) || Date.parse(String(createdAt));
     const days = Math.floor((app.now() - last) / day);

@@ -3,12 +3,13 @@ import { LargeMap } from '#core/server/large-map.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { keptBy } from '#core/server/perf/table-watch.ts';
 import { service, type Service } from '#core/server/feature.ts';
+import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { _digits } from '#book/records/shared/phone-number.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 
 const phones = ['phone', 'mobile', 'mobilePhone', 'cellPhone', 'workPhone'] as const;
-const fields = ['firstName', 'lastName', 'name', 'email', 'altEmail', ...phones] as const;
+const fields = ['firstName', 'lastName', 'name', ...addressFields, ...phones] as const;
 
 /** Ids of contacts by what people write of them. Of two with the same, the one stored first. */
 export interface ContactIndex {
@@ -37,9 +38,9 @@ export function makeContactIndex(app: App): () => Promise<ContactIndex> {
         if (key && !map.has(key)) map.set(key, id);
       };
       await eachInSteps(await app.store.findLiteSoon('contact', fields), (contact) => {
-        const { id, email, altEmail } = contact;
+        const { id } = contact;
         ids.set(id, true);
-        for (const address of [email, altEmail]) add(emails, plain(address), id);
+        for (const address of addressesHeld(contact)) add(emails, address, id);
         for (const field of phones) add(numbers, number(contact[field]), id);
         const name = plain(personName(contact) || contact.name);
         if (name) names.set(name, [...(names.get(name) ?? []), id]);

@@ -1,5 +1,6 @@
 // The people who get one partner page: its own reader, and those who joined them. Changes the record that it is given.
 import type { Contact } from '#book/contacts/shared/contact.ts';
+import { addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
 import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
@@ -55,9 +56,7 @@ export function addTo(
 ): Joined {
   const joined: Joined = { added: [], already: [], bad: [], full: false };
   const onPage = new Set(peopleOf(zone).map(({ email }) => email));
-  const known = new Map(
-    contacts.toReversed().flatMap((contact) => [contact.altEmail, contact.email].map((address) => [personKey(address), contact])),
-  );
+  const known = new Map(contacts.toReversed().flatMap((contact) => addressesHeld(contact).map((address) => [address, contact])));
   for (const { email: typed, name, title } of people) {
     const email = personKey(typed);
     if (!isAddress(email)) {

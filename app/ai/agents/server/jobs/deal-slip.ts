@@ -3,6 +3,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import type { Lite } from '#core/server/store.ts';
 import { counted } from '#core/shared/counted.ts';
 import { domOf } from '#core/shared/domain.ts';
+import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import type { Note } from '#book/notes/shared/note.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
@@ -85,8 +86,8 @@ async function touches(ctx: JobContext): Promise<{ last: Map<string, number>; wi
 async function slipping(ctx: JobContext, deals: readonly Deal[]): Promise<Slip[]> {
   const { app, now } = ctx;
   const [mail, { last, withStaleTask }, own] = [await ctx.mail(), await touches(ctx), _ownMailIdentity(app.loadConfig())];
-  const staff = new Map<string, Lite<'email' | 'altEmail'>[]>(deals.map(({ companyId }) => [text(companyId), []]));
-  await eachInSteps(await ctx.rows('contact', ['companyId', 'email', 'altEmail']), (contact) => {
+  const staff = new Map<string, Lite<(typeof addressFields)[number]>[]>(deals.map(({ companyId }) => [text(companyId), []]));
+  await eachInSteps(await ctx.rows('contact', ['companyId', ...addressFields]), (contact) => {
     if (contact.companyId) staff.get(text(contact.companyId))?.push(contact);
   });
 
@@ -95,7 +96,7 @@ async function slipping(ctx: JobContext, deals: readonly Deal[]): Promise<Slip[]
     const [companyId, contactId, closes] = [text(deal.companyId), text(deal.contactId), _cfDayOf(text(deal.closeDate))];
     const people = staff.get(companyId) ?? [];
     const main = text(app.store.findLiteIds('contact', ['email'], [contactId])[0]?.email) || text(deal.contactEmail);
-    const others = people.flatMap(({ email, altEmail }) => [text(email), text(altEmail)]).filter((address) => mail.lastWith(address));
+    const others = people.flatMap(addressesHeld).filter((address) => mail.lastWith(address));
     const addresses = [main, ...others.toSorted((a, b) => mail.lastWith(b) - mail.lastWith(a))].filter(
       (address) => address && !own.emails.includes(address.toLowerCase()),
     );

@@ -2,6 +2,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import type { Store } from '#core/server/store.ts';
 import { newId, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
+import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { websiteOf } from '#book/records/shared/website.ts';
@@ -19,7 +20,7 @@ export interface Book {
 
 const fields = {
   company: ['pipelineCrmId', 'companyName', 'name', 'companyUrl', 'url'],
-  contact: ['pipelineCrmId', 'email', 'altEmail', 'firstName', 'lastName', 'company'],
+  contact: ['pipelineCrmId', ...addressFields, 'firstName', 'lastName', 'company'],
   opportunity: ['pipelineCrmId', 'name', 'companyId'],
 } as const;
 
@@ -35,8 +36,7 @@ function keysOf(kind: RecordKind, record: Fields): string[] {
   const of = (...names: string[]): string => firstText(record, ...names);
   const id = pidKey(of('pipelineCrmId'));
   if (kind === 'company') return [id, siteKey(of('companyUrl', 'url')), companyKey(of('companyName', 'name'))];
-  if (kind === 'contact')
-    return [id, mailKey(of('email')), mailKey(of('altEmail')), personKey(of('firstName'), of('lastName'), of('company'))];
+  if (kind === 'contact') return [id, ...addressesHeld(record).map(mailKey), personKey(of('firstName'), of('lastName'), of('company'))];
   return [id, dealKey(of('name'), of('companyId'))];
 }
 

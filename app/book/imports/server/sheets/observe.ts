@@ -12,6 +12,7 @@ import { _sheetParse } from '#core/server/table-file.ts';
 import { tellShell } from '#core/server/tell-shell.ts';
 import type { SheetOffer } from '#core/shared/sheet-offer.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
+import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { observeSheet, resolveSheet, sheetFile } from '../../shared/sheet-offer.ts';
 import { judgeSheet, type Listed } from './judge.ts';
@@ -24,9 +25,9 @@ async function countNew({ store }: App, { companies, people }: Listed): Promise<
   const newPeople = new Set(people.map(({ name, email }) => comparable(email || name)));
   const newNames = new Set(companies.map(comparable));
   await eachInSteps(
-    people.length ? await store.findLiteSoon('contact', ['email', 'altEmail', 'firstName', 'lastName', 'name']) : [],
+    people.length ? await store.findLiteSoon('contact', [...addressFields, 'firstName', 'lastName', 'name']) : [],
     (contact) => {
-      for (const address of [contact.email, contact.altEmail]) newPeople.delete(comparable(address));
+      for (const address of addressesHeld(contact)) newPeople.delete(address);
       newPeople.delete(comparable(displayName('contact', contact)));
     },
   );

@@ -1,4 +1,5 @@
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
+import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -21,7 +22,7 @@ export interface Identity {
 
 /** A person by their e-mail; by name and company where one of the two has none. */
 const person: Identity = {
-  fields: ['email', 'altEmail', 'firstName', 'lastName', 'name', 'company'],
+  fields: [...addressFields, 'firstName', 'lastName', 'name', 'company'],
   kept(record) {
     const { emails, named } = partsOf(record);
     return [...emails, ...named.map((name) => (emails.length ? `name ${name} with e-mail` : `name ${name}`))];
@@ -35,7 +36,7 @@ const person: Identity = {
 };
 
 function partsOf(record: Fields): { emails: string[]; named: string[] } {
-  const emails = [firstText(record, 'email'), firstText(record, 'altEmail')].filter(Boolean).map((email) => `email ${comparable(email)}`);
+  const emails = addressesHeld(record).map((email) => `email ${email}`);
   const name = comparable(displayName('contact', { ...record, email: '' }));
   return { emails, named: name ? [`${name} at ${_coNameCanon(firstText(record, 'company'))}`] : [] };
 }

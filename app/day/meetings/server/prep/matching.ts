@@ -5,6 +5,7 @@ import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import { domOf } from '#core/shared/domain.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { line as partnerLine, type AccountPartner } from '#book/companies/shared/account-partners.ts';
+import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
@@ -17,7 +18,7 @@ type Row = { id: string } & { readonly [field: string]: unknown };
 
 const siteFields = ['url', 'companyUrl', 'website', 'companyWebsite', 'domain', 'companyDomain', 'emailDomain'] as const;
 export const companyFields: readonly string[] = ['companyName', 'name', ...siteFields];
-export const contactFields: readonly string[] = ['firstName', 'lastName', 'name', 'email', 'altEmail', 'companyId', 'company', 'jobTitle'];
+export const contactFields: readonly string[] = ['firstName', 'lastName', 'name', ...addressFields, 'companyId', 'company', 'jobTitle'];
 
 /** Words of legal forms, which people leave out of titles. */
 const SUFFIX =
@@ -88,8 +89,8 @@ export async function indexBook(contacts: Iterable<Row>, companies: Iterable<Row
   });
   const votes = new Map<string, Map<Row, number>>();
   await eachInSteps(contacts, (contact) => {
-    const [address = '', second = ''] = ['email', 'altEmail'].map((field) => text(contact[field]).trim().toLowerCase());
-    if (second && !book.byEmail.has(second)) book.byEmail.set(second, contact);
+    const address = text(contact['email']).trim().toLowerCase();
+    for (const other of addressesHeld(contact)) if (!book.byEmail.has(other)) book.byEmail.set(other, contact);
     if (!address) return;
     book.byEmail.set(address, contact);
     const domain = _domainFromEmail(address);

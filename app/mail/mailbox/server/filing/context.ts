@@ -4,13 +4,14 @@ import { LargeMap } from '#core/server/large-map.ts';
 import { isTouched, keptBy, keptInStep, watchFields, type Follower } from '#core/server/perf/table-watch.ts';
 import type { Lite, Store, Write } from '#core/server/store.ts';
 import type { Config } from '#core/shared/config.ts';
+import { addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { plainAddress } from '../../shared/account-query.ts';
 import { _ownMailDomains, _ownMailIdentity } from '../../shared/own-mail.ts';
 import { companyMaps, type CompanyMaps } from './company-maps.ts';
 import { partnerDomains } from './partner-domain.ts';
 import { TextSum } from './text-sum.ts';
 
-export const contactFields = ['email', 'altEmail', 'companyId', 'partnerId'] as const;
+export const contactFields = ['email', 'altEmail', 'emailCandidates', 'companyId', 'partnerId'] as const;
 export const partnerSites = ['url', 'companyUrl', 'website', 'domain', 'deletedAt'] as const;
 export const ruleFields = ['domain', 'companyId'] as const;
 export type ContactEntry = Lite<(typeof contactFields)[number]>;
@@ -24,6 +25,7 @@ export interface MailContext {
   ownDoms: Set<string>;
   /** By address, in lower case. */
   ctByEmail: LargeMap<ContactEntry>;
+  /** By any other address of theirs. */
   ctByAltEmail: LargeMap<ContactEntry>;
   /** The ids of partners by their domain. */
   partnerDoms: Map<string, string>;
@@ -41,7 +43,7 @@ export interface MailContexts {
   noteWrite(write: Write): void;
 }
 
-/** Whose address it is: the person who has it as their first comes before one who has it as their second. */
+/** Whose address it is: the person who has it as their first comes before one who has it beside that. */
 export function contactAt(
   address: string,
   { ctByEmail, ctByAltEmail }: Pick<MailContext, 'ctByEmail' | 'ctByAltEmail'>,
@@ -80,33 +82,39 @@ export function makeMailContexts(app: App): MailContexts {
   };
 }
 
-/** Who has an address, by one field of theirs: the first in the table, where several have it. */
+/** A person's first address, or all others that they have. */
+const addressesAs = {
+  first: ({ email }: ContactEntry): string[] => [plainAddress(email)].filter(Boolean),
+  other: (contact: ContactEntry): string[] => addressesHeld(contact).filter((address) => address !== plainAddress(contact.email)),
+};
+
+/** Who has an address, as their first or beside it: the first in the table, where several have it. */
 class Holders {
   readonly first = new LargeMap<ContactEntry>();
   /** The ids of those after the first. */
   private readonly others = new Map<string, string[]>();
-  private readonly field: 'email' | 'altEmail';
+  private readonly as: keyof typeof addressesAs;
   private readonly sum: TextSum;
-  constructor(field: 'email' | 'altEmail', sum: TextSum) {
-    [this.field, this.sum] = [field, sum];
+  constructor(as: keyof typeof addressesAs, sum: TextSum) {
+    [this.as, this.sum] = [as, sum];
   }
 
   add(contact: ContactEntry): void {
-    const address = plainAddress(contact[this.field]);
-    if (!address) return;
-    const others = this.others.get(address);
-    if (!this.first.has(address)) this.place(address, contact);
-    else if (others) others.push(contact.id);
-    else this.others.set(address, [contact.id]);
+    for (const address of addressesAs[this.as](contact)) {
+      const others = this.others.get(address);
+      if (!this.first.has(address)) this.place(address, contact);
+      else if (others) others.push(contact.id);
+      else this.others.set(address, [contact.id]);
+    }
   }
   /** Takes in what became of a contact. `read` gives some of them as they stand, in the order of their table. */
   follow({ action, record, previous }: Write, now: ContactEntry | undefined, read: (ids: string[]) => ContactEntry[]): void {
-    for (const address of new Set([previous, record].map((contact) => plainAddress(contact?.[this.field])))) {
-      if (!address) continue;
+    const addressesOf = addressesAs[this.as];
+    for (const address of new Set([previous ?? record, record].flatMap(addressesOf))) {
       const before = this.first.get(address);
       const held = before ? [before.id, ...(this.others.get(address) ?? [])] : [];
       let ids = held.filter((id) => id !== record.id);
-      if (now && plainAddress(now[this.field]) === address) {
+      if (now && addressesOf(now).includes(address)) {
         if (held.includes(now.id)) ids = held;
         else ids.push(now.id);
         // A new contact is the last of its table.
@@ -122,17 +130,18 @@ class Holders {
     const before = this.first.get(address);
     if (before) this.sum.add(this.lineOf(address, before), -1);
     if (contact) this.sum.add(this.lineOf(address, contact));
-    if (contact) this.first.set(address, contact);
+    // The list of addresses, most of them guesses, has done its work.
+    if (contact) this.first.set(address, contact.emailCandidates ? { ...contact, emailCandidates: null } : contact);
     else this.first.delete(address);
   }
   private lineOf(address: string, { id, companyId, partnerId }: ContactEntry): string {
-    return `${this.field}\t${address}\t${id}\t${companyId}\t${partnerId}`;
+    return `${this.as}\t${address}\t${id}\t${companyId}\t${partnerId}`;
   }
 }
 
 function peopleOfMail(store: Store): Follower<Pick<MailContext, 'ctByEmail' | 'ctByAltEmail'> & { sum: TextSum }> {
   const sum = new TextSum();
-  const [byEmail, byAltEmail] = [new Holders('email', sum), new Holders('altEmail', sum)];
+  const [byEmail, byAltEmail] = [new Holders('first', sum), new Holders('other', sum)];
   const read = (ids: string[]): ContactEntry[] => store.findLiteIds('contact', contactFields, ids);
   return {
     async read() {

@@ -24,6 +24,8 @@ beforeAll(async () => {
   await store.put('partner', { id: 'agency', name: 'Agency', url: 'agency.example' });
   await store.put('contact', { id: 'c1', email: 'Ann@Home.example', companyId: 'harlow' });
   await store.put('contact', { id: 'c2', email: 'gone@home.example', companyId: 'no longer there' });
+  const emailCandidates = [{ address: 'Bo@third.example' }, { address: 'bo@guess.example', convention: 'first' }];
+  await store.put('contact', { id: 'c3', email: 'bo@first.example', altEmail: 'bo@second.example', emailCandidates, companyId: 'orlick' });
   await store.put('email_rule', { id: 'r1', domain: 'Taught.example', companyId: 'orlick' });
 });
 afterAll(() => app.close());
@@ -42,6 +44,8 @@ test.each<[string, Partial<Filed>, string, Direction?]>([
   ['a partner’s mail to the user alone', { from: 'bo@agency.example', to: 'me@quill.example' }, 'agency'],
   ['a mail that is filed already', { companyId: 'kept', from: 'x@harlow.example' }, 'kept'],
   ['a known contact’s private address', { from: 'Ann <ann@home.example>', cc: 'x@orlick.example' }, 'harlow'],
+  ['a third address, as a merge leaves it', { from: 'bo@third.example' }, 'orlick'],
+  ['an address that was only guessed', { from: 'bo@guess.example' }, ''],
   ['a contact whose company is gone', { from: 'gone@home.example' }, ''],
   ['a sent mail to two customers', { from: 'me@quill.example', to: 'a@mail.orlick.example, b@harlow.example' }, 'orlick', 'out'],
   ['a domain that the user taught', { from: 'x@taught.example' }, 'orlick'],

@@ -1,5 +1,6 @@
 import { isTouched } from '#core/server/perf/table-watch.ts';
 import type { Store, Write } from '#core/server/store.ts';
+import { addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { plainAddress } from '../../shared/account-query.ts';
 import { marksOf } from '../filing/company-maps.ts';
 import { filingFields } from './sources.ts';
@@ -43,7 +44,7 @@ export function makeMoved(store: Store): Moved {
       // What is too much already grows no further.
       if (!fields || !isTouched(write, fields) || size() > mostMarks) return;
       for (const one of previous ? [previous, record] : [record]) {
-        if (table === 'contact' || table === 'lead') for (const field of ['email', 'altEmail']) add(addresses, one[field]);
+        if (table === 'contact' || table === 'lead') for (const address of addressesHeld(one)) add(addresses, address);
         else if (table === 'email_rule') add(domains, one['domain']);
         else {
           const marks = marksOf(one);
@@ -62,7 +63,7 @@ export function makeMoved(store: Store): Moved {
       if (isTooMuch) return null;
       // Other records lead mail to these accounts.
       const people = ids.length ? await store.findAny('contact', { companyId: ids, partnerId: ids }) : [];
-      for (const { email, altEmail } of people) for (const address of [email, altEmail]) add(taken.addresses, address);
+      for (const person of people) for (const address of addressesHeld(person)) add(taken.addresses, address);
       for (const { domain, companyId = '' } of ids.length ? store.getAll('email_rule') : [])
         if (ids.includes(companyId)) add(taken.domains, domain);
       for (const tbl of ids.length ? (['email', 'email_send'] as const) : [])

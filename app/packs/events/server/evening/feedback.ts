@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { address, eventsBase } from '#core/shared/addresses.ts';
 import type { BaseRecord } from '#core/shared/records.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
+import { addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
@@ -83,7 +84,7 @@ export async function _evFeedbackFor(app: App, row: ScheduledEmail, contact: Con
     const event = _evFbRec(app, app.store.get('sequence', row.sequenceId)?.eventId ?? '')?.rec;
     if (!event?.eventToken || row.sequenceId === event.noShowSeqId || event.feedbackOff === true) return null;
     if (!(await _evFeedbackLive(app))) return null;
-    const addresses = [email, firstText(contact, 'altEmail').toLowerCase()].filter(Boolean);
+    const addresses = addressesHeld(contact);
     const registration = (await app.store.find('lead', { eventId: event.id })).find(
       (lead) =>
         lead.eventRegId?.startsWith(`${event.eventToken}:`) &&

@@ -2,6 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import type { Lite } from '#core/server/store.ts';
 import { eachInSteps } from '#core/server/pause.ts';
+import { addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import type { Showing } from '#packs/homes/shared/home-records.ts';
 import { listings } from '#packs/homes/server/door.ts';
@@ -72,7 +73,7 @@ export async function showingsOf(app: App, { listingId, agentContactId, companyI
   const plain = (value: unknown): string => text(value).toLowerCase();
   const agent = agentContactId ? store.get('contact', agentContactId) : null;
   const agency = companyId ? store.get('company', companyId) : null;
-  const addresses = [plain(agent?.email), plain(agent?.altEmail)].filter(Boolean);
+  const addresses = agent ? addressesHeld(agent) : [];
   const firm = plain(firstText(agency ?? {}, 'companyName', 'name'));
   const isAsked = (day: Lite<(typeof known)[number]>): boolean => {
     if (listingId) return day.hostedListingId === listingId || text(day.listingIds).includes(`"${listingId}"`);

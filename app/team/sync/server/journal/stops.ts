@@ -4,6 +4,7 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { Write } from '#core/server/store.ts';
 import { reasonOf } from '#core/server/trouble.ts';
+import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import type { TeamStops } from '#outreach/sequences/server/door.ts';
 import { _tsDecrypt, _tsEncrypt } from '#team/organization/server/door.ts';
@@ -38,9 +39,9 @@ async function stopContact({ store }: App, id: string, { status }: Stop): Promis
 
 async function stopAll(app: App, stops: Stops): Promise<void> {
   const found: [id: string, stop: Stop][] = [];
-  await eachInSteps(await app.store.findLiteSoon('contact', ['email', 'altEmail']), ({ id, email, altEmail }) => {
-    const stop = [email, altEmail].flatMap((address) => (address && stops.get(keyOf(String(address)))) || [])[0];
-    if (stop) found.push([id, stop]);
+  await eachInSteps(await app.store.findLiteSoon('contact', addressFields), (contact) => {
+    const stop = addressesHeld(contact).flatMap((address) => stops.get(keyOf(address)) ?? [])[0];
+    if (stop) found.push([contact.id, stop]);
   });
   for (const [id, stop] of found) await stopContact(app, id, stop);
 }

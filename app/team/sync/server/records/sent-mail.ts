@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
+import { addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { _mailHappened, type EmailSend } from '#mail/mailbox/shared/message.ts';
 import type { SendDescription } from '#outreach/tracking/server/door.ts';
@@ -29,7 +30,7 @@ export async function _rsMailForContacts(
   contacts: readonly Contact[],
   tables: readonly TableName[] = _RS_MAIL,
 ): Promise<{ table: TableName; row: AnyRecord }[]> {
-  const addresses = new Set(contacts.flatMap(({ email, altEmail }) => [email, altEmail]).map((address) => address?.trim().toLowerCase()));
+  const addresses = new Set(contacts.flatMap(addressesHeld));
   const found: { table: TableName; row: AnyRecord }[] = [];
   for (const table of tables) {
     store.ensureTable(table);
