@@ -1,5 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
+import { notesOn } from '#book/notes/server/door.ts';
+import { mayTellOfKept } from '#book/notes/shared/ai-note.ts';
 import { isKeptToTeam, textOf, type Note } from '#book/notes/shared/note.ts';
 import { _shareStripInternal } from '#mail/inbox/shared/summary-rules.ts';
 import { aiReady } from '../shared/ready.ts';
@@ -10,9 +12,12 @@ const system =
 
 /** The newest summary that an AI wrote of the account, without its heading. It goes into mails that nobody reads before they leave. */
 async function fromNotes({ store }: App, companyId: string): Promise<string> {
-  const notes = await store.find('note', { entityId: companyId });
-  const isSummary = ({ kind }: Note): boolean => kind === 'ai_summary' || kind === 'ai_doc_summary';
-  const summaries = notes.filter((note) => isSummary(note) && !isKeptToTeam(note) && textOf(note));
+  const notes = await notesOn(store, 'company', companyId);
+  const mayLeave = (note: Note): boolean =>
+    note.entityId === companyId &&
+    // One of a document was written from nothing else.
+    (note.kind === 'ai_doc_summary' || (note.kind === 'ai_summary' && !mayTellOfKept(note, notes)));
+  const summaries = notes.filter((note) => mayLeave(note) && !isKeptToTeam(note) && textOf(note));
   const [newest = {}] = summaries.toSorted((a, b) => (b.createdAt ?? '').localeCompare(a.createdAt ?? ''));
   return _shareStripInternal(textOf(newest).replace(/^[^\n]{1,40}:\r?\n\s*\n/, ''));
 }

@@ -29,7 +29,7 @@ export const assistant: Service<Assistant> = service('assistant');
 
 /**
  * What the book holds about a record, for an AI to read; empty for one that is not there. Notes and meetings that are
- * kept to the user's own side are marked as internal, and left out for a text that goes `toOthers` unread.
+ * kept to the user's own side are marked as internal, and left out for a text that goes `toOthers`.
  */
 export type RecordContext = (type: string, id: string, toOthers?: 'toOthers') => Promise<string>;
 export const recordContext: Service<RecordContext> = service('what an AI reads of a record');

@@ -16,6 +16,7 @@ const sent = z.object({
   noteLabel: z.string().optional(),
   latestOnly: z.boolean().optional(),
   maxTokens: z.int().positive().optional(),
+  toOthers: z.boolean().optional(),
 }) as z.ZodType<PromptRun>;
 
 /** Keeps an answer where people find it again: on the record it is about. */
@@ -32,8 +33,8 @@ async function keep(
 }
 
 export const answerRunPrompt: Answered = answer(runPrompt, sent, async (run, app) => {
-  const { entityType = '', entityId = '', userPrompt, webSearch = false, maxTokens } = run;
-  const facts = entityId ? await app.use(recordContext)(entityType, entityId) : '';
+  const { entityType = '', entityId = '', userPrompt, webSearch = false, maxTokens, toOthers } = run;
+  const facts = entityId ? await app.use(recordContext)(entityType, entityId, toOthers ? 'toOthers' : undefined) : '';
   const context = (facts + _knowledgeLibraryExtra(app.loadConfig())).trim();
   // A short answer is one that the user will send as their own.
   const task = maxTokens || !entityId ? 'draft' : 'analyze';

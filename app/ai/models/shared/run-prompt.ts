@@ -14,6 +14,8 @@ export interface PromptRun {
   /** The note takes the place of earlier ones with its label. */
   latestOnly?: boolean;
   maxTokens?: number;
+  /** The answer is for others to read, so what is kept to the team stays out of what the AI reads. */
+  toOthers?: boolean;
 }
 export interface PromptAnswer {
   ok: true;

@@ -6,6 +6,7 @@ import { on } from '#core/page/handlers.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { runPrompt } from '#ai/models/shared/run-prompt.ts';
 import type { InboxMessage } from '#mail/inbox/shared/message.ts';
+import { _shareStripInternal } from '#mail/inbox/shared/summary-rules.ts';
 import { threadSummary } from '#mail/inbox/shared/summaries.ts';
 import { _mailDirOf } from '#mail/inbox/shared/turns/threads.ts';
 import { accountKey } from '../../shared/compose.ts';
@@ -73,11 +74,12 @@ export async function _zvAiReplyText(hash: string): Promise<string> {
   const newest = thread.msgs.toSorted((a, b) => b.at.localeCompare(a.at));
   const messageIds = thread.ids?.length ? thread.ids : newest.map(({ id }) => id);
   const stored = await ask(threadSummary, { messageIds, threadKey: thread.key, generate: false });
-  const summary = (stored.ok && stored.summary?.slice(0, 600)) || '';
+  const summary = stored.ok ? _shareStripInternal(stored.summary ?? '').slice(0, 600) : '';
   const userPrompt = _zvAiReplyInstr(summary, newest.slice(0, 4).toReversed().map(historyLine).join('\n'));
   // The inbox's open account counts only for its own threads: another's facts have no place in this reply.
   const entityId = accountKey(on._mailCtx?.hash === hash ? on._mailCtx.companyId : on._inboxCurKey);
-  const answer = await ask(runPrompt, { entityType: 'company', entityId, promptName: 'Quick reply', userPrompt, maxTokens: 500 });
+  const about = { entityType: 'company', entityId, promptName: 'Quick reply' };
+  const answer = await ask(runPrompt, { ...about, userPrompt, maxTokens: 500, toOthers: true });
   if (!answer.ok) throw new Error(answer.error);
   return answer.text.trim();
 }

@@ -201,6 +201,7 @@ export async function _qaDraftAnswers(_hash: string, pressed: HTMLButtonElement)
     ...(_qaCid && { entityType: 'company', entityId: _qaCid }),
     promptName: 'Q&A draft answers',
     userPrompt: `${instruction}\n\n${numbered}`,
+    toOthers: true,
   });
   rest();
   if (!answer.ok || !answer.text) {

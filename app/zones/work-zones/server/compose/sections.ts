@@ -1,5 +1,5 @@
 // An account's sections, as blocks on its tab.
-import { _isAiNote } from '#book/notes/shared/ai-note.ts';
+import { _isAiNote, mayTellOfKept } from '#book/notes/shared/ai-note.ts';
 import { isKeptToTeam, textOf, type Note } from '#book/notes/shared/note.ts';
 import { isTranscript, toldOf } from '#zones/builder/shared/transcript.ts';
 import type { Block, CallLogRow } from '#zones/hub/shared/blocks.ts';
@@ -38,7 +38,8 @@ export const isWritten = (note: Note): boolean =>
   !isByModel(note) && !note.aiEvaluation && !note.isTranscript && !isTranscript(textOf(note));
 
 export function notesFor({ notes }: Pick<AccountFacts, 'notes'>, { includeInternal, forPartner }: Omit<Options, 'windowDays'>): Note[] {
-  return notes.filter((note) => textOf(note) && !(isKeptToTeam(note) && !includeInternal) && !(isAboutMail(note) && forPartner));
+  const isForOurs = (note: Note): boolean => isAboutMail(note) || (isByModel(note) && !includeInternal && mayTellOfKept(note, notes));
+  return notes.filter((note) => textOf(note) && !(isKeptToTeam(note) && !includeInternal) && !(forPartner && isForOurs(note)));
 }
 
 const noteTime = ({ date, createdAt = '' }: Note): string => date || createdAt;
