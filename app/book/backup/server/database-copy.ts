@@ -4,11 +4,17 @@ import { isTableName } from '#core/shared/records.ts';
 
 /** The number of removed rows, by table. */
 export type Removed = Record<string, number>;
-export type CopyJob = { op: 'copy'; src: string; dest: string } | { op: 'scrub'; file: string; syncTables: string[] };
+export type CopyJob = { op: 'copy'; src: string; dest: string } | ({ op: 'scrub'; file: string } & Shared);
+export interface Shared {
+  /** The tables that hold nothing but what is shared. */
+  syncTables: string[];
+  /** The tables that keep a row for a record, such as its brief, and that row's id with `*` for the record's. */
+  ownRows: [table: string, id: string][];
+}
 
 /** Runs in a worker thread, or on the server's own when none can start. */
 export function runCopyJob(job: CopyJob): Removed {
-  return job.op === 'copy' ? copyDatabase(job.src, job.dest) : scrubCopy(job.file, job.syncTables);
+  return job.op === 'copy' ? copyDatabase(job.src, job.dest) : scrubCopy(job.file, job);
 }
 
 /** One read transaction of its own: the copy is the database as it was at one moment, while the server goes on writing. */
@@ -23,11 +29,11 @@ function copyDatabase(src: string, dest: string): Removed {
 }
 
 /** Leaves nothing of what colleagues shared: their records, the audit rows about them, and the indexes over them. */
-function scrubCopy(file: string, syncTables: string[]): Removed {
+function scrubCopy(file: string, shared: Shared): Removed {
   const db = new Database(file);
   try {
     db.pragma('journal_mode = DELETE');
-    const removed = db.transaction(() => removeShared(db, syncTables))();
+    const removed = db.transaction(() => removeShared(db, shared))();
     // Deleting alone would leave fragments of the removed rows in the file.
     db.exec('VACUUM');
     return removed;
@@ -36,7 +42,7 @@ function scrubCopy(file: string, syncTables: string[]): Removed {
   }
 }
 
-function removeShared(db: Database.Database, syncTables: string[]): Removed {
+function removeShared(db: Database.Database, { syncTables, ownRows }: Shared): Removed {
   const removed: Removed = {};
   const note = (table: string, sql: string, ...values: string[]): void => {
     const count = db.prepare(sql).run(...values).changes;
@@ -49,6 +55,12 @@ function removeShared(db: Database.Database, syncTables: string[]): Removed {
     const which = syncTables.includes(table) ? '1' : isShared;
     db.prepare(`INSERT INTO shared_record SELECT ?, id FROM "${table}" WHERE ${which}`).run(table);
     note(table, `DELETE FROM "${table}" WHERE ${which}`);
+  }
+  for (const [table, id] of ownRows) {
+    if (!hasTable(db, table)) continue;
+    const which = `id IN (SELECT replace(?, '*', id) FROM shared_record)`;
+    db.prepare(`INSERT INTO shared_record SELECT ?, id FROM "${table}" WHERE ${which}`).run(table, id);
+    note(table, `DELETE FROM "${table}" WHERE ${which}`, id);
   }
   if (hasTable(db, 'sync_state')) {
     note('sync_state', `DELETE FROM sync_state WHERE id IN ('recsync_cursor', 'corp_cursor', 'recsync_push')`);

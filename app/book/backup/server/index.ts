@@ -30,6 +30,7 @@ export const backup: ServerFeature = {
         keyPath: config.keyPath,
         synced: (now) => _bkSyncedInBackup(now).effective,
         syncTables: gather('syncTables').flat(),
+        ownRows: gather('rowsByRecord').flatMap((tables) => Object.entries(tables).map(([table, idOf]) => [table, idOf('*', 'company')])),
         cfgStrip: withoutOrgKey,
         tmpDir: store.folder,
         useWorker: true,

@@ -28,6 +28,7 @@ const parts = (more: Partial<SnapshotParts> = {}): SnapshotParts => ({
   keyPath: app.config.keyPath,
   synced: () => true,
   syncTables: ['team_feed'],
+  ownRows: [['account_brief', 'brief_*']],
   cfgStrip: (stored) => stored,
   tmpDir: join(app.dataDir, 'tmp'),
   useWorker: true,
@@ -48,6 +49,7 @@ test("a member's snapshot holds nothing of what colleagues shared, not even a fr
   const shared = { companyName: 'Their Secret Account', syncedFromInstall: 'other' };
   for (let i = 0; i < 50; i += 1) await app.store.put(company, { id: `Comp-${i}`, ...shared }, { actor: 'sync' });
   await app.store.put(company, { id: 'Comp-own', companyName: 'Harlow' });
+  await app.store.put(tableName('account_brief'), { id: 'brief_Comp-1', summary: 'Their Secret Account grows' });
   await app.store.put(tableName('team_feed'), { id: 'Feed-1', text: 'Their Secret Account called' });
   for (const id of ['recsync_cursor', 'mail_inbox']) await app.store.put(tableName('sync_state'), { id });
   const audit = (id: string, entityId: string, actor: string, action: string, to = 'Their Secret Account'): unknown =>

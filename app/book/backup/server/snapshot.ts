@@ -4,21 +4,19 @@ import type { Config } from '#core/shared/config.ts';
 import type { Store } from '#core/server/store.ts';
 import { inThread, isNoWorker } from '#core/server/thread.ts';
 import { writeZip, type ZipInput } from '#core/server/zip-writer.ts';
-import { runCopyJob, type CopyJob, type Removed } from './database-copy.ts';
+import { runCopyJob, type CopyJob, type Removed, type Shared } from './database-copy.ts';
 import type { RecordFile, Snapshots, Written } from './door.ts';
 import { listSnapshots, snapshotName } from './folder.ts';
 
 const copyThread = new URL('./copy-thread.ts', import.meta.url);
 
-export interface SnapshotParts {
+export interface SnapshotParts extends Shared {
   db: Pick<Store, 'backupTo'>;
   dbPath: string;
   configPath: string;
   keyPath: string;
   /** Whether what colleagues shared belongs in this install's snapshots. */
   synced(config: Config): boolean;
-  /** The tables that hold nothing but what is shared. */
-  syncTables: string[];
   /** Takes out of the stored configuration what no snapshot may hold; credentials are sealed in it. */
   cfgStrip(stored: Record<string, unknown>, config: Config): Record<string, unknown>;
   tmpDir: string;
@@ -53,7 +51,9 @@ async function writeSnapshot(parts: SnapshotParts, config: Config, outPath: stri
     await rm(copy, { force: true });
     const how = await copyDatabase(parts, copy);
     const synced = parts.synced(config);
-    const removed = synced ? {} : await scrub({ op: 'scrub', file: copy, syncTables: parts.syncTables }, parts.useWorker);
+    const removed = synced
+      ? {}
+      : await scrub({ op: 'scrub', file: copy, syncTables: parts.syncTables, ownRows: parts.ownRows }, parts.useWorker);
     const files = withFiles ? ((await parts.files?.()) ?? []) : [];
     const bytes = await writeZip(partial, [
       { name: 'zovira.db', file: copy },

@@ -28,6 +28,8 @@ import { _rsCfg, make_rsCfg } from './view.ts';
 const minute = 60_000;
 const hour = 60 * minute;
 
+const ofOrganization = new Set(['claimedOrgId', 'orgId', 'orgSyncKey', 'orgSyncOrgId', 'orgSyncKeyAt', 'orgSyncHub', 'recSync']);
+
 async function syncRecords({ use }: App): Promise<void> {
   if (!use(_rsCfg)().on) return;
   await use(recordCycles)._rsPushCycle();
@@ -70,7 +72,11 @@ export const teamSync: ServerFeature = {
     })),
   ],
   routes: answerSync,
-  config: { secrets: ['orgSyncKey'] },
+  config: {
+    secrets: ['orgSyncKey'],
+    // Whoever could end the membership by saving a setting, or call themselves the hub, would be held to no rule.
+    fromPage: (sent) => Object.fromEntries(Object.entries(sent).filter(([key]) => !ofOrganization.has(key))),
+  },
   handOver: [handOver],
   syncTables: ['corp_journal', 'rec_hold', 'rec_offer', 'rec_outbox', 'rec_clock'],
   tables: {

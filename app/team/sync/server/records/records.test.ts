@@ -5,7 +5,7 @@ import { teamMail } from '#outreach/tracking/server/door.ts';
 import type { World } from '../../../../../services/cloud/testing.ts';
 import { flagRecords, saveSyncSettings, settleOffer, syncStatus } from '../../shared/routes.ts';
 import { orgRecords, teammates } from '../door.ts';
-import { exchange, startTeam } from '../../../../../services/cloud/testing-team.ts';
+import { exchange, notedDown, startTeam } from '../../../../../services/cloud/testing-team.ts';
 
 const [ann, ben, cy] = ['ann@quill.example', 'ben@quill.example', 'cy@quill.example'];
 const sentItems = ({ cloud }: Pick<World, 'cloud'>): number =>
@@ -183,6 +183,7 @@ test('sharing begins with all that is on file; where everyone shares, new record
 
   await a.saveConfig({ recSync: { orgShare: 'org' } });
   await a.store.put('company', { id: 'Comp-2', companyName: 'Quill' });
+  await notedDown();
   await a.saveConfig({ recSync: { orgShare: 'org', enabled: false } });
   await a.store.put('company', { id: 'Comp-3', companyName: 'Kept here' });
   await exchange(a, b);

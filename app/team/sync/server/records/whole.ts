@@ -27,6 +27,22 @@ function syncedIds({ store }: App, table: TableName, installId?: string): string
 
 const syncedTables = (app: App): TableName[] => [...new Set([..._rsSyncableTypes(app), ..._RS_MAIL])];
 
+const historyAtOnce = 200;
+
+/** Takes out of the history what it repeats of records that are removed, and what colleagues changed. */
+async function clearHistory({ store }: App, removed: readonly string[]): Promise<void> {
+  const [{ last } = { last: null }] = store.rawAll<{ last: number | null }>('SELECT max(rowid) AS last FROM audit_log');
+  const ids = JSON.stringify(removed);
+  for (let from = 0; from < (last ?? 0); from += historyAtOnce) {
+    store.rawRun(
+      `UPDATE audit_log SET data = json_set(data, '$.entityName', '', '$.changes', json('[]')) WHERE rowid > ? AND rowid <= ?
+       AND json_valid(data) AND (data ->> '$.actor' = 'sync' OR data ->> '$.entityId' IN (SELECT value FROM json_each(?)))`,
+      [from, from + historyAtOnce, ids],
+    );
+    await pause();
+  }
+}
+
 async function purge(app: App, reason: string): Promise<{ ok: true; records: number; org: string }> {
   const { store } = app;
   const { orgSyncOrgId, claimedOrgId = '' } = app.loadConfig();
@@ -34,6 +50,9 @@ async function purge(app: App, reason: string): Promise<{ ok: true; records: num
   // Unpaired first: what a cycle under way still brings must find the door shut.
   await app.saveConfig({ orgSyncKey: '', orgSyncOrgId: '', orgSyncKeyAt: '', orgSyncEnabled: false, orgSyncHub: false, tsSubs: {} });
   let records = 0;
+  const removed: string[] = [];
+  // Such as the brief that an AI wrote of an account.
+  const ownRows = app.gather('rowsByRecord').flatMap((tables) => Object.entries(tables));
   for (const table of syncedTables(app)) {
     for (const id of syncedIds(app, table)) {
       await pause();
@@ -41,9 +60,17 @@ async function purge(app: App, reason: string): Promise<{ ok: true; records: num
         () => true,
         () => false,
       );
-      if (isGone) records += 1;
+      if (!isGone) continue;
+      records += 1;
+      removed.push(id);
+      for (const [name, idOf] of ownRows) {
+        const [own, ownId] = [tableName(name), idOf(id, table)];
+        if (store.get(own, ownId)) await store.remove(own, ownId);
+        removed.push(ownId);
+      }
     }
   }
+  await clearHistory(app, removed);
   for (const table of emptied) {
     for (const { id } of store.findLite(table, [])) {
       await pause();
