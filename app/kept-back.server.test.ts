@@ -1,17 +1,23 @@
 // Marked words go through the book; none may be in what leaves for those whom the app says they never reach.
+import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { TestApp } from '#core/server/testing.ts';
+import { openZip } from '#core/server/zip-reader.ts';
 import { accountInsights, recordContext } from '#ai/models/server/door.ts';
+import { snapshots } from '#book/backup/server/door.ts';
+import { briefIdOf } from '#day/briefs/shared/account-brief.ts';
 import { isTableName, type AnyRecord } from '#core/shared/records.ts';
 import { createWebsite } from '#packs/websites/shared/website-routes.ts';
 import { buildSite } from '#packs/websites/server/site-work.ts';
 import { publishBuyerZone } from '#packs/homes/shared/buyer-zone.ts';
 import { publishFind } from '#packs/homes/shared/find/find.ts';
 import { publishSellerPage, sellerWeekly } from '#packs/homes/shared/seller-page.ts';
+import { writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { feedbackOut, publishDay, summaryOut } from '#packs/showings/shared/showing-day.ts';
-import { teamJournal } from '#team/sync/server/door.ts';
+import { orgRecords, teamJournal } from '#team/sync/server/door.ts';
 import { publishZone } from '#zones/hub/shared/zone.ts';
+import { erasePerson } from '#team/privacy/shared/privacy.ts';
 import { usageSummary } from '#team/usage/shared/heartbeat.ts';
 import { setUpPartner } from '#zones/partner-zones/shared/partner-zone.ts';
 import { workZones } from '#zones/work-zones/server/door.ts';
@@ -73,6 +79,7 @@ async function fillAccount({ store }: TestApp): Promise<void> {
     ['meeting', { noteType: 'Internal meeting', aiEvaluation: 'TEAM-evaluation', aiNextSteps: ['Ben Ash: TEAM-step'] }],
     ['words', { title: 'Call', noteType: 'call', text: 'Ann - 0:01 TEAM-said word for word' }],
     ['insight', { kind: 'ai_summary', internal: true }],
+    ['retelling', { kind: 'ai_summary', createdAt: ago(40), title: '', text: 'AGAIN-summary' }],
     ['recording', { transcriptId: 'Tx-1', isTranscript: true, scopeOverride: 'internal' }],
   ];
   for (const [id, fields] of kept) await put('note', { id, ...on, title: `TEAM-${id}`, text: `TEAM-${id}`, ...fields });
@@ -147,8 +154,8 @@ test('what is kept to the team is on no page, and what is kept to oneself reache
     const page = sent();
     pages.push(page);
     expect([zone.email, marksIn(page, /TOLD-\w+/g)]).toEqual([zone.email, ['TOLD-note', 'TOLD-visit']]);
-    if (zone.email === pia.email) expect(marksIn(page, /MAIL-\w+|184.?000/g)).toEqual([]);
-    else expect(page).toContain('MAIL-lead');
+    if (zone.email === pia.email) expect(marksIn(page, /MAIL-\w+|AGAIN-\w+|184.?000/g)).toEqual([]);
+    else expect(marksIn(page, /MAIL-lead|AGAIN-\w+/g)).toEqual(['AGAIN-summary', 'MAIL-lead']);
   }
   expect(pages).toHaveLength(3);
   expect(customer).toContain('TOLD-visit');
@@ -159,7 +166,7 @@ test('what is kept to the team is on no page, and what is kept to oneself reache
   const insight = await ann.use(accountInsights)._resolveEntityAiInsights('Comp-1', ann.loadConfig(), {}, { noGenerate: true });
   expect(marksIn(read, /TOLD-\w+/g)).toEqual(['TOLD-note', 'TOLD-visit']);
   // These two are kept off Work Zones alone.
-  expect(marksIn(read + insight, /(?:OWN|TEAM)-[\w-]+/g)).toEqual(['TEAM-page', 'TEAM-said']);
+  expect(marksIn(read + insight, /(?:OWN|TEAM|AGAIN)-[\w-]+/g)).toEqual(['TEAM-page', 'TEAM-said']);
 
   // Usage reports are counts, and go out sealed.
   const report = JSON.stringify(await ann.api(usageSummary, {}));
@@ -174,6 +181,19 @@ test('what is kept to the team is on no page, and what is kept to oneself reache
   // Colleagues are the team.
   expect(theirs).toContain('TEAM-scope');
   expect(marksIn(theirs, /OWN-[\w-]+/g)).toEqual([]);
+
+  // What an AI wrote of it here is no more the member's own than the rest: it is in no backup, and goes with the membership.
+  await ben.store.put('account_brief', { id: briefIdOf('Comp-1'), companyId: 'Comp-1', summary: 'TEAM-retold' });
+  const marks = /(?:TEAM|TOLD|MAIL)-[\w-]+|Marsvik/g;
+  const backup = join(ben.dataDir, 'backup.zip');
+  // Nor does a member make it theirs by a setting.
+  await ben.api(writeConfig, { orgSyncHub: true, orgSyncOrgId: '', recSync: { backupPolicy: 'include' }, backupIncludeSynced: true });
+  await ben.use(snapshots).write(ben.loadConfig(), backup);
+  const zip = await openZip(backup);
+  for (const entry of zip.entries) expect([entry.name, marksIn(String(await zip.read(entry)), marks)]).toEqual([entry.name, []]);
+  await zip.close();
+  expect(await ben.use(orgRecords)._rsPurgeOrgData()).toMatchObject({ ok: true });
+  expect(marksIn(everythingIn(ben), marks)).toEqual([]);
 });
 
 test(
@@ -222,6 +242,12 @@ test(
     const site = made.ok ? Object.values((await buildSite(ida, made.site)).files).map(({ body }) => String(body)) : [];
     expect(site.join('\n')).toContain('TOLD-home');
     expect(world.smtp.deliveries.length).toBeGreaterThan(1);
+    // Who was erased is on no page of a day either.
+    const links = days.flatMap(({ id }) => Object.entries(store.get('showing_day', id)?.zevirLinks ?? {}));
+    const [[buyer = '', link = ''] = []] = links;
+    expect((await fetch(link)).status).not.toBe(404);
+    await ida.api(erasePerson, { id: buyer, confirm: 'ERASE' });
+    expect((await fetch(link)).status).toBe(404);
     texts.push(sent(), ...site, ...world.smtp.deliveries.map(({ source }) => String(source).replace(/=\r\n/g, '')));
     expect(marksIn(texts.join('\n'), /OWN-\w+/g)).toEqual([]);
   },

@@ -265,6 +265,14 @@ export const showings: CloudService = {
       cloud.db.prepare('DELETE FROM showing_pages WHERE token = ?').run(zevir);
       return {};
     }),
+    forAgents('forget', { zevir: token, person: token }, ({ zevir, person }, cloud, caller) => {
+      if (!findPage(cloud, zevir)) return {};
+      const day = JSON.parse(ownPage(cloud, caller, zevir).day) as PublishedDay;
+      const without = JSON.stringify({ ...day, people: day.people.filter(({ key }) => key !== person) });
+      cloud.db.prepare('UPDATE showing_pages SET day = ? WHERE token = ?').run(without, zevir);
+      cloud.db.prepare('DELETE FROM showing_answers WHERE token = ? AND person = ?').run(zevir, person);
+      return {};
+    }),
     forAgents('answers', { since: z.number().int().min(0) }, answersSince),
     forAgents('takeover', { zevir: token }, ({ zevir }, cloud, caller) => {
       // Pages belong to an address: only a colleague who replaces a lost computer becomes their new owner.

@@ -45,6 +45,7 @@ import {
   keepFactsInStep,
   keepTimesInStep,
 } from './records.ts';
+import { pagesNaming } from './page-payload.ts';
 import { eventRecipes } from './recipes.ts';
 
 /** The leads of web forms are pulled as often. */
@@ -98,6 +99,7 @@ export const events: ServerFeature = {
     ...answerNewEvent,
     ...answerInviteLook,
   ],
+  pagesNaming,
   notProspect: teamMail,
   cardContracts: { event_registered: { aiContext: eventContext } },
   bakeEvent,

@@ -21,8 +21,10 @@ import {
   type HostGroup,
   type PageBlock,
 } from '../shared/page-design.ts';
+import { isLive, pageTitle } from '../shared/room.ts';
 import type { EventPartner, PageHosts, TeamPerson } from '../shared/routes.ts';
 import { withScheme } from '../shared/virtual.ts';
+import { eventRecords } from './door.ts';
 
 declare module '#core/shared/config.ts' {
   interface ConfigKeys {
@@ -235,4 +237,15 @@ export async function pageHostsOf(app: App, event: EventRecord): Promise<PageHos
 export function orgLogo(config: Config): string {
   const logo = firstText(config, 'orgLogoUrl', 'orgLogo', 'orgLogoPng');
   return /^https:\/\/|^data:image\//i.test(logo) ? logo : '';
+}
+
+/** The live pages that name somebody as a host, a speaker or in a text. */
+export async function pagesNaming(names: (shown: object) => boolean, app: App): Promise<string[]> {
+  const titles: string[] = [];
+  for (const room of (app.loadConfig().eventRooms ?? []).filter(isLive)) {
+    const event = app.use(eventRecords).byId(room.eventId ?? '')?.rec as EventRecord | undefined;
+    if (event && names({ blocks: event.pageBlocks, text: event.description, team: await eventTeam(app, event) }))
+      titles.push(pageTitle(event));
+  }
+  return titles;
 }

@@ -60,6 +60,8 @@ export interface DayOperations {
   close: [{ zevir: string }, { closedAt: string }];
   /** Takes the page away with what was said on it: its links lead nowhere then. */
   remove: [{ zevir: string }, object];
+  /** Takes one person off the page, with what they said there. */
+  forget: [{ zevir: string; person: string }, object];
   /** What was said or changed since the mark, the oldest first; `more` is left after these. */
   answers: [{ since: number }, { answers: FiledRating[]; mark: number; more: boolean }];
   takeover: [{ zevir: string }, { dayId: string; agentKey: string; closedAt: string; payload: { people: string[] } }];

@@ -19,6 +19,9 @@ export const websites: ServerFeature = {
   },
   hooks: [preview],
   routes: answerWebsites,
+  // The others are kept in step with what is on file.
+  pagesNaming: (names, { store }) =>
+    store.getAll('website').flatMap((site) => (site.publish.lastAt && !site.publish.autoPublish && names(site) ? [site.name] : [])),
   start(app) {
     app.after('live websites', 90_000, () => autoTick(app));
     app.every('live websites', currentEveryMs, () => autoTick(app));

@@ -11,5 +11,7 @@ declare module '#core/server/feature.ts' {
   interface ServerFeature {
     /** Clears what the feature derived from rows that a person was erased from; the rows are changed already. */
     afterErase?(app: App, rows: readonly ChangedRow[]): unknown;
+    /** The titles of the feature's published pages that name somebody, for the user to publish anew; `names` tells it of what stands there. */
+    pagesNaming?(names: (shown: object) => boolean, app: App): string[] | Promise<string[]>;
   }
 }

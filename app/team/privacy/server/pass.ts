@@ -14,7 +14,7 @@ import { makeAreas } from './areas.ts';
 import type { ChangedRow } from './door.ts';
 import { emptied, scrubDeep } from './scrub.ts';
 import type { Subject } from './subject.ts';
-import { NAME_TABLES, verdictOn } from './verdict.ts';
+import { NAME_TABLES, touches, verdictOn } from './verdict.ts';
 
 interface Stored {
   at: number;
@@ -152,6 +152,10 @@ export async function passOver<Row>(app: App, subject: Subject, options: PassOpt
     if (url && publishedAt && publishedAt > unpublishedAt) done.live.push(subject.without(title || entityName || 'a page'));
   }
 
+  for (const pagesNaming of app.gather('pagesNaming')) {
+    const names = (shown: object): boolean => Object.values(touches(shown, subject)).some(Boolean);
+    for (const title of await pagesNaming(names, app)) done.live.push(subject.without(title));
+  }
   const names = store.rawAll<{ name: string }>(recordTablesSql).map(({ name }) => name);
   for (const table of names.filter(isTableName)) {
     if (ownTables.has(table)) continue;

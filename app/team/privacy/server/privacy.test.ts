@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { deals } from '#book/deals/server/door.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
@@ -141,7 +142,15 @@ test('records that name a person by reference lose them, and colleagues still he
   const waits = { type: 'contact', rid: 'Cont-ann', t: 1, aud: 'org' as const };
   const erase = await store.put('rec_outbox', { id: 'contact:Cont-ann', change: { k: 'del', ...waits } });
   await store.put('rec_outbox', { id: 'rf:x', change: { k: 'rec', ...waits, f: { phone: '5035550148' }, ft: {} } });
-  expect(await app.api(erasePerson, { id: 'Cont-ann', confirm: 'ERASE' })).toMatchObject({ ok: true, receipt: { errors: 0 } });
+  // She hosts an event, whose page is up.
+  await store.put(tableName('marketing_event'), { id: 'Ev-1', name: 'Open evening' });
+  await store.link('Ev-1', 'Cont-ann');
+  await app.saveConfig({ eventRooms: [{ id: 'Evr-1', eventId: 'Ev-1', token: 'ev' }] });
+  expect(await app.api(erasePerson, { id: 'Cont-ann', confirm: 'ERASE' })).toMatchObject({
+    ok: true,
+    receipt: { errors: 0 },
+    elsewhere: [expect.stringContaining('“Open evening” showed this person'), expect.anything()],
+  });
   expect(store.getAll('rec_outbox')).toEqual([erase]);
   expect(store.get('buyer_need', 'need')).toBeNull();
   expect(store.get('showing', 'showing')).toMatchObject({ buyerRef: '', property: '12 Pier St' });

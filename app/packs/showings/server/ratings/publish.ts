@@ -110,6 +110,18 @@ export const removing: Retried<{ zevir: string }> = {
   attempt: (page, app) => askService(app, 'remove', page),
 };
 
+/** Somebody who was erased is on no day's page either, and what they said there goes. */
+export const forgetting: Retried<DayOperations['forget'][0]> = {
+  kind: 'rating-page-forget',
+  attempt: (person, app) => askService(app, 'forget', person),
+};
+export async function forgetErased(app: App, { zevirToken: zevir, zevirLinks: left = {} }: ShowingDay, before: ShowingDay): Promise<void> {
+  for (const [id, link] of Object.entries(before.zevirLinks ?? {})) {
+    const person = URL.parse(link)?.searchParams.get('p');
+    if (zevir && person && !Object.hasOwn(left, id)) await app.use(retries).ensure(forgetting, `${zevir}|${person}`, { zevir, person });
+  }
+}
+
 /** Throws the service's sentence when it refuses. */
 export async function closeDay(app: App, { id, zevirToken = '' }: ShowingDay): Promise<void> {
   const { closedAt } = await askService(app, 'close', { zevir: zevirToken });
