@@ -10,6 +10,7 @@ export function makeRecordPages(app: App): RecordPages {
   return {
     /** The record's own fields lead; the cards have no cell yet, so the page packs them as they come. */
     async startWith(type, cards) {
+      if (readRow(app.store, type)) return;
       const chosen = [...new Set(cards)].filter((card) => card !== 'entity_details');
       const layout = [
         { type: 'entity_details', enabled: true, w: 12, h: 3 },

@@ -85,8 +85,6 @@ export interface CustomTypes {
   all(): ReadonlyMap<string, TypeDefinition>;
   /** Reads, changes and writes them in one turn: `edit` changes the map in place. */
   change(edit: (types: Map<string, TypeDefinition>) => void): Promise<void>;
-  /** These, and those that came to have records before anybody switched them on, such as partners whom mail was filed under. */
-  inUse(): TypeDefinition[];
   /** The built-in types and these: all whose records have a grid of their own. */
   withGrid(): TableName[];
   /** Whether a view or a list may be made of the type's records. */

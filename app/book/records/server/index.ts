@@ -31,6 +31,7 @@ import { answerFields } from './save-field.ts';
 import { answerSaveRecord } from './save-record.ts';
 import { answerTypes } from './types/answer-types.ts';
 import { makeCustomTypes } from './types/custom-types.ts';
+import { switchOn, switchOnUsed } from './types/registry.ts';
 import { answerViews } from './views/answer-views.ts';
 
 export const records: ServerFeature = {
@@ -85,8 +86,15 @@ export const records: ServerFeature = {
     app.use(fieldFormats)._fieldFmtNormRec(incoming.table, incoming.record);
     dropStaleRefs(incoming, app.store);
   },
-  onWrite: (write, app) => Promise.all([app.use(personIndex).noteWrite(write), followName(write, app), forgetHeir(write, app)]),
+  onWrite: (write, app) =>
+    Promise.all([
+      write.action === 'create' && switchOn(app, write.table),
+      app.use(personIndex).noteWrite(write),
+      followName(write, app),
+      forgetHeir(write, app),
+    ]),
   start(app) {
+    app.after('the record types that are in use', 0, () => switchOnUsed(app));
     app.after('the lists that are opened first', 1000, () => app.use(firstLists).readAhead());
     app.after('reading whom notes name, for the first record that is opened', 1000, () => readNamed(app.store));
     app.after('putting numbers in the form of their fields', 30_000, () => sweepWhenChanged(app));

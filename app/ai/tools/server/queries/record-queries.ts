@@ -45,10 +45,7 @@ async function _queryDiscoverFields(app: App, type: string): Promise<QueryField[
 }
 
 function _queryTypeList(app: App): QueryType[] {
-  const own = app
-    .use(customTypes)
-    .inUse()
-    .filter(({ type }) => !_QUERY_BUILTIN_TYPES.includes(type));
+  const own = [...app.use(customTypes).all().values()].filter(({ type }) => !_QUERY_BUILTIN_TYPES.includes(type));
   return [
     ..._QUERY_BUILTIN_TYPES.map((type) => ({ type, label: pluralLabel(type) })),
     ...own.map(({ type, label }): QueryType => ({ type, label: label || labelOf(type), custom: true })),

@@ -4,12 +4,10 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { tableName } from '#core/shared/records.ts';
-import { coreLayouts, recordPages } from '#book/record-page/server/door.ts';
-import { CORE_LAYOUTS } from '#book/record-page/shared/core-layouts-data.ts';
+import { recordPages } from '#book/record-page/server/door.ts';
 import { isBuiltIn } from '../../shared/built-in-types.ts';
 import { _cardLayoutClean, type CardDesign } from '../../shared/card-design.ts';
-import { _ET_PRESETS } from '../../shared/type-presets.ts';
-import type { Capability, TypeDefinition } from '../../shared/type-definition.ts';
+import type { Capability } from '../../shared/type-definition.ts';
 import {
   addTypeField,
   removeType,
@@ -18,14 +16,13 @@ import {
   saveType,
   saveTypeFields,
   typeList,
-  type PageDefault,
 } from '../../shared/type-routes.ts';
 import { dropEntityColumnConfig } from '../columns/config.ts';
 import { customTypes } from '../door.ts';
 import { recordType } from '../record-type.ts';
 import { defineType, withFields } from './define-type.ts';
+import { changeType, definitionOf, pageDefaultId, pageDefaultOf, startPage } from './registry.ts';
 
-const pageDefaultId = 'entity-page-default';
 const text = z.string().optional();
 const texts = z.array(z.string());
 const card = z.object({ id: text, label: text, targetType: text });
@@ -106,41 +103,6 @@ export const answerTypes: Answered[] = [
     },
   ),
 ];
-
-/** What the page of a new type's records starts with, once somebody chose. */
-function pageDefaultOf({ store }: App): PageDefault | null {
-  const { pageCards, ccCards, relatedCards } = (store.get('entity_def', pageDefaultId) ?? {}) as Partial<PageDefault>;
-  return pageCards && ccCards && relatedCards ? { pageCards, ccCards, relatedCards } : null;
-}
-
-/** Lists and events come with a page of their own; others start with what the user chose for all new types. */
-async function startPage(
-  app: App,
-  { type, capabilities = [] }: TypeDefinition,
-  usual: PageDefault | null,
-  ccCards = usual?.ccCards ?? [],
-): Promise<void> {
-  await app.use(coreLayouts).apply();
-  if (Object.hasOwn(CORE_LAYOUTS.pageLayouts, type) || (!usual && !ccCards.length)) return;
-  const own = capabilities.filter((word) => word !== 'event');
-  await app.use(recordPages).startWith(type, [...(usual?.pageCards ?? own), ...ccCards]);
-}
-
-/** A type's definition. Partners and events come to be on file before anybody switches their type on; they have the preset's. */
-function definitionOf(app: App, type: string): TypeDefinition | undefined {
-  const preset = _ET_PRESETS.find((one) => one.type === type);
-  const known = app.use(customTypes);
-  if (known.all().has(type) || !preset || !known._svTypeKnown(type)) return known.all().get(type);
-  return defineType({ ...preset, fields: [...preset.fields] }, undefined, new Date(app.now()).toISOString());
-}
-
-async function changeType(app: App, type: string, edit: (stored: TypeDefinition) => TypeDefinition): Promise<TypeDefinition | null> {
-  const stored = definitionOf(app, type);
-  if (!stored) return null;
-  let changed: TypeDefinition | null = null;
-  await app.use(customTypes).change((types) => types.set(type, (changed = edit(types.get(type) ?? stored))));
-  return changed;
-}
 
 async function saveCoreDesign(app: App, type: string, design: CardDesign | null): Promise<true> {
   await app.saveConfig(({ coreCardLayouts = {} }) => {

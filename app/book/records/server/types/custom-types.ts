@@ -1,7 +1,6 @@
 import type { App } from '#core/server/app.ts';
-import { isTableName, tableName } from '#core/shared/records.ts';
+import { isTableName } from '#core/shared/records.ts';
 import type { TypeDefinition } from '../../shared/type-definition.ts';
-import { _ET_PRESETS } from '../../shared/type-presets.ts';
 import type { CustomTypes } from '../door.ts';
 
 const customTypesId = 'custom-entity-registry';
@@ -38,11 +37,6 @@ export function makeCustomTypes({ store }: App): CustomTypes {
       const types = read();
       edit(types);
       await store.put('entity_def', { ...store.get('entity_def', customTypesId), id: customTypesId, types: Object.fromEntries(types) });
-    },
-    inUse() {
-      const isUsed = ({ type }: { type: string }): boolean =>
-        _SV_CORE_TYPES.has(type) && !all().has(type) && store.count(tableName(type)) > 0;
-      return [...all().values(), ..._ET_PRESETS.filter(isUsed).map((preset) => ({ ...preset, fields: [...preset.fields] }))];
     },
     withGrid: () => [...new Set([..._SV_CORE_TYPES, ...all().keys()])].filter(isTableName),
     _svTypeKnown(type) {

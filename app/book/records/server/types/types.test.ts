@@ -48,13 +48,16 @@ test('a type is defined once, changed list by list, and goes with its records', 
   expect([await app.api(typeList, {}), app.store.count(tableName('boat'))]).toEqual([{ ok: true, types: {} }, 0]);
 });
 
-test('partners, who are on file before their type is switched on, can be arranged and given fields', async () => {
+test('the first partner or event switches its type on, as it was arranged by then; others wait for the user', async () => {
   const app = await startApp();
   expect(await app.api(saveCardDesign, { type: tableName('ticket'), cardLayout: { hero: ['name'] } })).toMatchObject({ ok: false });
   expect(await app.api(saveCardDesign, { type: tableName('partner'), cardLayout: { hero: ['region'] } })).toMatchObject({ ok: true });
   await app.api(addTypeField, { type: 'partner', field: 'tier' });
-  expect(await app.api(typeList, {})).toMatchObject({
-    types: { partner: { label: 'Partners', cardLayout: { hero: ['region'] }, fields: expect.arrayContaining(['website', 'tier']) } },
+  for (const type of ['partner', 'marketing_event', 'ticket', 'company']) await app.store.put(tableName(type), { id: type, name: 'Marsvik' });
+  const { types } = (await app.api(typeList, {})) as { types: object };
+  expect(types).toEqual({
+    partner: expect.objectContaining({ cardLayout: expect.objectContaining({ hero: ['region'] }), fields: expect.arrayContaining(['website', 'tier']) }),
+    marketing_event: expect.objectContaining({ label: 'Events', capabilities: expect.arrayContaining(['event']) }),
   });
 });
 

@@ -14,10 +14,7 @@ const builtIn: { readonly [type: string]: string } = {
 
 /** What a report can be made of. */
 export function _rptSchema(app: App): ReportType[] {
-  const custom = app
-    .use(customTypes)
-    .inUse()
-    .filter(({ type }) => !Object.hasOwn(builtIn, type));
+  const custom = [...app.use(customTypes).all().values()].filter(({ type }) => !Object.hasOwn(builtIn, type));
   return [
     ...Object.entries(builtIn).map(([type, label]) => builtInType(app, type, label)),
     ...custom.map((definition) => customType(app, definition)),
