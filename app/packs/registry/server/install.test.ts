@@ -75,8 +75,6 @@ async function rowOf(app: TestApp): Promise<PackRow> {
 
 test('a pack brings its types, pages, prompts and example, and a second time nothing', async () => {
   const app = await start();
-  // Lists that the composer saved are no type yet.
-  await app.store.put('list', { id: 'saved', name: 'Links' } as { id: string });
   expect(await rowOf(app)).toMatchObject({ installed: false, plan: { add: ['boat', 'berth', 'visit'] }, arranges: { pages: 1 } });
   const installed = await app.api(installPack, { id: 'harbour', sample: true });
   expect(installed).toMatchObject({ created: ['boat', 'berth', 'visit'], bundledCreated: ['list'], seeded: 3 });

@@ -24,7 +24,7 @@ export function extension(shipped: PackType, known: TypeDefinition): Extension {
 const addsNothing = ({ fields, cards, fieldTypes, layout, caps }: Extension): boolean =>
   !layout && [fields, cards, fieldTypes, caps].every((added) => !added.length);
 
-/** Whether what the entry sets up is here; lists may go by another name. Stored ones alone have no page, and no way to a new one. */
+/** Whether what the entry sets up is here; lists may go by another name. */
 export function haveBundled(app: App, { type }: Bundled): boolean {
   const types = app.use(customTypes).all();
   return types.has(type) || (type === 'list' && listTypeAmong([...types.values()]) !== undefined);

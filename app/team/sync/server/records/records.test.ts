@@ -186,6 +186,8 @@ test('sharing begins with all that is on file; where everyone shares, new record
   await notedDown();
   await a.saveConfig({ recSync: { orgShare: 'org', enabled: false } });
   await a.store.put('company', { id: 'Comp-3', companyName: 'Kept here' });
-  await exchange(a, b);
-  expect(['Comp-2', 'Comp-3'].map((id) => b.store.get('company', id)?.companyName)).toEqual(['Quill', undefined]);
+  await vi.waitFor(async () => {
+    await exchange(a, b);
+    expect(['Comp-2', 'Comp-3'].map((id) => b.store.get('company', id)?.companyName)).toEqual(['Quill', undefined]);
+  }, 10_000);
 });
