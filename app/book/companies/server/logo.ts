@@ -8,6 +8,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { domOf } from '#core/shared/domain.ts';
 import type { Company } from '../shared/company.ts';
 import { companyLogo } from '../shared/logo.ts';
+import { accountWith } from './account.ts';
 
 /** A site that gave no icon, or was out of reach, is asked again after so long. */
 const againMs = 86_400_000;
@@ -68,27 +69,21 @@ function wantsLogo(account: Company, now: number): boolean {
   return companyLogoTriedDomain !== site || !(now - Date.parse(companyLogoTriedAt ?? '') < againMs);
 }
 
-function accountOf({ store }: App, id: string): { table: 'company' | 'partner'; account: Company } | undefined {
-  const table = store.get('company', id) ? 'company' : 'partner';
-  const account = store.get(table, id);
-  return account ? { table, account } : undefined;
-}
-
 async function fetchLogo(app: App, id: string): Promise<void> {
-  const { table, account } = accountOf(app, id) ?? {};
-  if (!table || !account || !wantsLogo(account, app.now())) return;
+  const { type, record: account } = accountWith(app.store, id) ?? {};
+  if (!type || !account || !wantsLogo(account, app.now())) return;
   const [site, before] = [siteOf(account), account.companyLogo];
   // Noted first, so that two windows ask the site once.
   const tried = { companyLogoTriedAt: new Date(app.now()).toISOString(), companyLogoTriedDomain: site };
-  await app.store.patch(table, id, tried, { actor: 'system' });
+  await app.store.patch(type, id, tried, { actor: 'system' });
   const logo = await siteLogo(app, site).catch((error: unknown) => {
     app.log(`[company] no logo from ${site}: ${reasonOf(error)}`);
     return '';
   });
-  const now = app.store.get(table, id);
+  const now = app.store.get(type, id);
   // The user may have set a logo or another website meanwhile.
   if (!logo || !now || siteOf(now) !== site || now.companyLogo !== before) return;
-  await app.store.patch(table, id, { companyLogo: logo, companyLogoFrom: 'site', companyLogoDomain: site }, { actor: 'system' });
+  await app.store.patch(type, id, { companyLogo: logo, companyLogoFrom: 'site', companyLogoDomain: site }, { actor: 'system' });
 }
 
 export const answerCompanyLogo: Answered = answer(
@@ -96,7 +91,7 @@ export const answerCompanyLogo: Answered = answer(
   { id: z.string(), fetch: z.coerce.number().pipe(z.literal(1)).optional() },
   async ({ id, fetch }, app) => {
     if (fetch) await fetchLogo(app, id);
-    const logo = accountOf(app, id)?.account.companyLogo ?? '';
+    const logo = accountWith(app.store, id)?.record.companyLogo ?? '';
     const [, type, body] = /^data:(image\/[\w.+-]+);base64,(.+)$/.exec(logo) ?? [];
     if (type && body) return imageReply(type, Buffer.from(body, 'base64'), 600);
     return /^https?:\/\/\S+$/i.test(logo) ? new Reply(302, { location: logo, 'cache-control': 'no-store' }, '') : noImage;

@@ -5,6 +5,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
+import { worksAt } from '#book/companies/server/door.ts';
 import { mailReading } from '#mail/mailbox/server/door.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { duplicates } from '#book/records/server/door.ts';
@@ -63,10 +64,9 @@ async function placer(
   const real = members.filter(({ emailGuessed, emailIsGuess }) => !emailGuessed && !emailIsGuess);
   const { domain } = await guesses._resolveAcctDomain({ hint, companyId, contacts: real });
   const { convention } = guesses._inferAccountEmailProfile(real);
-  const works = home?.type === 'partner' ? { partnerId: home.id, partnerName: home.name } : { companyId: home?.id };
   return ({ firstName, lastName, email }) => {
     const guess = email || !lastName ? undefined : guesses._buildEmailCandidates(firstName, lastName, domain, convention)[0];
-    return { ...(home && { ...works, company: home.name }), ...(guess && { email: guess.address, emailGuessed: true }) };
+    return { ...(home && worksAt(home)), ...(guess && { email: guess.address, emailGuessed: true }) };
   };
 }
 

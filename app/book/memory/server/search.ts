@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { within } from '#core/server/jobs.ts';
 import { pause } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
+import { accountWith } from '#book/companies/server/door.ts';
 import { ai } from '#ai/models/server/door.ts';
 import type { NotGenerated } from '#ai/models/shared/call.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -68,7 +69,7 @@ async function recallNow(app: App, { question, companyId = '', similar, orgK = r
   if (typeof find === 'string') return { note: find };
   const withDomain = (hit: Hit): RecallHit => ({
     ...hit,
-    domain: firstText(app.store.get('company', hit.companyId) ?? {}, 'companyUrl', 'url', 'website', 'domain'),
+    domain: firstText(accountWith(app.store, hit.companyId)?.record ?? {}, 'companyUrl', 'url', 'website', 'domain'),
   });
   return {
     thisAccount: companyId ? (await find(recalledHits.own, 'work', { account: companyId })).map(withDomain) : [],

@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import type { Config } from '#core/shared/config.ts';
 import { isTableName, tableName, type AnyRecord } from '#core/shared/records.ts';
+import { accountWith } from '#book/companies/server/door.ts';
 import { orgShelf } from '#book/documents/shared/document.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -118,9 +119,8 @@ function wordsOf(kind: MemoryKind, record: AnyRecord): Words {
 function entryOf(app: App, kind: MemoryKind, record: AnyRecord, words: Words | null): Entry | null {
   if (!words?.text.trim()) return null;
   const companyId = words.companyId ?? accountOf(app, record);
-  const account = kind === 'company' ? record : app.store.get('company', companyId);
-  const company =
-    companyId === ownOrg ? 'your organization' : account ? displayName('company', account) : firstText(record, 'company', 'companyName');
+  const account = kind === 'company' ? displayName(kind, record) : accountWith(app.store, companyId)?.name;
+  const company = companyId === ownOrg ? 'your organization' : (account ?? firstText(record, 'company', 'companyName'));
   const date = words.date || firstText(record, 'date', 'at', 'createdAt');
   return {
     tags: { kind, refId: record.id, title: words.title.slice(0, 200), date, companyId, company },

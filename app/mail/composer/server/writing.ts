@@ -6,6 +6,7 @@ import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { isTableName } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { ownName } from '#core/shared/self.ts';
+import { accountWith } from '#book/companies/server/door.ts';
 import { ai, recordContext } from '#ai/models/server/door.ts';
 import { _knowledgeLibraryExtra } from '#ai/models/shared/knowledge.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
@@ -27,10 +28,10 @@ async function firstContact({ store, use }: App, addresses: readonly string[]): 
 }
 
 async function valuesOf(app: App, to: string): Promise<RecipientValues> {
-  const { firstName = '', lastName = '', company: named = '', companyId = '', url = '' } = (await firstContact(app, addressesIn(to))) ?? {};
-  const account = { ...app.store.get('company', companyId) };
-  const company = firstText(account, 'companyName', 'name') || named;
-  return { firstName, lastName, companyId, company, companyUrl: firstText(account, 'companyUrl', 'url') || url };
+  const person = (await firstContact(app, addressesIn(to))) ?? {};
+  const { firstName = '', lastName = '', company = '', companyId = '', partnerId, url = '' }: Partial<Contact> = person;
+  const { name, record = {} } = accountWith(app.store, companyId || partnerId) ?? {};
+  return { firstName, lastName, companyId, company: name || company, companyUrl: firstText(record, 'companyUrl', 'url', 'website') || url };
 }
 
 /** The latest mails with some people, the oldest first, each with its day and its writer's own words. */

@@ -4,23 +4,24 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, service, type Answered, type Service } from '#core/server/feature.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
+import { accountWith } from '#book/companies/server/door.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
 import { mailFiles } from '#mail/mailbox/server/door.ts';
 import { fileDocument, fileDocuments, type FileOfMessage } from '../shared/routes.ts';
-import { findAccount, findMail, noAccount, noMail } from './mail.ts';
+import { findMail, noAccount, noMail } from './mail.ts';
 
 type Outcome = 'filed' | 'already' | Reply;
 
 async function file(app: App, companyId: string, { emailId, idx }: FileOfMessage): Promise<Outcome> {
   const { store } = app;
-  const [account, stored] = [findAccount(store, companyId), findMail(store, emailId)];
+  const [account, stored] = [accountWith(store, companyId), findMail(store, emailId)];
   if (!account) return noAccount();
   if (!stored) return noMail();
   if ((await store.find('document', { emailId, emailIdx: idx })).length) return 'already';
   const { name = 'attachment', mime = '' } = stored.mail.attachments?.[idx] ?? {};
   const bytes = app.use(mailFiles).read(stored.mail, idx);
   if (!bytes) return refuse(404, `“${name}” is not kept here; it is still in your mailbox.`);
-  const given = { entityType: account.table, entityId: companyId, filename: name, mimeType: mime };
+  const given = { entityType: account.type, entityId: companyId, filename: name, mimeType: mime };
   await app.use(documentFiling).file(given, Readable.from(bytes), { emailId, emailIdx: idx, source: 'mail' });
   const filed = { filedTo: companyId, filedAt: new Date(app.now()).toISOString() };
   const attachments = store.get(stored.table, emailId)?.attachments?.map((one, at) => (at === idx ? { ...one, ...filed } : one));

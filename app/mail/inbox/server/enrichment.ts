@@ -10,6 +10,7 @@ import { domOf } from '#core/shared/domain.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
 import { newId } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
+import { accountWith, worksAt } from '#book/companies/server/door.ts';
 import type { Company } from '#book/companies/shared/company.ts';
 import { COMPANY_CORE_FIELDS } from '#book/companies/shared/core-fields.ts';
 import { _enrichFocus } from '#book/companies/shared/document-focus.ts';
@@ -44,12 +45,6 @@ const keysOf = (fields: readonly CardField[]): string[] => fields.map(({ key }) 
 const techField = 'companyTechStack';
 
 const notAnAccount = 'Only an account can be enriched, and this one is not on file.';
-
-function accountOf({ store }: App, id: string): { table: 'company' | 'partner'; account: Company } | undefined {
-  const table = store.get('company', id) ? 'company' : 'partner';
-  const account = store.get(table, id);
-  return account ? { table, account } : undefined;
-}
 
 async function peopleOf(app: App, companyId: string): Promise<Contact[]> {
   return (await app.use(people).of({ companyId })).map(({ record }) => record);
@@ -186,7 +181,7 @@ export async function applyExtra(app: App, companyId: string, fields: Record<str
   const { store } = app;
   const applied: string[] = [];
   for (const [field, given] of Object.entries(fields)) {
-    const [value, { table, account } = {}] = [textOf(given).slice(0, 600), accountOf(app, companyId)];
+    const [value, { type: table, record: account } = {}] = [textOf(given).slice(0, 600), accountWith(store, companyId)];
     if (!value || !table || !account) continue;
     const [, dealId = '', key] = ofDeal.exec(field) ?? [];
     const subject = value.replace(dueAtEnd, '').slice(0, 200);
@@ -212,7 +207,7 @@ export async function applyExtra(app: App, companyId: string, fields: Record<str
 const scanned = { companyId: z.string(), text: z.string(), source: z.string().optional() };
 
 const answerScan = answer(scanForFacts, scanned, async ({ companyId, text, source = '' }, app) => {
-  const { account } = accountOf(app, companyId) ?? {};
+  const { record: account } = accountWith(app.store, companyId) ?? {};
   if (!account) return refuse(404, notAnAccount);
   const prompt = _enrichFocus(text);
   const deals = isDocument(source) ? (await app.store.find('opportunity', { companyId })).filter(isOpen) : undefined;
@@ -227,11 +222,11 @@ const answerScan = answer(scanForFacts, scanned, async ({ companyId, text, sourc
   const fields = changes(app, 'company', account, accountFields, (key) => read(fieldsIn(found['fields']), key));
   let proposals = [...fields, ...techChange(account, fieldsIn(found['tech']))];
   const kept: KeptBack[] = [];
-  const latest = deals && accountOf(app, companyId);
+  const latest = deals && accountWith(app.store, companyId);
   if (deals && latest) {
     proposals = [...proposals.filter(({ field, current }) => field !== 'companyUrl' || !current), ...extraChanges(found, deals)];
-    if (settle(latest.account, proposals, kept))
-      await app.store.patch(latest.table, companyId, { enrichAsked: latest.account.enrichAsked }, { actor: 'system' });
+    if (settle(latest.record, proposals, kept))
+      await app.store.patch(latest.type, companyId, { enrichAsked: latest.record.enrichAsked }, { actor: 'system' });
   }
   return {
     ok: true,
@@ -255,8 +250,9 @@ const answerApply = answer(
   applied,
   async ({ companyId, fields: ticked = {}, contacts = {}, creates = [], source = 'AI run' }, app) => {
     const { store } = app;
-    const { table, account } = accountOf(app, companyId) ?? {};
-    if (!table || !account) return refuse(404, notAnAccount);
+    const found = accountWith(store, companyId);
+    if (!found) return refuse(404, notAnAccount);
+    const { type: table } = found;
     const isLeftToExtra = (field: string): boolean => isExtra(field) && (field !== 'companyUrl' || isDocument(source));
     const fields = Object.fromEntries(Object.entries(ticked).filter(([field]) => !isLeftToExtra(field)));
     const extra = Object.fromEntries(Object.entries(ticked).filter(([field]) => isLeftToExtra(field)));
@@ -277,12 +273,10 @@ const answerApply = answer(
     if (Object.keys(fields).length) await store.patch(table, companyId, ofAccount as Partial<Company>, why);
     let [changed, made] = [0, 0];
     for (const [id, change] of ofContacts) if (await store.patch('contact', id, change as Partial<Contact>, why)) changed++;
-    const home =
-      table === 'company' ? { companyId, company: account.companyName } : { partnerId: companyId, partnerName: account.companyName };
     const onFile = await peopleOf(app, companyId);
     for (const person of newPeople as NewPerson[]) {
       if (sameAs(person, onFile)) continue;
-      onFile.push(await store.put('contact', { id: newId('Contact'), ...person, ...home, source: 'enrichment' }, why));
+      onFile.push(await store.put('contact', { id: newId('Contact'), ...person, ...worksAt(found), source: 'enrichment' }, why));
       made++;
     }
     const touched = [changed > 0 && `${counted(changed, 'contact')} updated`, made > 0 && counted(made, 'new contact')].filter(

@@ -5,13 +5,14 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { _domainBrand } from '#core/shared/domain.ts';
 import { newId } from '#core/shared/records.ts';
+import { accountWith } from '#book/companies/server/door.ts';
 import { filingRules } from '#mail/filing/server/door.ts';
 import { mailFiling } from '#mail/mailbox/server/door.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { _ownMailDomains } from '#mail/mailbox/shared/own-mail.ts';
 import { fileMessages, matchCompany, pinMessages, renameLabel, type Filed } from '../shared/routes.ts';
 import { domainOf } from '../shared/turns/names.ts';
-import { changeMail, findAccount, messageIds, noAccount, noMail } from './mail.ts';
+import { changeMail, messageIds, noAccount, noMail } from './mail.ts';
 import { placesOf } from './messages.ts';
 
 type Learned = Pick<Filed, 'learned' | 'partnerDomains' | 'alsoFiled'>;
@@ -43,8 +44,8 @@ async function remember(app: App, ids: string[], companyId: string, isPartner: b
 }
 
 async function renameAccount({ store }: App, id: string, name: string): Promise<{ name: string; unchanged: boolean } | undefined> {
-  const account = findAccount(store, id);
-  if (account && account.name !== name) await store.patch(account.table, id, { companyName: name, name });
+  const account = accountWith(store, id);
+  if (account && account.name !== name) await store.patch(account.type, id, { companyName: name, name });
   return account && { name, unchanged: account.name === name };
 }
 
@@ -53,17 +54,17 @@ const flag = z.boolean().optional();
 export const filingRoutes: Answered[] = [
   answer(fileMessages, { messageIds, companyId: z.string(), learnDomain: flag, partner: flag }, async (sent, app) => {
     const { messageIds: ids, companyId } = sent;
-    const account = findAccount(app.store, companyId);
+    const account = accountWith(app.store, companyId);
     if (!account) return noAccount();
     // A pin to another account gives way to the user's newer word.
     const { found } = await changeMail(app, ids, (mail) => mail.companyId !== companyId && { companyId, companyPinned: undefined });
     if (!found) return noMail();
-    const isPartner = sent.partner === true || account.table === 'partner';
+    const isPartner = sent.partner === true || account.type === 'partner';
     const learned = sent.learnDomain ? await remember(app, ids, companyId, isPartner) : { learned: 0, partnerDomains: [], alsoFiled: 0 };
     return { ok: true, updated: found, ...learned };
   }),
   answer(pinMessages, { companyId: z.string(), msgIds: messageIds }, async ({ companyId, msgIds }, app) => {
-    const account = findAccount(app.store, companyId);
+    const account = accountWith(app.store, companyId);
     if (!account) return noAccount();
     const { found } = await changeMail(app, msgIds, () => ({ companyId, companyPinned: true }));
     return found ? { ok: true, company: account.name, count: found } : noMail();

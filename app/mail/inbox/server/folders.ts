@@ -5,9 +5,10 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
+import { accountWith } from '#book/companies/server/door.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
 import { assignGroup, changeFolders, changeGroups, type ListChange } from '../shared/routes.ts';
-import { changeMail, findAccount, noAccount } from './mail.ts';
+import { changeMail, noAccount } from './mail.ts';
 
 function changeShape(longest: number): z.ZodType<ListChange> {
   const [id, name] = [z.string(), z.string().trim().min(1).max(longest)];
@@ -81,11 +82,11 @@ export const folderRoutes: Answered[] = [
     return { ok: true, groups, folders, ...(change.action === 'create' && { group: groups.at(-1)! }) };
   }),
   answer(assignGroup, { companyId: z.string(), groupId: z.string() }, async ({ companyId, groupId }, { store, loadConfig }) => {
-    const account = findAccount(store, companyId);
+    const account = accountWith(store, companyId);
     if (!account) return noAccount();
     if (groupId && !loadConfig().inboxGroups?.some(({ id }) => id === groupId)) return refuse(404, 'That group is not there any more.');
     // Placed by hand, it no longer follows the rule that keeps the customers' group.
-    await store.patch(account.table, companyId, { inboxGroup: groupId, customerBucketAuto: false });
+    await store.patch(account.type, companyId, { inboxGroup: groupId, customerBucketAuto: false });
     return { ok: true };
   }),
 ];

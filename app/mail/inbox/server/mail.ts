@@ -21,13 +21,6 @@ export function findMail(store: Store, id: string): Stored | undefined {
   return mail ? { table: synced ? 'email' : 'email_send', mail } : undefined;
 }
 
-/** A company or a partner: mail is filed under either. */
-export function findAccount(store: Store, id: string): { table: 'company' | 'partner'; name: string } | undefined {
-  const company = store.get('company', id);
-  const record = company ?? store.get('partner', id);
-  return record ? { table: company ? 'company' : 'partner', name: record.companyName || record.name || '' } : undefined;
-}
-
 /** A message of the app's own also comes back from its mailbox. Lists leave that copy out, but only it can be written back. */
 async function copiesOf(store: Store, { table, mail }: Stored): Promise<string[]> {
   const bare = table === 'email_send' && mail.messageId?.replace(/[<>]/g, '').trim();

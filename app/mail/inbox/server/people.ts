@@ -8,6 +8,7 @@ import { _domainBrand } from '#core/shared/domain.ts';
 import { everyAddress, firstAddress } from '#core/shared/header-addresses.ts';
 import { newId, type AnyRecord } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
+import { accountWith, worksAt } from '#book/companies/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
@@ -22,7 +23,7 @@ import { orgRoster } from '#team/organization/shared/routes.ts';
 import { addContact, enrichPeople, linkContact, type PersonInfo } from '../shared/routes.ts';
 import { domainOf, nameFromLocal } from '../shared/turns/names.ts';
 import { accountAt, filingContext, parentsOf } from './lists.ts';
-import { changeMail, findAccount, findMail, messageIds, noAccount, noMail } from './mail.ts';
+import { changeMail, findMail, messageIds, noAccount, noMail } from './mail.ts';
 
 /** The names of the user's teammates by their address; none outside an organization. */
 async function teammates(app: App): Promise<Map<string, string>> {
@@ -87,7 +88,7 @@ async function accountFor(app: App, email: string, hint: string, isChosen: boole
 
 function summaryOf({ store }: App, contact: Contact): { id: string; name: string; companyId: string; company: string } {
   const companyId = contact.companyId || contact.partnerId || '';
-  return { id: contact.id, name: personName(contact), companyId, company: findAccount(store, companyId)?.name ?? contact.company ?? '' };
+  return { id: contact.id, name: personName(contact), companyId, company: accountWith(store, companyId)?.name ?? contact.company ?? '' };
 }
 
 /** Whether a mail reports that one to this address could not be delivered. */
@@ -116,7 +117,7 @@ export const peopleRoutes: Answered[] = [
     const email = firstAddress(sent.email);
     if (!email) return refuse(400, `“${sent.email}” is no email address.`);
     if (zvSystemAddress(email)) return refuse(400, `${email} belongs to zovira’s own services, and to no person.`);
-    const hint = findAccount(store, sent.companyId ?? '') ? (sent.companyId ?? '') : '';
+    const hint = accountWith(store, sent.companyId ?? '') ? (sent.companyId ?? '') : '';
     if (sent.explicitHint && sent.companyId && !hint) return noAccount();
     const existing = async (): Promise<Contact | null> =>
       store.get('contact', (await app.use(nameIndex)()).withAddress(email).find(({ type }) => type === 'contact')?.id ?? '');
@@ -125,8 +126,7 @@ export const peopleRoutes: Answered[] = [
     const before = await existing();
     if (before) return { ok: true, already: true, contact: summaryOf(app, before) };
     const { first, last } = splitName(sent.name.trim() || nameFromLocal(email));
-    const account = findAccount(store, accountId);
-    const home = account && { company: account.name, [account.table === 'partner' ? 'partnerId' : 'companyId']: accountId };
+    const account = accountWith(store, accountId);
     const contact = await store.put('contact', {
       id: newId('Cont-', 8),
       firstName: first,
@@ -134,7 +134,7 @@ export const peopleRoutes: Answered[] = [
       email,
       jobTitle: sent.jobTitle ?? '',
       source: 'inbox',
-      ...home,
+      ...(account && worksAt(account)),
     });
     if (account) await store.link(accountId, contact.id);
     return { ok: true, already: false, contact: summaryOf(app, contact) };

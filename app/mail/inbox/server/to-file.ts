@@ -7,6 +7,7 @@ import { keptBy } from '#core/server/perf/table-watch.ts';
 import { refuse } from '#core/server/reply.ts';
 import { _domainBrand } from '#core/shared/domain.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
+import { accountWith } from '#book/companies/server/door.ts';
 import { type Brands, brandsOf, filingRules, squashed } from '#mail/filing/server/door.ts';
 import { inboxLists } from '#mail/mailbox/server/door.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
@@ -17,7 +18,7 @@ import { type CompanyGroup, mailToFile, type SenderGroup, type Suggestion, tagDo
 import { domainOf, nameFromLocal } from '../shared/turns/names.ts';
 import { teachDomain } from './filing.ts';
 import { accountAt, filingContext } from './lists.ts';
-import { findAccount, noAccount } from './mail.ts';
+import { noAccount } from './mail.ts';
 
 type Account = { id: string; name: string };
 const leastName = 4;
@@ -85,12 +86,12 @@ export const toFileRoutes: Answered[] = [
   answer(mailToFile, { acct: z.string().optional() }, ({ acct }, app) => toFile(app, acct)),
   answer(tagDomain, { domain: z.string(), companyId: z.string() }, async (sent, app) => {
     const domain = sent.domain.trim().toLowerCase();
-    const account = findAccount(app.store, sent.companyId);
+    const account = accountWith(app.store, sent.companyId);
     if (!account) return noAccount();
     if (domain.indexOf('.') < 1 || isFreeMail(domain)) return refuse(400, 'Mail from this domain can’t be filed under one account.');
     // Before the rule: once that stands, this mail no longer counts as waiting.
     const { filed } = await app.use(filingRules).fileDomain(domain, sent.companyId);
-    await teachDomain(app, domain, sent.companyId, account.table === 'partner');
+    await teachDomain(app, domain, sent.companyId, account.type === 'partner');
     return { ok: true, filed };
   }),
 ];

@@ -1,5 +1,6 @@
 /** Who a template is filled for, and with what. */
 import type { App } from '#core/server/app.ts';
+import { accountWith } from '#book/companies/server/door.ts';
 import { accountInsights } from '#ai/models/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { nameIndex, type Names } from '#book/search/server/door.ts';
@@ -35,7 +36,7 @@ export async function valuesFor(app: App, filling: Filling): Promise<Filled> {
     audited.id ? app.use(accountValues)(audited, contact?.id ?? '') : undefined,
     personValues(app, contact?.id ?? '', text),
   ]);
-  const company = app.store.get('company', companyId);
+  const company = accountWith(app.store, companyId || contact?.partnerId)?.record;
   const vars = _buildEmailVarMap({ ...more, contact, company, aiInsights, signature: signatureHtml(config) });
   return {
     ...persons,

@@ -59,6 +59,11 @@ test('a preview fills from the records, then from what the page knows, and leave
     rendered: '<p>Ann|Harlow &amp; &lt;Sons&gt;|Buyer|{{Industry}}</p>',
     subject: 'Harlow & <Sons>',
   });
+  await app.store.put('partner', { id: 'Partner-1', name: 'Brunvoll', companyIndustry: 'Fishing' });
+  await app.store.put('contact', { id: 'ofPartner', firstName: 'Liv', email: 'liv@brunvoll.example', partnerId: 'Partner-1' });
+  expect(await app.api(renderPreview, { ...request, contactEmail: 'liv@brunvoll.example' })).toMatchObject({
+    rendered: '<p>Liv|Brunvoll|Buyer|Fishing</p>',
+  });
 });
 
 test('message files are written for everybody or for nobody', async () => {

@@ -1,4 +1,5 @@
 import type { Store } from '#core/server/store.ts';
+import { accountWith } from '#book/companies/server/door.ts';
 import { firstText, type Fields } from '../../shared/first-text.ts';
 import { contentLines, escapeText, fileName, openAddress, product, type BuiltFile } from './content-lines.ts';
 
@@ -9,8 +10,7 @@ export function _icsFor(store: Store, id: string): BuiltFile | undefined {
   const activity = store.get('activity', id) as Fields | null;
   const start = activity && readTime(activity, 'meetingStart', 'dueDate', 'date');
   if (!activity || !start) return undefined;
-  const company = store.get('company', firstText(activity, 'companyId'));
-  const account = company?.companyName || company?.name || '';
+  const account = accountWith(store, firstText(activity, 'companyId'))?.name;
   const subject = firstText(activity, 'subject', 'activityType') || 'Meeting';
   const address = openAddress('activity', id);
   const description = [firstText(activity, 'notes'), account && `Account: ${account}`, `Open in zovira: ${address}`];

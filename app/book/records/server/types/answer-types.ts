@@ -8,15 +8,7 @@ import { recordPages } from '#book/record-page/server/door.ts';
 import { isBuiltIn } from '../../shared/built-in-types.ts';
 import { _cardLayoutClean, type CardDesign } from '../../shared/card-design.ts';
 import type { Capability } from '../../shared/type-definition.ts';
-import {
-  addTypeField,
-  removeType,
-  saveCardDesign,
-  savePageDefault,
-  saveType,
-  saveTypeFields,
-  typeList,
-} from '../../shared/type-routes.ts';
+import { addTypeField, removeType, saveCardDesign, savePageDefault, saveType, saveTypeFields, typeList } from '../../shared/type-routes.ts';
 import { dropEntityColumnConfig } from '../columns/config.ts';
 import { customTypes } from '../door.ts';
 import { recordType } from '../record-type.ts';

@@ -21,7 +21,7 @@ export async function startPage(
   app: App,
   { type, capabilities = [] }: TypeDefinition,
   usual: PageDefault | null,
-  ccCards = usual?.ccCards ?? [],
+  ccCards: readonly string[] = usual?.ccCards ?? [],
 ): Promise<void> {
   await app.use(coreLayouts).apply();
   if (Object.hasOwn(CORE_LAYOUTS.pageLayouts, type) || (!usual && !ccCards.length)) return;

@@ -53,10 +53,14 @@ test('the first partner or event switches its type on, as it was arranged by the
   expect(await app.api(saveCardDesign, { type: tableName('ticket'), cardLayout: { hero: ['name'] } })).toMatchObject({ ok: false });
   expect(await app.api(saveCardDesign, { type: tableName('partner'), cardLayout: { hero: ['region'] } })).toMatchObject({ ok: true });
   await app.api(addTypeField, { type: 'partner', field: 'tier' });
-  for (const type of ['partner', 'marketing_event', 'ticket', 'company']) await app.store.put(tableName(type), { id: type, name: 'Marsvik' });
+  for (const type of ['partner', 'marketing_event', 'ticket', 'company'])
+    await app.store.put(tableName(type), { id: type, name: 'Marsvik' });
   const { types } = (await app.api(typeList, {})) as { types: object };
   expect(types).toEqual({
-    partner: expect.objectContaining({ cardLayout: expect.objectContaining({ hero: ['region'] }), fields: expect.arrayContaining(['website', 'tier']) }),
+    partner: expect.objectContaining({
+      cardLayout: expect.objectContaining({ hero: ['region'] }),
+      fields: expect.arrayContaining(['website', 'tier']),
+    }),
     marketing_event: expect.objectContaining({ label: 'Events', capabilities: expect.arrayContaining(['event']) }),
   });
 });

@@ -1,5 +1,6 @@
 import type { Store } from '#core/server/store.ts';
 import { isTableName } from '#core/shared/records.ts';
+import { accountWith } from '#book/companies/server/door.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -13,10 +14,7 @@ export function _taskWhoCtx(
 ): TaskWho {
   return {
     peopleById: lookup((id) => get('lead', id) ?? get('contact', id)),
-    coById: lookup((id) => {
-      const company = get('company', id);
-      return company && String(company.companyName || company.name || '');
-    }),
+    coById: lookup((id) => accountWith({ get }, id)?.name ?? null),
     oppsById: lookup((id) => get('opportunity', id)),
     notesById: lookup((id) => get('note', id)),
     recordName(type, id) {

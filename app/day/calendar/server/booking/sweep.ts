@@ -4,6 +4,7 @@ import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { newId } from '#core/shared/records.ts';
+import { accountWith, worksAt } from '#book/companies/server/door.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
@@ -70,20 +71,26 @@ async function personFor(app: App, { email, name }: Booking): Promise<Partial<Ac
   if (await isColleague(app, email)) return {};
   const known = (await app.use(nameIndex)()).withAddress(email).find(({ type }) => type === 'contact');
   const earlier = known && app.store.get('contact', known.id);
-  if (earlier) return { contactId: earlier.id, ...(earlier.companyId && { companyId: earlier.companyId }) };
+  if (earlier) return { contactId: earlier.id };
   const filing = app.use(mailFiling);
   const mail = { id: '', from: email, addr: email };
   const companyId = filing._mailResolveCompanyMemo(mail, 'in', await filing._mailCtxCached(app.loadConfig()));
-  const company = app.store.get('company', companyId);
+  const account = accountWith(app.store, companyId);
   const { first, last } = splitName(name.includes('@') ? '' : name);
-  const home = company && { companyId: company.id, company: company.companyName ?? '' };
   const contact = await app.store.put(
     'contact',
-    { id: newId('Cont-', 8), firstName: first || _bkFirstName(email), lastName: last, email, source: 'booking', ...home },
+    {
+      id: newId('Cont-', 8),
+      firstName: first || _bkFirstName(email),
+      lastName: last,
+      email,
+      source: 'booking',
+      ...(account && worksAt(account)),
+    },
     { actor: 'system' },
   );
-  if (company) await app.store.link(company.id, contact.id);
-  return { contactId: contact.id, ...(company && { companyId: company.id }) };
+  if (account) await app.store.link(account.id, contact.id);
+  return { contactId: contact.id };
 }
 
 /** The slot, when the user offered it and it is free still. A visitor's own word for its end counts for nothing. */

@@ -1,9 +1,9 @@
 /** A saved event that came with an account's mail is a meeting on that account. */
 import type { App } from '#core/server/app.ts';
 import { newId } from '#core/shared/records.ts';
+import { accountWith } from '#book/companies/server/door.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import { displayName } from '#book/records/shared/record-name.ts';
 import { localClock } from '../../shared/activity-days.ts';
 import type { EventMeeting, KeptEvent } from '../../shared/events.ts';
 
@@ -40,9 +40,9 @@ export function make({ store, now }: Pick<App, 'store' | 'now'>): EventMeetings 
     async fromEvent({ id: eventId, name, startsAt, endsAt, url, venue, sourceEmailId }) {
       const [start, end] = [startOf(startsAt), startOf(endsAt)];
       const companyId = sourceEmailId ? accountOf(sourceEmailId) : '';
-      const company = store.get('company', companyId);
-      if (Number.isNaN(start) || !company) return null;
-      const about = { companyId, companyName: displayName('company', company) };
+      const account = accountWith(store, companyId);
+      if (Number.isNaN(start) || !account) return null;
+      const about = { companyId, companyName: account.name };
       const [from, allDay] = [new Date(start), !startsAt.includes('T')];
       const facts: Partial<Activity> = {
         subject: cleanName(name),

@@ -164,6 +164,13 @@ test('a saved event is a meeting on the account of its mail, once', async () => 
     meeting: { linked: true },
   });
 
+  await app.store.put('partner', { id: 'Partner-1', name: 'Brunvoll' });
+  await app.store.put('email', { id: 'ofPartner', dir: 'in', companyId: 'Partner-1' });
+  const theirs = { name: 'Fair', startsAt: '2027-06-04T10:00', sourceEmailId: 'ofPartner' };
+  const fair = await app.api(saveEvent, { action: 'save', event: theirs });
+  expect(fair).toMatchObject({ meeting: { created: true, companyName: 'Brunvoll' } });
+  await app.api(deleteEvent, { action: 'delete', id: fair.ok ? fair.id : '' });
+
   await app.api(markInserted, { id });
   await app.api(saveEvent, { action: 'save', event: { name: 'Undated' } });
   expect(await app.api(listEvents, {})).toMatchObject({ events: [{ id, insertCount: 1 }, { name: 'Twin' }, { name: 'Undated' }] });

@@ -2,8 +2,10 @@ import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { tellShell } from '#core/server/tell-shell.ts';
 import { newId } from '#core/shared/records.ts';
+import { accountWith } from '#book/companies/server/door.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import { placeOn } from '#day/calendar/shared/activity-routes.ts';
 import { everyoneAt } from '#day/calendar/shared/meeting.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
@@ -74,14 +76,14 @@ export function makeLiveWatch(app: App): LiveWatch {
     const row = nowOn(rows, name, ({ startsAt, endsAt }) => windowOf({ meetingStart: startsAt ?? '', meetingEnd: endsAt ?? '' }));
     if (!row) return { title: name, activityId: '', companyId: '', companyName: '', participants: [] };
     const { rec, subject, id: calendarId } = row;
-    const companyId = rec?.type === 'contact' ? (store.get('contact', rec.id)?.companyId ?? '') : (rec?.id ?? '');
+    const companyId = rec?.type === 'contact' ? firstText(store.get('contact', rec.id) ?? {}, 'companyId', 'partnerId') : (rec?.id ?? '');
     const own = new Set(_ownMailIdentity(app.loadConfig()).emails);
     const participants = everyoneAt(row)
       .filter(({ email }) => !own.has(email.toLowerCase()))
       .map(({ name: called, email }) => ({ name: called || email }));
     return { title: subject || name, activityId: '', companyId, companyName: nameOf(companyId), participants, calendarId };
   }
-  const nameOf = (companyId: string): string => (companyId && store.get('company', companyId)?.companyName) || '';
+  const nameOf = (companyId: string): string => accountWith(store, companyId)?.name ?? '';
 
   async function matchOf(name: string): Promise<Match> {
     // Whoever is in two meetings at once is in two different ones.
@@ -187,7 +189,7 @@ export function makeLiveWatch(app: App): LiveWatch {
         meetingTime: [start.getHours(), start.getMinutes()].map((part) => String(part).padStart(2, '0')).join(':'),
         source: 'meeting-watch',
         ...(row && { attendees: everyoneAt(row), ...(row.uid && { icsUid: row.uid }) }),
-        ...(companyId && placeOn('company', { id: companyId })),
+        ...(companyId && placeOn(accountWith(store, companyId)?.type ?? 'company', { id: companyId })),
       },
       system,
     );

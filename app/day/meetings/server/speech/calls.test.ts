@@ -81,6 +81,8 @@ test('calls that come at once are all transcribed, one after another; one can be
   const id = sent[1]?.id ?? '';
   expect(await app.api(fileCall, { id, companyId: 'Comp-1' })).toEqual({ ok: true, company: 'Harlow Foods' });
   await expect.poll(() => app.store.find('note', { transcriptId: id })).toMatchObject([{ companyId: 'Comp-1' }]);
+  await app.store.put('partner', { id: 'Partner-1', name: 'Brunvoll' });
+  expect(await app.api(fileCall, { id: sent[0]?.id ?? '', companyId: 'Partner-1' })).toEqual({ ok: true, company: 'Brunvoll' });
   const elsewhere = join(app.dataDir, 'elsewhere.txt');
   writeFileSync(elsewhere, 'kept');
   await app.store.patch('transcript', sent[0]?.id ?? '', { audioPath: elsewhere });

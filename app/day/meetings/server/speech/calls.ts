@@ -10,9 +10,9 @@ import { insideFolder } from '#core/server/inside-folder.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { newId } from '#core/shared/records.ts';
+import { accountWith } from '#book/companies/server/door.ts';
 import { transcriptJobs } from '#book/memory/server/door.ts';
 import type { Transcript } from '#book/memory/shared/transcript.ts';
-import { displayName } from '#book/records/shared/record-name.ts';
 import { placeOn } from '#day/calendar/shared/activity-routes.ts';
 import {
   deleteCall,
@@ -95,13 +95,13 @@ async function keep(
   }
   const meeting = meetingSessionId ? await app.use(liveWatch).recorded(meetingSessionId) : null;
   const companyId = sent.companyId || meeting?.companyId || '';
-  const company = companyId && app.store.get('company', companyId);
+  const company = accountWith(app.store, companyId)?.name;
   const participants = Array.isArray(sent.participants) && sent.participants.length ? sent.participants : meeting?.participants;
   return app.store.put('transcript', {
     id,
     title: sent.title || meeting?.title || 'Call',
     companyId,
-    ...(company && { company: displayName('company', company) }),
+    ...(company && { company }),
     participants: (participants ?? []) as Transcript['participants'] & object,
     activityId: sent.activityId || meeting?.activityId || '',
     meetingSessionId,
@@ -158,12 +158,12 @@ async function start(
 /** Puts a call on an account, with its notes and its meeting. */
 async function file(app: App, id: string, companyId: string): Promise<Reply | { ok: true; company: string }> {
   const { store } = app;
-  const account = store.get('company', companyId);
+  const account = accountWith(store, companyId);
   if (!account) return refuse(404, 'That company is not on file any more.');
-  const company = displayName('company', account);
+  const company = account.name;
   const call = await store.patch('transcript', id, { companyId, company });
   if (!call) return gone();
-  const place = placeOn('company', { id: companyId });
+  const place = placeOn(account.type, account);
   for (const note of await store.find('note', { transcriptId: id })) await store.patch('note', note.id, place);
   const meeting = call.activityId ? store.get('activity', call.activityId) : null;
   if (meeting && !meeting.companyId) await store.patch('activity', meeting.id, place);

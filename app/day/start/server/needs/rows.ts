@@ -5,8 +5,8 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { keptBy } from '#core/server/perf/table-watch.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { Table } from '#core/shared/records.ts';
+import { accountWith } from '#book/companies/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import { firstText } from '#book/records/shared/first-text.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { replyTriage } from '#day/briefs/shared/reply-triage.ts';
 import { prepCandidates } from '#day/meetings/shared/prep.ts';
@@ -117,8 +117,7 @@ const after: Maker = {
       .toSorted((a, b) => Date.parse(String(b.meetingStart)) - Date.parse(String(a.meetingStart)));
     const [last] = held;
     if (!last) return undefined;
-    const company = app.store.get('company', String(last.companyId ?? ''));
-    const name = (company && firstText(company, 'companyName', 'name')) || String(last.subject ?? '').slice(0, 50) || 'your meeting';
+    const name = accountWith(app.store, String(last.companyId ?? ''))?.name || String(last.subject ?? '').slice(0, 50) || 'your meeting';
     return {
       kind: 'after',
       icon: 'send',

@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import { indexedValue } from '#core/server/store/field-sql.ts';
+import { accountWith } from '#book/companies/server/door.ts';
 import type { JournalEntry, TeamEntry } from '../../shared/journal.ts';
 import type { TeamItem } from '../../shared/streams.ts';
 import type { Cycle, TeamJournal } from '../door.ts';
@@ -68,7 +69,7 @@ export function makeTeamJournal(app: App): TeamJournal {
     side,
     about,
   }: JournalEntry): Promise<TeamItemToSend | null> {
-    const company = store.get('company', companyId);
+    const company = accountWith(store, companyId)?.record;
     const choice = company?.shareWith;
     const aud = choice === undefined || choice === '' ? 'org' : _rsAudResolve(choice, use(_rsCfg)());
     if (company?.teamSyncOff || !aud || isKeptOff(app, about)) return null;

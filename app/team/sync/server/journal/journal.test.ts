@@ -65,7 +65,8 @@ test('nothing of a personal account, of one kept to oneself or of a colleague’
   const { store } = app;
   await store.put('company', { id: 'Comp-own', companyName: 'Idea', space: 'work', teamSyncOff: true });
   await store.put('company', { id: 'Comp-none', companyName: 'Secret', space: 'work', shareWith: 'none' });
-  for (const companyId of ['Comp-life', 'Comp-own', 'Comp-none', ''])
+  await store.put('partner', { id: 'Partner-own', name: 'Ally', space: 'work', teamSyncOff: true });
+  for (const companyId of ['Comp-life', 'Comp-own', 'Comp-none', 'Partner-own', ''])
     await store.put('note', { id: `Note-${companyId}`, text: 'x', companyId });
   await store.put('note', { id: 'Note-theirs', text: 'x', companyId: 'Comp-1' }, { actor: 'sync' });
   // On an account that the team has, too.

@@ -5,6 +5,7 @@ import type { Write } from '#core/server/store.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { tableName } from '#core/shared/records.ts';
+import { accountWith } from '#book/companies/server/door.ts';
 import type { Transcript } from '#book/memory/shared/transcript.ts';
 import { isAmongUs } from '#book/notes/shared/activity.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
@@ -74,7 +75,7 @@ export function isKeptOff({ store }: App, id: string | undefined): boolean {
 /** Whether the organization may hear of an account: it is known to be work, and not kept to oneself. */
 function isTold(app: App, companyId: string): boolean {
   if (!companyId || app.use(companySides)._tsSideOfCompany(companyId) !== 'work') return false;
-  const company = app.store.get('company', companyId);
+  const company = accountWith(app.store, companyId)?.record;
   const choice = company?.shareWith;
   const isNobody = choice !== undefined && choice !== '' && !_rsAudResolve(choice, app.use(_rsCfg)());
   return !company?.teamSyncOff && !isNobody;
