@@ -31,6 +31,15 @@ test('a confirm shows its lines as text; Enter says yes, Escape no, and a second
   expect(document.querySelector('dialog')).toBeNull();
 });
 
+test('a question over a window whose form is never sent takes its answer', async () => {
+  const window = openDialog({ title: 'Edit task', body: field({ label: 'Subject' }) });
+  window.addEventListener('submit', (sent) => sent.preventDefault());
+  const answer = on.showConfirm('Delete this task?', [], 'Delete');
+  document.getElementById('confirmOkBtn')!.click();
+  expect([await answer, window.open]).toEqual([true, true]);
+  window.close();
+});
+
 test('Enter in the only line of a dialog without a submit button leaves it open, with what was typed', async () => {
   const opened = openDialog({
     title: 'Save as a list',

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
+import { setupAnswer } from '#frame/help/shared/setup-answer.ts';
 
 openFrame();
 const company = { id: '1183', name: 'Marsvik Seafood' };
@@ -211,6 +212,19 @@ test('an answer to a conversation that was ended meanwhile is dropped', async ()
   resolve({ ok: true, text: 'Late' });
   await asked;
   expect([messages(), on._dashHistory, document.querySelector('.ai-thinking')]).toEqual([[], [], null]);
+});
+
+test('an answer on the setup follows it until the conversation goes on', async () => {
+  const next = { title: 'Connect your mailbox', why: 'Your mail is filed.', ask: '', open: 'connect_mail' };
+  const { text: told, actions } = setupAnswer({ done: 1, total: 9, next });
+  served.answers['/api/chat/ask'] = { ok: true, text: told, actions, isSetup: true };
+  await say('walk me through setting it up');
+  on._dashFollowSetup({ done: 2, total: 9, next: { ...next, title: 'Say who you are' } });
+  expect(messages().at(-1)).toMatch(/^Say who you are comes next.*2 of 9.*Say who you are$/);
+  served.answers['/api/chat/ask'] = { ok: true, text: 'Hello.' };
+  await say('hello');
+  on._dashFollowSetup({ done: 9, total: 9 });
+  expect(messages().at(-1)).toBe('Hello.');
 });
 
 test('a text input takes a compact tag at its caret, and none within an address', async () => {

@@ -51,7 +51,16 @@ export interface Question {
 }
 
 /** Without an AI to ask there is no answer, and the screen says where to set one up. */
-export type AssistantAnswer = ({ ok: true; text: string; webSearchUsed?: boolean } | { ok: false; error: string; needsSetup?: boolean }) & {
+export type AssistantAnswer = (
+  | {
+      ok: true;
+      text: string;
+      webSearchUsed?: boolean;
+      /** Says how far the setup is, and follows it while it stands last in the conversation. */
+      isSetup?: boolean;
+    }
+  | { ok: false; error: string; needsSetup?: boolean }
+) & {
   /** What tools did, also before a failure. */
   actions?: AiAction[];
   hits?: SearchHit[];

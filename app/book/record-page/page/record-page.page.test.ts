@@ -322,10 +322,13 @@ test('what was typed in a card stays when what it shows changes elsewhere', asyn
   await openBoard([at('crew', 1, 1, 6)]);
   const lines = (): HTMLInputElement[] => [...document.querySelectorAll<HTMLInputElement>('[data-edkey=crew] input')];
   for (const line of lines()) line.value = 'Bo';
+  const searched: unknown[] = [];
+  document.addEventListener('input', ({ target }) => searched.push((target as Element).ariaLabel));
   aboard = 'Cy';
   on._zvDataApply(new Set(['sailor']));
   await vi.waitFor(() => expect(document.querySelector('[data-edkey=crew] p')?.textContent).toBe('Cy'));
   await vi.waitFor(() => expect(lines().map(({ value }) => value)).toEqual(['Bo', 'Cy']));
+  expect(searched).toEqual(['Find']);
 });
 
 test('a change that comes while the cards still load is shown, whatever they were told before it', async () => {

@@ -24,7 +24,10 @@ export function rememberTyped(page: Element): () => void {
     for (const { key, value, defaultValue } of typed) {
       const line = now?.get(key);
       // Where another value is stored now, that is what was typed, as it was read.
-      if (line?.value === defaultValue && line.defaultValue === defaultValue) line.value = value;
+      if (line?.value !== defaultValue || line.defaultValue !== defaultValue) continue;
+      line.value = value;
+      // What a search had found stood beside it.
+      line.dispatchEvent(new Event('input', { bubbles: true }));
     }
   };
 }

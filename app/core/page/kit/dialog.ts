@@ -88,6 +88,8 @@ export function openDialog(options: DialogOptions): HTMLDialogElement {
   made.firstElementChild?.addEventListener('submit', (sent) => {
     if (!(sent as SubmitEvent).submitter && !made.querySelector('[type=submit]')) sent.preventDefault();
   });
+  // One over another stands in it, and its answer is no answer to that one's form.
+  made.addEventListener('submit', (sent) => sent.stopPropagation());
   made.showModal();
   carry(document.getElementById('toasts'));
   return made;

@@ -88,6 +88,7 @@ export function _zvGuideHide(): void {
 /** Something was set up: what shows how far that is reads it again. */
 export async function setupChanged(): Promise<void> {
   void on._zvsNeedsRefresh();
-  await _zvGuideFetch(true);
+  const state = await _zvGuideFetch(true);
+  if (state) on._dashFollowSetup(state);
   await Promise.all([_zvGuidePaint(), _zvGuidePaint('zvStartGuide')]);
 }

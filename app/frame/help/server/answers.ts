@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, service, type Answered, type Service } from '#core/server/feature.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { setupState, type DocsRow, type SetupState } from '../shared/docs.ts';
+import { setupAnswer } from '../shared/setup-answer.ts';
 import { askSupport, type Source } from '../shared/support.ts';
 import { _docsTerms, _guideStateBlock, makeDocsSearch, type DocsSearch } from './docs-search.ts';
 import type { Documentation } from './door.ts';
@@ -30,17 +31,7 @@ export function makeDocumentation(app: App): Documentation {
   return {
     async withoutAi(question) {
       const setup = asksSetup.test(question) ? await setupNow() : undefined;
-      if (!setup?.next) return undefined;
-      const { steps = [], done, total, next } = setup;
-      const left = steps.filter((step) => !step.done);
-      const text = [
-        `**${next.title}** comes next. ${next.why}`,
-        `${done} of ${total} steps are done. Still to come:`,
-        left.map(({ title }, at) => `${at + 1}. ${title}`).join('\n'),
-      ].join('\n\n');
-      const label = next.title;
-      if (next.open) return { ok: true, text, actions: [{ type: 'walkthrough', key: next.open, label }] };
-      return { ok: true, text, actions: next.at ? [{ type: 'place', at: next.at, label }] : [] };
+      return setup?.next ? setupAnswer(setup) : undefined;
     },
     async forAssistant(question, help) {
       const intro = help && [`About the page "${help.title}": ${help.body}`, ...help.tips].join('\n- ');

@@ -11,6 +11,6 @@ export interface Documentation {
   /** What the assistant is to know of the app for this question: the page on screen, the passages that fit, the setup's progress. */
   forAssistant(question: string, pageHelp?: PageHelp): Promise<string>;
   /** How to go on with the setup, for who asks that before an AI is there to answer; nothing for any other question. */
-  withoutAi(question: string): Promise<Pick<AssistantAnswer & { ok: true }, 'ok' | 'text' | 'actions'> | undefined>;
+  withoutAi(question: string): Promise<Extract<AssistantAnswer, { ok: true }> | undefined>;
 }
 export const documentation: Service<Documentation> = service('the documentation');

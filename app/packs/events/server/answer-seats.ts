@@ -10,7 +10,7 @@ import { sending } from '#mail/mailbox/server/door.ts';
 import { registrationState } from '../shared/event.ts';
 import { noticeBody } from '../shared/notice-mail.ts';
 import { isLive, roomOf } from '../shared/room.ts';
-import { type CancelledHere, cancelRegistration, eventSeats, promoteGuest, waitlistAdd } from '../shared/routes.ts';
+import { type CancelledHere, cancelRegistration, eventOfLead, eventSeats, promoteGuest, waitlistAdd } from '../shared/routes.ts';
 import { eventRecords, type FoundEvent, waitingList } from './door.ts';
 import { guestChanged, onWaitlisted, registrantsOf, tellHosts } from './guests.ts';
 import { _hostCancel } from './host-cancel.ts';
@@ -98,6 +98,13 @@ export const answerSeats: Answered[] = [
     const found = app.use(eventRecords).byId(recordId);
     if (!found) return refuse(404, 'This event is not on file any more.');
     return { ok: true, ...(await app.use(waitingList).seatsOf(found.rec)), invitesQueued: await queuedInvites(app, found.rec) };
+  }),
+  answer(eventOfLead, { leadId: z.string() }, async ({ leadId }, app) => {
+    const lead = app.store.get('lead', leadId);
+    const event = lead && (await eventOf(app, lead));
+    if (!event) return { ok: true };
+    const { type, rec } = event;
+    return { ok: true, event: { type, id: rec.id, name: displayName(type, rec), state: registrationState(lead.status) } };
   }),
   answer(
     waitlistAdd,

@@ -9,6 +9,7 @@ import type { EventRecord } from '../shared/event.ts';
 import type { GuestOperations, Registration } from '../shared/function.ts';
 import {
   deleteEventPage,
+  eventOfLead,
   eventRegistrants,
   eventRooms,
   expectedEvents,
@@ -73,6 +74,8 @@ test('guests register through a host’s link; the last seat goes to one of two,
     waitlist: [{}],
     unregistered: [],
   });
+  const [waits] = guests.ok ? guests.waitlist : [];
+  expect(await ann.api(eventOfLead, { leadId: String(waits?.id) })).toMatchObject({ event: { id: 'dinner', state: 'waitlist' } });
   expect(await ann.api(eventRooms, {})).toMatchObject({ rooms: [{ views: 1, viewsByRef: { 'Cont-1': 1 }, regCount: 3, capacity: 3 }] });
   // One that brings nothing writes nothing; what others do with the new leads may still be going on.
   const versions = (): number[] => [ann.store.tableVersion('lead'), ann.config.version()];

@@ -134,6 +134,14 @@ export function publishedComponent(component: PublishedComponent): PublishedComp
   };
 }
 
+/** Why readers would see nothing of what somebody filled in; empty when they will. */
+export function whyUnseen({ groups = [], text = '', rows = [], items = [] }: ComponentData): string {
+  const scored = groups.filter(({ metrics }) => metrics.some(({ value, score }) => value.trim() || typeof score === 'number'));
+  if (scored.some(({ label }) => !label.trim())) return 'Give each group of figures a name: zones leave out a group without one.';
+  const texts = [text, ...rows.flat(), ...items.flatMap(({ title, subtitle, image, url, meta }) => [title, subtitle, image, url, ...meta])];
+  return scored.length || texts.some((one) => one.trim()) ? '' : 'Nothing is filled in yet.';
+}
+
 type Saved = { ok: true; id: string };
 /** Without an `id` it adds one, and never replaces another. */
 export const saveComponent: Route<

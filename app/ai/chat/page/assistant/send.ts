@@ -2,12 +2,14 @@ import type { About, AssistantAnswer, PageHelp, Question, Turn } from '#ai/model
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
+import type { SetupState } from '#frame/help/shared/docs.ts';
+import { setupAnswer } from '#frame/help/shared/setup-answer.ts';
 import { askAssistant } from '../../shared/ask-routes.ts';
 import { _nlQueryLookup, newContactIn } from '../../shared/requests.ts';
 import { chatBox, isWebSearchOn } from '../thread/box.ts';
 import { _dashApplyWide, _dashHistory, changeConversation, messageList, scrollToEnd, showThread } from '../thread/messages.ts';
 import { accountFor } from './account.ts';
-import { answerHtml } from './answer.ts';
+import { _dashActionsHtml, answerHtml } from './answer.ts';
 import { _dashLocalAddContact, lookUp } from './commands.ts';
 import { _dashHideMention } from './mentions.ts';
 import type { Suggestion } from './state.ts';
@@ -32,6 +34,17 @@ export function _dashAddMsg(role: string, text: string | Html, isLoading = false
   on._zvChatEmptyRender();
   if (on._zvChatAiHtml === null) scrollToEnd();
   return message;
+}
+
+const ofSetup = 'data-setup';
+
+/** The answer that told how far the setup is tells it anew, unless the conversation went on. */
+export function _dashFollowSetup(state: SetupState): void {
+  const { text, actions } = setupAnswer(state);
+  changeConversation((list) => {
+    const last = list.lastElementChild;
+    if (last?.hasAttribute(ofSetup)) last.innerHTML = html`${on._aiAnswerHtml(text)}${_dashActionsHtml(actions)}`.text;
+  });
 }
 
 let thinking = 0;
@@ -79,6 +92,7 @@ async function converse(text: string, picked: Suggestion | null): Promise<void> 
   if (answer.ok) _dashHistory.push({ role: 'assistant', content: answer.text });
   else _dashHistory.splice(_dashHistory.indexOf(turn), 1);
   on._dashAddMsg('ai', shown);
+  if (answer.ok && answer.isSetup) changeConversation((list) => list.lastElementChild?.setAttribute(ofSetup, ''));
   const cards = answer.actions?.flatMap((action) => (action.type === 'home_card' ? action.card : []));
   if (!cards?.length) return;
   on._dashShowCards(cards);

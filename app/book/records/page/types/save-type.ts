@@ -1,10 +1,10 @@
 import { ask } from '#core/page/ask.ts';
-import { changedSince } from '#core/page/changed-fields.ts';
+import { changedList, changedSince } from '#core/page/changed-fields.ts';
 import { call } from '#core/page/handlers.ts';
 import { showToast } from '#core/page/toast.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { _ceSlug } from '../../shared/slug.ts';
-import { saveType } from '../../shared/type-routes.ts';
+import { saveType, typeList, type TypeRequest } from '../../shared/type-routes.ts';
 import { _etEditing, _etShown, find, typedType } from './editor.ts';
 import { _etRenderList } from './list.ts';
 import { _loadCustomEntityNav } from './nav.ts';
@@ -14,6 +14,28 @@ function refuse(why: string): void {
   if (!line) return;
   Object.assign(line, { textContent: why, hidden: !why });
   if (why) line.scrollIntoView({ block: 'nearest' });
+}
+
+/** What was changed in the editor. Fields that an import or another window added since it was opened stay. */
+async function changesOf(type: string): Promise<TypeRequest> {
+  const now = typedType(type);
+  if (!_etEditing) return now;
+  const changed = changedSince(_etShown, now);
+  const answer = changed.fields || changed.fieldTypes ? await ask(typeList, {}) : undefined;
+  const stored = answer?.ok ? answer.types[type] : undefined;
+  const { fields = [], fieldTypes = {} } = _etShown ?? {};
+  return {
+    ...changed,
+    ...(stored?.fields && changed.fields && { fields: changedList(stored.fields, fields, changed.fields) }),
+    ...(stored?.fieldTypes &&
+      changed.fieldTypes && {
+        fieldTypes: Object.fromEntries(
+          changedList(Object.entries(stored.fieldTypes), Object.entries(fieldTypes), Object.entries(changed.fieldTypes)),
+        ),
+      }),
+    type,
+    edit: true,
+  };
 }
 
 /** Stores what was changed in the editor; it stays open when that fails. */
@@ -27,7 +49,7 @@ export async function _etSave(): Promise<void> {
   const isNew = !_etEditing;
   const save = find<HTMLButtonElement>('etSaveBtn');
   if (save) save.disabled = true;
-  const answer = await ask(saveType, _etEditing ? { ...changedSince(_etShown, typedType(type)), type, edit: true } : typedType(type));
+  const answer = await ask(saveType, await changesOf(type));
   if (save) save.disabled = false;
   if (!answer.ok) return refuse(answer.error);
   find<HTMLDialogElement>('entityTypeModal')?.close();

@@ -68,6 +68,20 @@ test('a new type needs no more than a name and its fields; it gets its list and 
   expect(find('#etTypes').textContent).toContain('name, harbour, price');
 });
 
+test('a field that was added elsewhere while the editor was open stays, and one that was removed there stays away', async () => {
+  await on._etEditType('ferries');
+  Object.assign(types['ferries']!, { fields: ['name', 'price', 'crew'], fieldTypes: { price: 'currency', crew: 'number' } });
+  type('etFields', 'name, harbour, price, length');
+  find<HTMLSelectElement>('[data-field=length]').value = 'number';
+  await on._etSave();
+  expect(saved()).toEqual({
+    type: 'ferries',
+    edit: true,
+    fields: ['name', 'price', 'length', 'crew'],
+    fieldTypes: { price: 'currency', length: 'number', crew: 'number' },
+  });
+});
+
 test('what can’t be saved stays in the editor and says why', async () => {
   await on._etEditType('ferries');
   expect(find<HTMLInputElement>('#etType').readOnly).toBe(true);

@@ -7,7 +7,7 @@ import { companies } from '#book/companies/server/door.ts';
 import { anyRecords } from '#book/records/server/door.ts';
 import { nameIndex } from '#book/search/server/door.ts';
 import { _ingestTokenOk } from '#frame/security/server/door.ts';
-import { deleteComponent, importReport, ingestComponent, listComponents, saveComponent } from '../../shared/component.ts';
+import { deleteComponent, importReport, ingestComponent, listComponents, saveComponent, whyUnseen } from '../../shared/component.ts';
 import { components } from '../door.ts';
 
 const text = z
@@ -76,6 +76,8 @@ export const answerComponents: Answered[] = [
     if (!isOnFile(app, sent.entityType, sent.entityId)) return refuse(404, gone);
     const shapes = { scorecard: { groups: scores }, summary: { text: words }, table: { columns, rows }, listing: { items } };
     const content = Object.entries(shapes).find(([kind]) => kind === sent.kind?.toLowerCase())?.[1];
+    const fault = content && whyUnseen(content);
+    if (fault) return refuse(400, fault);
     const sourceKey = app.store.get('component', sent.id ?? '')?.sourceKey ?? newId('manual');
     const owner = { entityType: ownerType(sent.entityType), provider: sent.provider || 'Manual' };
     const { id } = await app.use(components).upsertComponent({ ...component, ...owner, sourceKey, data: content });

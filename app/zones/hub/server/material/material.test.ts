@@ -43,6 +43,20 @@ test('an outside tool’s push needs the token and updates in place; the dialog�
   expect(await app.api(importReport, { entityId: 'c1', text })).toMatchObject({ created: ['Café'], components: { length: 4 } });
 });
 
+test('data that readers would see nothing of is refused, and says what it lacks', async () => {
+  const app = await withAccount();
+  const save = (label: string, value: string): Promise<unknown> =>
+    app.api(saveComponent, { entityId: 'c1', kind: 'scorecard', groups: [{ label, metrics: [{ label: 'Mobile', value, score: null }] }] });
+  expect([await save('', ''), await save('Speed', ''), await save('', '88')]).toMatchObject([
+    { ok: false, error: 'Nothing is filled in yet.' },
+    { ok: false, error: 'Nothing is filled in yet.' },
+    { ok: false, error: expect.stringContaining('Give each group of figures a name') },
+  ]);
+  expect(await app.api(saveComponent, { entityId: 'c1', kind: 'table', columns: ['Site'], rows: [['  ']] })).toMatchObject({ ok: false });
+  expect(await save('Speed', '88')).toMatchObject({ ok: true });
+  expect(app.store.getAll('component')).toHaveLength(1);
+});
+
 test('data and reports are put on a deal as on an account, and a report without sections makes nothing', async () => {
   const app = await withAccount();
   await app.store.put('opportunity', { id: 'o1', name: 'Loggers', companyId: 'c1' });
