@@ -8,9 +8,8 @@ import { _zvUiMode } from './mode.ts';
 import { _navShortcutAdd, _navShortcutRemove } from './shortcuts.ts';
 
 async function addApp(beside: NavItem): Promise<void> {
-  const typed = await _zvAskModal('Add an application', [{ key: 'app', label: 'Name', placeholder: 'As your computer calls it' }], {
-    ok: 'Add',
-  });
+  const fields = [{ key: 'app', label: 'Name', placeholder: 'As your computer calls it', required: true }];
+  const typed = await _zvAskModal('Add an application', fields, { ok: 'Add' });
   const app = typed?.['app']?.trim();
   if (app) _navShortcutAdd({ kind: 'app', label: app, app }, barOf(beside), beside.id);
 }
@@ -21,15 +20,18 @@ function addressOf(text: string): URL | null {
   return address && /^https?:$/.test(address.protocol) ? address : null;
 }
 
-async function addSite(beside: NavItem): Promise<void> {
+/** What is no address is asked for again, as it was typed. */
+async function addSite(beside: NavItem, before: Record<string, string> = {}): Promise<void> {
+  const hint = before['url'] ? 'This is no web address. One looks like example.com.' : '';
   const fields = [
-    { key: 'url', label: 'Address' },
-    { key: 'label', label: 'Name' },
+    { key: 'url', label: 'Address', value: before['url'], hint, required: true },
+    { key: 'label', label: 'Name', value: before['label'] },
   ];
   const typed = await _zvAskModal('Add a web site', fields, { ok: 'Add' });
-  const address = addressOf(typed?.['url']?.trim() ?? '');
-  if (!address) return;
-  const label = typed?.['label']?.trim() || address.hostname.replace(/^www\./, '');
+  if (!typed) return;
+  const address = addressOf(typed['url']?.trim() ?? '');
+  if (!address) return addSite(beside, typed);
+  const label = typed['label']?.trim() || address.hostname.replace(/^www\./, '');
   _navShortcutAdd({ kind: 'link', label, url: address.href }, barOf(beside), beside.id);
 }
 

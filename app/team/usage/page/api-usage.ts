@@ -54,7 +54,7 @@ async function change(asked: Promise<{ ok: true } | { ok: false; error: string }
 export async function _apiUsageAddUser(): Promise<void> {
   const secret = { password: true, hint: 'Leave blank to skip' };
   const fields = [
-    { key: 'name', label: 'User name', placeholder: 'Dana' },
+    { key: 'name', label: 'User name', placeholder: 'Dana', required: true },
     { key: 'openaiKey', label: 'OpenAI API key', placeholder: 'sk-…', ...secret },
     { key: 'anthropicKey', label: 'Anthropic API key', placeholder: 'sk-ant-…', ...secret },
     { key: 'googleKey', label: 'Google / PSI API key', ...secret },

@@ -63,7 +63,7 @@ export async function _roomTplSave(): Promise<void> {
   const blocks = reusable(_roomBlocks);
   if (!blocks.length) return tell('error', 'Template', 'There is nothing in this zone that another customer could be shown.');
   const hint = 'It keeps the layout and your own texts. Calls, mail and data of this account stay out.';
-  const name = (await _zvAskP('Name of the template', named(choice()?.value)?.name, { ok: 'Save', hint }))?.trim();
+  const name = (await _zvAskP('Name of the template', named(choice()?.value)?.name, { ok: 'Save', hint, required: true }))?.trim();
   if (!name) return;
   const same = _roomTpls.some((one) => one.name.toLowerCase() === name.toLowerCase());
   if (same && !(await showConfirm(`Replace “${name}”?`, ['Rooms built from it are unaffected.'], 'Replace'))) return;

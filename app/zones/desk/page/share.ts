@@ -110,7 +110,9 @@ export async function _roomShareTeam(id: string, pressed: HTMLButtonElement): Pr
 
 export async function _roomShareLegacy(id: string): Promise<void> {
   const hint = 'They get it in THEIR Shares - Zones with live activity and the Usage view. Editing and publishing stay with you.';
-  const typed = (await _zvAskP('Share this zone with a teammate (the email their zovira signs in with).', '', { hint }))?.trim();
+  const typed = (
+    await _zvAskP('Share this zone with a teammate (the email their zovira signs in with).', '', { hint, required: true })
+  )?.trim();
   if (!typed) return;
   const toEmail = plainAddress(typed);
   if (!toEmail) return void on.showToast({ kind: 'error', title: 'That does not look like an email' });

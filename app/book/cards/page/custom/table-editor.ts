@@ -117,7 +117,7 @@ export async function _ccTbAiFx(control: HTMLButtonElement, index: number): Prom
   const column = state?.table.cols[index];
   if (!state || !column) return;
   const title = `Describe the calculation for “${column.label || 'this column'}”`;
-  const description = await _zvAskP(title, '', { placeholder: 'e.g. quantity times price minus discount' });
+  const description = await _zvAskP(title, '', { placeholder: 'e.g. quantity times price minus discount', required: true });
   if (!description?.trim()) return;
   const done = atWork(control, '…');
   const cols = state.table.cols.filter((other) => other !== column).map(({ key }) => key);

@@ -132,7 +132,7 @@ export { deleteCompanyDoc as deleteContactDoc, loadCompanyDocs as loadContactDoc
 
 export async function _zvDocRename(docId: string, current: string, fromFiles = false): Promise<void> {
   const hint = 'This renames the real file in the account folder on your Mac, not just the label here.';
-  const filename = (await on._zvAskP('Rename this file', current, { ok: 'Rename', hint }))?.trim();
+  const filename = (await on._zvAskP('Rename this file', current, { ok: 'Rename', hint, required: true }))?.trim();
   if (!filename || filename === current) return;
   const answer = await ask(routes.renameDocument, { id: docId, filename });
   if (!answer.ok) return tell.failed('Not renamed', answer.error);

@@ -20,7 +20,7 @@ async function askFolder(
   now = { name: '', kind: 'plain' },
 ): Promise<{ name: string; kind: FolderKind } | null> {
   const fields = [
-    { key: 'name', label: 'Name', value: now.name, placeholder: 'Work expenses' },
+    { key: 'name', label: 'Name', value: now.name, placeholder: 'Work expenses', required: true },
     { key: 'kind', label: 'Kind', value: now.kind, hint },
   ];
   const typed = await on._zvAskFormP(title, fields, { ok });

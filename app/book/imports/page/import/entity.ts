@@ -72,7 +72,9 @@ export async function _uploadNewType(): Promise<void> {
       .replace(/\.\w+$/, '')
       .replace(/[-_]+/g, ' ')
       .trim() ?? '';
-  const label = (await _zvAskP('What are the rows of this file?', proposed, { placeholder: 'Vessels', ok: 'Create type' }))?.trim();
+  const label = (
+    await _zvAskP('What are the rows of this file?', proposed, { placeholder: 'Vessels', ok: 'Create type', required: true })
+  )?.trim();
   if (!label) return;
   const type =
     spelled(label)

@@ -15,7 +15,7 @@ export function _lmShowPage(pageId: string): void {
 }
 
 export async function _lmAddPage(): Promise<void> {
-  const label = (await on._zvAskP('New page', '', { placeholder: 'What its tab says', ok: 'Add' }))?.trim();
+  const label = (await on._zvAskP('New page', '', { placeholder: 'What its tab says', ok: 'Add', required: true }))?.trim();
   const state = _layoutMgrState;
   if (!label || !state) return;
   const id = `pg_${Date.now().toString(36)}`;
@@ -28,7 +28,7 @@ export async function _lmRenamePage(): Promise<void> {
   const state = _layoutMgrState;
   const page = state && _lmEnsurePages(state.layout).find(({ id }) => id === state.activePage);
   if (!page) return;
-  const label = (await on._zvAskP('Rename page', page.label, { ok: 'Rename' }))?.trim();
+  const label = (await on._zvAskP('Rename page', page.label, { ok: 'Rename', required: true }))?.trim();
   if (!label) return;
   page.label = label;
   changed();

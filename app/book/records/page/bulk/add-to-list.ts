@@ -67,7 +67,7 @@ export async function _zvAddToList(srcType: string, ids: readonly unknown[], wor
 }
 
 async function makeList({ type }: ListOption): Promise<ListOption | undefined> {
-  const name = (await _zvAskP('Name the new list:'))?.trim();
+  const name = (await _zvAskP('Name the new list:', '', { required: true }))?.trim();
   if (!name || !isTableName(type)) return undefined;
   const answer = await ask(saveRecord, { type, record: { name, source: 'add_to_list' } });
   const id = answer.ok ? answer.record?.id || answer.id : '';

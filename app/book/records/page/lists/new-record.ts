@@ -26,12 +26,13 @@ const nameFields: ReadonlySet<string> = new Set(['companyName', 'name']);
 const accounts = { list: 'cefl_company', search: call('_ceFindRef', 'company', 'ref:company', value) };
 
 /** What a new record of the type is asked for: the first columns of its list. */
-async function questions(type: string): Promise<Question[]> {
+async function questions(type: string, before: Record<string, string>): Promise<Question[]> {
   const { columns, readonlyFields = [] } = await _getColumnConfig(type);
   const usual = columns.filter(({ key, visible }) => visible && !readonlyFields.includes(key)).slice(0, fieldsAsked);
   return usual.map(({ key, label }) => ({
     key,
     label,
+    value: before[key],
     required: nameFields.has(key),
     ...(key === 'company' && { suggest: accounts }),
   }));
@@ -48,8 +49,11 @@ async function ready(type: string): Promise<void> {
   if (type !== 'company' && type !== 'contact' && !_edtDef(type)) await (await import('../types/enable-presets.ts')).readyPreset(type);
 }
 
-/** Asks for a new record: by all of its fields where a definition names them, else by the first columns; then it opens. */
-export async function _etNewRecord(type: string): Promise<void> {
+/**
+ * Asks for a new record: by all of its fields where a definition names them, else by the first columns; then it opens.
+ * What a refused one held is offered again.
+ */
+export async function _etNewRecord(type: string, before: Record<string, string> = {}): Promise<void> {
   if (type !== 'opportunity') await ready(type);
   const own = ownForms.get(type);
   if (own) return void (await own());
@@ -58,14 +62,17 @@ export async function _etNewRecord(type: string): Promise<void> {
     if (customType() !== type || openRecord()) await on.goCustomEntity(type);
     return on._customEntityModalOpen();
   }
-  const typed = await _zvAskModal(`New ${wordFor(type, 1)}`, await questions(type), { ok: 'Create' });
+  const typed = await _zvAskModal(`New ${wordFor(type, 1)}`, await questions(type, before), { ok: 'Create' });
   const given = Object.entries(typed ?? {})
     .map(([key, value]) => [key, value.trim()] as const)
     .filter(([, value]) => value);
   if (typed && !given.length) showToast({ kind: 'warning', title: `Nothing was typed, so there is no new ${wordFor(type, 1)}` });
   if (!given.length || !isTableName(type)) return;
   const answer = await ask(saveRecord, { type, record: Object.fromEntries(given) });
-  if (!answer.ok) return refused(type, answer);
+  if (!answer.ok) {
+    refused(type, answer);
+    return 'dupe' in answer ? undefined : _etNewRecord(type, typed ?? {});
+  }
   await loadList(type);
   on._openEntityPage(type, answer.id, answer.record);
 }

@@ -92,7 +92,7 @@ export async function applyThemeEdits(): Promise<void> {
 
 /** Keeps the fields as a theme of the user's own. Gives its name, or nothing when the user thought better of it. */
 export async function saveThemeAs(): Promise<string | undefined> {
-  const name = (await on._zvAskP('Theme name', ''))?.trim();
+  const name = (await on._zvAskP('Theme name', '', { required: true }))?.trim();
   if (!name) return undefined;
   if (name.startsWith('_')) return void refuse('Name cannot start with _');
   const values = Object.fromEntries(themeFields().map((field) => [field.dataset['varText'] ?? '', field.value.trim()]));

@@ -49,6 +49,6 @@ export async function _geoBulkEnroll(): Promise<void> {
 }
 
 export async function _geoBulkTask(): Promise<void> {
-  const text = await _zvAskP('What is to be done for each?', '', { placeholder: 'e.g. Call before the fair' });
+  const text = await _zvAskP('What is to be done for each?', '', { placeholder: 'e.g. Call before the fair', required: true });
   if (text) await _geoBulk('task', { text });
 }

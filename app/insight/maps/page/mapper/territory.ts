@@ -107,7 +107,9 @@ export async function _geoTerrSave(): Promise<void> {
   }
   const states = _geoTerrList();
   const hint = `${states.join(', ')} — saved in this browser, on this machine.`;
-  const name = (await _zvAskP('Name this territory', mapper._geoTerrName, { placeholder: 'e.g. Gulf Coast', hint }))?.trim();
+  const name = (
+    await _zvAskP('Name this territory', mapper._geoTerrName, { placeholder: 'e.g. Gulf Coast', hint, required: true })
+  )?.trim();
   if (!name) return;
   saveTerritories([{ name, states }, ...saved().filter((one) => one.name.toLowerCase() !== name.toLowerCase())]);
   mapper._geoTerrName = name;

@@ -78,7 +78,7 @@ export async function _rbAi(): Promise<void> {
 }
 
 export async function _rbSave(): Promise<void> {
-  const name = (await _zvAskP('Name this report:', ''))?.trim();
+  const name = (await _zvAskP('Name this report:', '', { required: true }))?.trim();
   if (!name) return;
   const answer = await ask(saveReport, { record: { name, spec: _rbSpec } });
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Save failed', msg: answer.error });
