@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { z } from 'zod';
 import { refuse } from '#core/server/reply.ts';
+import type { App } from '#core/server/app.ts';
 import { restart } from '#core/server/restart.ts';
 import { appVersion } from '#core/server/version.ts';
 import { ownName } from '#core/shared/self.ts';
@@ -44,10 +45,24 @@ export const settings: ServerFeature = {
     ...storageRoutes,
   ],
   start(app) {
+    rememberNames(app);
     if (app.loadConfig().storageType === 'json')
       app.log('[store] this folder holds records in the older JSON form, which is left as it is and not read');
   },
 };
+
+/** Whoever changes their name keeps what is theirs under the earlier one. */
+function rememberNames(app: App): void {
+  let known = ownName(app.loadConfig());
+  app.config.onSave((config) => {
+    const [before, now] = [known, ownName(config)];
+    known = now;
+    if (before && now && before !== now)
+      return app.saveConfig(({ formerNames = [] }) => ({
+        formerNames: [...new Set([...formerNames, before])].filter((name) => name !== now),
+      }));
+  });
+}
 
 function withDefaults(config: Config, dataDir: string): Config {
   const scriptDir = config.scriptDir || dataDir;

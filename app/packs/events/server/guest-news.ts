@@ -1,4 +1,5 @@
 /** Tells the guests that their event moved or was called off. The mails wait in the queue like all others. */
+import { createHash } from 'node:crypto';
 import type { App } from '#core/server/app.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -54,7 +55,12 @@ async function write(app: App, event: EventRecord, until?: string): Promise<numb
       if (!lead.email || (until && (lead.registeredAt ?? '') > until)) continue;
       const { subject, eyebrow, lines } = wordsOf(event, changesCalendar);
       const { html } = noticeBody({ accent, eyebrow, title: firstText(event, 'name', 'title'), name: displayName('lead', lead), lines });
+      told += 1;
+      // That an event is called off is told once, from however many windows.
+      const id = until ? undefined : `Sch-${createHash('sha256').update(`${event.id} ${lead.id}`).digest('hex').slice(0, 16)}`;
+      if (id && app.store.get('scheduled_email', id)) continue;
       await app.use(sendQueue).add({
+        ...(id && { id }),
         contactId: lead.contactId || lead.id,
         kind: 'event_notice',
         eventId: event.id,
@@ -68,7 +74,6 @@ async function write(app: App, event: EventRecord, until?: string): Promise<numb
         inlineBody: html,
         dueAt: new Date(app.now()).toISOString(),
       });
-      told += 1;
     }
   return told;
 }

@@ -248,7 +248,10 @@ test('the guests of a deleted event can be told, and it goes off their calendars
   const expected = (type: string): Promise<unknown> => ann.api(expectedEvents, { type, ids: ['dinner'] });
   expect(await expected('contact')).toEqual({ ok: true, events: [] });
   expect(await expected('marketing_event')).toEqual({ ok: true, events: [{ recordId: 'dinner', name: 'Harbor dinner', guests: 1 }] });
-  expect(await ann.api(tellOfEnd, { recordId: 'dinner' })).toEqual({ ok: true, told: 1 });
+  // Two windows may ask at once.
+  const told = await Promise.all([1, 2].map(() => ann.api(tellOfEnd, { recordId: 'dinner' })));
+  expect(told).toEqual([1, 2].map(() => ({ ok: true, told: 1 })));
+  expect(await ann.store.find('scheduled_email', { eventId: 'dinner', kind: 'event_notice' })).toHaveLength(1);
   await ann.store.remove(events, 'dinner');
   await expect.poll(() => ann.api(eventRooms, {})).toEqual({ ok: true, rooms: [] });
   await ann.use(queueWorker).processScheduledEmails();

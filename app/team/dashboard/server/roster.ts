@@ -1,7 +1,7 @@
 // Whom the manager answers for, and who it was that did something.
 import '#core/shared/self.ts';
 import type { App } from '#core/server/app.ts';
-import { ownName } from '#core/shared/self.ts';
+import { ownName, ownNames as everCalled } from '#core/shared/self.ts';
 import { start, type FiscalStart } from '#book/deals/shared/fiscal-quarters.ts';
 import { deals } from '#book/deals/server/door.ts';
 import type { TeamEntry } from '#team/sync/shared/journal.ts';
@@ -35,7 +35,7 @@ export function ownNames(app: App): string[] {
   const config = app.loadConfig();
   const [roster, { userEmail = '' }] = [_tsRoster(app), config];
   const { name = '', email = '', aliases = [] } = _tsRosterMatch(roster, userEmail) ?? _tsRosterMatch(roster, ownName(config)) ?? {};
-  const names = [ownName(config), userEmail, repName([], userEmail), name, email, ...aliases];
+  const names = [...everCalled(config), userEmail, repName([], userEmail), name, email, ...aliases];
   return [...new Set(names.map((one) => one.trim().toLowerCase()).filter(Boolean))];
 }
 

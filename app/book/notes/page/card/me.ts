@@ -1,5 +1,6 @@
 import { on } from '#core/page/handlers.ts';
 import type { BaseRecord } from '#core/shared/records.ts';
+import { ownNames } from '#core/shared/self.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 
 let names: ReadonlySet<string> = new Set();
@@ -8,7 +9,7 @@ let address = '';
 /** Learns by which names the user's own records are signed; gives their photo by each of their addresses. */
 export async function learnMe(): Promise<{ [address: string]: string }> {
   const config = await on._zvCfgEnsure();
-  names = new Set([config.userName, config.callerName, config.userEmail].flatMap((name) => name?.trim().toLowerCase() || []));
+  names = new Set([...ownNames(config), config.userEmail].flatMap((name) => name?.trim().toLowerCase() || []));
   const { emails } = _ownMailIdentity(config);
   address = emails[0] ?? 'me';
   const { avatar } = config;

@@ -4,7 +4,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { capital } from '#core/shared/capital.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
-import { ownName } from '#core/shared/self.ts';
+import { ownNames } from '#core/shared/self.ts';
 import { isLost, isOpen, isWon } from '#book/deals/shared/stages.ts';
 import { customers, wall } from '#mail/filing/server/door.ts';
 import { showsIn, sideAmong } from '#mail/filing/shared/wall.ts';
@@ -47,16 +47,17 @@ async function filtersFor(app: App, type: Table, mode: string | undefined): Prom
     [...bearers, status].filter((field) => field !== undefined),
   );
   const records = await keepInSteps(all, ({ id }) => isShown(id));
-  const name = ownName(app.loadConfig());
+  const names = ownNames(app.loadConfig());
   const chips: QuickFilter[] = [];
   // A type may have several such fields; an import fills one, the app another.
   let carrier: string | undefined;
-  for (const field of name ? bearers : []) {
-    const n = await countOf(records, field, { op: 'eq', val: name });
+  for (const field of names.length ? bearers : []) {
+    const filter = names.length > 1 ? { vals: names } : { op: 'eq', val: names[0]! };
+    const n = await countOf(records, field, filter);
     if (!n) continue;
     carrier = field;
     const icon = icons[type] ?? app.use(customTypes).all().get(type)?.icon ?? 'grid';
-    chips.push({ key: field, label: 'Mine', n, value: name, mine: true, icon });
+    chips.push({ key: field, label: 'Mine', n, ...('vals' in filter ? filter : { value: filter.val }), mine: true, icon });
     break;
   }
   if (status) {

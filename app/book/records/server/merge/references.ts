@@ -93,7 +93,11 @@ function joined(own: unknown, more: unknown): unknown {
   return Array.isArray(own) && Array.isArray(more) ? [...new Set([...own, ...more])] : (own ?? more);
 }
 
-const shortNames: { readonly [type: string]: string } = { company: 'company|account', opportunity: 'opportunity|opp|deal' };
+const shortNames: { readonly [type: string]: string } = {
+  company: 'company|account',
+  opportunity: 'opportunity|opp|deal',
+  marketing_event: 'event',
+};
 
 const isLong = (id: string): boolean => id.length >= 8 && /[a-z]/i.test(id);
 
