@@ -111,17 +111,18 @@ export async function _autoEvalEvent(app: App, event: string, subject: Subject, 
     });
 }
 
-/** An imported record, and one that came from another system or install, is not a new one. */
-function isNew({ record, actor }: Write): boolean {
+/** An imported record, and one that came from another system or install, is not a new one; nor who registers again only here, where a backup was put back. */
+function isNew({ record, actor }: Write, restoredAt: number): boolean {
   const fired = record['_autoCFired'];
-  return actor !== 'import' && !record.syncedFromInstall && !(Array.isArray(fired) && fired.includes('*'));
+  const cameBefore = Date.parse(firstText(record, 'registeredAt')) < restoredAt;
+  return actor !== 'import' && !record.syncedFromInstall && !cameBefore && !(Array.isArray(fired) && fired.includes('*'));
 }
 
-function eventsOf(write: Write): string[] {
+function eventsOf(write: Write, restoredAt: number): string[] {
   const { action, table, record, previous, actor } = write;
   // What a colleague did raises the rules of the install where they did it.
   if (action === 'delete' || actor === 'sync' || actor === 'privacy' || table.startsWith('automation')) return [];
-  if (!previous) return isNew(write) ? ['record.created'] : [];
+  if (!previous) return isNew(write, restoredAt) ? ['record.created'] : [];
   if (table !== 'opportunity' || stageName({ stage: record['stage'] }) === stageName({ stage: previous['stage'] }))
     return ['field.changed'];
   const deal = { stage: String(record['stage'] ?? '') };
@@ -132,7 +133,7 @@ function eventsOf(write: Write): string[] {
 export function raiseFor(written: Write, app: App): Promise<unknown> | undefined {
   const write = afterReview(written);
   if (!write) return undefined;
-  const awaited = eventsOf(write).filter((event) => app.use(rulesFor)(event).length);
+  const awaited = eventsOf(write, app.store.restoredAt).filter((event) => app.use(rulesFor)(event).length);
   if (!awaited.length) return undefined;
   const subject = { type: write.table, rec: write.record };
   return Promise.all(awaited.map((event) => _autoEvalEvent(app, event, subject, { previous: write.previous })));

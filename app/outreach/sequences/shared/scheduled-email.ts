@@ -20,7 +20,7 @@ export interface Claim {
 
 export const cutShort: string = 'Sending was cut short just as this message was leaving. It has probably arrived, so it is not sent again.';
 
-export const beforeRestore: string = 'It was due before a backup was put back, so it has probably gone out. Resume it only if it hasn’t.';
+export const beforeRestore: string = 'Was due before a backup was put back, so it has probably gone out';
 
 /** A message waiting for its time; only the scheduled mail worker sends it. */
 export interface ScheduledEmail extends BaseRecord {

@@ -146,6 +146,19 @@ test('the cloud sends what it was handed, gives back what is stopped, and a lost
   expect(smtp.deliveries).toHaveLength(2);
 });
 
+test('what was due when a backup was put back is not sent again by itself', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  const { id, refs } = await publish(app, [elin]);
+  await app.api(startCampaign, { id, mode: 'auto' });
+  Object.assign(app.store, { restoredAt: Date.now() });
+  await app.api(campaignPass, {});
+  expect([statuses(app, id, refs['Elin']).slice(0, 2), world.smtp.deliveries.length]).toEqual([['held', 'queued'], 0]);
+  later(app, 5);
+  await app.api(campaignPass, {});
+  expect(world.smtp.deliveries).toHaveLength(1);
+});
+
 test('a reader who is erased gets nothing more, also of what the cloud held for them', async () => {
   await using world = await startWorld(features, ['ann@quill.example']);
   const [[app], { smtp }] = [world.installs, world];

@@ -6,6 +6,7 @@ import { xmlText } from '#core/shared/xml-text.ts';
 import { wasDeleted } from '#zones/hub/server/door.ts';
 import { personalLink } from '#zones/hub/shared/addresses.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
+import { beforeRestore } from '#outreach/sequences/shared/scheduled-email.ts';
 import { campaignId, type Campaign, type PassReport, type Track } from '../shared/campaign.ts';
 import { behaviour } from '../shared/reading.ts';
 import { canLeave, dueAt, flushCancel, handStep, logSent, pullCloud, sendStep, settleEarlier, type Place } from './deliver.ts';
@@ -98,6 +99,17 @@ async function freshen(app: App, { roomId, ref, key }: Place): Promise<void> {
   });
 }
 
+/** What was due before a backup was put back waits for the owner. The cloud knows by itself what it sent. */
+function holdUntold({ store }: App, campaign: Campaign): void {
+  const { restoredAt } = store;
+  if (restoredAt <= (campaign.restoredAt ?? 0) || campaign.via === 'relay') return;
+  campaign.restoredAt = restoredAt;
+  for (const track of Object.values(campaign.tracks))
+    for (const step of track.steps)
+      if (canLeave(campaign, track, step) && dueAt(campaign, track, step) <= restoredAt)
+        Object.assign(step, { status: 'held', heldWhy: beforeRestore });
+}
+
 async function sendDue(app: App, { roomId }: Campaign, report: PassReport, cloud: { isOff: boolean }): Promise<void> {
   const read = (): Campaign | null => app.store.get('zone_campaign', campaignId(roomId));
   for (const ref of Object.keys(read()?.tracks ?? {}))
@@ -138,6 +150,7 @@ async function passOver(app: App, { roomId }: Campaign, report: PassReport, clou
     await part(app, read()!);
     await welcome(app, read()!);
     await flushCancel(app, roomId);
+    await change(app, roomId, (campaign) => holdUntold(app, campaign));
     await sendDue(app, read()!, report, cloud);
     const at = new Date(app.now()).toISOString();
     await change(app, roomId, (campaign) => {

@@ -136,6 +136,8 @@ export interface Campaign extends BaseRecord {
   startedAt?: string;
   stoppedAt?: string;
   stopReason?: string;
+  /** The backup that was put back last: what was due by then is held, for it has probably gone out. */
+  restoredAt?: number;
   /** Ids that the cloud must give up; one stays until the cloud says what became of it. */
   _cancel: string[];
 }

@@ -60,6 +60,13 @@ test('two visitors book one slot: one meeting and its invitation, one apology, a
   await app.use(bookingSweep).run();
   expect([app.use(bookingSweep).state()?.skipped, world.smtp.deliveries.length]).toEqual([3, 4]);
 
+  // A backup from before is put back: the meeting returns, and nobody is mailed again.
+  await app.store.remove('activity', meetings[0]!.id, { reason: 'restored' });
+  await app.store.patch('prospect_room', page().id, { bookingLog: {}, activity: [], pulledUntil: '2020-01-01T00:00:00.000Z' });
+  Object.assign(app.store, { restoredAt: Date.now() });
+  await app.use(bookingSweep).run();
+  expect([app.use(bookingSweep).state()?.booked, app.store.count('activity'), world.smtp.deliveries.length]).toEqual([1, 1, 4]);
+
   // What the user puts on the calendar leaves the page at the next look.
   await app.store.put('activity', { id: 'own', meetingStart: second });
   await app.use(bookingSweep).run();

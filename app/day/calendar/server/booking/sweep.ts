@@ -256,7 +256,9 @@ export function makeBookingSweep(app: App): BookingSweep {
     const made = store.get('activity', `Act-bk-${key}`);
     const slot = made ? undefined : await slotFor(app, booking);
     const meeting = made ?? (slot && (await storeMeeting(app, booking, slot)));
-    const about = { at, slot: new Date(booking.start || 0).toISOString(), mail: 'due' } as const;
+    // Whoever booked before a backup was put back has had their mail.
+    const wasTold = Date.parse(at) < store.restoredAt;
+    const about = { at, slot: new Date(booking.start || 0).toISOString(), mail: wasTold ? 'sent' : 'due' } as const;
     const entry: Handled = meeting ? { ...about, state: 'booked', activityId: meeting.id } : { ...about, state: 'lost' };
     await note(page.id, key, entry);
     return entry;
@@ -285,7 +287,8 @@ export function makeBookingSweep(app: App): BookingSweep {
       if (!booking) continue;
       const known = store.get('prospect_room', page.id)?.bookingLog?.[booking.key];
       // A lost computer may have settled it after it last left word: nobody needs an apology for a meeting that was.
-      const isPast = !known && act.at < (page.handedAt ?? '') && booking.start < app.now();
+      const settledUntil = Math.max(Date.parse(page.handedAt ?? '') || 0, store.restoredAt);
+      const isPast = !known && Date.parse(act.at) < settledUntil && booking.start < app.now();
       if (isPast || (known && known.mail !== 'due')) {
         counts.skipped++;
         continue;
@@ -295,7 +298,7 @@ export function makeBookingSweep(app: App): BookingSweep {
         counts.found++;
         counts[entry.state]++;
       }
-      const error = await mail(page, booking, entry);
+      const error = entry.mail === 'due' ? await mail(page, booking, entry) : '';
       if (error) errors.push(error);
     }
     const latest = store.get('prospect_room', page.id);
