@@ -54,10 +54,14 @@ async function isLogged({ store }: App, { entityId = '' }: Note, day: string): P
   });
 }
 
+/** The call or meeting that is still to come, with the words that plan it. */
+const planned =
+  /(?:\b(?:set ?up|schedul|book|arrang|plan|need|want|propos)\w*(?:\s+[\w'’-]+){0,3}?|\b(?:will|to|should|must|let['’]?s)|['’]ll)\s+(?:call|meeting|demo|visit|on-?site)\b/gi;
+
 /** What the user says a note is of counts before its words, but those of an attempt that reached nobody. */
 function talkIn({ text = '', noteType = '' }: Note, { loadConfig }: App): ActivityClass | null {
   if (/^internal/i.test(noteType)) return null;
-  const told = _classifyNoteActivity(text);
+  const told = _classifyNoteActivity(text.replace(planned, ' '));
   if (told?.kind === 'outreach' || !talk.test(noteType)) return told;
   return { kind: 'connect', activityType: noteType, subject: _zvActLabel(noteType, loadConfig().activityTypes) };
 }

@@ -35,6 +35,12 @@ test('a call counts whether it was noted or logged, on the person and in the wee
   expect(signals).toMatchObject({ lastContactedAt: app.store.get('activity', 'Log-note-1')?.completedAt });
 });
 
+test('a call that is only planned is no call yet', async () => {
+  for (const [at, text] of ['Schedule a call with Dana next week', 'I’ll call on Monday', 'Had a call with Dana, want to meet'].entries())
+    await app.api(saveRecord, note(`plan-${at}`, { entityId: `Cont-plan-${at}`, text }) as never);
+  expect(app.store.getAll('activity').filter(({ id }) => id.startsWith('Log-plan'))).toMatchObject([{ id: 'Log-plan-2', subject: 'Call' }]);
+});
+
 test('what is logged on a deal is the account’s and the person’s too', async () => {
   const activity = { activityType: 'demo', subject: 'The loggers', entityType: 'opportunity', entityId: 'Opp-1', status: 'Completed' };
   const made = await app.api(createActivity, { action: 'create', activity });

@@ -32,6 +32,7 @@ test.each([
   ['Follow up with procurement next week', 'Follow up with Procurement'],
   ['follow up with next', 'Follow up with Next'],
   ["Follow-up with mary-kate o'neil. She decides", "Follow up with Mary-Kate O'Neil"],
+  ['Follow up with Dr. Smith’s office in 2 weeks', "Follow up with Dr. Smith's Office"],
   ['Schedule an internal sync, then a call with our partner', 'Schedule internal call|Schedule call with partner'],
   ['Need to book a demo; circle back', 'Schedule follow-up|Set up meeting'],
   ['Bookings met with doubt', ''],

@@ -27,7 +27,10 @@ const noName: ReadonlySet<string> = new Set(
 
 function nameOf(words: string[]): string {
   while (words.length > 1 && noName.has(words.at(-1)!)) words.pop();
-  return words.join(' ').replace(/(?<=^|[ .'@-])\p{L}/gu, capital);
+  return words
+    .join(' ')
+    .replace(/(?<=^|[ .'@-])\p{L}/gu, capital)
+    .replace(/'S\b/g, "'s");
 }
 
 /** What a note says is to be done next, each once. */
@@ -37,14 +40,15 @@ export function _detectNextSteps(text: string): NextStep[] {
     .replaceAll('’', "'")
     .replace(/[:()/]/g, ' ')
     // No name and no phrase goes on behind the end of a clause.
-    .replace(/[,;!?]|\.(?=\s|$)/g, ' . ')
+    .replace(/[,;!?]|(?<!\b(?:dr|mrs?|ms|prof|st))\.(?=\s|$)/g, ' . ')
     .replace(/\s+/g, ' ')
     .trim()} `;
   const steps: NextStep[] = [];
   const call = (subject: string, internal = false): unknown => steps.push({ subject, activityType: 'call', internal });
   if (amongUs.test(said)) call('Schedule internal call', true);
   if (withPartner.test(said)) call('Schedule call with partner');
-  const name = withName.exec(said)?.[1]?.trim().split(' ');
+  // What follows "in" tells when.
+  const name = withName.exec(said.replaceAll(' in ', ' . '))?.[1]?.trim().split(' ');
   if (name) call(`Follow up with ${nameOf(name)}`);
   else if (again.test(said)) call('Schedule follow-up');
   if (toMeet.test(said)) steps.push({ subject: 'Set up meeting', activityType: 'online_meeting', internal: false });
