@@ -10,7 +10,7 @@ import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { _imapParseMessage } from '#mail/mailbox/server/mime/parse-message.ts';
 import { diagnosisOf, isDeliveryReport, isFinalFailure, statusOf } from '#outreach/tracking/shared/bounce.ts';
 import type { RelayReport } from '#outreach/tracking/shared/hosted.ts';
-import { autoReplySubject } from '#outreach/tracking/shared/replies.ts';
+import { _oooParse, autoReplySubject, hasLeft } from '#outreach/tracking/shared/replies.ts';
 import { hashOf, type Caller } from '../callers.ts';
 import { forAnyone, forInstalls, movesWithInstall, operation, Refusal, type Cloud, type CloudService } from '../cloud.ts';
 
@@ -153,16 +153,18 @@ function reportsFor(_: object, { db }: Cloud, { email, installId }: Caller): { o
   };
 }
 
-/** What a mail to the return address says; nothing for one that is neither a failure, a delay nor an automatic reply. */
+/** What a mail to the return address says; nothing for one that tells of no failure, delay, absence or departure. */
 function readReturn(raw: Buffer): Omit<RelayReport, 'to'> | undefined {
   const { headers, ...parsed } = _imapParseMessage(raw);
   const subject = headers.get('subject') ?? '';
   const mail = { ...parsed, subject, from: headers.get('from') ?? '' };
   const reason = (diagnosisOf(mail) || parsed.body).slice(0, 1000);
-  if (!isDeliveryReport(mail))
-    return autoReplySubject.test(subject) || headers.get('auto-submitted')?.startsWith('auto-')
-      ? { auto: true, subject, reason }
-      : undefined;
+  if (!isDeliveryReport(mail)) {
+    const isAutomatic = autoReplySubject.test(subject) || headers.get('auto-submitted')?.startsWith('auto-');
+    // A help desk's receipt is automatic too.
+    const tells = _oooParse(subject, parsed.body) !== null || hasLeft(`${subject}\n${parsed.body}`);
+    return isAutomatic && tells ? { auto: true, subject, reason } : undefined;
+  }
   const [status, kind] = [statusOf(mail), isFinalFailure(mail) ? '5' : '4'];
   return status.startsWith('2') ? undefined : { status: status.startsWith(kind) ? status : `${kind}.0.0`, subject, reason };
 }

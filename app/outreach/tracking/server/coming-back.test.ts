@@ -187,6 +187,7 @@ test('the relay sends for verified installs alone, and what comes back to it is 
   expect((await comeBack(ann, report(ann, 'failed', '5.1.1'), 'window')).status).toBe(401);
   await comeBack(ann, report(ann, 'failed', '5.1.1'));
   await comeBack(ben, ['From: ben@marsvik.example\nSubject: Automatic reply', 'Ben is no longer with Marsvik.']);
+  await comeBack(ben, ['From: help@marsvik.example\nSubject: Ticket 12\nAuto-Submitted: auto-replied', 'We have your request.']);
   expect([await pollRelay(app), await pollRelay(app)]).toMatchObject([
     { applied: 2, hard: 1, left: 1, cancelled: 6 },
     { seen: 2, applied: 0 },
