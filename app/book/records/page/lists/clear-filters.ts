@@ -2,7 +2,7 @@ import { on } from '#core/page/handlers.ts';
 import { _etClearColFilters, activeFilters } from '../filters/active.ts';
 import { emptyFilterRow } from '../filters/filter-row.ts';
 import { forgetQuickFilter } from '../filters/quick-filters.ts';
-import { _entityRelFilter } from '../grid/state.ts';
+import { _entityRelFilter, _entityRows } from '../grid/state.ts';
 import { idsOf } from '../grid/toolbar.ts';
 import { _customEntityLoad } from './custom.ts';
 import { filterList } from './list.ts';
@@ -24,8 +24,9 @@ export async function _ceClearFilters(type: string): Promise<void> {
   await _customEntityLoad();
 }
 
-/** The one button of the toolbar: clears what the type's own way clears. */
+/** The one button of the toolbar: clears what the type's own way clears. Out of a list that shows nothing it always leads. */
 export async function _etClearFilters(type: string): Promise<void> {
+  if (!_entityRows[type]?.length) delete _entityRelFilter[type];
   if (isBuiltIn(type)) await _clearNavFilters(type);
   else if (Object.hasOwn(on._ceColFilters, type)) await _ceClearFilters(type);
   else _etClearColFilters(type);
