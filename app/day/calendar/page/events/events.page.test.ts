@@ -69,11 +69,11 @@ test('the meeting of a mail goes onto the calendar at the moment that its zone m
     invite,
   };
   answers['GET /api/events/in-mail'] = { ok: true, meeting, events: [] };
-  Object.assign(on, { _inboxOpenMsgId: 'm1', _inboxCurKey: 'Comp-1' });
+  Object.assign(on, { _inboxOpenMsgId: 'm1', _inboxOpenAccount: () => 'Comp-1' });
   await showFound();
   expect(on._inboxMeetCand).toEqual(meeting);
   await on._meetAddToActivities();
-  on._inboxCurKey = 'em:ann@x.example';
+  on._inboxOpenAccount = () => '';
   await on._meetAddToActivities();
   const sent = bodies('/api/activities') as { activity: object }[];
   expect(sent[0]).toMatchObject({

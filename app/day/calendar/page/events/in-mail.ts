@@ -73,12 +73,6 @@ export function _inboxMeetMenu(pressed: HTMLElement): void {
 
 const closePop = (): void => document.getElementById('zvMeetCalPop')?.remove();
 
-/** An account's own bucket; not a person's, nor that of mail without one. */
-function openAccount(): string {
-  const key = on._inboxCurKey;
-  return key.startsWith('em:') || key === '__unmatched__' ? '' : key;
-}
-
 export async function _meetAddToActivities(): Promise<void> {
   closePop();
   const meeting = meetingInMail();
@@ -87,7 +81,7 @@ export async function _meetAddToActivities(): Promise<void> {
   const zone = zoneIn(timezone);
   const [meetingStart, meetingEnd] = [momentOf(startsAt, zone), endsAt && momentOf(endsAt, zone)];
   const start = new Date(meetingStart);
-  const [dueDate, time, companyId] = [localDay(start), startsAt.includes('T') ? localClock(start) : '', openAccount()];
+  const [dueDate, time, companyId] = [localDay(start), startsAt.includes('T') ? localClock(start) : '', on._inboxOpenAccount()];
   const answer = await ask(createActivity, {
     action: 'create',
     activity: {

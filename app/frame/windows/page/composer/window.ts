@@ -33,7 +33,7 @@ function replyOf(hash: string, mode: ComposeMode, to: string): Reply {
     hash,
     mode: mode || 'reply',
     to,
-    companyId: on._inboxCurKey,
+    companyId: on._inboxOpenAccount(),
     title,
     msgs,
     ids,

@@ -77,7 +77,7 @@ export async function _zvAiReplyText(hash: string): Promise<string> {
   const summary = stored.ok ? _shareStripInternal(stored.summary ?? '').slice(0, 600) : '';
   const userPrompt = _zvAiReplyInstr(summary, newest.slice(0, 4).toReversed().map(historyLine).join('\n'));
   // The inbox's open account counts only for its own threads: another's facts have no place in this reply.
-  const entityId = accountKey(on._mailCtx?.hash === hash ? on._mailCtx.companyId : on._inboxCurKey);
+  const entityId = on._mailCtx?.hash === hash ? accountKey(on._mailCtx.companyId) : on._inboxOpenAccount();
   const about = { entityType: 'company', entityId, promptName: 'Quick reply' };
   const answer = await ask(runPrompt, { ...about, userPrompt, maxTokens: 500, toOthers: true });
   if (!answer.ok) throw new Error(answer.error);

@@ -137,7 +137,7 @@ export async function _inboxSendReply(isForward = false): Promise<void> {
   if (pressed) pressed.disabled = true;
   const { id, messageId, references } = message;
   const mode = isForward ? 'forward' : 'reply';
-  const companyId = accountKey(message.companyId) || accountKey(on._inboxCurKey);
+  const companyId = accountKey(message.companyId) || on._inboxOpenAccount();
   const request = {
     to,
     cc: typed('inbCmpCc'),

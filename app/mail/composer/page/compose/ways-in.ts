@@ -10,7 +10,7 @@ import { _mailCompose, blankHash } from './open.ts';
 
 /** The account of what the inbox shows, while it shows. */
 function openCompany(): string {
-  return shownPanel() === 'inbox' ? accountKey(on._inboxOpenMsgObj?.companyId) || accountKey(on._inboxCurKey) : '';
+  return shownPanel() === 'inbox' ? accountKey(on._inboxOpenMsgObj?.companyId) || on._inboxOpenAccount() : '';
 }
 
 export async function _inboxComposeTo(email: string, name = ''): Promise<void> {
@@ -35,7 +35,7 @@ export async function _inboxBarCompose(given: string, mode: ComposeMode, ai = fa
   if (open && !on._inboxThreadData[hash]?.msgs.length)
     on._inboxThreadData[hash] = { key: hash, title: open.subject, msgs: [open], anchorAt: open.at, replyToId: open.id };
   const mount = ['inbThreadComposeHost', 'inboxCompose', 'inbComposeCol'].find((id) => byId(id)?.parentElement?.checkVisibility());
-  await _mailCompose({ hash, mode, ai: Boolean(ai), mount, companyId: accountKey(on._inboxCurKey), kind: 'reply', source: 'inbox' });
+  await _mailCompose({ hash, mode, ai: Boolean(ai), mount, companyId: on._inboxOpenAccount(), kind: 'reply', source: 'inbox' });
   if (on._mailCtx?.hash === hash) _inbComposeSqueeze(true);
 }
 

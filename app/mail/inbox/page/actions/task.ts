@@ -53,5 +53,7 @@ export async function _inboxCreateTaskSave(who: string, pressed: HTMLButtonEleme
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Could not create task', msg: answer.error });
   byId<HTMLDialogElement>('zvTaskNewOv')?.close();
   showToast({ kind: 'success', title: 'Task created', msg: dueDate ? `${title} · due ${dueDate}` : title });
-  if (byId('inbTasksCol')) on._inboxLoadTasks(inbox._inboxCurKey);
+  // Beside a person's mail the column shows their account's tasks.
+  const account = byId('inbTasksCol')?.dataset['account'];
+  if (account) void on._inboxLoadTasks(account);
 }

@@ -35,7 +35,7 @@ export {
   _zvTurnPrimeDom,
   _zvTurnsPrimeDom,
 } from './colours.ts';
-export { _inboxLiveHash, _inboxMsgCompanyId, _inboxMsgThreadHash, _inboxThreadData } from './context.ts';
+export { _inboxLiveHash, _inboxMsgCompanyId, _inboxMsgThreadHash, _inboxThreadData, openAccount as _inboxOpenAccount } from './context.ts';
 export {
   _mailCounterparty,
   _msgDisplayName,

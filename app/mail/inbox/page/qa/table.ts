@@ -8,10 +8,9 @@ import { button, empty, openDialog } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { runPrompt } from '#ai/models/shared/run-prompt.ts';
 import { uploadDocument } from '#book/documents/shared/document.ts';
-import { isAccountKey } from '../../shared/bucket.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { extractQuestions, type QaCategory, readQaDraft, saveQaDraft } from '../../shared/qa.ts';
-import { _inboxLiveHash, _inboxThreadData, messagesOf } from '../conversation/context.ts';
+import { _inboxLiveHash, _inboxThreadData, messagesOf, openAccount } from '../conversation/context.ts';
 import { _zvMailBodyText } from '../conversation/mail-html.ts';
 import { inbox } from '../state.ts';
 
@@ -45,7 +44,7 @@ export function sourceOf(hash: string): InboxMessage | undefined {
 }
 
 export function accountOfQuestions(message: InboxMessage | undefined): string {
-  return message?.companyId || (isAccountKey(inbox._inboxCurKey) ? inbox._inboxCurKey : '');
+  return message?.companyId || openAccount();
 }
 
 export function _qaThreadKey(hash: string): string {

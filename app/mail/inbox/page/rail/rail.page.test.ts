@@ -48,6 +48,22 @@ test('the column shows the account’s open deals, says what failed, and follows
   on._inboxToggleSec('wcdoc');
 });
 
+test('beside a person’s mail, the tasks are those of their account, also once one was made', async () => {
+  Object.assign(on, { _inboxBox: 'people', _inboxCurKey: 'p1' });
+  answers['/api/activities'] = { ok: true, activities: [{ id: 't1', subject: 'Ring Dana', status: 'open' }] };
+  on._inboxWorkColFill('p1');
+  await expect.poll(() => texts('#inbTasksCol .cut')[0]).toBe('Ring Dana');
+  served.asked.length = 0;
+  on._inboxCreateTask('dana@marsvik.example', 'Prices');
+  press('#zvTaskNewOv .btn.primary');
+  const readAgain = (): string | null | undefined =>
+    served.asked.find(({ path, body }) => path === '/api/activities' && !body)?.query.get('companyId');
+  await expect.poll(readAgain).toBe('sea');
+  // A mail that is written here is filed by its recipient.
+  expect(on._inboxOpenAccount()).toBe('');
+  Object.assign(on, { _inboxBox: 'business' });
+});
+
 test.each([
   [{ hash: 'h', companyId: 'sea', bucket: 'sea' }, 'note enrich link enroll pin '],
   [{ msgId: 'm', companyId: '__unmatched__' }, 'link '],
