@@ -242,11 +242,11 @@ export const registrationEndpoints: Endpoint[] = [
   forGuests('cancel', { eventToken: token, id, key: z.string() }, cancel),
   forHosts('regsPull', { pages: z.record(token, z.object({ since: z.number(), held: z.number().min(0) })) }, pull),
   forHosts('regsAck', { ids: z.array(id).max(5000) }, forget),
-  forHosts('unregister', { eventToken: token, id }, async (sent, cloud, caller) => {
+  forHosts('unregister', { eventToken: token, id, quiet: z.boolean().optional() }, async (sent, cloud, caller) => {
     const { guest, content } = ownGuest(cloud, caller, sent.eventToken, sent.id);
     if (guest.status === 'unregistered') return { registration: asRegistration(guest) };
     const left = setStatus(cloud, guest, 'unregistered');
-    await mailCancelled(cloud, content, left);
+    if (!sent.quiet) await mailCancelled(cloud, content, left);
     return { registration: asRegistration(left) };
   }),
   forHosts('promote', { eventToken: token, id, over: z.boolean() }, promote),

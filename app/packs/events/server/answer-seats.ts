@@ -12,7 +12,7 @@ import { noticeBody } from '../shared/notice-mail.ts';
 import { isLive, roomOf } from '../shared/room.ts';
 import { type CancelledHere, cancelRegistration, eventOfLead, eventSeats, promoteGuest, waitlistAdd } from '../shared/routes.ts';
 import { eventRecords, type FoundEvent, waitingList } from './door.ts';
-import { guestChanged, onWaitlisted, registrantsOf, tellHosts } from './guests.ts';
+import { guestChanged, onPage, onWaitlisted, registrantsOf, tellHosts } from './guests.ts';
 import { _hostCancel } from './host-cancel.ts';
 import { _evWhenWords } from './mail-body.ts';
 import { takeRegistration } from './pull.ts';
@@ -20,12 +20,6 @@ import { queuedInvites } from './seats.ts';
 import { askEvents } from './service.ts';
 
 const gone = (): Reply => refuse(404, 'That registration is not on file any more.');
-
-/** The page of a registration and its id there; nothing for one that was entered here. */
-function onPage({ eventRegId = '' }: Lead): { eventToken: string; id: string } | undefined {
-  const [eventToken = '', id = ''] = eventRegId.split(':');
-  return id ? { eventToken, id } : undefined;
-}
 
 /** By its page's token; the id that it bears is a pointer only. */
 async function eventOf({ use }: App, lead: Lead): Promise<FoundEvent | null> {

@@ -1,5 +1,6 @@
 /** What follows for a guest's mail when they register, wait or leave. */
 import type { App } from '#core/server/app.ts';
+import { retries, type Retried } from '#core/server/retries.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
@@ -9,8 +10,10 @@ import { nameIndex } from '#book/search/server/door.ts';
 import { enrolment, sendQueue } from '#outreach/sequences/server/door.ts';
 import { activeStatuses, hasStatus, type ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
 import { registrationState, type EventRecord, isCalledOff, sequencesOf } from '../shared/event.ts';
+import type { EventOperations } from '../shared/function.ts';
 import { eventRecords, type FoundEvent } from './door.ts';
 import { _evNotifyLinked, followCalledOff } from './sequences.ts';
+import { askEvents } from './service.ts';
 
 /** The guests of an event, the longest registered first. */
 export async function registrantsOf({ store }: App, eventId: string): Promise<Map<string, Lead[]>> {
@@ -73,14 +76,33 @@ export async function onWaitlisted(app: App, email: string, event: EventRecord):
 
 const settledMs = 3000;
 
-/** A seat that was given up in a list or by the chat ends the guest's mails too. What cancels it properly has done so by then. */
+/** The page of a registration and its id there; nothing for one that was entered here. */
+export function onPage({ eventRegId = '' }: Lead): { eventToken: string; id: string } | undefined {
+  const [eventToken = '', id = ''] = eventRegId.split(':');
+  return id ? { eventToken, id } : undefined;
+}
+
+/** Gives a seat back to its page, which lets the next guest in. */
+export const freeing: Retried<EventOperations['unregister'][0]> = {
+  kind: 'event-seat-free',
+  async attempt(seat, app) {
+    const answer = await askEvents(app, 'unregister', seat);
+    // A page that is gone holds none.
+    if (!answer.ok && answer.status !== 404) throw new Error(answer.error);
+  },
+};
+
+/** A seat that was given up in a list or by the chat ends the guest's mails too, and is free on the page. What cancels it properly has done so by then. */
 export function followSeat(app: App, lead: Lead, previous: Partial<Lead>): void {
   const state = registrationState(lead.status);
   if (!lead.eventId || lead.syncedFromInstall || state === 'registered' || state === registrationState(previous.status)) return;
   app.after('the mails of a guest who is not coming', settledMs, async () => {
     const [now, event] = [app.store.get('lead', lead.id), app.use(eventRecords).byId(lead.eventId ?? '')?.rec];
     if (!event || !now || registrationState(now.status) !== state) return;
-    await (state === 'waitlist' ? onWaitlisted(app, now.email ?? '', event) : leaveSequences(app, now, event));
+    if (state === 'waitlist') return void (await onWaitlisted(app, now.email ?? '', event));
+    await leaveSequences(app, now, event);
+    const seat = onPage(now);
+    if (seat) await app.use(retries).ensure(freeing, now.eventRegId ?? '', { ...seat, quiet: true });
   });
 }
 

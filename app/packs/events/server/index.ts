@@ -33,7 +33,7 @@ import { _evReanchor, followCalledOff, followFacts, followPage, writeAnew } from
 import { handOver } from './take-over.ts';
 import { provideTeams, teamMail } from './team-engagement.ts';
 import { _iduzezirSweep, _webLeadsImport, answerWebLeads, formKeyHandOver } from './web-leads.ts';
-import { followSeat } from './guests.ts';
+import { followSeat, freeing } from './guests.ts';
 import { _evHealDayOfZones, hostBriefSweep, makeEventPages, movedEvent } from './upkeep.ts';
 import {
   _eventsUnifyMigrate,
@@ -81,7 +81,7 @@ export const events: ServerFeature = {
     provide(eventPages, makeEventPages),
     provideTeams,
   ],
-  retried: [takingDown, callingOff, deleting, withdrawing],
+  retried: [takingDown, callingOff, deleting, withdrawing, freeing],
   routes: [
     answerAttendance,
     ...answerAttendeeList,

@@ -128,6 +128,26 @@ test('guests of a deleted page keep their seats on the next one, and registering
   expect(await ann.store.find('lead', { email: 'cy@fir.example' })).toHaveLength(1);
 });
 
+test('a seat that is given up in a list is free on the page, without a mail', async () => {
+  const { world, ann, eventToken, register, guest } = await start();
+  await using _ = world;
+  await register('Cy');
+  await register('Dee');
+  await ann.api(pullRegistrations, {});
+  const next = { eventToken, name: 'Eli', email: 'eli@fir.example', company: '', answers: {}, ref: '' };
+  expect(await guest('register', next)).toMatchObject({ status: 'waitlist' });
+  const [cy] = await ann.store.find('lead', { email: 'cy@fir.example' });
+  const mails = world.smtp.deliveries.length;
+  await ann.store.patch('lead', cy!.id, { status: 'unregistered' });
+  const figures = async (): Promise<unknown> => {
+    await ann.api(pullRegistrations, {});
+    return ann.loadConfig().eventRooms?.[0]?.regCount;
+  };
+  expect(await figures()).toBe(3);
+  await expect.poll(figures, { timeout: 10_000 }).toBe(2);
+  expect(world.smtp.deliveries).toHaveLength(mails);
+});
+
 test('a guest who cancels gets the same calendar entry taken off, and a deleted lead never returns', async () => {
   const { world, ann, eventToken, register, guest, mailTo } = await start();
   await using _ = world;

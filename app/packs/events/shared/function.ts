@@ -87,7 +87,8 @@ export interface EventOperations {
   regsPull: [{ pages: { [eventToken: string]: PulledPage } }, { registrations: Registration[]; pages: PageStats[]; total: number }];
   /** Forgets registrations that were deleted in the app, by `eventToken:id`. */
   regsAck: [{ ids: string[] }, { removed: number }];
-  unregister: [{ eventToken: string; id: string }, { registration: Registration }];
+  /** With `quiet` the guest gets no mail. */
+  unregister: [{ eventToken: string; id: string; quiet?: boolean }, { registration: Registration }];
   /** Refused with `full` unless `over` agrees to seat the guest past the limit. */
   promote: [{ eventToken: string; id: string; over: boolean }, { registration: Registration; confirmed: boolean; over: boolean }];
   /** Refused with `registered` where the guest has a seat. */
