@@ -19,6 +19,8 @@ import { orgRecords, teamJournal } from '#team/sync/server/door.ts';
 import { publishZone } from '#zones/hub/shared/zone.ts';
 import { erasePerson } from '#team/privacy/shared/privacy.ts';
 import { usageSummary } from '#team/usage/shared/heartbeat.ts';
+import { readPrefill } from '#zones/builder/shared/routes.ts';
+import { enrolment } from '#outreach/sequences/server/door.ts';
 import { setUpPartner } from '#zones/partner-zones/shared/partner-zone.ts';
 import { workZones } from '#zones/work-zones/server/door.ts';
 import { saveAccountShare } from '#zones/work-zones/shared/files/account-share.ts';
@@ -126,6 +128,11 @@ test('what is kept to the team is on no page, and what is kept to oneself reache
   await ann.store.put('partner', { id: 'Part-1', name: 'Corvane' });
 
   const contacts = [{ id: 'Cont-1', name: 'Elin', email: 'elin@marsvik.example' }];
+  // Whom an AI put up for review is offered no page, and gets no mail.
+  expect(await ann.api(readPrefill, { entityId: 'Comp-1' })).toMatchObject({ contacts: [{ id: 'Cont-1' }] });
+  await ann.store.put('sequence', { id: 'Seq-1', name: 'Hello', steps: [{ stepNum: 1, followupId: 'Fu-1', delayDays: 0 }] } as never);
+  await ann.store.patch('contact', 'Cont-2', { email: 'proposed@marsvik.example' });
+  expect(await ann.use(enrolment).enroll(['Cont-2'], 'Seq-1')).toMatchObject({ reasons: { 'Cont-2': 'waits for your review' } });
   expect(await ann.api(publishZone, { entityId: 'Comp-1', title: 'The cold room', contacts, blocks: [] })).toMatchObject({ ok: true });
   const customer = sent();
   const pages: string[] = [];
@@ -217,6 +224,10 @@ test(
         faq,
         description: 'TOLD-home',
       });
+    // What an AI put up for review is nobody else's yet.
+    const guess = { _pendingConfirm: true, name: 'OWN-guess', address: 'OWN-guess', description: 'OWN-guess' };
+    for (const home of homes)
+      await store.put('on_market', { ...home, ...guess, id: `guess-${home.id}`, propertyRef: '', property: 'OWN-guess' } as never);
     for (const { id } of await store.find('buyer_need')) await store.patch('buyer_need', id, own('motivation', 'timeline', 'notes'));
     for (const { id } of await store.find('offer')) await store.patch('offer', id, own('terms', 'notes'));
     for (const { id, stops = [] } of days)

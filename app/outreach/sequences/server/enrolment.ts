@@ -2,6 +2,7 @@ import type { Contact } from '#book/contacts/shared/contact.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
 import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import { Refusal } from '#core/server/reply.ts';
@@ -69,6 +70,7 @@ export function checkContactBlocked(people: readonly Contact[]): { blocked: fals
 /** `force` lets a person be in two sequences, but never twice in one. */
 function whyNot(contact: Contact, rows: readonly ScheduledEmail[], sequenceId: string, force: boolean): string {
   if (!contact.email?.trim()) return 'no email address';
+  if (isUnderReview(contact)) return 'waits for your review';
   if (_doNotContact(contact)) return 'do not contact';
   if (hasCallBooked(contact)) return 'call booked';
   const waiting = rows.filter((row) => row.sequenceId && hasStatus(row, ['pending', 'paused', 'processing', 'handed']));

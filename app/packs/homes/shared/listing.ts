@@ -1,4 +1,5 @@
 import { firstText, text, type Fields } from '#book/records/shared/first-text.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
 import type { PooledFeedback } from './home-records.ts';
 
 /** The most options that one question has. */
@@ -8,7 +9,8 @@ const listingStatus = (listing: object): string => firstText(listing, 'listingSt
 
 /** Words of a status that take a home off the market. */
 export const BP_ACTIVE_RE: RegExp = /sold|expired|withdrawn|cancel|closed|leased|off market/i;
-export const isOnMarket = (listing: object): boolean => !BP_ACTIVE_RE.test(listingStatus(listing));
+/** One that an AI put up for review is offered once the user has said yes. */
+export const isOnMarket = (listing: object): boolean => !BP_ACTIVE_RE.test(listingStatus(listing)) && !isUnderReview(listing);
 
 /** Whether a status means that the home can be bought now. One without a status can. */
 export function _siteLive(status: unknown): boolean {

@@ -1,6 +1,8 @@
 import { createHash } from 'node:crypto';
 import { setImmediate as turn } from 'node:timers/promises';
+import type { Store } from '#core/server/store.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { siteScript } from '../shared/site-script.ts';
 import { networks, type Network, type Page, type Website } from '../shared/website.ts';
 import { postCard, shownPosts } from './blocks/general.ts';
@@ -276,12 +278,19 @@ ${entries}</urlset>
   }
 }
 
+/** The book as a site may tell of it: without what an AI put up for review. */
+function confirmedOnly(store: Store): Store {
+  const find = async (...asked: Parameters<Store['find']>): Promise<object[]> =>
+    (await store.find(...asked)).filter((record) => !isUnderReview(record));
+  return Object.assign(Object.create(store) as Store, { find });
+}
+
 /** Writes one site as the files that any static host can serve. */
 export async function build(stored: Website, context: BuildContext): Promise<Built> {
   const site = structuredClone(stored);
   const writing = new SiteBuild(site, context);
   const { store, isOwnHome, now = Date.now() } = context;
-  const load = { store, isOwnHome, today: localDay(new Date(now)), cache: new Map<string, unknown>() };
+  const load = { store: confirmedOnly(store), isOwnHome, today: localDay(new Date(now)), cache: new Map<string, unknown>() };
   for (const page of site.pages) {
     await writing.writePage(page, load);
     await turn();

@@ -4,6 +4,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
 import { shownLines } from '../shared/highlights.ts';
 import { launchExtras, launchStart, ticked, zoneStatus, type Extras, type ExtrasDone, type LaunchStart } from '../shared/launch.ts';
@@ -30,7 +31,7 @@ async function start(app: App, companyId: string): Promise<LaunchStart> {
     ok: true,
     company: { id: companyId, name: displayName('company', account) },
     zone: zone ? { id: zone.id, url: zone.url ?? '', askOn: zone.askOn === true, highlightsOn: zone.highlights?.on === true } : null,
-    people: ticked(contacts.map(personOf), zone?.content),
+    people: ticked(contacts.filter((one) => !isUnderReview(one)).map(personOf), zone?.content),
     resources: shelf.docs.map((row) => ({ ...row, on: row.on || shelf.suggest.includes(row.id) })),
     templates: templates.map(({ id, name }) => ({ id, name })).sort((a, b) => a.name.localeCompare(b.name)),
   };

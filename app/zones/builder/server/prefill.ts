@@ -9,6 +9,7 @@ import type { Contact } from '#book/contacts/shared/contact.ts';
 import { activitiesWith } from '#book/notes/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { components, zoneMaterial } from '#zones/hub/server/door.ts';
 import type { TeamPerson } from '#zones/hub/shared/payload.ts';
 import type { Person, Prefill, ZoneKey } from '../shared/routes.ts';
@@ -75,7 +76,7 @@ export async function prefill({ entityType = 'company', entityId, variant = '' }
     openTasksOf(app, entityType, entityId),
   ]);
   const linked = entityType === 'company' || entityType === 'contact' ? [] : store.findLeanIds('contact', store.getLinked(entityId));
-  const people = [...new Map([...linked, ...colleagues].map((one) => [one.id, one])).values()];
+  const people = [...new Map([...linked, ...colleagues].map((one) => [one.id, one])).values()].filter((one) => !isUnderReview(one));
   const config = app.loadConfig();
   const room = zones.find((zone) => !zone.teamZone && (zone.entityType || 'company') === entityType && (zone.variant ?? '') === variant);
   const starts = room ? [] : app.gather('zoneStart').map((start) => start({ entityType, entityId, variant }, app));

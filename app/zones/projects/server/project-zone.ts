@@ -10,6 +10,7 @@ import { readAmount } from '#book/records/shared/field-format.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { _rbId } from '#zones/builder/shared/blocks.ts';
 import type { Block, BlockRow } from '#zones/hub/shared/blocks.ts';
 import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
@@ -33,10 +34,8 @@ async function recordsOf(
   const isOf = (project: unknown): boolean => project === id || (name !== '' && comparable(project) === name);
   const rows = await store.findLiteSoon(tableName(type), ['project', 'projectId']);
   const own = rows.filter((row) => linked.has(row.id) || row.projectId === id || isOf(row.project));
-  return store.findLeanIds(
-    tableName(type),
-    own.map((row) => row.id),
-  );
+  const ids = own.map((row) => row.id);
+  return store.findLeanIds(tableName(type), ids).filter((record) => !isUnderReview(record));
 }
 
 async function clientOf(app: App, project: AnyRecord): Promise<Company | undefined> {
@@ -58,7 +57,7 @@ export async function gather(app: App, projectId: string): Promise<Gathered | nu
     ...projectTypes.map((type) => recordsOf(app, type, named, linked)),
   ]);
   const people = [...store.findLeanIds('contact', [...linked]), ...(client ? await store.find('contact', { companyId: client.id }) : [])];
-  const contacts = [...new Map(people.map((one) => [one.id, one])).values()].slice(0, most.contacts);
+  const contacts = [...new Map(people.map((one) => [one.id, one])).values()].filter((one) => !isUnderReview(one)).slice(0, most.contacts);
   const byType = Object.fromEntries(projectTypes.map((type, at) => [type, lists[at] ?? []])) as Record<ProjectType, AnyRecord[]>;
   return { project, client, contacts, ...byType };
 }

@@ -66,7 +66,7 @@ export function makeMarket(app: App): () => Promise<Market> {
     let { slots } = last;
     for (const { type, key } of types()) {
       const agent = `${key}Ref`;
-      await eachInSteps(await store.findLiteSoon(type, [...listingFields, agent]), (row) => {
+      await eachInSteps(await store.findLiteSoon(type, [...listingFields, agent, '_pendingConfirm']), (row) => {
         const listing: Fields & { id: string } = row;
         if (!isOnMarket(listing) || byId.has(listing.id)) return;
         const property = properties.get(propertyIdOf(listing)) ?? null;

@@ -6,7 +6,7 @@ import type { Question } from '#packs/showings/shared/showing-day.ts';
 import { _sdBankFor } from '#packs/showings/shared/questions.ts';
 import type { HomeCard } from '../../shared/home-card.ts';
 import type { Fit } from '../../shared/home-records.ts';
-import { contactIdOf } from '../../shared/listing.ts';
+import { contactIdOf, isOnMarket } from '../../shared/listing.ts';
 import { _bzBandFor } from '../../shared/score.ts';
 import { listings, personKeys } from '../door.ts';
 import { isSearching, searches } from '../matching/searches.ts';
@@ -47,7 +47,7 @@ export async function _bzListings(
   );
   const own = found
     .flat()
-    .filter((listing) => !/sold|closed|expired|withdrawn|cancel|leased|off market/i.test(firstText(listing, 'listingStatus', 'status')))
+    .filter(isOnMarket)
     .toSorted((a, b) => firstText(b, 'listDate', 'updatedAt').localeCompare(firstText(a, 'listDate', 'updatedAt')));
   const cards: HomeCard[] = [];
   for (const { id } of own.slice(0, BZ_LISTINGS_MAX)) {
