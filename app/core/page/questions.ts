@@ -118,6 +118,7 @@ export function _zvAskModal(
         answer(how === 'ok' ? Object.fromEntries(typed) : null);
       },
     });
+    keepsTyped(dialog, () => [...dialog.querySelectorAll('textarea')].some((text) => text.value !== text.defaultValue));
     dialog.querySelector<HTMLInputElement>('input, textarea')?.select();
   });
 }

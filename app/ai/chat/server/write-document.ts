@@ -53,7 +53,7 @@ export function briefMarkdown(brief: Brief | null | undefined): string {
 }
 
 export function slugOf(title: string): string {
-  const stem = title.toLowerCase().replace(/[^a-z0-9]+/g, '-');
+  const stem = title.toLowerCase().replace(/[^\p{L}\p{M}\p{N}]+/gu, '-');
   return stem.replace(/^-|-$/g, '').slice(0, 60) || 'document';
 }
 

@@ -10,7 +10,7 @@ import { extractContacts, type FoundPerson } from '../shared/found-people.ts';
 
 const shortest = 12;
 /** A first and a last name. */
-const looksNamed = /(?:^|[\s(>"'])[A-Z][a-z'’-]+\s+[A-Z][A-Za-z'’-]+/;
+const looksNamed = /(?:^|[\s(>"'])\p{Lu}[\p{Ll}\p{M}'’-]+\s+\p{Lu}[\p{L}\p{M}'’-]+/u;
 
 /** Looks for people in a note who are not on the account yet, and shows them one by one; `notify` says it too when there are none. */
 export async function _autoExtractContactsFromNote(

@@ -8,7 +8,13 @@ export interface Person {
   email?: string;
 }
 
-const letters = (text = ''): string => text.toLowerCase().replace(/[^a-z]/g, '');
+/** A name's letters, of any script; one who leaves the accents out means the same name. */
+const letters = (text = ''): string =>
+  text
+    .toLowerCase()
+    .normalize('NFD')
+    .replace(/[\u0300-\u036f]|[^\p{L}\p{M}]/gu, '')
+    .normalize();
 const withoutSuffix = (name = ''): string =>
   name
     .split(/\s+/)

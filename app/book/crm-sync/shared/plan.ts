@@ -111,7 +111,7 @@ const capital = (word: string): string => word.charAt(0).toUpperCase() + word.sl
 
 /** A key for a new field that none in `taken` has: `Annual Revenue` is `annualRevenue`. */
 export function fieldKey(label: string, taken: Iterable<string>, system: string): string {
-  const [first = 'field', ...rest] = label.replace(/__c$/i, '').match(/[a-z\d]+/gi) ?? [];
+  const [first = 'field', ...rest] = label.replace(/__c$/i, '').match(/[\p{L}\p{M}\p{N}]+/gu) ?? [];
   const plain = (first.toLowerCase() + rest.map(capital).join('')).replace(/^(?=\d)/, 'f');
   const used = new Set([...reserved, ...[...taken].map((key) => key.toLowerCase())]);
   const isTaken = (key: string): boolean => used.has(key.toLowerCase());

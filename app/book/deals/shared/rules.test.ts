@@ -23,7 +23,11 @@ test('the app’s own lines are told from a person’s', () => {
 });
 
 test('a stalled deal is pushed to the end of the next quarter, and its most senior reachable person is asked', () => {
-  expect([now, Date.parse('2026-01-01')].map(nextQuarterEnd)).toEqual(['2027-03-31', '2026-06-30']);
+  expect([now, Date.parse('2026-01-01T00:00'), Date.parse('2025-12-31T23:59')].map(nextQuarterEnd)).toEqual([
+    '2027-03-31',
+    '2026-06-30',
+    '2026-03-31',
+  ]);
   const people = [
     { id: 'clerk', email: 'a@x.example' },
     { id: 'vp', email: 'b@x.example', jobTitle: 'Vice President, Sales' },

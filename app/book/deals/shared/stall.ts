@@ -1,5 +1,6 @@
 import { route, type Route } from '#core/shared/route.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import type { Opportunity } from './opportunity.ts';
 import { stageName } from './stages.ts';
@@ -85,8 +86,8 @@ export const stallingDeals: Route<object, { ok: true; quiet: { why: string; ids:
 /** Where a deal that is pushed out moves to: the last day of the quarter after this one. */
 export function nextQuarterEnd(now: number = Date.now()): string {
   const today = new Date(now);
-  const quarter = Math.floor(today.getUTCMonth() / 3);
-  return new Date(Date.UTC(today.getUTCFullYear(), (quarter + 2) * 3, 0)).toISOString().slice(0, 10);
+  const quarter = Math.floor(today.getMonth() / 3);
+  return localDay(new Date(today.getFullYear(), (quarter + 2) * 3, 0));
 }
 
 const ranks: readonly (readonly [title: RegExp, rank: number])[] = [

@@ -54,7 +54,7 @@ export const answerExportList: Answered = answer(
     if (!format) return { ok: true, bundle: { name, accounts } };
     const sheet = sheetOf(name, accounts);
     const bytes = format === 'csv' ? Buffer.from(toCsv(sheet)) : await workbookFile(sheet);
-    const filename = `${name.replace(/[^\w -]/g, '').trim() || 'list'}.${format}`;
+    const filename = `${name.replace(/[^\p{L}\p{M}\p{N}_ -]/gu, '').trim() || 'list'}.${format}`;
     return { ok: true, dataB64: bytes.toString('base64'), count: accounts.length, mime: mimes[format], filename };
   },
 );

@@ -263,9 +263,15 @@ test('contacts whom a text names are tagged, but never one of two who share the 
     { id: '2', firstName: 'Dana', lastName: 'Moe' },
     { id: '3', name: 'Tomas Whitlock' },
     { id: '4', name: 'J Lee' },
+    { id: '5', name: 'Анна-Мария Иванова' },
   ];
   const tagged = (text: string): string[] => on._autoTagContactsFromText(text, people).map(({ id }) => id);
-  expect([tagged('Dana and tomas agree'), tagged('Met Dana (Moe)'), tagged('J Lee')]).toEqual([['3'], ['2'], []]);
+  expect([tagged('Dana and tomas agree'), tagged('Met Dana (Moe)'), tagged('J Lee'), tagged('Звонила Анна-Мария.')]).toEqual([
+    ['3'],
+    ['2'],
+    [],
+    ['5'],
+  ]);
 });
 
 test('tables in a note are drawn whole, its text is cut at a word', () => {

@@ -69,12 +69,12 @@ export function _zvNoteFirstLine(text: string): string {
 
 const longest = 200;
 const time = String.raw`\d{1,2}:\d{2}(?::\d{2})?`;
-const word = String.raw`[\w.'’-]`;
+const word = String.raw`[\p{L}\p{M}\p{N}_.'’-]`;
 /** What a recorder writes before the words that were spoken: the time, who speaks and when, who speaks. */
 const prefixes = [
   new RegExp(String.raw`^\[?${time}\]?\s*[-–]?\s*`),
-  new RegExp(String.raw`^[A-Z]${word}*(?:\s+[A-Z]${word}*){0,3}\s*[-–]\s*${time}\s*[-–]\s*`),
-  new RegExp(String.raw`^[A-Z]${word}*(?:\s+[A-Za-z0-9]${word}*){1,3}:\s*`),
+  new RegExp(String.raw`^\p{Lu}${word}*(?:\s+\p{Lu}${word}*){0,3}\s*[-–]\s*${time}\s*[-–]\s*`, 'u'),
+  new RegExp(String.raw`^\p{Lu}${word}*(?:\s+[\p{L}\p{N}]${word}*){1,3}:\s*`, 'u'),
 ];
 
 function spoken(line: string): string {

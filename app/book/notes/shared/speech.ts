@@ -1,4 +1,4 @@
-const speaker = /^\s*(?:\[[^\]]{0,20}\]\s*)?[A-Z][A-Za-z.'-]+(?: [A-Z][A-Za-z.'-]+){0,2}\s*:/;
+const speaker = /^\s*(?:\[[^\]]{0,20}\]\s*)?\p{Lu}[\p{L}\p{M}.'-]+(?: \p{Lu}[\p{L}\p{M}.'-]+){0,2}\s*:/u;
 const timeStamp = /\b\d{1,2}:\d{2}(?::\d{2})?\b/g;
 const filler = /\b(?:you know|i mean|kind of|sort of|gonna|wanna|uh|um)\b|\blike, (?=\w)/g;
 
@@ -19,7 +19,7 @@ const mostApart = 6;
 /** The same three words again soon after, with nothing that makes a list of them. */
 function stutters(clause: string): boolean {
   const words = clause
-    .replace(/[^a-z\d\s']/g, ' ')
+    .replace(/[^\p{L}\p{M}\p{N}\s']/gu, ' ')
     .split(/\s+/)
     .filter(Boolean);
   if (words.length < 6) return false;

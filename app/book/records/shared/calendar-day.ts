@@ -85,6 +85,13 @@ function realDay(year = '', month = '', day = ''): string {
   return date.getMonth() === monthIndex ? localDay(date) : '';
 }
 
+/** A date without its year is the next such day, or one of the last `daysBack`; empty where no near year has it. */
+export function nearestDay(month: number, date: number, now: Date, daysBack: number): string {
+  const oldest = localDay(new Date(now.getFullYear(), now.getMonth(), now.getDate() - daysBack));
+  const years = [-1, 0, 1].map((away) => String(now.getFullYear() + away));
+  return years.map((year) => realDay(year, String(month), String(date))).find((day) => day >= oldest) ?? '';
+}
+
 /** The days that `03/04/2027` may mean. */
 function readings(text: string): { [Order in DayOrder]: string } {
   const [, first, , second, year] = yearLast.exec(text.trim()) ?? [];

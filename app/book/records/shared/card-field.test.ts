@@ -11,6 +11,8 @@ test.each<[CardFormat | undefined, string, string | number, string]>([
   ['phoneUS', '503 555 0148, ask Ana', '503 555 0148, ask Ana', '503 555 0148, ask Ana'],
   ['url', 'example.com', 'https://www.example.com', 'https://www.example.com'],
   ['url', ' ', '', ''],
+  ['url', 'n/a', 'n/a', 'n/a'],
+  ['linkedinUrl', 'n/a', 'n/a', 'n/a'],
   ['linkedinUrl', 'marsvik', 'https://www.linkedin.com/company/marsvik', 'https://www.linkedin.com/company/marsvik'],
   [undefined, ' Astoria ', 'Astoria', 'Astoria'],
 ])('as %s, %s is stored as %s and shown as %s', (format, typed, stored, shown) => {

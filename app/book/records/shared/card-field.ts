@@ -32,15 +32,14 @@ export function _fmtApply(format: string | undefined, value: unknown): string {
   if (format === 'currency') return whole(value, fullMoney);
   if (format === 'integer') return whole(value, grouped);
   if (format === 'phoneUS') return fmtPhoneUS(value);
-  if (format === 'url') return normalizeUrl(value);
-  return format === 'linkedinUrl' ? normalizeLinkedinUrl(value) : String(value);
+  return (format === 'url' ? normalizeUrl(value) : format === 'linkedinUrl' && normalizeLinkedinUrl(value)) || String(value);
 }
 
-/** What a typed text stores in a field: amounts are numbers. One that can't be read stays a text, for the save to refuse. */
+/** What a typed text stores in a field: amounts are numbers. One that can't be read stays as it is; an amount is then refused. */
 export function typedIn({ key, format }: Pick<CardField, 'key' | 'format'>, text: string): string | number {
   if (format === 'currency') return _zvRevenueParse(text.trim());
   if (format === 'integer') return readAmount(text) ?? readAmount(text.replace(/ \p{L}+$/u, '')) ?? text.trim();
-  if (format === 'url') return normalizeUrl(text);
-  if (format === 'linkedinUrl') return normalizeLinkedinUrl(text, key.startsWith('company') ? 'company' : 'in');
+  if (format === 'url') return normalizeUrl(text) || text.trim();
+  if (format === 'linkedinUrl') return normalizeLinkedinUrl(text, key.startsWith('company') ? 'company' : 'in') || text.trim();
   return format === 'phoneUS' && isOnePhone(text) ? _digits(text) : text.trim();
 }

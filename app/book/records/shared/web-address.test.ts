@@ -9,6 +9,10 @@ test.each([
   ['localhost:3000', 'https://localhost:3000'],
   ['example.com?a=1.5', 'https://example.com?a=1.5'],
   ['  ', ''],
+  ['müller.example', 'https://www.müller.example'],
+  ['n/a', ''],
+  ['None.', ''],
+  ['see below: a.b', ''],
   [undefined, ''],
 ])('%s can be followed as %s', (typed, address) => {
   expect(normalizeUrl(typed)).toBe(address);

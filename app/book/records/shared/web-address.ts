@@ -1,7 +1,13 @@
-/** A web address as people type it, made one that can be followed: always `https`, and `www.` before a bare domain. */
+/** A site's name has a point or a port: `n/a`, `none` and `see below` lead nowhere. */
+const leadsToSite = /^(?:https?:\/\/\S|[^\s./?#:]+(?:\.[^\s./?#:]+)*(?:\.[^\s./?#:]+|:\d+)(?:[/?#:]|$))/i;
+
+/**
+ * A web address as people type it, made one that can be followed: always `https`, and `www.` before a bare domain. Empty
+ * for a text that is none.
+ */
 export function normalizeUrl(typed: unknown): string {
   const text = String(typed ?? '').trim();
-  if (!text) return '';
+  if (!leadsToSite.test(text)) return '';
   const address = /^https?:\/\//i.test(text) ? text.slice(text.indexOf('://') + 3) : text;
   const end = address.indexOf('/');
   const host = end < 0 ? address : address.slice(0, end);
@@ -13,8 +19,8 @@ export function normalizeUrl(typed: unknown): string {
 export function normalizeLinkedinUrl(typed: unknown, of: 'in' | 'company' = 'in'): string {
   const text = String(typed ?? '')
     .trim()
-    .replace(/^@/, '');
-  if (!text || /linkedin\.com|^https?:/i.test(text)) return normalizeUrl(text);
-  const path = text.replace(/^\/+/, '');
-  return `https://www.linkedin.com/${/^(in|company|school|showcase|pub)\//i.test(path) ? path : `${of}/${path}`}`;
+    .replace(/^(?:@|\/+)/, '');
+  if (/linkedin\.com|^https?:/i.test(text)) return normalizeUrl(text);
+  if (/^(in|company|school|showcase|pub)\//i.test(text)) return `https://www.linkedin.com/${text}`;
+  return /^[^\s/]{3,}\/?$/.test(text) ? `https://www.linkedin.com/${of}/${text}` : '';
 }

@@ -10,6 +10,8 @@ const sharedSites =
 export function websiteOf(record: object): string {
   const address = firstText(record, 'companyUrl', 'url');
   const site = domOf(address);
+  // Two companies with `n/a` or `none` have no site in common.
+  if (!site.includes('.')) return '';
   if (!sharedSites.test(site)) return site;
   return comparable(address)
     .replace(/^https?:\/\/(?:www\.)?/, '')

@@ -112,3 +112,15 @@ test('a list scrolls, opens and is empty in the same way', async () => {
   view.show(rowsOf<Entry>([]));
   expect(place.textContent.trim()).toBe('Nothing yet');
 });
+
+test('a button keeps the focus when its row is drawn anew; the list takes it when the row went', () => {
+  let turn = 0;
+  const write = ({ id }: Entry) => html`<button type="button" aria-label="${`More about ${id}`}">${turn}</button>`;
+  const view = openList(place, { label: 'Numbers', rows: rowsOf(entries(3)), write, empty: html`Nothing yet` });
+  place.querySelector<HTMLElement>('[aria-label="More about n1"]')?.focus();
+  turn += 1;
+  view.redraw();
+  expect([document.activeElement?.ariaLabel, document.activeElement?.textContent]).toEqual(['More about n1', '1']);
+  view.show(rowsOf(entries(1)));
+  expect(document.activeElement?.role).toBe('grid');
+});

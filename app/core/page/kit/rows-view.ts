@@ -1,3 +1,4 @@
+import { rememberFocus } from '../focus-again.ts';
 import { latinKey } from '../latin-key.ts';
 import type { Html } from '../html.ts';
 import { type DrawnRows, makeDrawnRows } from './drawn-rows.ts';
@@ -81,6 +82,12 @@ function standStill<Row>(view: View<Row>): void {
   view.stands = setTimeout(() => showLatePictures(view.parts.body), stillMs);
 }
 
+/** Whether a button or a line within a row has the focus, which would go with its row. */
+function isInRow({ body, grid }: { body: HTMLElement; grid: HTMLElement }): boolean {
+  const focused = document.activeElement;
+  return focused !== grid && body.contains(focused);
+}
+
 /** With `keep` the rows that stand there already stay as they are. */
 function redraw<Row>(view: View<Row>, keep = false): void {
   const { parts, rows, selection, current, drawn } = view;
@@ -93,7 +100,12 @@ function redraw<Row>(view: View<Row>, keep = false): void {
     missing ||= row === undefined;
     return parts.writeRow(row, index, { current: index === current, ticked: row !== undefined && selection.keys.has(rows.key(row)) }).text;
   };
+  const focusAgain = isInRow(parts) ? rememberFocus() : undefined;
   drawn.draw(from, to, write, keep);
+  if (focusAgain && document.activeElement === document.body) {
+    focusAgain(parts.body);
+    if (document.activeElement === document.body) grid.focus({ preventScroll: true });
+  }
   standStill(view);
   drawn.space(from * rowHeight, (rows.count - to) * rowHeight);
   if (missing) rows.want?.(from, to);

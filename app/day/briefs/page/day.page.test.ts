@@ -216,7 +216,7 @@ test('a hand-over file has a subject that mail programs read, and a plain name',
   expect([headerSubject('Hello'), headerSubject('Café')]).toEqual(['Hello', '=?UTF-8?B?Q2Fmw6k=?=']);
   expect([emlName("Dana O'Cole"), emlName('Ünö'), emlName('')]).toEqual([
     'Dana_OCole_followup.eml',
-    'n_followup.eml',
+    'Ünö_followup.eml',
     'followup_followup.eml',
   ]);
 });

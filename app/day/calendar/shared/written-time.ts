@@ -1,5 +1,5 @@
 /** Days, times and zones as people and mail programs write them. */
-import { localDay, readDay } from '#book/records/shared/calendar-day.ts';
+import { nearestDay, readDay } from '#book/records/shared/calendar-day.ts';
 import { _evZoneOf } from '#outreach/sequences/shared/event-times.ts';
 import { _tzNormalize, momentIn } from './time-zones.ts';
 
@@ -41,11 +41,7 @@ interface FoundDay {
 
 /** A date without its year is the nearest to come, or one of the last month. */
 function withYear(monthNumber: number, date: string, given: string | undefined, now: Date): string {
-  const of = (one: number | string): string => readDay(`${one}-${String(monthNumber).padStart(2, '0')}-${date.padStart(2, '0')}`);
-  if (given) return of(given);
-  const day = of(now.getFullYear());
-  const monthAgo = new Date(now.getFullYear(), now.getMonth() - 1, now.getDate());
-  return day && day < localDay(monthAgo) ? of(now.getFullYear() + 1) : day;
+  return given ? readDay(`${given}-${monthNumber}-${date}`) : nearestDay(monthNumber, Number(date), now, 30);
 }
 
 /** Every day that a text names, in its order. */

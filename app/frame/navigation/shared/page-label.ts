@@ -1,7 +1,7 @@
 /** A label as two of them are compared: without the marks before its first letter or digit, in lower case. */
 export function _navNormLabel(text: unknown): string {
   return String(text ?? '')
-    .replace(/^[^a-z0-9]+/i, '')
+    .replace(/^[^\p{L}\p{N}]+/u, '')
     .trim()
     .toLowerCase();
 }

@@ -10,7 +10,13 @@ import { names } from './known.ts';
 import { _compCleanFold } from './research.ts';
 
 test('what names a competitor, and which types hold them', () => {
-  expect(['Crate, again', 'their (crate)', 'all crates', 'Crate2', 'éCrate'].map(names('Crate'))).toEqual([true, true, false, false, true]);
+  expect(['Crate, again', 'their (crate)', 'all crates', 'Crate2', 'éCrate'].map(names('Crate'))).toEqual([
+    true,
+    true,
+    false,
+    false,
+    false,
+  ]);
   expect(names('C++')('we use c++.')).toBe(true);
   expect(names(' ')('  ')).toBe(false);
   const labels = [

@@ -44,7 +44,7 @@ export function _compKnownIndex(app: App): Known[] {
 /** The text names it as a whole word: `Crate` is not in "crates". */
 export function names(name: string): (text: string) => boolean {
   const literal = RegExp.escape(name.trim());
-  const word = new RegExp(`(?<![a-z0-9])${literal}(?![a-z0-9])`, 'i');
+  const word = new RegExp(`(?<![\\p{L}\\p{N}])${literal}(?![\\p{L}\\p{N}])`, 'iu');
   return (text) => literal.length > 1 && word.test(text);
 }
 

@@ -2,6 +2,7 @@ import { ask, noServer } from '#core/page/ask.ts';
 import { call, event } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, icon, openDialog, textArea } from '#core/page/kit.ts';
+import { keepsTyped } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { ListItem } from '#book/lists/shared/list.ts';
@@ -54,13 +55,14 @@ export function _captureOpen(prefill: Prefill = {}): void {
     press: call('_captureCommit'),
     more: { id: 'captureCommitBtn' },
   });
-  openDialog({
+  const dialog = openDialog({
     id: 'captureModal',
     title: 'Quick capture',
     width: 680,
     body: contentOf(prefill),
     actions: html`<div id="captureFooter" class="row grow" hidden><span id="captureCount" class="muted grow"></span>${commit}</div>`,
   });
+  keepsTyped(dialog);
   void readClipperKey().then(() => find('captureClipper')?.setAttribute('href', _captureBookmarkletStr()));
   setTimeout(() => {
     const text = find<HTMLTextAreaElement>('captureText');

@@ -4,7 +4,7 @@ import { _domainBrand, domOf } from '#core/shared/domain.ts';
 import { companies } from '#book/companies/server/door.ts';
 import { websiteOf } from '#book/records/shared/website.ts';
 
-const squashed = (text: string): string => text.replace(/[^a-z0-9]/g, '');
+const squashed = (text: string): string => text.normalize('NFD').replace(/[^a-z0-9]/g, '');
 /** Shorter names begin too many others. */
 const shortest = 4;
 

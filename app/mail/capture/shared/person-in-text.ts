@@ -32,7 +32,7 @@ export interface PersonInText {
 }
 
 export function personIn(text: string): PersonInText {
-  const email = /[\w.%+-]+@[a-z\d.-]+\.[a-z]{2,}/i.exec(text)?.[0].toLowerCase() ?? '';
+  const email = firstAddress(text);
   const phone = /[+(]?\d[\d ().-]{6,}\d/.exec(text)?.[0].trim() ?? '';
   const lines = text.split('\n').map((line) => line.trim());
   const isName = (line: string): boolean => {

@@ -52,4 +52,5 @@ export async function brandsOf<Value>(entries: Iterable<readonly [key: string, v
 export const squashed = (name: unknown): string =>
   String(name ?? '')
     .toLowerCase()
+    .normalize('NFD')
     .replace(/[^a-z0-9]/g, '');

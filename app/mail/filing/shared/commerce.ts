@@ -1,6 +1,6 @@
 import { address, type OutsideService } from '#core/shared/addresses.ts';
 import type { Config } from '#core/shared/config.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { localDay, nearestDay } from '#book/records/shared/calendar-day.ts';
 import type { AnyMail } from '#mail/mailbox/shared/message.ts';
 
 // Receipts, orders and bills, read from a mail. The subject decides what a mail is: bodies speak of orders and totals all the time.
@@ -63,9 +63,9 @@ export function _cmPlainText({ plainAll, body, bodyText, html, snippet }: Mail):
 const commerceText = (mail: Mail): string => `${mail.subject ?? ''} • ${_cmPlainText(mail)}`;
 
 const _CM_MONTHS = 'jan feb mar apr may jun jul aug sep oct nov dec'.split(' ');
-const graceMs = 5 * 86_400_000;
+const graceDays = 5;
 
-/** The day, `YYYY-MM-DD`, that a text begins with; empty when it begins with none. One without a year that is long past means next year's. */
+/** The day, `YYYY-MM-DD`, that a text begins with; empty when it begins with none. One without a year is the next such day, or one of the last few. */
 export function _cmParseDate(text: string, ref?: string): string {
   const written = text.trim();
   if (/^\d{4}-\d{2}-\d{2}/.test(written)) return written.slice(0, 10);
@@ -75,9 +75,8 @@ export function _cmParseDate(text: string, ref?: string): string {
     [];
   const month = /\d/.test(name) ? Number(name) - 1 : _CM_MONTHS.indexOf(name.slice(0, 3).toLowerCase());
   const now = ref ? new Date(ref) : new Date();
-  const dayIn = (fullYear: number): Date => new Date(fullYear, month, Number(date));
-  const isPast = dayIn(now.getFullYear()).getTime() < now.getTime() - graceMs;
-  const day = dayIn(year ? Number(year) + (Number(year) < 100 ? 2000 : 0) : now.getFullYear() + Number(isPast));
+  if (!year) return nearestDay(month + 1, Number(date), now, graceDays);
+  const day = new Date(Number(year) + (Number(year) < 100 ? 2000 : 0), month, Number(date));
   return day.getMonth() === month ? localDay(day) : '';
 }
 

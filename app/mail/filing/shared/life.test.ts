@@ -29,6 +29,10 @@ test.each([
   ['Order 12', ''],
 ])('"%s", read on 28 December, is %s', (text, day) => expect(_cmParseDate(text, '2026-12-28T12:00:00')).toBe(day));
 
+test('a bill that was due at the end of the year is not due a year later', () => {
+  expect(_cmParseDate('Dec 30', '2027-01-02T12:00:00')).toBe('2026-12-30');
+});
+
 test('a receipt’s amount is its largest, and shipping mail is no receipt', () => {
   const body = 'Tea $4.50, cups $12, tray $1,020.00. Total $1,036.50. Win $1,000,000';
   expect(_mailExtractReceipt({ subject: 'Your receipt', body }, 'Shop')).toEqual({ payee: 'Shop', amount: 1036.5 });

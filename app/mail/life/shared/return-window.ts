@@ -1,4 +1,4 @@
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { daysUntil } from '#day/calendar/shared/due.ts';
 
 /** An order as it was read from its mail. */
@@ -49,7 +49,7 @@ const daysByShop: ReadonlyMap<string, number> = new Map([
 export function returnWindow(order: ReturnableOrder, until: string, now: Date = new Date()): ReturnWindow | undefined {
   const { id, at = '', status = '', hidden, retailer = '', domain = '', subject = '', amount, emailId = '', companyId = '' } = order;
   if (!at || hidden || /cancel|return/i.test(status)) return undefined;
-  const last = new Date(`${at.slice(0, 10)}T00:00`);
+  const last = new Date(`${_cfDayOf(at)}T00:00`);
   last.setDate(last.getDate() + (daysByShop.get(domain.toLowerCase()) ?? usualDays));
   const when = localDay(last);
   const daysOut = daysUntil(when, now);

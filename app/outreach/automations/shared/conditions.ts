@@ -2,7 +2,7 @@ import { domOf } from '#core/shared/domain.ts';
 import { _rowVal } from '#book/records/shared/cell-value.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { isOrder, orders } from '#book/records/shared/order.ts';
+import { isOrder, passesOrder } from '#book/records/shared/order.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { Condition, Conditions } from './rule.ts';
 
@@ -14,14 +14,8 @@ export function displayText(value: unknown): string {
   return items.filter(Boolean).join(', ');
 }
 
-const numberIn = (text: string): number => Number.parseFloat(text.replace(/[^\d.-]/g, ''));
-
 export function _autoCondTest(value: unknown, op: string | undefined, want: unknown): boolean {
-  if (op && isOrder(op)) {
-    const [a, b] = [String(value ?? ''), String(want ?? '')];
-    const areDates = [a, b].every((text) => /^\d{4}-\d{2}/.test(text));
-    return areDates ? orders[op](a.slice(0, 10), b.slice(0, 10)) : orders[op](numberIn(a), numberIn(b));
-  }
+  if (op && isOrder(op)) return passesOrder(op, String(value ?? ''), String(want ?? ''));
   const [has, wanted] = [displayText(value).trim().toLowerCase(), displayText(want).trim().toLowerCase()];
   switch (op || 'eq') {
     case 'eq':

@@ -5,6 +5,7 @@ import { typed } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field, openDialog, select, sectionHead, textArea } from '#core/page/kit.ts';
+import { keepsTyped } from '#core/page/questions.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { plainAddress } from '#team/sharing/shared/transport.ts';
 import { metricLabels, saveGoals, saveRoomSettings, type Reward, type RoomSettings } from '../shared/sales-room.ts';
@@ -27,7 +28,7 @@ export function _wrSettingsOpen(): void {
       field({ label, value, more: { class: 'num wrQuotaInp', 'data-k': key, 'data-email': email, inputmode: 'decimal' } });
     return html`${own('Q', `${name || email}, this quarter`, quotaQ[email])}${own('A', 'This year', quotaA[email])}`;
   };
-  openDialog({
+  const dialog = openDialog({
     id: overlay,
     title: 'Sales Room settings',
     width: 560,
@@ -42,8 +43,9 @@ export function _wrSettingsOpen(): void {
     actions: button({ label: 'Save goals', kind: 'primary', press: call('_wrGoalsSave', element) }),
   });
   const box = document.getElementById('wrSetRewards') as HTMLTextAreaElement;
-  box.value = rewards.map(({ threshold, reward }) => `${threshold} ${reward}`).join('\n');
+  box.defaultValue = rewards.map(({ threshold, reward }) => `${threshold} ${reward}`).join('\n');
   shown = formOf(quotas(), rewards);
+  keepsTyped(dialog);
 }
 
 /** Each line is a number of points and what it earns; nothing when a line says neither. */

@@ -15,6 +15,6 @@ export function metricsSheet(lines: readonly string[]): { text: string; count: n
 }
 
 export function metricsName(company: string = ''): string {
-  const name = company.replace(/[^a-z\d]+/gi, '-').replace(/^-|-$/g, '');
+  const name = company.replace(/[^\p{L}\p{M}\p{N}]+/gu, '-').replace(/^-|-$/g, '');
   return `${name && `${name}-`}quote-metrics.csv`;
 }

@@ -153,7 +153,7 @@ export async function _aiaEmailDownload(): Promise<void> {
     const text = draftFile(written, await _aiaEmailResolveTo(written.body));
     const name =
       written.subject
-        .replace(/[^a-z0-9 _-]/gi, '')
+        .replace(/[^\p{L}\p{M}\p{N} _-]/gu, '')
         .trim()
         .slice(0, 60) || 'email-draft';
     handOver(`${name}.eml`, new Blob([text], { type: 'message/rfc822' }));

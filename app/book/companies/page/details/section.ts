@@ -5,6 +5,7 @@ import { openMenu } from '#core/page/kit/menu.ts';
 import { registerSection } from '#core/page/sections.ts';
 import { companyDealRatings, companyRelationship } from '#outreach/engagement/shared/relationship-routes.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { normalizeUrl } from '#book/records/shared/web-address.ts';
 import { companyFamily, type Kin } from '../../shared/company-core.ts';
 import { showSitePreview } from '../site-preview.ts';
 import { _coFieldsCandidates, _coFieldsManageSave } from './choice.ts';
@@ -31,7 +32,7 @@ async function show(kind?: 'fields' | 'choice'): Promise<void> {
 export function _coDetailsMenu(button: Element): void {
   const { id = '', record } = on._entityDetailState ?? {};
   const name = String(record?.['companyName'] ?? record?.['name'] ?? '');
-  const site = firstText(record ?? {}, 'companyUrl', 'url');
+  const site = normalizeUrl(firstText(record ?? {}, 'companyUrl', 'url'));
   openMenu(
     button,
     [

@@ -40,8 +40,8 @@ function hostOf(address: string): string {
 }
 
 function linkedIn(record: Fields): Html | '' {
-  const address = firstText(record, 'linkedinProfile', 'linkedIn', 'linkedin_url', 'linkedinUrl');
-  if (address) return html`<b>${outside(normalizeLinkedinUrl(address), 'in ↗', 'LinkedIn')}</b>`;
+  const address = normalizeLinkedinUrl(firstText(record, 'linkedinProfile', 'linkedIn', 'linkedin_url', 'linkedinUrl'));
+  if (address) return html`<b>${outside(address, 'in ↗', 'LinkedIn')}</b>`;
   const name = displayName('contact', record);
   if (!name) return '';
   const firm = firstText(record, 'company') || (/@([^.]+)\./.exec(firstText(record, 'email'))?.[1] ?? '');

@@ -6,6 +6,7 @@ import { openMenu } from '#core/page/kit/menu.ts';
 import { type CardContext, registerSection } from '#core/page/sections.ts';
 import { contactRelationship, type ContactRelationship } from '#outreach/engagement/shared/contact-relationship.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { normalizeUrl } from '#book/records/shared/web-address.ts';
 import { trackingSummary, type TrackingSummary } from '#outreach/tracking/shared/tracking.ts';
 import { linkedInOf, showLinkedIn } from '../linkedin/card.ts';
 import { _ctFieldsCandidates, _ctFieldsManageSave } from './choice.ts';
@@ -67,7 +68,7 @@ export const toggleContactEdit = (editing: boolean): Promise<void> => show(editi
 /** What can be done with the card, beside the editing of its fields. */
 export function _ctDetailsMenu(button: Element, contactId: string): void {
   const record = on._entityDetailState?.record ?? {};
-  const [profile, site] = [linkedInOf(record), firstText(record, 'url')];
+  const [profile, site] = [linkedInOf(record), normalizeUrl(firstText(record, 'url'))];
   openMenu(
     button,
     [

@@ -2,6 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, type Choice, field, openDialog, select, textArea } from '#core/page/kit.ts';
+import { keepsTyped } from '#core/page/questions.ts';
 import { type AnyRecord, isTableName, tableName } from '#core/shared/records.ts';
 import { companyContacts } from '#book/contacts/shared/people-routes.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
@@ -124,6 +125,7 @@ export async function openAddDeal(type: string, id: string): Promise<void> {
       button({ label: 'Add', kind: 'primary', more: { type: 'submit' } }),
     ],
   });
+  keepsTyped(dialog);
   dialog.querySelector('form')?.addEventListener('submit', (sent) => {
     sent.preventDefault();
     void add(dialog, home).then(async (added) => {

@@ -55,8 +55,9 @@ test('what leaves a deal’s card is what stands on it, with who answered', asyn
 
 test.each([
   ['x'.repeat(80), `pricing-metrics-${'x'.repeat(60)}.csv`],
-  ['?!', 'pricing-metrics-.csv'],
-  ['Cold room, Nº 2 ', 'pricing-metrics-cold-room-n-2.csv'],
+  ['?!', 'pricing-metrics.csv'],
+  ['Цены 2027', 'pricing-metrics-цены-2027.csv'],
+  ['Cold room, Nº 2 ', 'pricing-metrics-cold-room-nº-2.csv'],
 ])('the file for %s is called %s', (title, name) => expect(fileNameOf(title)).toBe(name));
 
 test('saving tells how many metrics are kept, or why not, and keeps what was typed', async () => {

@@ -56,11 +56,11 @@ export async function _pmRows(type: string, id: string): Promise<MetricRows | un
 
 export function fileNameOf(title: string): string {
   const slug = title
-    .replace(/[^a-z\d]+/gi, '-')
+    .replace(/[^\p{L}\p{M}\p{N}]+/gu, '-')
     .replace(/^-|-$/g, '')
     .toLowerCase()
     .slice(0, 60);
-  return `pricing-metrics-${slug}.csv`;
+  return `${['pricing-metrics', slug].filter(Boolean).join('-')}.csv`;
 }
 
 /** Saves the metrics as a file for spreadsheets. */

@@ -1,7 +1,9 @@
 import { ask } from '#core/page/ask.ts';
+import { isTypedIn } from '#core/page/changed-fields.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, facts, figure, openDialog, progress, select, textArea, waitingRows } from '#core/page/kit.ts';
+import { closeOrAsk, keepsTyped } from '#core/page/questions.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
 import { dealRating, extractSummary, type RatedDeal, type RatingFactor, saveSummary } from '../../shared/rating-routes.ts';
@@ -77,7 +79,8 @@ export async function _oppDealModal(oppId: string): Promise<void> {
     ],
     closed: () => void on._entityDetailRefresh(),
   });
-  dialog.addEventListener('click', (press) => press.target === dialog && dialog.close());
+  keepsTyped(dialog);
+  dialog.addEventListener('click', (press) => press.target === dialog && void closeOrAsk(dialog, isTypedIn(dialog)));
   await _oppDealRender(oppId);
 }
 

@@ -65,7 +65,7 @@ export function keyOf(label: string): string {
   const words = label
     .normalize('NFD')
     .replace(/\p{M}/gu, '')
-    .split(/[^A-Za-z\d]+/)
+    .split(/[^\p{L}\p{N}]+/u)
     .filter(Boolean);
   const key = words.map((one, at) => (at ? capital(one) : one.charAt(0).toLowerCase() + one.slice(1))).join('');
   return /^\d/.test(key) ? `field${key}` : key;

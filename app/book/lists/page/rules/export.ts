@@ -38,7 +38,7 @@ export async function _lrExportFile(listId: string, listType: string, format: 'x
 
 /** The name of the file that a list's bundle is saved as. */
 export function bundleName(list: string): string {
-  return `${list.replace(/\s+/g, '_').replace(/[^\w-]/g, '') || 'list'}_zovira-list.json`;
+  return `${list.replace(/\s+/g, '_').replace(/[^\p{L}\p{M}\p{N}_-]/gu, '') || 'list'}_zovira-list.json`;
 }
 
 /** Hands over the list in a form that another install can take in. */

@@ -18,14 +18,17 @@ function partsOf(named: Named): { full: string; first: string; last: string } {
   return { full, first: first.toLowerCase(), last: (lastName || (words.length > 1 ? (words.at(-1) ?? '') : '')).toLowerCase() };
 }
 
+const wordsIn = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{M}\p{N}]+/gu) ?? [];
+
 /** The contacts whom a text names: by both names, or by a first name that nobody else has. */
 export function _autoTagContactsFromText(text: string, contacts: readonly Named[] = []): Mention[] {
-  const words = new Set(text.toLowerCase().split(/[^a-z\d]+/));
+  const words = new Set(wordsIn(text));
+  const holds = (name: string): boolean => name !== '' && wordsIn(name).every((word) => words.has(word));
   const people = contacts.map((contact) => ({ id: contact.id || contact.contactId || contact.entityId || '', ...partsOf(contact) }));
   const counts = Map.groupBy(people, ({ first }) => first);
   const tagged = new Map<string, Mention>();
   for (const { id, full, first, last } of people) {
-    const isNamed = words.has(first) && ((last && words.has(last)) || counts.get(first)?.length === 1);
+    const isNamed = holds(first) && (holds(last) || counts.get(first)?.length === 1);
     if (id && !tagged.has(id) && first.length > 1 && isNamed) tagged.set(id, { type: 'contact', id, label: full || first });
   }
   return [...tagged.values()];

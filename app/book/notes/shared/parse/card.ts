@@ -44,15 +44,15 @@ export function lineIsName(given: string | null | undefined): boolean {
   const line = (given ?? '').trim();
   const words = line.split(/\s+/);
   if (!line || line.length > 48 || words.length < 2 || words.length > 3) return false;
-  return words.every((word) => /^[A-Z][A-Za-z'-]+$/.test(word)) && looksLikeName(line);
+  return words.every((word) => /^\p{Lu}[\p{L}\p{M}'’-]+$/u.test(word)) && looksLikeName(line);
 }
 
 /** Whether a phrase is written as the name of a firm. */
 export function looksLikeCompany(given: string | null | undefined): boolean {
   const phrase = (given ?? '').trim().replace(/[.,;:]+$/, '');
   const [first = '', ...others] = phrase.split(/\s+/);
-  if (phrase.length < 2 || phrase.length > 60 || others.length > 5 || !/^[A-Z\d]/.test(first)) return false;
-  return others.every((word) => /^[A-Z\d]/.test(word) || CO_CONNECTORS.has(word.toLowerCase()));
+  if (phrase.length < 2 || phrase.length > 60 || others.length > 5 || !/^[\p{Lu}\d]/u.test(first)) return false;
+  return others.every((word) => /^[\p{Lu}\d]/u.test(word) || CO_CONNECTORS.has(word.toLowerCase()));
 }
 
 interface Headline {

@@ -63,7 +63,7 @@ test('a card is read from the head of a note, and the user is never on it', () =
     'Best Regards',
     'One Two Three Four',
   ];
-  expect(names.filter(lineIsName)).toEqual(['Lena Park', "Ann-Marie O'Neil"]);
+  expect(names.filter(lineIsName)).toEqual(['Lena Park', "Ann-Marie O'Neil", 'José García']);
   expect(['Harbor & Sons,', 'Bank of the West', 'harbor', 'One Two Three Four Five Six Seven'].map(looksLikeCompany)).toEqual([
     true,
     true,

@@ -6,6 +6,7 @@ import { _cfDayOf, shownForm } from '../../shared/calendar-day.ts';
 import { _etIsNumeric } from '../../shared/cell-order.ts';
 import { _etRowVal, _rowVal, cellText } from '../../shared/cell-value.ts';
 import { fullMoney } from '../../shared/short-money.ts';
+import { normalizeUrl } from '../../shared/web-address.ts';
 import type { Formatter, Formatters } from '../grid/state.ts';
 import { type ColumnKind, isCode } from './column-kind.ts';
 import { _defaultFormatters } from './default-formatters.ts';
@@ -22,7 +23,7 @@ function team(_: unknown, row: AnyRecord): Html {
 
 function site(value: unknown): Html {
   const address = cellText(value).trim();
-  if (!address) return html``;
+  if (!normalizeUrl(address)) return html`${address}`;
   const href = /^https?:/i.test(address) ? address : `https://${address}`;
   const shown = address.replace(/^https?:\/\/(www\.)?|\/$/gi, '');
   return html`<a class="site" href="${href}" target="_blank" rel="noopener" tabindex="-1">${shown}</a>`;

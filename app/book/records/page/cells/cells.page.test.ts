@@ -55,7 +55,7 @@ test('fields with a meaning show it by words and colour', () => {
 test('a LinkedIn cell leads to the saved page, else to a search for the name', () => {
   expect(_etLiInfo(row({ firstName: 'Ana', linkedIn: '//linkedin.com/in/ana' }))).toMatchObject({
     stored: true,
-    href: 'https://linkedin.com/in/ana',
+    href: 'https://www.linkedin.com/in/ana',
   });
   expect(_etLiInfo(row({ firstName: 'Ana', lastName: 'Bo', company: 'Harlow & Co' }))?.href).toMatch(
     /\/search\/results\/all\/\?keywords=Ana%20Bo%20Harlow%20%26%20Co$/,

@@ -1,6 +1,7 @@
 import { html, type Html } from '#core/page/html.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { personName } from '../../shared/record-name.ts';
+import { normalizeLinkedinUrl } from '../../shared/web-address.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { emptyMark } from './marks.ts';
 
@@ -29,14 +30,13 @@ function searchFor(row: AnyRecord, person: boolean): { name: string; href: strin
 /** Where a row's LinkedIn cell leads; null when the row has neither an address nor a name. */
 export function _etLiInfo(row: AnyRecord): LinkedInLink | null {
   const person = isPerson(row);
-  const saved = firstText(row, ...(person ? personFields : companyFields));
-  if (saved) {
-    const href = /^http/i.test(saved) ? saved : `https://${saved.replace(/^\/+/, '')}`;
+  const href = normalizeLinkedinUrl(firstText(row, ...(person ? personFields : companyFields)), person ? 'in' : 'company');
+  if (href) {
     return { stored: true, href, ttl: `Open the saved LinkedIn ${person ? 'profile' : 'page'}` };
   }
-  const { name, href } = searchFor(row, person);
+  const { name, href: search } = searchFor(row, person);
   const ttl = `No LinkedIn saved - opens a LinkedIn search for ${name}; open their profile and clip it to save the URL here`;
-  return name ? { stored: false, href, ttl } : null;
+  return name ? { stored: false, href: search, ttl } : null;
 }
 
 export function _etLiCell(value: unknown, row: AnyRecord): Html {

@@ -1,6 +1,7 @@
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field, icon, openDialog, textArea } from '#core/page/kit.ts';
+import { keepsTyped } from '#core/page/questions.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { labelOf } from '../../shared/columns.ts';
 import { singularLabel } from '../../shared/type-label.ts';
@@ -50,6 +51,7 @@ export function _ccmOpen(entityType: string, entityId: string, record: Partial<A
     closed: () => _ccmState === staged && review(null),
   });
   pressOnEnter(dialog, 'ccmConfirmBtn');
+  keepsTyped(dialog);
 }
 
 export function closeReview(): void {

@@ -5,6 +5,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { chip } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
+import { spelled } from '#core/shared/spelled.ts';
 import { exportPack, installPackFile, type LeftOut } from '#packs/registry/shared/pack.ts';
 import { typeList } from '../../shared/type-routes.ts';
 import { _etRenderList } from './list.ts';
@@ -51,8 +52,7 @@ export function _vpTogglePick(pressed: HTMLElement): void {
 /** The id of a pack by that name. */
 export function packId(label: string): string {
   return (
-    label
-      .toLowerCase()
+    spelled(label)
       .replace(/[^a-z0-9_]/g, '_')
       .replace(/^[^a-z]+/, '')
       .slice(0, 40) || 'my_pack'

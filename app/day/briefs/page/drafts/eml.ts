@@ -18,7 +18,7 @@ export function headerSubject(subject: string): string {
 }
 
 export function emlName(person: string): string {
-  const stem = (person || 'followup').replace(/\s+/g, '_').replace(/[^\w-]/g, '');
+  const stem = (person || 'followup').replace(/\s+/g, '_').replace(/[^\p{L}\p{M}\p{N}_-]/gu, '');
   return `${stem || 'followup'}_followup.eml`;
 }
 

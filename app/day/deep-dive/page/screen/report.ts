@@ -52,7 +52,7 @@ export async function _ddDealReport(): Promise<void> {
 
 const day = (): string => _zvTodayLocal();
 /** A part of a file's name that every system takes. */
-const fileBase = (name: string): string => name.replaceAll(' ', '_').replace(/[^\w-]/g, '') || 'account';
+const fileBase = (name: string): string => name.replaceAll(' ', '_').replace(/[^\p{L}\p{M}\p{N}_-]/gu, '') || 'account';
 
 const styles = `<style>h1{font-size:20px}h2{font-size:15px;border-bottom:1px solid #ddd;padding-bottom:3px}h3{font-size:13px}p,li{font-size:12.5px;line-height:1.6}ul,ol{padding-left:18px}b,strong{font-weight:700}</style>`;
 

@@ -28,6 +28,13 @@ function findWeekday(text: string, today: Date): NamedDay | undefined {
 
 const dayAfter = (from: Date, days: number): string => localDay(new Date(from.getFullYear(), from.getMonth(), from.getDate() + days));
 
+function withoutYear(month: number, date: number, today: Date): string {
+  const of = (year: number): Date => new Date(year, month, date);
+  const year = today.getFullYear();
+  const oldest = new Date(year, today.getMonth(), today.getDate() - daysBack);
+  return localDay(of(year) < oldest ? of(year + 1) : of(year));
+}
+
 /** The day that a text in lower case speaks of, seen from `today`. */
 export function findDay(text: string, today: string): NamedDay | undefined {
   const from = new Date(`${today}T00:00`);
@@ -42,20 +49,14 @@ export function findDay(text: string, today: string): NamedDay | undefined {
   }
   const [inWords, month = '', date] = monthAndDay.exec(text) ?? [];
   if (inWords) {
-    const of = (year: number): Date =>
-      new Date(
-        year,
-        months.findIndex((name) => name.startsWith(month.slice(0, 3))),
-        Number(date),
-      );
-    const year = from.getFullYear();
-    const oldest = new Date(year, from.getMonth(), from.getDate() - daysBack);
-    return { day: localDay(of(year) < oldest ? of(year + 1) : of(year)), words: inWords };
+    const at = months.findIndex((name) => name.startsWith(month.slice(0, 3)));
+    return { day: withoutYear(at, Number(date), from), words: inWords };
   }
   const [inFigures, m, d, y] = figures.exec(text) ?? [];
   if (inFigures) {
-    const year = y ? Number(y) + (Number(y) < 100 ? 2000 : 0) : from.getFullYear();
-    return { day: localDay(new Date(year, Number(m) - 1, Number(d))), words: inFigures };
+    const year = Number(y) + (Number(y) < 100 ? 2000 : 0);
+    const day = y ? localDay(new Date(year, Number(m) - 1, Number(d))) : withoutYear(Number(m) - 1, Number(d), from);
+    return { day, words: inFigures };
   }
   return findWeekday(text, from);
 }

@@ -33,7 +33,7 @@ const windows = [7, 14, 30, 90, 365, allTime].map((days) => ({
 }));
 const groupBy = (): AccountGrouping => (typed('rptGroupBy') || 'nam') as AccountGrouping;
 const today = (): string => _zvTodayLocal();
-const plain = (name: string): string => name.replace(/[^a-z0-9]/gi, '_');
+const plain = (name: string): string => name.replace(/[^\p{L}\p{M}\p{N}]/gu, '_');
 
 export async function openAccounts(place: HTMLElement): Promise<void> {
   const load = call('loadReportPreview');

@@ -40,4 +40,4 @@ export async function _rptCopyLink(link: string, inside: Element): Promise<void>
 }
 
 /** A name that any disk takes. */
-export const fileName = (title: string): string => title.replace(/[^\w.-]/g, '_');
+export const fileName = (title: string): string => title.replace(/[^\p{L}\p{M}\p{N}_.-]/gu, '_');

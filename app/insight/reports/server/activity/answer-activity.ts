@@ -60,7 +60,9 @@ async function writeMail(app: App, mail: ReportMail): Promise<{ file: string; pd
   const { nam, recipient, subject, htmlBody: html, textBody: text, attachPdf } = mail;
   const folder = join(app.dataDir, 'out');
   await mkdir(folder, { recursive: true });
-  const name = safeFileName(`Report_${nam.replace(/[^a-z0-9]/gi, '_')}_${new Date(app.now()).toISOString().replace(/[:.]/g, '-')}`);
+  const name = safeFileName(
+    `Report_${nam.replace(/[^\p{L}\p{M}\p{N}]/gu, '_')}_${new Date(app.now()).toISOString().replace(/[:.]/g, '-')}`,
+  );
   const pdf = attachPdf ? await app.use(pdfPrinter).htmlToPdfBuffer(html) : undefined;
   const pdfSidecar = `${name}.pdf`;
   const attachments = pdf ? [{ name: pdfSidecar, mime: 'application/pdf', data: Buffer.from(pdf).toString('base64') }] : [];

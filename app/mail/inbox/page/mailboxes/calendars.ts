@@ -104,7 +104,7 @@ function feedReport({
 export async function _calFeedTest(): Promise<void> {
   if (!document.getElementById('calFeedStatus')) return;
   say('calFeedStatus', 'Fetching your calendars…');
-  const to = new Date(Date.now() + 7 * 86_400_000).toISOString().slice(0, 10);
+  const to = localDay(new Date(Date.now() + 7 * 86_400_000));
   const answer = await ask(busyTimes, { from: _zvTodayLocal(), to });
   if (!answer.ok) return say('calFeedStatus', `✗ ${answer.error || 'failed'}`, 'late');
   if (!answer.configured) return say('calFeedStatus', 'No feed URLs saved yet — paste one above and Save sync settings first.', 'soon');

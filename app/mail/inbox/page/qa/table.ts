@@ -225,7 +225,7 @@ export async function _qaCopy(): Promise<void> {
 async function fileCopy(): Promise<boolean> {
   const name =
     _qaSubj
-      .replace(/[^\w .-]/g, '')
+      .replace(/[^\p{L}\p{M}\p{N}_ .-]/gu, '')
       .trim()
       .slice(0, 50) || 'draft';
   const dataB64 = await on._fileToBase64(new File([_qaBuildDocHtml()], 'qa.html'));

@@ -43,9 +43,10 @@ export async function _inboxAcctHeaderFill(companyId: string): Promise<void> {
   if (!head?.isConnected) return;
   const name = firstText(record, 'companyName', 'name') || head.textContent;
   const site = firstText(record, 'companyUrl', 'url');
+  const address = normalizeUrl(site);
   const shown = site.replace(/^https?:\/\//i, '').replace(/\/$/, '');
   head.innerHTML = html`${name} <small>↗</small>`.text;
-  fill('inbAcctHdrSub', site && html`<a class="cut" href="${normalizeUrl(site)}" target="_blank" rel="noopener">${shown} ↗</a>`);
+  fill('inbAcctHdrSub', address && html`<a class="cut" href="${address}" target="_blank" rel="noopener">${shown} ↗</a>`);
   const chips = await on._zvAccountHeaderChips(companyId, name, record, 'company', { mailOnly: true });
   if (head.isConnected) fill('inbAcctHdrChips', chips);
 }

@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { _domainBrand } from '#core/shared/domain.ts';
 import { newId, tableName } from '#core/shared/records.ts';
 import { receipts } from '#book/records/server/door.ts';
+import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import {
   _CM_BILL_RE,
@@ -109,7 +110,7 @@ async function writeReceipt(app: App, { emailId, companyId, at, subject, account
   const owner = companyId ? { entityType: 'company', entityId: companyId } : {};
   await app.store.put(
     receiptTable,
-    { id, ...found, ...owner, date: at.slice(0, 10), at, emailId, subject, accountEmail, domain, source: 'email' },
+    { id, ...found, ...owner, date: _cfDayOf(at), at, emailId, subject, accountEmail, domain, source: 'email' },
     bySystem,
   );
   if (companyId) await app.use(receipts)._zvReceiptsRollup(tableName('company'), companyId);

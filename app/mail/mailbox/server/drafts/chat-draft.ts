@@ -133,7 +133,7 @@ export function toHtml(body: string): string {
 }
 
 export function fileName(who: string, now: Date, tail: string = newId('', 3)): string {
-  const name = who.replace(/[^\w-]/g, '_').slice(0, 40) || 'draft';
+  const name = who.replace(/[^\p{L}\p{M}\p{N}_-]/gu, '_').slice(0, 40) || 'draft';
   return `ai_draft_${name}_${now.toISOString().replace(/[:.]/g, '-').slice(0, 19)}_${tail}.eml`;
 }
 

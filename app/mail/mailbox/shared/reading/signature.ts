@@ -65,7 +65,7 @@ export function _capPickTitleOrg(
   let org = lines.find((line) => line !== title && isOrgLine(line));
   title ??= lines.find((line) => line !== org && titleShaped(line) && !isOrgLine(line) && !isOther(line));
   org ??= lines.find(
-    (line) => line !== title && line.length <= 60 && /^[A-Z]/.test(line) && !/\d|@|https?:\/\//.test(line) && !isOther(line),
+    (line) => line !== title && line.length <= 60 && /^\p{Lu}/u.test(line) && !/\d|@|https?:\/\//.test(line) && !isOther(line),
   );
   return { title: title?.slice(0, 140) ?? '', org: org?.slice(0, 120) ?? '' };
 }

@@ -5,6 +5,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { type Call, html, type Html } from '#core/page/html.ts';
 import type { IconKey } from '#core/page/icons/icon.ts';
 import { button, checkbox, field, iconButton, openDialog, textArea } from '#core/page/kit.ts';
+import { keepsTyped } from '#core/page/questions.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
 import { eventRecap, logRecap, sendRecap } from '../../shared/evening/routes.ts';
 
@@ -33,7 +34,7 @@ export function _edtEventHeaderBtns(record: Fields): Html | '' {
 
 export function _evRecapOpen(): void {
   recordId = on._entityDetailState?.id ?? '';
-  openDialog({
+  const dialog = openDialog({
     id: 'evRecapModal',
     title: 'Event recap',
     width: 720,
@@ -48,6 +49,7 @@ export function _evRecapOpen(): void {
     actions: html`${button({ label: 'Log to notes', icon: 'pencil', press: call('_evRecapLog', element) })}
     ${button({ label: 'Send recap', kind: 'primary', press: call('_evRecapSend', element) })}`,
   });
+  keepsTyped(dialog);
   void _evRecapLoad();
 }
 

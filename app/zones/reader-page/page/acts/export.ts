@@ -31,7 +31,7 @@ export function _qaExportModel(): QaExport {
 export function _safeName(title: string = ''): string {
   return (
     title
-      .replace(/[^a-z0-9]+/gi, '-')
+      .replace(/[^\p{L}\p{M}\p{N}]+/gu, '-')
       .replace(/^-|-$/g, '')
       .toLowerCase() || 'room'
   );

@@ -89,6 +89,9 @@ export async function wzArchive(accountId: string, archive: boolean, pressed: HT
     archive ? { status: 'previous', why: `archived by ${readerName()}` } : { status: 'current', why: '' },
   );
   redraw();
+  // The button went with its tile, which stands elsewhere now.
+  if (document.activeElement === document.body)
+    document.querySelector<HTMLElement>(`[data-key="${CSS.escape(accountId)}"] .zp-covering`)?.focus({ preventScroll: true });
 }
 
 function head(account: WorkAccount): Html {

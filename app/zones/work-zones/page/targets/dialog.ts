@@ -4,6 +4,7 @@ import { atWork } from '#core/page/at-work.ts';
 import { call, element, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, checkbox, openDialog, sectionHead, select, textArea } from '#core/page/kit.ts';
+import { keepsTyped } from '#core/page/questions.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { counted } from '#core/shared/counted.ts';
 import { allLists } from '#book/lists/shared/list-routes.ts';
@@ -27,7 +28,7 @@ export async function _zvWtDialog(askId: string): Promise<void> {
   const lists = answer.ok ? answer.lists : [];
   Object.assign(held, { found: undefined, askId: asked?.id ?? '' });
   const choices = [{ value: '', label: 'From a saved list…' }, ...lists.map(({ id, name }) => ({ value: id, label: name }))];
-  openDialog({
+  const dialog = openDialog({
     id: 'wzTgDlg',
     title: asked ? `What ${asked.by || 'the reader'} asks for` : 'Add targets',
     width: 620,
@@ -37,6 +38,7 @@ export async function _zvWtDialog(askId: string): Promise<void> {
       <div id="wtFound" aria-live="polite"></div>`,
     actions: html`${button({ label: 'Cancel', press: call('_dialogClose', element) })}${button({ label: 'Add to the page', kind: 'primary', press: call('_zvWtAdd', element) })}`,
   });
+  keepsTyped(dialog);
   if (asked) await _zvWtCheck();
   else byId('wtNames')?.focus();
 }
