@@ -7,6 +7,7 @@ import { html } from '#core/page/html.ts';
 import { button, checkbox, empty, field, openDialog, pageHead, tabs } from '#core/page/kit.ts';
 import { keep as remember, kept } from '#core/page/kept.ts';
 import { panelOf } from '#core/page/panels.ts';
+import { keepsTyped } from '#core/page/questions.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { activityList } from '#day/calendar/shared/activity-routes.ts';
@@ -150,7 +151,7 @@ export async function _wrCreateOpen(): Promise<void> {
   _chatKeep.candidates(answer.ok ? answer.accepted : []);
   const one = ({ withEmail, withName }: Connection, at: number): ReturnType<typeof checkbox> =>
     checkbox({ label: withName || withEmail, value: String(at), more: { class: 'chk wrCreateMem' } });
-  openDialog({
+  const dialog = openDialog({
     id: createId,
     title: 'New Sales Room',
     width: 460,
@@ -160,6 +161,7 @@ export async function _wrCreateOpen(): Promise<void> {
       ${_wrCreateCand.length ? html`<div class="chat-ticks">${_wrCreateCand.map(one)}</div>` : empty({ text: 'Connect with your people on the Chat page first.' })}`,
     actions: button({ label: 'Create', kind: 'primary', press: call('_warRoomCreateGo', element) }),
   });
+  keepsTyped(dialog);
 }
 
 export async function _warRoomCreateGo(pressed: HTMLButtonElement): Promise<void> {

@@ -5,6 +5,7 @@ import { drawInto, typed } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { avatar, button, empty, field, openDialog, row, sectionHead, select } from '#core/page/kit.ts';
+import { keepsTyped } from '#core/page/questions.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { usualWeights } from '../shared/forecast.ts';
 import { isMetric, metrics, type TeamMember } from '../shared/reps.ts';
@@ -107,7 +108,7 @@ export async function _tdTargetsOpen(): Promise<void> {
   const weight = (key: string): Html =>
     html`<label class="field"><span>${key.replace(/^./, (first) => first.toUpperCase())}</span><input class="num" type="number" min="0" max="100" data-weight="${key}" value="${weights[key]}" /><span>%</span></label>`;
   const choices = Object.entries(metrics).map(([value, label]) => ({ value, label }));
-  openDialog({
+  const dialog = openDialog({
     id: targetsId,
     title: `Targets for fiscal ${fy}`,
     width: 760,
@@ -123,6 +124,7 @@ export async function _tdTargetsOpen(): Promise<void> {
   });
   _tdTargetsSum();
   shown = targetsForm();
+  keepsTyped(dialog);
 }
 
 export function _tdTargetsAddRep(): void {

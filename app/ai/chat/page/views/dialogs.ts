@@ -4,6 +4,7 @@ import { html, type Call, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit/button.ts';
 import { openDialog } from '#core/page/kit/dialog.ts';
 import { field, select, toggle } from '#core/page/kit/field.ts';
+import { keepsTyped } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import type { Refused } from '#core/shared/route.ts';
@@ -88,7 +89,7 @@ function openSettings(id: string, title: string, body: Html[], save: Call): void
     button({ label: 'Cancel', press: call('_dialogClose', element) }),
     button({ label: 'Save', kind: 'primary', press: save }),
   ];
-  openDialog({ id, title, width: 420, body, actions });
+  keepsTyped(openDialog({ id, title, width: 420, body, actions }));
 }
 
 function tellFailure(title: string, { error }: Pick<Refused, 'error'>): void {

@@ -7,6 +7,7 @@ import { call, element } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, field, openDialog, row } from '#core/page/kit.ts';
 import { refreshPanel, shownPanel } from '#core/page/panels.ts';
+import { keepsTyped } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { ListItem } from '#book/lists/shared/list.ts';
@@ -99,7 +100,7 @@ export async function _listCtxSave(text: string): Promise<void> {
     html`<div class="field"><input type="checkbox" class="chk" checked data-lk="${at}" aria-label="Keep ${domain || url}" />
       <input data-ln="${at}" value="${name}" aria-label="Name of ${domain || url}" /><span class="muted cut">${domain}</span></div>`;
   closeDialog('zvListSaveOv');
-  openDialog({
+  const dialog = openDialog({
     id: 'zvListSaveOv',
     title: 'Save selection as list',
     width: 520,
@@ -109,6 +110,7 @@ export async function _listCtxSave(text: string): Promise<void> {
       button({ label: 'Save list', kind: 'primary', press: call('_listSaveCommit', element) }),
     ],
   });
+  keepsTyped(dialog);
 }
 
 export async function _listSaveCommit(pressed?: HTMLButtonElement): Promise<void> {

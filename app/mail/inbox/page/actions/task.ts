@@ -2,6 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { button, field, openDialog } from '#core/page/kit.ts';
+import { keepsTyped } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { createActivity } from '#day/calendar/shared/activity-routes.ts';
 import { isAccountKey } from '../../shared/bucket.ts';
@@ -28,6 +29,7 @@ export function _inboxCreateTask(who: string, subject: string): void {
   });
   // It closes once the task is saved, not before.
   dialog.addEventListener('submit', (sent) => sent.preventDefault());
+  keepsTyped(dialog);
 }
 
 /** The open bucket's account; in the flat list and among people, the open message's. */

@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, element, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, checkbox, empty, field, openDialog, pill, row, sectionHead, select } from '#core/page/kit.ts';
+import { keepsTyped } from '#core/page/questions.ts';
 import { counted } from '#core/shared/counted.ts';
 import { tableName } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -117,7 +118,7 @@ export async function openSheet(entityId: string, entityType: string): Promise<v
 }
 
 function show(mine: Sheet): void {
-  openDialog({
+  const dialog = openDialog({
     id: 'tzSheet',
     title: `Share ${mine.acct} with a teammate`,
     width: 640,
@@ -137,6 +138,7 @@ function show(mine: Sheet): void {
       if (sheet === mine) sheet = undefined;
     },
   });
+  keepsTyped(dialog);
   drawRows();
 }
 
