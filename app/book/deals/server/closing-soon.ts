@@ -1,31 +1,41 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
+import { keptBy } from '#core/server/perf/table-watch.ts';
+import type { Store } from '#core/server/store.ts';
 import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { amountOf } from '../shared/money.ts';
 import type { ClosingDeal } from '../shared/closing.ts';
 import { isClosed } from '../shared/stages.ts';
+import type { Deals } from './door.ts';
 import { lightDeals } from './light-deals.ts';
 
 const mostDays = 7;
 const mostDeals = 12;
 const noon = (day: string): number => Date.parse(`${day}T12:00`);
 
-/** The open deals that close within a week or should have closed, the most overdue first; none when they can't be read. */
-export async function _closingSoonDeals({ store, now, log }: App): Promise<ClosingDeal[]> {
-  const today = noon(localDay(new Date(now())));
+async function findClosing(store: Store, day: string): Promise<ClosingDeal[]> {
+  const today = noon(day);
   const soon: ClosingDeal[] = [];
-  try {
-    await eachInSteps(await lightDeals(store), (deal) => {
-      if (isClosed(deal)) return;
-      const { id, name, company = '', companyId = '', stage = '' } = deal;
-      const closeDate = _cfDayOf(String(deal.closeDate ?? '')) || String(deal.closeDate ?? '').slice(0, 10);
-      const days = Math.round((noon(closeDate) - today) / 86_400_000);
-      if (Number.isNaN(days) || days > mostDays) return;
-      soon.push({ id, name: name || '(unnamed deal)', company, companyId, amount: amountOf(deal), stage, closeDate, days });
-    });
-  } catch (error) {
-    log(`[deals] those closing soon could not be read: ${(error as Error).message}`);
-    return [];
-  }
+  await eachInSteps(await lightDeals(store), (deal) => {
+    if (isClosed(deal)) return;
+    const { id, name, company = '', companyId = '', stage = '' } = deal;
+    const closeDate = _cfDayOf(String(deal.closeDate ?? '')) || String(deal.closeDate ?? '').slice(0, 10);
+    const days = Math.round((noon(closeDate) - today) / 86_400_000);
+    if (Number.isNaN(days) || days > mostDays) return;
+    soon.push({ id, name: name || '(unnamed deal)', company, companyId, amount: amountOf(deal), stage, closeDate, days });
+  });
   return soon.toSorted((a, b) => a.days - b.days).slice(0, mostDeals);
+}
+
+/** The open deals that close within a week or should have closed, the most overdue first; none when they can't be read. */
+export function makeClosingSoon(app: App): Deals['_closingSoonDeals'] {
+  const { store, now, log } = app;
+  const today = (): string => localDay(new Date(now()));
+  const version = (): string => `${today()} ${store.tableVersion('opportunity')}`;
+  const closing = keptBy(app, 'deals closing soon', version, () => findClosing(store, today()));
+  return () =>
+    closing().catch((error: Error) => {
+      log(`[deals] those closing soon could not be read: ${error.message}`);
+      return [];
+    });
 }

@@ -6,7 +6,7 @@ import { quotaRoute } from '../shared/quota.ts';
 import { isClosed } from '../shared/stages.ts';
 import { stallingDeals } from '../shared/stall.ts';
 import { makeAccountDeals } from './account-deals.ts';
-import { _closingSoonDeals } from './closing-soon.ts';
+import { makeClosingSoon } from './closing-soon.ts';
 import type { ReviewRun } from './closed/close-auto.ts';
 import { makeReviewRun, rebuild, set } from './closed/review.ts';
 import { heal } from './deal-account-heal.ts';
@@ -58,7 +58,7 @@ export const deals: ServerFeature = {
       quotaProgress: () => quotaProgress(app),
       dealsOfAccount: makeAccountDeals(app),
       ...makeStalling(app),
-      _closingSoonDeals: () => _closingSoonDeals(app),
+      _closingSoonDeals: makeClosingSoon(app),
       _computeOppRating: (deal) => rateForScreen(app, deal),
       setCloseReason: (...given) => set(app.store, ...given),
       peopleOn: (deal) => peopleOn(app.store, deal),

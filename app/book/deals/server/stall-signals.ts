@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
+import { keptBy } from '#core/server/perf/table-watch.ts';
 import type { Store } from '#core/server/store.ts';
 import type { AuditRow } from '#core/shared/audit.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
@@ -77,8 +78,12 @@ async function lastActivities(store: Store, wanted: ReadonlySet<unknown>, now: n
   return last;
 }
 
+/** Stalls are told in days: so long, one may go unnoticed. */
+const exactMs = 10 * 60_000;
+
 /** Finds the deals that have gone quiet, with one pass each over the audit log, the notes and the activities. */
-export function makeStalling({ store, now: clock }: App): Pick<Deals, 'stalling' | 'lastWorkOn'> {
+export function makeStalling(app: App): Pick<Deals, 'stalling' | 'lastWorkOn'> {
+  const { store, now: clock } = app;
   const readChanges = makeChangeReader(store);
   async function lastWorkOn(deals: readonly Opportunity[]): Promise<Map<string, number>> {
     const now = clock();
@@ -106,7 +111,7 @@ export function makeStalling({ store, now: clock }: App): Pick<Deals, 'stalling'
       deals.map((deal) => [deal.id, lastWork(deal, { ...changes.get(deal.id), noteAt: latest(noteAt, deal), actAt: latest(actAt, deal) })]),
     );
   }
-  async function stalling(): Promise<StallingDeal[]> {
+  async function findStalling(): Promise<StallingDeal[]> {
     const now = clock();
     const changes = await readChanges();
     // A note or an activity can only end a stall.
@@ -128,5 +133,7 @@ export function makeStalling({ store, now: clock }: App): Pick<Deals, 'stalling'
     });
     return found.toSorted((a, b) => (b.days ?? 0) - (a.days ?? 0));
   }
-  return { stalling, lastWorkOn };
+  const version = (): string =>
+    [Math.floor(clock() / exactMs), ...(['opportunity', 'note', 'activity'] as const).map(store.tableVersion)].join('.');
+  return { stalling: keptBy(app, 'stalling deals', version, findStalling), lastWorkOn };
 }

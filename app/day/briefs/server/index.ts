@@ -7,7 +7,7 @@ import { folding, makeFolding } from './account/fold.ts';
 import { answerRefresh, _briefJobs } from './account/refresh.ts';
 import { answerAccountBrief } from './account/routes.ts';
 import { answerActions, logOutreach } from './day/actions.ts';
-import { answerMorningBrief } from './day/brief.ts';
+import { answerMorningBrief, makePlannedToday, plannedToday } from './day/brief.ts';
 import { engagedContacts, lastTouch, makeEngagedContacts, makeLastTouch } from './day/engagement.ts';
 import { answerExtras, makeUncovered, uncovered } from './day/extras.ts';
 import { forgetOld } from './day/mutes.ts';
@@ -55,6 +55,7 @@ export const briefs: ServerFeature = {
     provide(dealless, makeDealless),
     provide(unknownSenders, makeUnknownSenders),
     provide(uncovered, makeUncovered),
+    provide(plannedToday, makePlannedToday),
   ],
   onWrite: logOutreach,
   afterExtract: (document, { use }) => use(docFold).afterExtract(document),

@@ -44,4 +44,4 @@ declare module '#core/server/feature.ts' {
   }
 }
 export { actWho, agenda, dueDay, dueTasks, isHeld } from './agenda.ts';
-export { nextMonday } from './tasks-due.ts';
+export { dueRows, nextMonday } from './tasks-due.ts';

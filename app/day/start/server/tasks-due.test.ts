@@ -26,7 +26,8 @@ test('what is due by today, the oldest first, each with the names that its subje
       { id: 'today', due: day(0), overdue: false, who: 'Marsvik Seafood' },
     ],
   });
-  const named = async (): Promise<string[]> => ((await app.api(tasksDue, {})) as { rows: { who: string }[] }).rows.map(({ who }) => who);
+  const named = async (): Promise<string[]> =>
+    ((await app.api(tasksDue, {})) as { rows: readonly { who: string }[] }).rows.map(({ who }) => who);
   await app.store.patch('opportunity', 'o1', { name: 'Two cold rooms' });
   expect(await named()).toEqual(['Two cold rooms · Marsvik Seafood', 'Marsvik Seafood']);
   await app.store.patch('company', 'c1', { companyName: 'Marsvik' });

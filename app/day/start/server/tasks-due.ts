@@ -35,9 +35,9 @@ export function moveDue(due: string | undefined, day: string): string {
 
 interface DueTasks {
   today: string;
-  rows: DueTask[];
+  rows: readonly DueTask[];
 }
-const dueRows: Service<() => Promise<DueTasks>> = service('the tasks that are due');
+export const dueRows: Service<() => Promise<DueTasks>> = service('the tasks that are due');
 
 /** The home page and the brief ask on every visit; each task takes the reading of a person and a company. */
 export const dueService: Provided = provide(dueRows, (app: App) => {

@@ -14,7 +14,7 @@ export interface DueTask {
 }
 const path = '/api/start/tasks-due';
 /** The open tasks of today and of the days before, the oldest first. */
-export const tasksDue: Route<Record<never, never>, { ok: true; today: string; rows: DueTask[] }> = route('GET', path);
+export const tasksDue: Route<Record<never, never>, { ok: true; today: string; rows: readonly DueTask[] }> = route('GET', path);
 
 export const taskMoves = ['done', 'tomorrow', 'nextweek'] as const;
 export type TaskMove = (typeof taskMoves)[number];

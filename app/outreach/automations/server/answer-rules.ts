@@ -1,7 +1,8 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
-import { answer, type Answered } from '#core/server/feature.ts';
+import { answer, provide, service, type Answered, type Provided, type Service } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
+import { keptBy } from '#core/server/perf/table-watch.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { newId, type Table } from '#core/shared/records.ts';
 import type { Route } from '#core/shared/route.ts';
@@ -171,13 +172,36 @@ async function operate(asked: z.infer<typeof operation>, app: App): Promise<{ ok
   return { ok: true, ...switched };
 }
 
+interface Marked {
+  id: string;
+  companyId: unknown;
+}
+/** Those who are marked as hot. The home page and the brief ask on each visit, and nearly nobody of a large book is. */
+const markedHot: Service<{ [Type in HotPerson['type']]: () => Promise<readonly Marked[]> }> = service('who is hot');
+
+export const hotService: Provided = provide(markedHot, (app: App) => {
+  const { store, use } = app;
+  const own = (): ReadonlySet<string> => use(teammates).ownInstalls();
+  const read = (type: HotPerson['type']): (() => Promise<readonly Marked[]>) =>
+    keptBy(
+      app,
+      `${type}s who are hot`,
+      () => [store.tableVersion(type), ...own()].join(' '),
+      async () => {
+        const [hot, installs]: [Marked[], ReadonlySet<string>] = [[], own()];
+        await eachInSteps(await store.findLiteSoon(type, ['hot', 'companyId', 'syncedFromInstall']), (row) => {
+          // Who writes to a colleague's people is the colleague.
+          const isOwn = !row.syncedFromInstall || installs.has(String(row.syncedFromInstall));
+          if (isOwn && row.hot && row.hot !== 'false') hot.push({ id: row.id, companyId: row.companyId });
+        });
+        return hot;
+      },
+    );
+  return { contact: read('contact'), lead: read('lead') };
+});
+
 async function hotPeople({ store, use }: App, type: HotPerson['type']): Promise<HotPerson[]> {
-  const [hot, own]: [{ id: string; companyId: unknown }[], ReadonlySet<string>] = [[], use(teammates).ownInstalls()];
-  await eachInSteps(await store.findLiteSoon(type, ['hot', 'companyId', 'syncedFromInstall']), (row) => {
-    // Who writes to a colleague's people is the colleague.
-    const isOwn = !row.syncedFromInstall || own.has(String(row.syncedFromInstall));
-    if (isOwn && row.hot && row.hot !== 'false') hot.push({ id: row.id, companyId: row.companyId });
-  });
+  const hot = await use(markedHot)[type]();
   // A shop that writes to the user is nobody to sell to.
   const ids = (await use(wall)._wallFilter(type, hot)).map(({ id }) => id);
   return store.findLeanIds(type, ids).map((person) => ({

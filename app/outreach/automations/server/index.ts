@@ -1,7 +1,7 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { ownActions } from './actions.ts';
-import { answerRules } from './answer-rules.ts';
+import { answerRules, hotService } from './answer-rules.ts';
 import { outreachBehaviours } from './behaviours.ts';
 import { _fieldSweepTick, sweeping, watchLapses } from './clock.ts';
 import { duplicateSweeps, engagementJudge, firstRules, rules } from './door.ts';
@@ -16,6 +16,7 @@ const minute = 60_000;
 
 export const automations: ServerFeature = {
   services: [
+    hotService,
     provide(rulesFor, makeRulesFor),
     provide(duplicateSweeps, makeDuplicateSweeps),
     provide(firstRules, (app) => () => seedRules(app)),

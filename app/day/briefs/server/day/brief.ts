@@ -1,7 +1,8 @@
 /** The day's working list, as one answer. */
 import type { App } from '#core/server/app.ts';
-import { answer, type Answered } from '#core/server/feature.ts';
+import { answer, service, type Answered, type Service } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
+import { keptBy } from '#core/server/perf/table-watch.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { deals as dealBook } from '#book/deals/server/door.ts';
 import { isTableName } from '#core/shared/records.ts';
@@ -10,8 +11,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { nameIndex, type Names } from '#book/search/server/door.ts';
 import { calendarMeetingsOn, peopleOf } from '#day/calendar/server/door.ts';
 import { joinUrlOf } from '#day/calendar/shared/join-link.ts';
-import { isHeld } from '#day/start/server/door.ts';
-import { tasksDue } from '#day/start/shared/tasks-due.ts';
+import { dueRows, isHeld } from '#day/start/server/door.ts';
 import { hotList } from '#outreach/automations/shared/routes.ts';
 import {
   morningBrief,
@@ -88,22 +88,37 @@ interface Planned {
   linkedin: LinkedinTouch[];
 }
 
-async function plannedFor(app: App, hidden: Hidden): Promise<Planned> {
-  const { store, use, now } = app;
-  const today = localDay(new Date(now()));
-  const [meetings, touches] = [[] as string[], [] as string[]];
-  await eachInSteps(
-    await store.findLiteSoon('activity', ['status', 'meetingStart', 'activityType', 'source', 'dueDate', 'syncedFromInstall']),
-    (row) => {
+/** The ids of today's meetings, and of the messages that a sequence leaves to the user. */
+interface PlannedIds {
+  meetings: readonly string[];
+  touches: readonly string[];
+}
+export const plannedToday: Service<() => Promise<PlannedIds>> = service('what is planned for today');
+
+export function makePlannedToday(app: App): () => Promise<PlannedIds> {
+  const { store, now } = app;
+  const day = (): string => localDay(new Date(now()));
+  async function make(): Promise<PlannedIds> {
+    const [today, meetings, touches] = [day(), [] as string[], [] as string[]];
+    const fields = ['status', 'meetingStart', 'activityType', 'source', 'dueDate', 'syncedFromInstall'] as const;
+    await eachInSteps(await store.findLiteSoon('activity', fields), (row) => {
       // Whom colleagues meet and write to stands in their briefs.
       if (isOver(row.status) || row.syncedFromInstall) return;
       if (isHeld(row) && localDay(new Date(String(row.meetingStart))) === today) meetings.push(row.id);
-      if (row.source === 'sequence-linkedin' && String(row.dueDate ?? '') <= today && !hidden.isSnoozed('linkedin', row.id))
-        touches.push(row.id);
-    },
-  );
+      if (row.source === 'sequence-linkedin' && String(row.dueDate ?? '') <= today) touches.push(row.id);
+    });
+    return { meetings, touches };
+  }
+  return keptBy(app, 'what is planned for today', () => `${day()} ${store.tableVersion('activity')}`, make);
+}
+
+async function plannedFor(app: App, hidden: Hidden): Promise<Planned> {
+  const { store, use, now } = app;
+  const today = localDay(new Date(now()));
+  const { meetings, touches } = await use(plannedToday)();
   const names = await use(nameIndex)();
-  const linkedin = store.findLeanIds('activity', touches).map((task): LinkedinTouch => {
+  const shown = touches.filter((id) => !hidden.isSnoozed('linkedin', id));
+  const linkedin = store.findLeanIds('activity', shown).map((task): LinkedinTouch => {
     const { id, contactId = '', subject = '', notes = '', linkedinUrl = '' } = task as Activity & { linkedinUrl?: string };
     const person = store.get('contact', contactId);
     const name = person ? displayName('contact', person) : '';
@@ -133,9 +148,9 @@ const mostTold = 100;
 const mostListed = 200;
 
 async function todayFor(app: App, hidden: Hidden): Promise<TodayTask[]> {
-  const due = await app.api(tasksDue, {});
+  const due = await app.use(dueRows)();
   const who = _taskWhoCtx(app.store);
-  const rows = (due.ok ? due.rows : []).filter(({ id }) => !hidden.isSnoozed('today', id));
+  const rows = due.rows.filter(({ id }) => !hidden.isSnoozed('today', id));
   return rows.map(({ id, subject, who: line, due: dueDate, overdue, ref }, at): TodayTask => {
     const task = at < mostTold ? app.store.get('activity', id) : null;
     if (task) return { ..._taskRow(task, who), dueDate, overdue, meetingTime: task.meetingTime ?? '' };

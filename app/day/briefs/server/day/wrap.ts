@@ -4,8 +4,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { historyOf } from '#book/deals/shared/stages.ts';
 import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
-import { dueDay, isHeld } from '#day/start/server/door.ts';
-import { tasksDue } from '#day/start/shared/tasks-due.ts';
+import { dueDay, dueRows, isHeld } from '#day/start/server/door.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
 import { bulkKey } from '#mail/mailbox/shared/inbox-lists.ts';
 import { teammates } from '#team/sync/server/door.ts';
@@ -58,11 +57,11 @@ async function tasksOf(app: App, today: string): Promise<Tasks> {
       const task = store.get('activity', id);
       return task ? _taskRow(task, who, withDue) : [];
     });
-  const due = await app.api(tasksDue, {});
+  const due = await app.use(dueRows)();
   return {
     tasksDone: done.length,
     done: rows(done, false),
-    open: rows(due.ok ? due.rows.map(({ id }) => id) : []),
+    open: rows(due.rows.map(({ id }) => id)),
     ahead: rows(ahead.toSorted((a, b) => a.day.localeCompare(b.day)).map(({ id }) => id)),
   };
 }
