@@ -40,11 +40,13 @@ test('the column shows the account’s open deals, says what failed, and follows
   await expect
     .poll(() => texts('#inbTasksCol, #inbDraftsAction .cut'))
     .toEqual(['pending', 'To Dana@marsvik.example', 'Could not load tasks.']);
-  expect(texts('#insec_wcdoc button.cut')).toEqual(['Plan.pdf', 'Quote.pdf']);
+  await expect.poll(() => texts('#insec_wcdoc button.cut')).toEqual(['Plan.pdf', 'Quote.pdf']);
   on._inboxToggleSec('wcdoc');
   on._inboxWorkColFill('sea');
   await openThread('b1');
-  expect([texts('#insec_wcppl .cut')[0], texts('#insec_wcdoc[hidden]')]).toEqual(['Tomas Whitlock', ['No files in this conversation.']]);
+  await expect
+    .poll(() => [texts('#insec_wcppl .cut')[0], texts('#insec_wcdoc[hidden]')])
+    .toEqual(['Tomas Whitlock', ['No files in this conversation.']]);
   on._inboxToggleSec('wcdoc');
 });
 

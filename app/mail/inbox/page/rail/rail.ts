@@ -120,7 +120,11 @@ export function _inboxRefreshRail(message: InboxMessage): void {
   void Promise.all([_zvEnrichPeople([...others, ...ownAddresses()]), _inboxLoadDrafts(others, account)]);
 }
 
-onPeopleKnown(() => inbox._inboxRailLastMsg && _inboxRefreshRail(inbox._inboxRailLastMsg));
+onPeopleKnown(() => {
+  const { _inboxRailLastMsg: last, _inboxOpenMsgId } = inbox;
+  // While another message is being opened, the rail is drawn with it.
+  if (last?.id === _inboxOpenMsgId) _inboxRefreshRail(last);
+});
 
 wrap('_zvDataApply', 'the rail', (before) => (changed) => {
   if (changed.has('opportunity') || changed.has('activity')) reloadWork();

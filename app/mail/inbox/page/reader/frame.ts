@@ -78,10 +78,12 @@ export function _inboxSizeFrame(frame: HTMLIFrameElement): void {
   for (const picture of inside.images) if (!picture.complete) picture.addEventListener('load', grow);
 }
 
-/** Opens or closes the block that holds a message's original under its conversation. */
+/** Opens or closes the block that holds a message's original under its conversation. Its frame is made when it first opens: most never do. */
 export function _inboxToggleOrigMsg(header: HTMLElement): void {
   const body = header.parentElement?.querySelector<HTMLElement>('[data-origbody]');
   if (!body) return;
+  const unopened = body.querySelector('template');
+  unopened?.replaceWith(unopened.content);
   body.hidden = !body.hidden;
   header.ariaExpanded = String(!body.hidden);
   header.querySelector('[data-caret]')?.replaceChildren(body.hidden ? '▸' : '▾');

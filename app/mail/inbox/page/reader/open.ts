@@ -63,7 +63,12 @@ function paint(pane: HTMLElement, shows: string, content: Html): void {
   else body?.scrollTo(0, scrollTop);
 }
 
-/** Draws the pane and all that follows it: the reply, the action bar, the rail. `id` is empty for a whole conversation. */
+/** Runs `work` once the page has shown what was drawn before. */
+function afterFrame(work: () => unknown): void {
+  requestAnimationFrame(() => setTimeout(work));
+}
+
+/** Draws the pane and all that follows it: the reply, the action bar and, once the mail shows, the rail. `id` is empty for a whole conversation. */
 function show(pane: HTMLElement, hash: string, message: InboxMessage, id: string, content: Html): void {
   Object.assign(inbox, { _inboxOpenMsgObj: message, _inboxOpenMsgId: message.id, _inboxCurThreadHash: hash });
   [_inboxCurMsgId, _inboxCurMsgFrom] = [id, message.from];
@@ -71,7 +76,7 @@ function show(pane: HTMLElement, hash: string, message: InboxMessage, id: string
   paint(pane, `${id || hash} ${readerView()}`, content);
   if (!on._inboxBarMount(hash, id)) fill('inbThreadBarFallback', on._inboxActionBarHtml(hash, id));
   void _inboxThreadCompany(hash, messagesOf(hash).map(_mailCounterparty), message.subject);
-  on._inboxRefreshRail(message);
+  afterFrame(() => inbox._inboxOpenMsgObj === message && on._inboxRefreshRail(message));
   document.dispatchEvent(new CustomEvent('inbox-opened', { detail: { id, hash } }));
 }
 

@@ -137,7 +137,7 @@ export function _inboxRenderMsgFull(message: InboxMessage, rerender = ''): Html 
   const toggle = { type: 'button', class: 'original-head', 'aria-expanded': String(isOpen), onclick: call('_inboxToggleOrigMsg', element) };
   const folded = (): Html[] => [
     conversationHtml(hash, turns),
-    html`<section class="original"><button${attributes(toggle)}><span data-caret aria-hidden="true">${isOpen ? '▾' : '▸'}</span>Original message</button><div data-origbody ${!isOpen && 'hidden'}>${original}</div></section>`,
+    html`<section class="original"><button${attributes(toggle)}><span data-caret aria-hidden="true">${isOpen ? '▾' : '▸'}</span>Original message</button><div data-origbody ${!isOpen && 'hidden'}>${isOpen ? original : html`<template>${original}</template>`}</div></section>`,
   ];
   // The original stands where the newest turn does.
   const body =
