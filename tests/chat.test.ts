@@ -35,15 +35,18 @@ test('the chat finds, counts, prepares a record and writes a document', async ()
   await thread.locator('.answer', { hasText: /(Oregon|OR)\D+\d/ }).waitFor();
 
   model.say('In Dover.', 'Nobody yet.');
-  await box.fill('where is @Harl');
+  await box.fill('where is @Marsv');
+  await page.getByRole('option', { name: /^Marsvik Seafood/ }).click();
+  await box.pressSequentially('beside @Harl');
   await page.getByRole('option', { name: 'Harlow Foods Company' }).click();
   await page.keyboard.press('Enter');
   await thread.getByText('In Dover.').waitFor();
   await say(page, 'and who works there?');
   await thread.getByText('Nobody yet.').waitFor();
-  expect(model.asked.slice(-2).map(({ system }) => [system.includes('Dover'), system.includes('@mentions')])).toEqual([
-    [true, true],
-    [true, false],
+  const parts = ['Dover', '@Marsvik Seafood  [company]', '@Harlow Foods  [company]'];
+  expect(model.asked.slice(-2).map(({ system }) => parts.map((part) => system.includes(part)))).toEqual([
+    [true, true, true],
+    [true, false, false],
   ]);
 
   const slow = Promise.withResolvers<AiAnswer>();

@@ -54,13 +54,13 @@ function hitsIn(app: App, actions: readonly AiAction[]): SearchHit[] {
 }
 
 async function answerQuestion(question: Question, app: App): Promise<AssistantAnswer> {
-  const { text, context, pageHelp, mention, record, account, webSearch = false } = question;
-  const about = [mention, record, account].filter((one) => one !== undefined);
+  const { text, context, pageHelp, mentions: tagged = [], record, account, webSearch = false } = question;
+  const about = [tagged.at(-1), record, account].filter((one) => one !== undefined);
   const system = [
     `${role}\nToday is ${localDay(new Date(app.now()))}.`,
     context,
     await app.use(documentation).forAssistant(text, pageHelp),
-    mention && app.use(mentions).resolveMentionContext([{ ...mention, label: mention.label ?? '' }]),
+    app.use(mentions).resolveMentionContext(tagged.map((one) => ({ ...one, label: one.label ?? '' }))),
     await recordsBlock(app, about),
     _knowledgeLibraryExtra(app.loadConfig()),
   ];
@@ -79,7 +79,7 @@ async function answerQuestion(question: Question, app: App): Promise<AssistantAn
   return { ...turn, actions: turn.actions.filter(({ type }) => type !== 'search_results'), hits: hitsIn(app, turn.actions) };
 }
 
-const about = z.object({ type: z.string(), id: z.string(), label: z.string().optional() }).optional();
+const about = z.object({ type: z.string(), id: z.string(), label: z.string().optional() });
 const words = z.string();
 
 export const answerAsk: Answered = answer(
@@ -89,9 +89,9 @@ export const answerAsk: Answered = answer(
     history: z.array(z.object({ role: z.enum(['user', 'assistant']), content: words })),
     context: words,
     pageHelp: z.object({ page: words, panel: words, recordType: words, title: words, body: words, tips: z.array(words) }).optional(),
-    record: about,
-    mention: about,
-    account: about,
+    record: about.optional(),
+    mentions: z.array(about).optional(),
+    account: about.optional(),
     webSearch: z.boolean().optional(),
   },
   answerQuestion,

@@ -42,8 +42,8 @@ export interface Question {
   pageHelp?: PageHelp | undefined;
   /** The record that is open on that page. */
   record?: About | undefined;
-  /** The record that was picked with an at sign for this question. */
-  mention?: About | undefined;
+  /** The records that were tagged with an at sign for this question. */
+  mentions?: About[] | undefined;
   /** The account that the conversation is about. */
   account?: About | undefined;
   /** Answer with a web search, where this AI can. */

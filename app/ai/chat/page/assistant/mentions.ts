@@ -1,3 +1,4 @@
+import type { About } from '#ai/models/shared/assistant.ts';
 import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Call, type Html } from '#core/page/html.ts';
@@ -103,6 +104,15 @@ export function _dashOpenEntity({ type, id }: Suggestion): Promise<void> {
   return on._dashOpenSearchHit({ entityType: type, id });
 }
 
+let tagged: Suggestion[] = [];
+
+/** The records that were tagged in a question and still stand in it; the next one begins with none. */
+export function takeTagged(question: string): About[] {
+  const left = tagged.filter(({ value }) => question.includes(`@${value}`));
+  tagged = [];
+  return left.map(({ type, id, value }) => ({ type, id, label: value }));
+}
+
 /** A mention alone opens its record; one within a question tells the assistant which record is meant. */
 export function _dashSelectMention(index: number): void {
   const [item, box] = [on._dashMentionItems[index], chatBox()];
@@ -113,6 +123,7 @@ export function _dashSelectMention(index: number): void {
   if (!box.value) return void _dashOpenEntity(item);
   box.focus();
   on._dashSelectedEntity = item;
+  tagged.push(item);
 }
 
 // The picker of any other text input; all share one popup

@@ -11,7 +11,7 @@ import { _dashApplyWide, _dashHistory, changeConversation, messageList, scrollTo
 import { accountFor } from './account.ts';
 import { _dashActionsHtml, answerHtml } from './answer.ts';
 import { _dashLocalAddContact, lookUp } from './commands.ts';
-import { _dashHideMention } from './mentions.ts';
+import { _dashHideMention, takeTagged } from './mentions.ts';
 import type { Suggestion } from './state.ts';
 
 /**
@@ -65,13 +65,12 @@ function pageFacts(): { pageHelp?: PageHelp | undefined; record?: About | undefi
   };
 }
 
-async function questionOf(text: string, history: Turn[], picked: Suggestion | null): Promise<Question> {
+async function questionOf(text: string, history: Turn[], picked: Suggestion | null, mentions: About[]): Promise<Question> {
   const asked = { text, history, context: on._zvChatCtxLine(), ...pageFacts(), webSearch: isWebSearchOn() };
-  const mention = picked ? { type: picked.type, id: picked.id, label: picked.value } : undefined;
-  return { ...asked, mention, account: await accountFor(text, history, picked) };
+  return { ...asked, mentions, account: await accountFor(text, history, picked) };
 }
 
-async function converse(text: string, picked: Suggestion | null): Promise<void> {
+async function converse(text: string, picked: Suggestion | null, mentions: About[]): Promise<void> {
   const history = [..._dashHistory];
   const turn: Turn = { role: 'user', content: text };
   on._dashAddMsg('user', text);
@@ -83,7 +82,7 @@ async function converse(text: string, picked: Suggestion | null): Promise<void> 
 
   on._dashAddMsg('ai', 'Thinking…', true);
   think(1);
-  const question = await questionOf(text, history, picked);
+  const question = await questionOf(text, history, picked, mentions);
   const answer: AssistantAnswer = await ask(askAssistant, question);
   const shown = await answerHtml(answer, question).finally(() => think(-1));
   // The conversation was ended meanwhile.
@@ -105,14 +104,14 @@ export async function _dashSend(): Promise<void> {
   const box = chatBox();
   const text = box?.value.trim();
   if (!box || !text) return;
-  const picked = on._dashSelectedEntity;
+  const [picked, mentions] = [on._dashSelectedEntity, takeTagged(text)];
   box.value = '';
   on._dashSelectedEntity = null;
   _dashHideMention();
   if (on._zvChatThread) return on._zvChatSendToThread(text);
   if (on._ZV_DOCK.view === 'support') return on._zvSupAsk(text);
   if ((on._ZV_DOCK.view ?? 'chat') !== 'chat') on._zvDockShow('chat');
-  await converse(text, picked && text.includes(picked.value) ? picked : null);
+  await converse(text, picked && text.includes(picked.value) ? picked : null, mentions);
 }
 
 /** Asks the assistant a question from elsewhere, as if it had been typed. */

@@ -92,7 +92,7 @@ export function _aiToggleWebSearch(et: string): void {
 export function _aiChatWire(et: string, box: HTMLTextAreaElement): void {
   box.onfocus = null;
   on.initMentionInput(box);
-  box.addEventListener('mention', (told) => (stateOf(et).mention = (told as CustomEvent<About>).detail));
+  box.addEventListener('mention', (told) => stateOf(et).mentions.push((told as CustomEvent<About>).detail));
 }
 
 export function _aiChatKey(et: string, press: KeyboardEvent): void {
@@ -103,7 +103,7 @@ export function _aiChatKey(et: string, press: KeyboardEvent): void {
 
 export async function aiChatSend(et: string): Promise<void> {
   const [subject, state, box] = [_aiGetEntity(et), stateOf(et), partOf<HTMLTextAreaElement>(et, 'input')];
-  const { messages, mention } = state;
+  const { messages, mentions } = state;
   const text = box?.value.trim();
   if (!subject || !box || !text || messages.at(-1)?.content === writing) return;
   const [history, webSearch] = [[...messages], _aiWebSearch[variantOf(et)]];
@@ -114,8 +114,8 @@ export async function aiChatSend(et: string): Promise<void> {
   write(et, 'status', webSearch ? 'Searching the web…' : 'Thinking…');
 
   const record = { type: subject.entityType, id: subject.id, label: subject.name };
-  const answer = await ask(askAssistant, { text, history, context: '', record, mention, webSearch });
-  if (answer.ok) [reply.content, state.mention] = [answer.text, undefined];
+  const answer = await ask(askAssistant, { text, history, context: '', record, mentions, webSearch });
+  if (answer.ok) [reply.content, state.mentions] = [answer.text, []];
   else messages.length = history.length;
   if (_aiGetEntity(et)?.id !== subject.id) return;
   _aiRenderChat(et);

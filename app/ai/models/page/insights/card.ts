@@ -15,8 +15,8 @@ export interface CardState {
   lastEntityId: string;
   lastPromptName: string;
   messages: Turn[];
-  /** The record that was tagged for the next question. */
-  mention?: About | undefined;
+  /** The records that were tagged for the next question. */
+  mentions: About[];
 }
 
 /** Stands for a reply that is still being written. */
@@ -26,7 +26,7 @@ const prefixes = { company: 'company', contact: 'contact', custom_entity: 'ce' }
 type Variant = keyof typeof prefixes;
 export const variantOf = (et: string): Variant => (et === 'contact' || et === 'custom_entity' ? et : 'company');
 
-const fresh = (): CardState => ({ mode: 'empty', lastSummary: '', lastEntityId: '', lastPromptName: '', messages: [] });
+const fresh = (): CardState => ({ mode: 'empty', lastSummary: '', lastEntityId: '', lastPromptName: '', messages: [], mentions: [] });
 export const _aiState: Record<Variant, CardState> = { company: fresh(), contact: fresh(), custom_entity: fresh() };
 export const _aiWebSearch: Record<Variant, boolean> = { company: false, contact: false, custom_entity: false };
 
