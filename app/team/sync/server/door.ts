@@ -20,6 +20,8 @@ export interface Teammates {
   knownMembers(): Record<string, OrgMember>;
   /** The user's own installs as they were then, this one among them: what another computer of theirs sent was done by no colleague. */
   ownInstalls(): ReadonlySet<string>;
+  /** Whether an address is only of members whose seats were deactivated: nothing new is for them, until they have one again. */
+  hasLeft(address: string): boolean;
   /** Whether the organization called this user an administrator then. */
   isAdmin(): boolean;
   /** Lets go of them: this install left. */

@@ -80,6 +80,13 @@ export function makeTeammates(app: App): Teammates {
       void lately();
       return members;
     },
+    hasLeft(address) {
+      void lately();
+      const theirs = Object.values(members).filter(({ email, was = [] }) =>
+        [email, ...was].some((one) => comparable(one) === comparable(address)),
+      );
+      return theirs.length > 0 && theirs.every(({ status }) => status === 'inactive');
+    },
     ownInstalls() {
       void lately();
       const { userEmail = '', installId = '' } = app.loadConfig();

@@ -4,6 +4,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import type { Store } from '#core/server/store.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import { teammates } from '#team/sync/server/door.ts';
 import { zoneDesk } from '#zones/hub/server/door.ts';
 import type { Zone, ZoneRow } from '#zones/hub/shared/zone.ts';
 import { addressList, plainAddress, type Colleague, type Recipient } from '../shared/digest.ts';
@@ -75,7 +76,8 @@ export const nameOf = ({ entityName, title }: Pick<Zone, 'entityName' | 'title'>
 export function recipientsOf(app: App, covered: { row: ZoneRow; audience: Set<string> }[]): Recipient[] {
   const { userEmail, zoneDigestEmails } = app.loadConfig();
   const listed = new Set([plainAddress(userEmail), ...addressList(zoneDigestEmails)]);
-  return [...new Set([...listed, ...covered.flatMap(({ audience }) => [...audience])])].filter(Boolean).map((email) => ({
+  const onPages = covered.flatMap(({ audience }) => [...audience]).filter((email) => !app.use(teammates).hasLeft(email));
+  return [...new Set([...listed, ...onPages])].filter(Boolean).map((email) => ({
     email,
     auto: !listed.has(email),
     zones: covered.filter(({ audience }) => audience.has(email)).map(({ row }) => nameOf(row)),

@@ -4,6 +4,7 @@ import { pause } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { ownName } from '#core/shared/self.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { teammates } from '#team/sync/server/door.ts';
 import { publishing, referenced, turns, type Publication } from '#zones/hub/server/door.ts';
 import type { Viewer } from '#zones/hub/shared/payload.ts';
 import { isLive } from '#zones/hub/shared/zone.ts';
@@ -125,7 +126,7 @@ export function makePublish(
     app.use(touched).clear();
     for (const zone of all()) {
       const { id, email, roomId, unpublishedAt } = zone;
-      if (!roomId || unpublishedAt) continue;
+      if (!roomId || unpublishedAt || app.use(teammates).hasLeft(email)) continue;
       await pause();
       swept.looked += 1;
       const held = why === 'record changed' ? await concerned(zone, changed) : undefined;

@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest';
+import { startTeam } from '../../../../services/cloud/testing-team.ts';
 import { startWorld } from '../../../../services/cloud/testing.ts';
+import { setMemberStatus } from '#team/organization/shared/routes.ts';
+import { teammates } from '#team/sync/server/door.ts';
 import { merges } from '#book/records/server/door.ts';
 import { features } from '#features.server.ts';
 import { saveDefaults } from '#zones/defaults/shared/zone-defaults.ts';
@@ -156,6 +159,23 @@ test('what a reader sends about an account that was merged since the last publis
   await app.use(merges).merge({ type: 'company', keepId: 'Comp-1', mergeIds: ['Comp-2'] });
   await pull(app, ben);
   expect((await app.store.find('note', {})).filter(({ readerName }) => readerName)).toMatchObject([{ companyId: 'Comp-1' }]);
+});
+
+test('a colleague whose seat was deactivated is told nothing new', async () => {
+  await using world = await startTeam(['ann@quill.example', ben]);
+  const [app, left] = world.installs;
+  await share(app);
+  const looked = async (): Promise<unknown> => {
+    await app.use(teammates).members(true);
+    const swept = await app.api(routes.refreshWorkZones, { why: 'sweep' });
+    return 'looked' in swept && swept.looked;
+  };
+  expect(await looked()).toBe(1);
+  const seat = { installId: left.loadConfig().installId! };
+  await app.api(setMemberStatus, { ...seat, status: 'inactive' });
+  expect(await looked()).toBe(0);
+  await app.api(setMemberStatus, { ...seat, status: 'active' });
+  expect(await looked()).toBe(1);
 });
 
 test('nothing that is sent for a partner holds a deal’s amount or the subject of a mail', async () => {
