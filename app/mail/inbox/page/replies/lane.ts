@@ -276,6 +276,7 @@ export async function _zvRLSend(): Promise<void> {
   );
   if (!answer.ok) {
     setBusy(false);
+    if ('draftGone' in answer) item.draftId = '';
     return say(answer.declined ? '' : `Not sent: ${answer.error || 'the server did not say why'}`, true);
   }
   const done = await ask(settleReply, { action: 'done', id });
