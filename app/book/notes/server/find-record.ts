@@ -21,12 +21,13 @@ export function makeFinders(app: App): Pick<Notes, 'getContactIdByEmail' | 'getC
   };
   const [withFirst, withSecond] = [finder('email', 'contact by address'), finder('altEmail', 'contact by second address')];
 
-  // Further ones stand in a list. Few people have one that is no guess, so the texts of their lists are looked through.
+  // Further ones stand in a list. Few people have one that is no guess, so the texts of their lists are looked through: an
+  // order would have the whole table read in place of the index.
   const list = `lower(${indexedValue('emailCandidates')})`;
   const guesses = `(length(${list}) - length(replace(${list}, '"convention":', ''))) / length('"convention":')`;
   const hasFurther = `CASE WHEN json_valid(data) THEN json_array_length(data, '$.emailCandidates') > ${guesses} END`;
   store.sideExec(`CREATE INDEX IF NOT EXISTS "contact by further addresses" ON contact (${list}, id) WHERE ${hasFurther}`);
-  const byFurther = `SELECT id, ${list} AS held FROM contact WHERE ${hasFurther} AND instr(${list}, ?) ORDER BY rowid`;
+  const byFurther = `SELECT id, ${list} AS held FROM contact WHERE ${hasFurther} AND instr(${list}, ?)`;
   const withFurther = (email: string): string | undefined =>
     store.rawAll<{ id: string; held: string }>(byFurther, [JSON.stringify(email)]).find(({ held }) => otherAddresses(held).includes(email))
       ?.id;
