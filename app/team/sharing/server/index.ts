@@ -13,7 +13,7 @@ import { answerAskAi } from './rooms/ask-ai.ts';
 import { answerChat, chatKind } from './rooms/chat.ts';
 import { _fanoutRoomChange, liveRoom, recordDelivery, roomDelivery, sendWhole } from './rooms/delivery.ts';
 import { roomKinds } from './rooms/inbound.ts';
-import { followOrganization, removeItem } from './rooms/items.ts';
+import { followOrganization, removeItem, withdrawKept } from './rooms/items.ts';
 import { answerLayoutFollow } from './rooms/layout-follow.ts';
 import { followAddress } from './rooms/moved-address.ts';
 import { answerPeople } from './rooms/people.ts';
@@ -71,7 +71,9 @@ export const sharing: ServerFeature = {
   addressMoved: followAddress,
   retried: [recordDelivery, roomDelivery],
   handOver: [handOver, zonesHandOver],
-  onWrite({ table, record }, app) {
+  onWrite(write, app) {
+    const { table, record } = write;
+    if (table === 'note' || table === 'activity') return withdrawKept(app, write);
     return table === 'org' ? followOrganization(app, record) : undefined;
   },
   cardContracts: { sharing: sharingCard },

@@ -1,7 +1,9 @@
 // The items of a room, as the user adds, changes and removes them.
 import type { App } from '#core/server/app.ts';
 import { Refusal } from '#core/server/reply.ts';
+import type { Write } from '#core/server/store.ts';
 import { isTableName } from '#core/shared/records.ts';
+import { isKeptToTeam } from '#book/notes/shared/note.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { OrgRecord } from '#team/organization/shared/routes.ts';
@@ -69,6 +71,19 @@ export async function removeItem(app: App, roomId: string, nodeId: string): Prom
     throw new Refusal('Only the owner of this shared account, or whoever shared the item, can remove it.');
   await dropItem(app, roomId, nodeId);
   await _fanoutRoomChange(app, room, { kind: 'room_item_remove', nodeId });
+}
+
+/** A note or meeting that is deleted, or a note that is kept to the team from now on, leaves the accounts that it was shared in. */
+export async function withdrawKept(app: App, { action, table, record, previous, actor }: Write): Promise<void> {
+  const isKept = table === 'note' && previous && isKeptToTeam(record) && !isKeptToTeam(previous);
+  const rooms = record['sharedRoomIds'];
+  if (!Array.isArray(rooms) || actor === 'sync' || !(action === 'delete' || isKept)) return;
+  for (const room of app.store.findLeanIds('shared_room', rooms.map(String))) {
+    const isIt = ({ entityType, originRef, sharedBy }: SharedNode): boolean =>
+      entityType === table && originRef?.id === record.id && sharedBy === myAddress(app);
+    const node = isStopped(room) ? undefined : app.store.get('shared_room', room.id)?.nodes?.find(isIt);
+    if (node?.id) await removeItem(app, room.id, node.id);
+  }
 }
 
 /** Writes some fields of the account itself, and leaves the others as whoever changed them did. */

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { askSelf } from '#core/server/own-route.ts';
 import { retries } from '#core/server/retries.ts';
 import type { TestApp } from '#core/server/testing.ts';
@@ -92,6 +92,22 @@ test('an account is shared, copied once, and its notes and edits reach the other
   await takeIn(ann);
   expect([notesOf(ann), notesOf(ben)]).toEqual([['Before'], ['Before']]);
   expect(await ann.api(routes.roomChat, { roomId })).toMatchObject({ messages: [{ text: 'Hello', authorEmail: benAt }] });
+});
+
+test('a note that is deleted or kept to the team later leaves the account that it was shared in', async () => {
+  await using world = await startWorld(features, [annAt, benAt, cyAt]);
+  const [ann, ben] = world.installs;
+  const roomId = await shared(world.installs);
+  for (const text of ['Open', 'Kept', 'Gone', 'By hand']) {
+    const note = await ann.store.put('note', { id: text, entityType: 'company', entityId: 'mars', text, internal: text === 'By hand' });
+    await askSelf(ann, routes.pushRoomItem, { roomId, entityType: 'note', record: { ...note } });
+  }
+  await ann.store.patch('note', 'Kept', { internal: true });
+  await ann.store.remove('note', 'Gone');
+  await vi.waitFor(async () => {
+    await takeIn(ben);
+    expect(labelsIn(ben, roomId)).toEqual(['Marsvik', 'Ida', 'Open', 'By hand']);
+  });
 });
 
 test('somebody whom a collaborator adds gets nothing until the owner approves, and then the files too', async () => {
