@@ -5,6 +5,7 @@ import { manages, type Organization, type OrgPerson, type OrgPolicy, type OrgSta
 import { expandTeam } from '#team/sync/shared/teams.ts';
 import type { Caller } from '../callers.ts';
 import { forInstalls, operation, Refusal, type Cloud, type Endpoint } from '../cloud.ts';
+import { forgetBundle } from '../transport/devices.ts';
 import { admit, code, dropRequest, inviteWith, orgId, requestOf, spend, text, whole } from './joining.ts';
 import { deactivated, released } from './leaving.ts';
 import { forgetErased, heirsOf } from './lost.ts';
@@ -93,7 +94,10 @@ function setMemberStatus(
   if (sent.status === 'active') {
     released(cloud, org.id, sent.memberInstallId);
     forgetErased(cloud, org.id, sent.memberInstallId);
-  } else deactivated(cloud, standing, sent.memberInstallId, rulesOf(cloud, org.id).security.offboard ?? 'release');
+  } else {
+    deactivated(cloud, standing, sent.memberInstallId, rulesOf(cloud, org.id).security.offboard ?? 'release');
+    forgetBundle(cloud, sent.memberInstallId);
+  }
   if (sent.status === 'inactive' && org.hub === sent.memberInstallId) keepOrganization(cloud, { ...org, hub: '' });
   return { ok: true };
 }

@@ -61,6 +61,11 @@ export function forgetComputer(cloud: Cloud, { email, installId }: Caller): void
     cloud.db.prepare(`DELETE FROM transport_${table} WHERE ${ofInstall}`).run({ email, installId });
 }
 
+/** A computer that leaves its organization sends its phones no more of what that shared; what waits for them goes too. */
+export function forgetBundle({ db }: Cloud, installId: string): void {
+  db.prepare('DELETE FROM transport_bundles WHERE installId = ?').run(installId);
+}
+
 function claim({ code, pub, platform }: { code: string; pub: string; platform?: string }, cloud: Cloud): object {
   const codeHash = hashOf(code.trim().toUpperCase());
   const offer = cloud.db

@@ -5,6 +5,7 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { openZip } from '#core/server/zip-reader.ts';
 import { features } from '#features.server.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
+import { transport } from '#team/sharing/server/door.ts';
 import { orgRecords, recordSync } from '#team/sync/server/door.ts';
 import { startTeam } from '../../../../../services/cloud/testing-team.ts';
 import { startBucket } from '../../../../../services/stand-ins/bucket.ts';
@@ -125,7 +126,12 @@ test('what the organization shared stays on a locked computer, and goes from one
   const text = async (): Promise<string> => ((await ben.api(policyStatus, {})) as { reasons: { how: string }[] }).reasons[0]?.how ?? '';
 
   await ann.api(setSsoPolicy, { security: { offboard: 'lock' } });
+  // What the seat's phones can fetch goes with it.
+  const phoneData = (): unknown => world.cloud.db.prepare('SELECT installId FROM transport_bundles').pluck().all();
+  await ben.use(transport).ask('a test', 'deviceBundlePush', { bundle: { data: 'sealed' } });
+  expect(phoneData()).toEqual([member]);
   await seat('inactive');
+  expect(phoneData()).toEqual([]);
   await ben.use(orgRecords)._rsOnNotMember('test');
   expect([left(), await text()]).toEqual([['Comp-own', 'Comp-theirs'], expect.stringMatching(/^Nothing on this computer has been erased/)]);
   expect(await ben.api(offboardStatus, {})).toMatchObject({ mark: { level: 'lock', state: 'locked', by: 'Ann' } });
