@@ -235,6 +235,11 @@ test(
     const zones = store.getAll('buyer_zone');
     for (const { id } of zones) await store.patch('buyer_zone', id, own('agentNote'));
 
+    // What an AI reads for a text to others.
+    for (const [type, records] of Object.entries({ on_market: homes, showing_day: days, buyer_zone: zones }))
+      for (const { id } of records)
+        expect([type, marksIn(await ida.use(recordContext)(type, id, 'toOthers'), /OWN-\w+/g)]).toEqual([type, []]);
+
     const sent = listen(world.cloud);
     for (const { id } of zones) expect(await ida.api(publishBuyerZone, { id })).toMatchObject({ ok: true });
     const texts = [sent()];

@@ -36,13 +36,18 @@ export const recordContext: Service<RecordContext> = service('what an AI reads o
 
 /** What one card of a record's page has to tell a model. */
 export interface CardContract {
-  /** A heading between `===` and the lines below it; empty when the card has nothing to say of this record. */
+  /**
+   * A heading between `===` and the lines below it; empty when the card has nothing to say of this record. Lines that end
+   * with "(internal)" are left out for others.
+   */
   aiContext(entityType: string, entityId: string, app: App): string | Promise<string>;
 }
 declare module '#core/server/feature.ts' {
   interface ServerFeature {
     /** By the kind of card. */
     cardContracts?: { readonly [kind: string]: CardContract };
+    /** By record type, the fields that are for the user's own side: an AI that writes for others doesn't read them. */
+    ownSideFields?: { readonly [type: string]: readonly string[] };
   }
 }
 export interface CardContext {

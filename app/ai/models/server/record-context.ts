@@ -33,7 +33,9 @@ function factLines(record: object, isUsersOwn: (field: string) => boolean = () =
   return facts.flatMap(([key, value]) => phrase(`${labelOf(key)}: `, _ccFlattenServer(value).slice(0, longestFact)) || []);
 }
 
-function ownFacts({ use }: App, type: string, record: AnyRecord): string[] {
+function ownFacts({ use, gather }: App, type: string, whole: AnyRecord, toOthers: boolean): string[] {
+  const kept = new Set(toOthers ? gather('ownSideFields').flatMap((fields) => fields[type] ?? []) : []);
+  const record = Object.fromEntries(Object.entries(whole).filter(([key]) => !kept.has(key))) as AnyRecord;
   const defined = use(columns).loadCustomColumnRegistry().fieldDefs;
   const listed = use(customTypes).all().get(type)?.fields ?? [];
   const facts = factLines(record, (field) => `${type}:${field}` in defined || listed.includes(field));
@@ -118,7 +120,7 @@ export function makeRecordContext(app: App): RecordContext {
     const mail = isTheirs ? await mailLines(app, isAccount ? id : '', people) : [];
     const cards = await app.use(cardContext).buildCardAIContext(type, id, toOthers ? ['accountTeam'] : []);
     const sections = [
-      `=== ${type.toUpperCase()}: ${displayName(type, record) || id} ===\n${ownFacts(app, type, record).join('\n')}`.trim(),
+      `=== ${type.toUpperCase()}: ${displayName(type, record) || id} ===\n${ownFacts(app, type, record, toOthers).join('\n')}`.trim(),
       isPerson ? '' : peopleSection(people),
       await dealSection(app, type, id, toOthers),
       section('MAIL AND ENGAGEMENT', mail),

@@ -75,7 +75,7 @@ test('a home comes with its listing, what buyers thought and what was asked', as
     '  - price: high 1 (avg 2 of 5)',
     '  - wrote: "Dark"',
     '  FAQ on this listing (0 public):',
-    '  - Q: Roof? A: 2019 [not public]',
+    '  - Q: Roof? A: 2019 (internal)',
   ]);
 });
 

@@ -49,7 +49,6 @@ function wantsOf(need: AnyRecord): string[] {
     phrase('types: ', types.join(', ')),
     phrase('must have: ', must.join('; ')),
     phrase('deal-breakers: ', breakers.join('; ')),
-    ...facts(need, ['financingType', 'preApproved', 'preApprovalAmount', 'timeline', 'motivation'], 120),
   ].filter(Boolean);
 }
 
@@ -77,7 +76,12 @@ export function needBlock(need: AnyRecord): string[] {
   return [
     `Search ${quotedName(need)} [${firstText(need, 'searchStatus') || 'Active'}]${phrase(' since ', cut(need['startedAt'], 10))} (id ${need.id})`,
     `  Wants: ${wantsOf(need).join(' | ') || 'nothing filled in yet'}`,
-    phrase('  Notes: ', cut(need['notes'], 400)),
+    phrase(
+      '  Money and reasons: ',
+      facts(need, ['financingType', 'preApproved', 'preApprovalAmount', 'timeline', 'motivation'], 120).join(' | '),
+      ' (internal)',
+    ),
+    phrase('  Notes: ', cut(need['notes'], 400).replaceAll('\n', ' '), ' (internal)'),
     ...matchLines(Object(need['matches'])),
   ];
 }
@@ -138,7 +142,7 @@ function faqLines(faq: unknown): string[] {
   const entries = listOf<{ q?: string; a?: string; public?: boolean }>(faq).filter(({ q, a }) => q && a);
   const lines = entries
     .slice(0, 6)
-    .map((entry) => `  - Q: ${cut(entry.q, 200)} A: ${cut(entry.a, 300)}${entry.public ? '' : ' [not public]'}`);
+    .map((entry) => `  - Q: ${cut(entry.q, 200)} A: ${cut(entry.a, 300)}${entry.public ? '' : ' (internal)'}`);
   return lines.length ? [`  FAQ on this listing (${entries.filter((entry) => entry.public).length} public):`, ...lines] : [];
 }
 

@@ -129,6 +129,12 @@ export const homes: ServerFeature = {
   ownTrade,
   aiTools: [buyerInterest],
   cardContracts: { realEstate: { aiContext: _reContextForAI } },
+  ownSideFields: {
+    on_market: ['lockboxCode', 'showingInstructions', 'commission', 'notes'],
+    buyer_need: ['motivation', 'timeline', 'notes'],
+    buyer_zone: ['agentNote'],
+    offer: ['terms', 'notes'],
+  },
   start(app) {
     app.every('answers by text', 60_000, () => readReplies(app));
     app.every('answers to intake forms', intakeEveryMs, () => _ifSweep(app));

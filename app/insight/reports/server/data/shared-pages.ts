@@ -29,6 +29,7 @@ export async function dropOldPages(app: App): Promise<void> {
 
 /** Whoever wrote the page, no script in it runs, and it is no page of the app's. */
 export async function openPage(app: App, token: string): Promise<Reply> {
+  if (app.config.isLocked()) return plainPage(423, 'zovira is locked', 'Unlock it, then load this page again.');
   const path = join(folderOf(app), `${token}.html`);
   const html = /^[0-9a-f]{48}$/.test(token) && !(await isOver(app, path).catch(() => true)) && (await readFile(path));
   if (!html) return plainPage(404, 'This report is not here any more', 'Links to reports work for a day. Ask for a new one.');

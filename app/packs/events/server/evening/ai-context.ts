@@ -25,8 +25,9 @@ export async function eventContext(_type: string, id: string, app: App): Promise
   const guests = leads.slice(0, most).map((lead) => {
     const rating = _evRollupRating(rlOf(lead));
     const state = lead.attended === true ? 'came' : missedIt(lead) ? 'did not come' : 'registered';
-    const notes = (lead.eventNoteList ?? []).map(({ text, byName }) => `${byName || 'a host'}: ${text}`);
-    return `${displayName('lead', lead)}${phrase(', ', lead.company)}: ${[state, ZV_RATE_LABEL[rating]?.toLowerCase(), ...notes].filter(Boolean).join('; ')}`;
+    const notes = (lead.eventNoteList ?? []).map(({ text, byName }) => `${byName || 'a host'}: ${text.replaceAll('\n', ' ')}`);
+    const thought = [ZV_RATE_LABEL[rating]?.toLowerCase(), ...notes].filter(Boolean).join('; ');
+    return `${displayName('lead', lead)}${phrase(', ', lead.company)}: ${state}${phrase('; ', thought, ' (internal)')}`;
   });
   const lines = [
     named.length ? `Hosts, who are no guests: ${named.join(', ')}` : '',
