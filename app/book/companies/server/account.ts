@@ -18,6 +18,9 @@ export function accountWith({ get }: Pick<Store, 'get'>, id: string | undefined)
   return record ? { type: company ? 'company' : 'partner', id, name: displayName('company', record), record } : undefined;
 }
 
+/** Takes a person off the partner where they worked. */
+export const offPartner = { partnerId: undefined, partnerName: undefined } as Partial<Contact>;
+
 /** What a person's record says of the account where they work. */
 export function worksAt({ type, id, name }: Pick<Account, 'type' | 'id' | 'name'>): Partial<Contact> {
   return { company: name, ...(type === 'partner' ? { partnerId: id, partnerName: name } : { companyId: id }) };

@@ -55,10 +55,12 @@ test('what names one account on file is joined to it; of two with one name nobod
     { company: 'harlow, Inc.' },
     { company: 'Orme' },
     { company: 'Orlick', companyId: 'Comp-1' },
-    { company: 'Orlick', partnerId: 'x' },
+    { company: 'Marsvik', partnerId: 'Partner-1' },
     { company: 'Nowhere' },
     {},
   ];
+  await put('partner', { id: 'Partner-1', name: 'Marsvik' });
+  await put('company', { id: 'Comp-5', companyName: 'Marsvik' });
   const { joinNamed } = app.use(companies);
   for (const type of ['contact', 'opportunity'] as const) {
     for (const [at, fields] of given.entries()) await put(type, { id: `${type}-${at}`, name: 'Bo', ...fields });
@@ -73,6 +75,22 @@ test('what names one account on file is joined to it; of two with one name nobod
     ]);
     for (const at of given.keys()) await app.store.remove(type, `${type}-${at}`);
   }
+});
+
+test('a partner’s deal is on the account of its customer too; a partner’s person who is typed to a company works there', async () => {
+  await put('partner', { id: 'Partner-1', name: 'Marsvik' });
+  const homes = async (company: string): Promise<unknown[]> => {
+    for (const type of ['opportunity', 'contact'] as const) {
+      await app.store.patch(type, `${type}-1`, { company });
+      await app.use(companies).moveToNamed(type, [`${type}-1`]);
+    }
+    const records = [app.store.get('opportunity', 'opportunity-1'), app.store.get('contact', 'contact-1')];
+    return records.flatMap((record) => [record?.companyId, record?.partnerId]);
+  };
+  for (const type of ['opportunity', 'contact']) await put(type, { id: `${type}-1`, name: 'Bo', partnerId: 'Partner-1' });
+  expect(await homes('Marsvik')).toEqual([undefined, 'Partner-1', undefined, 'Partner-1']);
+  expect(await homes('Orlick')).toEqual(['Comp-2', 'Partner-1', 'Comp-2', undefined]);
+  for (const type of ['opportunity', 'contact'] as const) await app.store.remove(type, `${type}-1`);
 });
 
 test('what hangs off a company is counted once for many questions, machines aside', async () => {

@@ -2,7 +2,13 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import { people } from '#book/contacts/server/door.ts';
 import type { Joined } from '../shared/joined.ts';
+import { accountWith, offPartner } from './account.ts';
 import { companies } from './door.ts';
+
+/** Whether the company that the record names is the partner that it belongs to. A deal that a partner brings has a customer beside. */
+function namesPartner(store: App['store'], type: Joined, partnerId: unknown, name: string): boolean {
+  return Boolean(partnerId) && (type === 'contact' || accountWith(store, String(partnerId))?.name === name);
+}
 
 /**
  * Joins people or deals to the account that they name and have no link to: all of them, or some. Where two accounts go
@@ -13,8 +19,8 @@ export async function joinNamed({ store, use }: App, type: Joined, ids?: readonl
   const found = ids ? store.findLiteIds(type, fields, ids) : await store.findLiteSoon(type, fields);
   const alone: [id: string, name: string][] = [];
   await eachInSteps(found, ({ id, company, companyId, partnerId }) => {
-    const name = companyId || partnerId ? '' : String(company ?? '').trim();
-    if (name) alone.push([id, name]);
+    const name = companyId ? '' : String(company ?? '').trim();
+    if (name && !namesPartner(store, type, partnerId, name)) alone.push([id, name]);
   });
   if (!alone.length) return 0;
   const accounts = await use(companies).index();
@@ -35,14 +41,15 @@ export async function joinNamed({ store, use }: App, type: Joined, ids?: readonl
  * emptied name takes them off their account.
  */
 export async function moveToNamed({ store, use }: App, type: Joined, ids: readonly string[]): Promise<void> {
-  const typed = store.findLiteIds(type, ['company', 'partnerId'], ids).filter(({ partnerId }) => !partnerId);
   const accounts = await use(companies).index();
-  for (const { id, company } of typed) {
+  for (const { id, company } of store.findLiteIds(type, ['company'], ids)) {
     const name = String(company ?? '').trim();
-    const companyId = name && accounts.onlyNamed(name);
-    const before = store.get(type, id)?.companyId ?? '';
-    if (before !== companyId && companyId !== undefined) {
-      await store.patch(type, id, { companyId });
+    const { companyId: at = '', partnerId = '' } = store.get(type, id) ?? {};
+    const companyId = accountWith(store, partnerId)?.name === name ? undefined : name && accounts.onlyNamed(name);
+    // Who leaves a partner for a company works there now; a deal keeps the partner that brought it.
+    const before = type === 'contact' ? at || partnerId : at;
+    if (companyId !== undefined && before !== companyId) {
+      await store.patch(type, id, { companyId, ...(type === 'contact' && partnerId && offPartner) });
       if (type === 'contact') await use(people).follow(id, before, companyId);
     }
     const due = pause();

@@ -34,6 +34,7 @@ export async function openEntity(type: string, given: Told | string): Promise<vo
 /** Leaves a contact for their company, else for the list of companies. */
 export async function drillBack(): Promise<void> {
   const contact = on._entityDetailState?.record ?? {};
+  if (firstText(contact, 'partnerId') && !firstText(contact, 'companyId')) return on.openCompanyById(firstText(contact, 'partnerId'));
   const account = await _resolveCompanyRef({ companyId: firstText(contact, 'companyId'), name: firstText(contact, 'company') });
   await (account?.id ? on._openEntityPage('company', account.id, account) : on.showView('companies'));
 }

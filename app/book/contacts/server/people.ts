@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { companies } from '#book/companies/server/door.ts';
+import { companies, offPartner } from '#book/companies/server/door.ts';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import type { Store } from '#core/server/store.ts';
@@ -83,8 +83,8 @@ export const answerPeople: Answered[] = [
     if (!contact) return { ok: false, error: 'That contact is not on file.' };
     if (!company) return { ok: false, error: 'That company is not on file.' };
     const name = company.companyName || company.name || '';
-    const before = contact.companyId ?? '';
-    await store.patch('contact', contactId, { companyId: company.id, company: name });
+    const before = contact.companyId || contact.partnerId || '';
+    await store.patch('contact', contactId, { companyId: company.id, company: name, ...(contact.partnerId && offPartner) });
     const notesMoved = await follow(store, contactId, before, company.id);
     return { ok: true, company: { id: company.id, name }, notesMoved };
   }),

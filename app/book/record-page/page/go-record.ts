@@ -7,6 +7,6 @@ export async function _edGoRecordFor(type: string, id: string, name = ''): Promi
     const record = await readRecord(type, id);
     await on._openEntityPage(type, id, record ?? { id, name });
   } catch (error) {
-    on.showToast({ kind: 'error', title: 'Record', msg: error instanceof Error ? error.message : `Could not open the ${type} record.` });
+    on.showToast({ kind: 'error', title: 'Record', msg: error instanceof Error ? error.message : 'The record could not be opened.' });
   }
 }

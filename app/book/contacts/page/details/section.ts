@@ -39,12 +39,12 @@ export function _renderContactMeta({ rel, trk }: Known): Html | '' {
   return shown.length ? html`<p class="grades" id="contactMeta">${shown}</p>` : '';
 }
 
-/** The company that the person is filed under; one that is only named can be chosen. */
+/** The company or the partner that the person is filed under; one that is only named can be chosen. */
 function company({ id, record }: CardContext): Html | '' {
   const name = firstText(record, 'company');
-  const companyId = firstText(record, 'companyId');
+  const companyId = firstText(record, 'companyId', 'partnerId');
   if (on._cardFieldHidden('contact', 'company')) return '';
-  const press = companyId ? call('_openEntityPage', 'company', companyId) : call('_ctMoveOpen', id);
+  const press = companyId ? call('openCompanyById', companyId) : call('_ctMoveOpen', id);
   const move =
     companyId &&
     html`<span class="tools">${iconButton({ label: 'File under another company', icon: 'pencil', small: true, press: call('_ctMoveOpen', id) })}</span>`;

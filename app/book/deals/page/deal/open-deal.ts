@@ -43,8 +43,9 @@ export async function removeDeal(oppId: string): Promise<boolean> {
   return answer.ok;
 }
 
-export async function oppBackToCompany({ companyId }: Pick<Opportunity, 'companyId'> = openDeal() ?? {}): Promise<void> {
-  await (companyId ? on._openEntityPage('company', companyId) : on.goPanel('companies'));
+export async function oppBackToCompany(deal: Pick<Opportunity, 'companyId' | 'partnerId'> = openDeal() ?? {}): Promise<void> {
+  const accountId = deal.companyId || deal.partnerId;
+  await (accountId ? on.openCompanyById(accountId) : on.goPanel('companies'));
 }
 
 export async function deleteOppDetail(): Promise<void> {

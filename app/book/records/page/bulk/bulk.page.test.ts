@@ -120,7 +120,7 @@ test('a list shows what is related to a record by links, by its fields and by a 
   expect([ids(), find('.list-count').textContent, toast()]).toEqual([
     [],
     '0 companies',
-    expect.stringContaining('No company records are linked to "Nobody"'),
+    expect.stringContaining('No companies are linked to "Nobody"'),
   ]);
   find('#et-relchip-company button').click();
   await expect.poll(() => ids().length).toBe(4);

@@ -13,7 +13,7 @@ import { toCsv, toMarkdown, workbookFiles, type Sheet } from '../../shared/sheet
 import { _getColumnConfig } from '../grid/column-config.ts';
 import { _getSelectionForType } from '../grid/selection.ts';
 import { _etExportState } from '../grid/state.ts';
-import { listLabel } from '../types.ts';
+import { listLabel, wordFor } from '../types.ts';
 import { readDatabase } from './database-sheets.ts';
 import { _etShowPickerModal } from './picker.ts';
 
@@ -71,7 +71,7 @@ export async function _etExportPick(type: string): Promise<void> {
   ] as const;
   const { options, hint } = choices(await settings(), formats);
   const subtitle = `Current selection, or every row shown if nothing is selected (visible columns only).${hint}`;
-  _etShowPickerModal(`Export ${type}`, subtitle, options, ({ fmt, dest }) => _etExport(type, fmt, dest));
+  _etShowPickerModal(`Export ${wordFor(type, 2)}`, subtitle, options, ({ fmt, dest }) => _etExport(type, fmt, dest));
 }
 
 /** The same for everything that the app holds. */

@@ -5,6 +5,7 @@ import { displayName } from '../../shared/record-name.ts';
 import { openRecord } from '../custom/state.ts';
 import { _getSelectionForType } from '../grid/selection.ts';
 import { _entityRenderOpts, idOf } from '../grid/state.ts';
+import { wordFor } from '../types.ts';
 
 /** Shares the ticked records with a colleague. */
 export function _etShareSelected(type: string): void {
@@ -16,7 +17,7 @@ export function _etShareSelected(type: string): void {
     return { entityType: type, entityId, entityLabel: displayName(type, row) || entityId, payload: row };
   });
   const [only] = given;
-  if (given.length > 1) on.openShareModalBulk(given, `${given.length} ${type} records`);
+  if (given.length > 1) on.openShareModalBulk(given, `${given.length} ${wordFor(type, given.length)}`);
   else if (only) on.openShareModal(type, only.entityId, only.entityLabel, only.payload);
 }
 

@@ -7,6 +7,7 @@ import { _etGatherEntityRecordOptions, type RecordOption } from '../bulk/record-
 import { _etShowPickerModal } from '../bulk/picker.ts';
 import { renderEntityTable } from '../grid/render.ts';
 import { _entityRelFilter, _entityRenderOpts, idOf } from '../grid/state.ts';
+import { wordFor } from '../types.ts';
 import { rowsWith } from './list.ts';
 
 const idFields = ['companyId', 'contactId', 'partnerId', 'accountId', 'parentId'];
@@ -17,8 +18,8 @@ export async function _etOpenRelFilter(type: string): Promise<void> {
   const options = await _etGatherEntityRecordOptions();
   if (!options.length) return void showToast('No entity records to filter by yet.');
   _etShowPickerModal(
-    `Filter ${type} by relationship`,
-    `Show only ${type} records related/linked to the chosen entity record.`,
+    `Filter ${wordFor(type, 2)} by relationship`,
+    `Show only the ${wordFor(type, 2)} that are linked to the record you choose.`,
     options,
     (option) => _etApplyRelFilter(type, option),
   );
@@ -47,7 +48,7 @@ export async function _etApplyRelFilter(type: string, option: RecordOption): Pro
     const ids = await relatedTo(type, option);
     _entityRelFilter[type] = { targetId, targetType, targetLabel, ids };
     await drawAgain(type);
-    if (!ids.size) showToast(`No ${type} records are linked to "${targetLabel}"`);
+    if (!ids.size) showToast(`No ${wordFor(type, 2)} are linked to "${targetLabel}"`);
   } catch (error) {
     showToast({ kind: 'error', title: `Error: ${(error as Error).message}` });
   }

@@ -11,6 +11,7 @@ import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { ListItem } from '#book/lists/shared/list.ts';
 import { allLists, deleteList, type FilledList, type ListView, saveList } from '#book/lists/shared/list-routes.ts';
+import { pluralLabel } from '#book/records/shared/type-label.ts';
 import { byId } from '../editor/dom.ts';
 import { _listCache, _listCacheAll, _listPayload, aboutList, closeDialog, listsChanged, noLists, readLists } from './saved-lists.ts';
 
@@ -95,7 +96,7 @@ export async function _listsFromView(): Promise<void> {
   const viewRow = ({ id, name, entityType, rules }: ListView): Html =>
     row({
       title: name,
-      detail: `${entityType} · ${counted(rules, 'rule')}`,
+      detail: `${pluralLabel(entityType, on._edtDef(entityType))} · ${counted(rules, 'rule')}`,
       actions: button({ label: 'Use', small: true, kind: 'line', press: call('_listsFromViewGo', id, element) }),
     });
   const none = 'No saved views yet. Filter a Contacts, Accounts or Opportunities table and save the view — then it can become a list.';

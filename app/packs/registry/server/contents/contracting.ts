@@ -118,7 +118,7 @@ export const CONTRACTING: Pack = makePack({
     },
     {
       type: 'punch_item',
-      called: ['Punch list', 'Punch item'],
+      called: ['Punch items', 'Punch item'],
       icon: 'check',
       description: 'What is left before the job is handed over',
       groups: {
