@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { isTableName, tableName, type AnyRecord } from '#core/shared/records.ts';
+import { meantType } from '#book/companies/server/door.ts';
 import { people as peopleOfRecords } from '#book/contacts/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { notesOn } from '#book/notes/server/door.ts';
@@ -107,7 +108,8 @@ async function mailLines({ store, use }: App, companyId: string, people: readonl
 
 /** What the book holds about a record: its facts, an account's people and deals, its mail, the notes that people wrote, and its cards. */
 export function makeRecordContext(app: App): RecordContext {
-  return async (type, id, reader) => {
+  return async (given, id, reader) => {
+    const type = meantType(app.store, given, id);
     const toOthers = reader === 'toOthers';
     const record = isTableName(type) && id ? app.store.get(type, id) : null;
     if (!record) return '';

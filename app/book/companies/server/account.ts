@@ -1,4 +1,4 @@
-import type { Store } from '#core/server/store.ts';
+import type { Incoming, Store } from '#core/server/store.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { Company } from '../shared/company.ts';
@@ -24,4 +24,25 @@ export const offPartner = { partnerId: undefined, partnerName: undefined } as Pa
 /** What a person's record says of the account where they work. */
 export function worksAt({ type, id, name }: Pick<Account, 'type' | 'id' | 'name'>): Partial<Contact> {
   return { company: name, ...(type === 'partner' ? { partnerId: id, partnerName: name } : { companyId: id }) };
+}
+
+/** The type of the record that is meant: who knows an account by its id alone takes a partner for a company. */
+export function meantType({ get, text }: Pick<Store, 'get' | 'text'>, type: string, id: unknown): string {
+  const isPartner = type === 'company' && typeof id === 'string' && id && !text('company', id) && get('partner', id);
+  return isPartner ? 'partner' : type;
+}
+
+const filed: ReadonlySet<string> = new Set(['note', 'activity', 'document']);
+
+/** In place: what is about to be stored names a partner as one, whichever screen or program it comes from. */
+export function namePartner({ table, record, previous }: Incoming, store: Store): void {
+  const isPartner = (type: unknown, field: string): boolean =>
+    type === 'company' && record[field] !== previous?.[field] && meantType(store, type, record[field]) === 'partner';
+  if (filed.has(table) && isPartner(record['entityType'], 'entityId')) record['entityType'] = 'partner';
+  if ((table !== 'contact' && table !== 'opportunity') || !isPartner('company', 'companyId')) return;
+  const partner = accountWith(store, String(record['companyId']));
+  // What another partner sells to this one keeps both.
+  if (!partner || (table === 'opportunity' && (record['partnerId'] ?? partner.id) !== partner.id)) return;
+  delete record['companyId'];
+  Object.assign(record, { partnerId: partner.id, partnerName: partner.name });
 }

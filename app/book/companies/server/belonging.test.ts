@@ -93,6 +93,22 @@ test('a partner’s deal is on the account of its customer too; a partner’s pe
   for (const type of ['opportunity', 'contact'] as const) await app.store.remove(type, `${type}-1`);
 });
 
+test('whoever takes a partner for a company writes to the partner', async () => {
+  await put('partner', { id: 'Partner-1', name: 'Marsvik' });
+  const written = { entityType: 'company', entityId: 'Partner-1', companyId: 'Partner-1' };
+  for (const type of ['activity', 'contact', 'opportunity'] as const) await put(type, { id: `${type}-1`, ...written });
+  await put('opportunity', { id: 'opportunity-2', companyId: 'Partner-1', partnerId: 'Partner-2' });
+  const ofPartner = { partnerId: 'Partner-1', partnerName: 'Marsvik' };
+  expect(app.store.get('activity', 'activity-1')).toMatchObject({ entityType: 'partner', companyId: 'Partner-1' });
+  for (const type of ['contact', 'opportunity'] as const) {
+    expect(app.store.get(type, `${type}-1`)).toMatchObject(ofPartner);
+    expect(app.store.get(type, `${type}-1`)).not.toHaveProperty('companyId');
+  }
+  expect(app.store.get('opportunity', 'opportunity-2')).toMatchObject({ companyId: 'Partner-1', partnerId: 'Partner-2' });
+  for (const type of ['activity', 'contact', 'opportunity'] as const) await app.store.remove(type, `${type}-1`);
+  await app.store.remove('opportunity', 'opportunity-2');
+});
+
 test('what hangs off a company is counted once for many questions, machines aside', async () => {
   await put('contact', { id: 'Cont-1', email: 'i@harlow.com', companyId: 'Comp-1' });
   await put('contact', { id: 'Cont-2', email: 'no-reply@harlow.com', companyId: 'Comp-1' });

@@ -1,6 +1,7 @@
 import { provide, service, type ServerFeature, type Service } from '#core/server/feature.ts';
 import type { Write } from '#core/server/store.ts';
 import { companyLogo } from '../shared/logo.ts';
+import { namePartner } from './account.ts';
 import { forAccount } from './account-partners.ts';
 import { companyCards } from './ai-cards.ts';
 import { answerAnalysis } from './analysis.ts';
@@ -69,7 +70,9 @@ export const companies: ServerFeature = {
     answerSplit,
   ],
   tables: { indexed: { company: ['parentCompanyId', ...olderIds] } },
-  beforeWrite({ table, record, previous }) {
+  beforeWrite(incoming, { store }) {
+    const { table, record, previous } = incoming;
+    namePartner(incoming, store);
     if (table === 'company') _canonicalizeCompany(record, previous);
     else if (table === 'partner') _canonicalizePartner(record, previous);
   },

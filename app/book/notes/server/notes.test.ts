@@ -79,11 +79,13 @@ test('records are found by address, site, name and older ids', async () => {
 });
 
 test('notes filed on a company that is a partner move to the partner, once', async () => {
-  for (const entityId of ['Part-1', 'Comp-1', 'Old-2', 'Nowhere'])
+  for (const entityId of ['Part-1', 'Part-2', 'Comp-1', 'Old-2', 'Nowhere'])
     await use.addNoteToEntity('company', entityId, { id: `Note-${entityId}`, text: 'intel' });
+  expect(app.store.get('note', 'Note-Part-1')).toMatchObject({ entityType: 'partner', companyId: 'Part-1' });
+  await app.store.put('partner', { id: 'Part-2', name: 'Late Partners' });
   expect(await healOrphans(app)).toBe(1);
-  const moved = app.store.get('note', 'Note-Part-1');
-  expect(moved).toMatchObject({ entityType: 'partner', entityId: 'Part-1', refiledAt: expect.any(String) });
+  const moved = app.store.get('note', 'Note-Part-2');
+  expect(moved).toMatchObject({ entityType: 'partner', entityId: 'Part-2', refiledAt: expect.any(String) });
   expect(moved).not.toHaveProperty('companyId');
   expect(await healOrphans(app)).toBe(0);
 });

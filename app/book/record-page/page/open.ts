@@ -14,6 +14,7 @@ import { leaveRecord, prepare } from './draw/render.ts';
 import { endEditing } from './editing.ts';
 import { closePreview } from './preview.ts';
 import { endArranging } from './refresh.ts';
+import { readRecord } from './reload.ts';
 import { resumeUnsaved } from './unsaved.ts';
 
 export const hostPanel = 'record';
@@ -85,8 +86,12 @@ export async function _openEntityPage(type: string, id: string, record?: Partial
   const mount = showHost();
   if (!mount) return;
   mount.innerHTML = record ? writeHead({ type, id, record: { ...record, id }, mountEl: mount }).text : '';
-  const found = (await reading) ?? (record && { ...record, id });
+  const stored = await reading;
+  // Mail, notes and meetings name companies and partners in one field.
+  const isPartner = !stored && type === 'company' && Boolean(await readRecord('partner', id));
   if (own !== turn) return;
+  if (isPartner) return on._openEntityPage('partner', id);
+  const found = stored ?? (record && { ...record, id });
   if (found) {
     noteVisit(type, found);
     await on.renderEntityDetail(type, id, found, mount);

@@ -4,6 +4,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { Store } from '#core/server/store.ts';
+import { accountWith } from '#book/companies/server/door.ts';
 import { localDay, shownForm } from '#book/records/shared/calendar-day.ts';
 import { type Fields, firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -68,7 +69,8 @@ async function sentOn({ use, store }: App, date: string): Promise<SentRow[]> {
 
 function sentRow({ get }: Store, mail: { id: string }): SentRow {
   const [contactId, companyId] = [firstText(mail, 'contactId'), firstText(mail, 'companyId')];
-  const ref = contactId ? { type: 'contact', id: contactId } : companyId && { type: 'company', id: companyId };
+  const account = accountWith({ get }, companyId);
+  const ref = contactId ? { type: 'contact', id: contactId } : account && { type: account.type, id: account.id };
   return {
     id: mail.id,
     at: firstText(mail, 'sentAt', 'date', 'createdAt'),
@@ -77,7 +79,7 @@ function sentRow({ get }: Store, mail: { id: string }): SentRow {
       120,
     ),
     subject: (firstText(mail, 'subject') || '(no subject)').slice(0, 160),
-    company: displayName('company', get('company', companyId) ?? get('partner', companyId) ?? {}).slice(0, 80),
+    company: account?.name.slice(0, 80) ?? '',
     group: firstText(mail, 'sequenceName'),
     ...(ref && { ref }),
   };

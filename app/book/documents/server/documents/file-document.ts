@@ -7,6 +7,7 @@ import { sameBytes } from '#core/server/move-file.ts';
 import { make } from '#core/server/platform/os-open.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { isTableName } from '#core/shared/records.ts';
+import { meantType } from '#book/companies/server/door.ts';
 import { largestFile } from '#mail/composer/shared/compose.ts';
 import * as routes from '../../shared/document.ts';
 import { orgShelf, type Document, type Filed, type NewDocument, type Owner } from '../../shared/document.ts';
@@ -20,10 +21,11 @@ import { findFile, type StoredFile } from './stored-file.ts';
 
 const megabyte = 1024 ** 2;
 
-function noSuchOwner(app: App, owner: Owner): Reply | undefined {
+function withOwner<Sent extends Owner, Answer>(app: App, sent: Sent, work: (sent: Sent) => Answer): Answer | Reply {
+  const owner = { ...sent, entityType: meantType(app.store, sent.entityType, sent.entityId) };
   const isShelf = owner.entityType === orgShelf.entityType && owner.entityId === orgShelf.entityId;
   const record = recordOf(app, owner);
-  return isShelf || (record && !record['deleted']) ? undefined : refuse(404, 'The record of this file was not found.');
+  return isShelf || (record && !record['deleted']) ? work(owner) : refuse(404, 'The record of this file was not found.');
 }
 
 async function upload(
@@ -66,16 +68,16 @@ export const answerFiling: Answered[] = [
   answer(
     routes.fileDocument,
     described,
-    async (sent, app, { req }) => noSuchOwner(app, sent) ?? { ok: true, ...(await fileOrReuse(app, sent, req)) },
+    (sent, app, { req }) => withOwner(app, sent, async (given) => ({ ok: true as const, ...(await fileOrReuse(app, given, req)) })),
     { rawBody: true },
   ),
   answer(
     routes.uploadDocument,
     { ...described, dataB64: z.string(), sourcePath: z.string().optional(), source: z.string().optional() },
-    (sent, app) => noSuchOwner(app, sent) ?? upload(app, sent),
+    (sent, app) => withOwner(app, sent, (given) => upload(app, given)),
     { maxBytes: 140 * megabyte },
   ),
-  answer(routes.fileByPath, { ...described, sourcePath: z.string() }, (sent, app) => noSuchOwner(app, sent) ?? byPath(app, sent)),
+  answer(routes.fileByPath, { ...described, sourcePath: z.string() }, (sent, app) => withOwner(app, sent, (given) => byPath(app, given))),
 
   answer(routes.documentFile, { id, inline: z.coerce.number().pipe(z.literal(1)).optional() }, (sent, app) =>
     withFile(app, sent.id, ({ path, name, document }) =>
@@ -102,11 +104,8 @@ export const answerFiling: Answered[] = [
   answer(routes.renameDocument, { id, filename: z.string() }, (sent, app) =>
     withFile(app, sent.id, async (file) => ({ ok: true as const, ...(await renameFile(app, file, sent.filename)) })),
   ),
-  answer(
-    routes.refileDocument,
-    { ...owner, docId: id },
-    ({ docId, ...to }, app) =>
-      noSuchOwner(app, to) ?? withFile(app, docId, async (file) => ({ ok: true as const, moved: await refile(app, file, to) })),
+  answer(routes.refileDocument, { ...owner, docId: id }, ({ docId, ...sent }, app) =>
+    withOwner(app, sent, (to) => withFile(app, docId, async (file) => ({ ok: true as const, moved: await refile(app, file, to) }))),
   ),
   answer(routes.setCategory, { docId: id, category: z.string().trim().max(60) }, ({ docId, category }, app) =>
     change(app, docId, { docCategory: category, docCategorySetBy: 'user' }),

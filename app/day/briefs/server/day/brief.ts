@@ -6,6 +6,7 @@ import { keptBy } from '#core/server/perf/table-watch.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { deals as dealBook } from '#book/deals/server/door.ts';
 import { isTableName } from '#core/shared/records.ts';
+import { accountWith } from '#book/companies/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { nameIndex, type Names } from '#book/search/server/door.ts';
@@ -41,13 +42,14 @@ function linkOf({ store }: App, { contactId, opportunityId, oppId, companyId, en
   if (contactId) return named('contact', contactId);
   const deal = store.get('opportunity', opportunityId || oppId || '');
   if (deal) return { linkedType: 'opportunity', linkedId: deal.id, linkedName: deal.name || deal.company || '' };
-  if (companyId) return named('company', companyId);
+  const account = accountWith(store, companyId);
+  if (account) return { linkedType: account.type, linkedId: account.id, linkedName: account.name };
   return entityType && entityId ? named(entityType, entityId) : { linkedType: '', linkedId: '', linkedName: '' };
 }
 
 /** The meeting's own link where that is a prospect, else the first one that its words name. */
 function prospectOf({ store }: App, names: Names, { linkedType, linkedId, linkedName }: Link, words: string): Link {
-  if (['contact', 'lead', 'company'].includes(linkedType)) return { linkedType, linkedId, linkedName };
+  if (['contact', 'lead', 'company', 'partner'].includes(linkedType)) return { linkedType, linkedId, linkedName };
   const [known] = names.mentionedIn(words).flatMap(({ records }) => records);
   const record = known && store.get(known.type, known.id);
   return record

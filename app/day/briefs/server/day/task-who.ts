@@ -2,6 +2,7 @@ import type { Store } from '#core/server/store.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { accountWith } from '#book/companies/server/door.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
+import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { dueDay } from '#day/calendar/shared/due.ts';
@@ -69,9 +70,10 @@ export function _taskWhoWhere(task: Partial<Activity>, who: TaskWho): TaskLink {
       ..._taskWhoWhere({ entityType: note.entityType, entityId: note.entityId, companyId: note.companyId ?? '' }, who),
       via: 'note',
     };
-  const ownAccount = entityType === 'company' && entityId ? entityId : companyId;
+  const ownAccount = isAccount(entityType) && entityId ? entityId : companyId;
   const name = who.coById.get(ownAccount);
-  if (name) return { linkedType: 'company', linkedId: ownAccount, linkedName: name, company: name, via: 'account' };
+  const ofAccount = who.recordName('company', ownAccount) ? 'company' : 'partner';
+  if (name) return { linkedType: ofAccount, linkedId: ownAccount, linkedName: name, company: name, via: 'account' };
   if (person) return { linkedType: 'contact', linkedId: personId, linkedName: who.nameOf(person), company: '', via: personVia };
   const linkedName = entityType && entityId && entityType !== 'note' ? who.recordName(entityType, entityId) || task.entityName : '';
   return linkedName ? { linkedType: entityType, linkedId: entityId, linkedName, company: '', via: 'record' } : nowhere;

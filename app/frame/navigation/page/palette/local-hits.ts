@@ -1,6 +1,7 @@
 import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { _entityIconHtml } from '#core/page/icons/stored.ts';
+import { singularLabel } from '#book/records/shared/type-label.ts';
 import { companyMark } from '../company-mark.ts';
 import { _navItems } from '../items.ts';
 import { finders } from './cache.ts';
@@ -41,7 +42,13 @@ export function _cmdkLocalHits(term: string): Row[] {
     ...custom
       .best(term, 4)
       .map(({ type, rec }) =>
-        makeRow(type, html`${_entityIconHtml(iconOf(type), 16)}`, marked(rec.name || 'Record', term), type, open(type, rec.id)),
+        makeRow(
+          type,
+          html`${_entityIconHtml(iconOf(type), 16)}`,
+          marked(rec.name || 'Record', term),
+          singularLabel(type, on._edtDef(type)),
+          open(type, rec.id),
+        ),
       ),
   ];
 }
