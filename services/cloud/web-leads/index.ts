@@ -109,6 +109,8 @@ export const webLeads: CloudService = {
     CREATE TABLE IF NOT EXISTS web_leads (
       n INTEGER PRIMARY KEY AUTOINCREMENT, id TEXT NOT NULL UNIQUE, owner TEXT NOT NULL, at INTEGER NOT NULL, sent TEXT NOT NULL);
     CREATE INDEX IF NOT EXISTS web_leads_owner ON web_leads (owner, n);
+    -- The computer that took a form first; a user may have two.
+    CREATE TABLE IF NOT EXISTS web_leads_taken (id TEXT PRIMARY KEY, installId TEXT NOT NULL);
     CREATE TABLE IF NOT EXISTS web_visits (
       owner TEXT NOT NULL, day TEXT NOT NULL, page TEXT NOT NULL, ref TEXT NOT NULL, count INTEGER NOT NULL,
       PRIMARY KEY (owner, day, page, ref));`,
@@ -129,13 +131,20 @@ export const webLeads: CloudService = {
         return { key };
       },
     ),
-    forHosts('pull', { since: z.number() }, ({ since }, { db }, { email }) => {
+    forHosts('pull', { since: z.number() }, ({ since }, { db }, { email, installId }) => {
       const rows = db
         .prepare<[string, number, number], { n: number; id: string; at: number; sent: string }>(
           'SELECT n, id, at, sent FROM web_leads WHERE owner = ? AND n > ? ORDER BY n LIMIT ?',
         )
         .all(email, since, atOnce);
-      const leads = rows.map(({ id, at, sent }) => ({ ...(JSON.parse(sent) as Omit<SentForm, 'id' | 'at'>), id, at }));
+      const take = db.prepare('INSERT OR IGNORE INTO web_leads_taken VALUES (?, ?)');
+      const taker = db.prepare<[string], string>('SELECT installId FROM web_leads_taken WHERE id = ?').pluck();
+      const leads = db.transaction(() =>
+        rows.map(({ id, at, sent }): SentForm => {
+          take.run(id, installId);
+          return { ...(JSON.parse(sent) as Omit<SentForm, 'id' | 'at'>), id, at, ...(taker.get(id) !== installId && { isTaken: true }) };
+        }),
+      )();
       return { leads, cursor: rows.at(-1)?.n ?? since, more: rows.length === atOnce };
     }),
     forHosts('ack', { ids: z.array(z.string()).max(5000) }, ({ ids }, { db }, { email }) => {
@@ -149,6 +158,7 @@ export const webLeads: CloudService = {
   start({ db, every, now }) {
     every('forgetting old web leads', dayMs, () => {
       db.prepare('DELETE FROM web_leads WHERE at < ?').run(now() - keptMs);
+      db.exec('DELETE FROM web_leads_taken WHERE id NOT IN (SELECT id FROM web_leads)');
       db.prepare('DELETE FROM web_visits WHERE day < ?').run(isoDay(now() - keptMs));
     });
   },

@@ -52,6 +52,22 @@ test('a form on a web page makes one graded lead, stops once its key is rotated,
   expect(await app.api(siteVisits, {})).toMatchObject({ today: 1, topPages: [{ k: '/offer', n: 1 }] });
 });
 
+test('what follows a new lead happens on one of its user’s two computers', async () => {
+  await using world = await startWorld(features, ['ann@quill.example', 'ann@quill.example']);
+  const keys: unknown[] = [];
+  for (const app of world.installs) {
+    const made = await app.api(makeKey.form, { rotate: false });
+    keys.push(made.ok && made.key);
+  }
+  const sent = { key: String(keys[0]), name: 'Cy Fir', email: 'cy@fir.example', message: 'Hello' };
+  await fetch(`${world.cloud.address}/leads/submit`, { method: 'POST', body: new URLSearchParams(sent) });
+  for (const app of world.installs) expect(await _webLeadsImport(app)).toBe(1);
+  expect(world.installs.map((app) => app.store.getAll('lead')[0] as object)).toEqual([
+    expect.not.objectContaining({ _autoCFired: ['*'] }),
+    expect.objectContaining({ _autoCFired: ['*'] }),
+  ]);
+});
+
 test('who is met at a capture point becomes a contact at their company, with what was noted', async () => {
   await using world = await startWorld(features, ['ann@quill.example']);
   const [app] = world.installs;

@@ -93,7 +93,7 @@ export async function _webLeadsAck(app: App, given: readonly unknown[]): Promise
 
 async function land(app: App, sent: SentForm): Promise<boolean> {
   const { store } = app;
-  const { id: webLeadId, name, email, phone, business, message, p, r, at } = sent;
+  const { id: webLeadId, name, email, phone, business, message, p, r, at, isTaken } = sent;
   // By this id nobody lands twice, however many pulls run.
   const id = `Lead-${webLeadId}`;
   if (store.get('lead_tombstone', webLeadId) || store.get('lead', id)) return false;
@@ -104,7 +104,16 @@ async function land(app: App, sent: SentForm): Promise<boolean> {
   const ofSite = app.use(siteForms).leadFields({ message, p, r });
   const lead = await store.put(
     'lead',
-    { id, source: 'website', status: 'New', webLeadId, registeredAt: new Date(at).toISOString(), ...fields, ...ofSite },
+    {
+      id,
+      source: 'website',
+      status: 'New',
+      webLeadId,
+      registeredAt: new Date(at).toISOString(),
+      ...fields,
+      ...ofSite,
+      ...(isTaken && { _autoCFired: ['*'] }),
+    },
     { actor: 'system' },
   );
   await app.use(siteForms).formLanded(lead, { message, p, r });

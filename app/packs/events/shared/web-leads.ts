@@ -13,6 +13,8 @@ export interface SentForm {
   r: string;
   /** In milliseconds. */
   at: number;
+  /** Another computer of the user's took it first, and has done what follows a new lead. */
+  isTaken?: boolean;
 }
 
 /** The looks at the user's own site, as its snippet reports them. */
