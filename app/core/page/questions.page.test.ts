@@ -2,6 +2,7 @@ import { userEvent } from 'vitest/browser';
 import { beforeEach, expect, test } from 'vitest';
 import { on } from './handlers.ts';
 import { button, field, openDialog } from './kit.ts';
+import { keepsTyped } from './questions.ts';
 import { openFrame } from './testing.ts';
 
 beforeEach(openFrame);
@@ -38,6 +39,17 @@ test('a question over a window whose form is never sent takes its answer', async
   document.getElementById('confirmOkBtn')!.click();
   expect([await answer, window.open]).toEqual([true, true]);
   window.close();
+});
+
+test('the cross of a dialog asks before it throws away what is typed', async () => {
+  const dialog = openDialog({ title: 'Data', body: field({ label: 'Title' }) });
+  keepsTyped(dialog);
+  const cross = dialog.querySelector<HTMLElement>('header button')!;
+  dialog.querySelector('input')!.value = 'Speed';
+  cross.click();
+  expect([dialog.open, shown('confirmTitle')]).toEqual([true, 'Discard what you typed?']);
+  document.getElementById('confirmOkBtn')!.click();
+  await expect.poll(() => dialog.open).toBe(false);
 });
 
 test('Enter in the only line of a dialog without a submit button leaves it open, with what was typed', async () => {

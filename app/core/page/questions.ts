@@ -73,8 +73,16 @@ export async function closeOrAsk(dialog: HTMLDialogElement, isTyped: boolean): P
   if (!isTyped || (await showConfirm('Discard what you typed?', ['It is not saved yet.'], 'Discard'))) dialog.close();
 }
 
-/** Lets Escape ask before it throws away what is typed in a dialog. */
+/** Lets Escape, and the cross at the top, ask before they throw away what is typed in a dialog. */
 export function keepsTyped(dialog: HTMLDialogElement, isTyped: () => boolean = () => isTypedIn(dialog)): void {
+  const cross = dialog.querySelector(':scope > form > header > button');
+  const askFirst = (press: Event): void => {
+    if (!cross?.contains(press.target as Element) || !isTyped()) return;
+    press.stopPropagation();
+    void closeOrAsk(dialog, true);
+  };
+  // Before the button's own handler, which closes at once.
+  dialog.addEventListener('click', askFirst, { capture: true });
   // The key, for a browser lets a page refuse the `cancel` event only once.
   dialog.addEventListener('keydown', (press) => {
     if (press.key !== 'Escape' || press.defaultPrevented || topmost() !== dialog || !isTyped()) return;

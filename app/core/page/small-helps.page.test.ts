@@ -1,11 +1,13 @@
 import { userEvent } from 'vitest/browser';
 import { beforeEach, expect, test, vi } from 'vitest';
+import { route, type Route } from '#core/shared/route.ts';
 
 const asked: [string, unknown][] = [];
 window.fetch = ((path: string, init?: RequestInit) => {
   asked.push([path, init?.body]);
   return Promise.resolve(Response.json({ ok: true }));
 }) as typeof fetch;
+const { ask } = await import('./ask.ts');
 const { on } = await import('./handlers.ts');
 const { openFrame } = await import('./testing.ts');
 const { placeTip } = await import('./quick-tips.ts');
@@ -30,6 +32,14 @@ test('the product’s mark opens what was shared while something waits, else goe
   on._shareGreen = false;
   on._inboxFooterMailClick();
   expect(goPanel).toHaveBeenLastCalledWith('summary');
+});
+
+test('a write that is sent twice at once goes out once, and what differs or comes later goes out as well', async () => {
+  const save: Route<{ name: string }, { ok: true }> = route('POST', '/api/boat');
+  const sent = (...names: string[]): Promise<unknown> => Promise.all(names.map((name) => ask(save, { name })));
+  expect(await sent('Ada', 'Ada')).toEqual([{ ok: true }, { ok: true }]);
+  await sent('Ada', 'Bo', 'Ada');
+  expect(asked.map(([, body]) => body)).toEqual(['{"name":"Ada"}', '{"name":"Ada"}', '{"name":"Bo"}', '{"name":"Ada"}']);
 });
 
 test('a tip stands under or over its control and inside the window', () => {

@@ -274,6 +274,8 @@ export async function _zvZoneCampDo(verb: Verb, body: Selection & { sid?: string
   if (!answer.ok) return void failed(answer.error);
   setup.campaign = answer.campaign;
   draw();
+  // Where nothing changed on the zone, the mails look as they did.
+  if (verb === 'refresh') on.showToast({ kind: 'success', title: 'The emails were written again' });
 }
 
 export async function _zvZoneCampNow(ref: string, key: string): Promise<void> {

@@ -6,6 +6,7 @@ import { _cfDayOf, shownForm } from '../../shared/calendar-day.ts';
 import { _etIsNumeric } from '../../shared/cell-order.ts';
 import { _etRowVal, cellText } from '../../shared/cell-value.ts';
 import { _cfActive, _cfNorm, type ColumnFilter } from '../../shared/column-filter.ts';
+import { labelOf } from '../../shared/columns.ts';
 import { numberText } from '../cells/cell.ts';
 import { type ColumnKind, isFigure } from '../cells/column-kind.ts';
 import { _entityFullRows, _entityRenderOpts, _entityRows } from '../grid/state.ts';
@@ -104,7 +105,7 @@ export function _etOpenColFilter(press: Event, type: string, field: string): voi
   const items = itemsOf(type, field);
   const popover = openFloat(heading, {
     content: contentHtml(type, field, filter),
-    label: `Filter ${field}`,
+    label: `Filter ${labelOf(field)}`,
     closed: () => (funnel = undefined),
   });
   popover.id = 'etColFilterPop';

@@ -91,7 +91,7 @@ export async function open(
   _adRender();
   byId('adTitle')?.focus();
   await _adLoadList();
-  if (editId) _adEditExisting(editId);
+  if (editId) await _adEditExisting(editId);
   else drawHeld();
 }
 
@@ -107,9 +107,10 @@ export async function _adLoadList(): Promise<void> {
   else tell('error', 'Could not read what this record holds', answer.error);
 }
 
-export function _adEditExisting(id: string): void {
+export async function _adEditExisting(id: string): Promise<void> {
   const found = _AD.list.find((one) => one.id === id);
   if (!found) return;
+  if (typedNow() !== untouched && !(await showConfirm('Discard what you typed?', ['It is not saved yet.'], 'Discard'))) return;
   const { kind = 'scorecard', title, provider, scope, raw } = found;
   Object.assign(_AD, formsOf(found), {
     editingId: id,
