@@ -53,3 +53,27 @@ test.each<[string, Html]>([
   await expect.poll(() => pressed).toEqual(['Add']);
   dialog.close();
 });
+
+test('what is typed beside "Add" is added before the filled button does its work; where it can’t be, nothing is done', async () => {
+  const done: string[] = [];
+  const dialog = openDialog({
+    title: 'Share',
+    body: field({ label: 'Somebody else', end: button({ label: 'Add' }) }),
+    actions: button({ label: 'Share', kind: 'primary' }),
+  });
+  const line = dialog.querySelector('input')!;
+  dialog.querySelector('.field .btn')!.addEventListener('click', () => {
+    done.push(`add ${line.value}`);
+    if (line.value.includes('@')) line.value = '';
+  });
+  const share = dialog.querySelector<HTMLElement>('footer .btn')!;
+  share.addEventListener('click', () => done.push('share'));
+  line.value = 'ada@quill.example';
+  share.click();
+  await expect.poll(() => done).toEqual(['add ada@quill.example', 'share']);
+  line.value = 'Ada';
+  share.click();
+  await new Promise((soon) => setTimeout(soon, 100));
+  expect(done.slice(2)).toEqual(['add Ada']);
+  dialog.close();
+});

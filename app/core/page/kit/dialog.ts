@@ -48,7 +48,7 @@ function followEnter(form: HTMLFormElement): void {
   form.addEventListener('keydown', (press) => {
     const line = press.target;
     if (press.key !== 'Enter' || !(line instanceof HTMLInputElement)) return;
-    const own = (line.closest('div[data-enter]') ?? line.closest('.field'))?.querySelector<HTMLElement>('.btn:not(.icon)');
+    const own = ownButton(line);
     const [first, filled] = [ofForm(), own ?? form.querySelector<HTMLElement>('footer .btn.primary:not([hidden])')];
     if (first) {
       if (press.defaultPrevented || !filled || first === filled || !first.closest('footer')) return;
@@ -58,6 +58,43 @@ function followEnter(form: HTMLFormElement): void {
     // A line may have a use of its own for the key.
     setTimeout(() => (!first && press.defaultPrevented) || filled?.click());
   });
+}
+
+/** The button at the end of a line, or of the lines that belong together. */
+function ownButton(line: Element): HTMLElement | null | undefined {
+  return (line.closest('div[data-enter]') ?? line.closest('.field'))?.querySelector<HTMLElement>('.btn:not(.icon)');
+}
+
+/** The buttons that would add what is typed, and was not added yet. */
+function toAdd(form: HTMLFormElement): Set<HTMLElement> {
+  const lines = [...form.querySelectorAll('input')].filter(
+    (line) => !/^(?:search|checkbox|radio|hidden)$/.test(line.type) && line.value.trim() && line.value !== line.defaultValue,
+  );
+  return new Set(lines.map(ownButton).filter((own) => own?.textContent.trim() === 'Add') as HTMLElement[]);
+}
+
+const addsWithinMs = 2000;
+
+/** Whoever typed a name beside "Add" and presses the filled button at the foot means that name too. Where it can't be added, the dialog stays. */
+function followAdding(form: HTMLFormElement): void {
+  const add = async (filled: HTMLElement): Promise<void> => {
+    for (const own of toAdd(form)) own.click();
+    const until = performance.now() + addsWithinMs;
+    do await new Promise((soon) => setTimeout(soon, 20));
+    while (toAdd(form).size && performance.now() < until);
+    if (!toAdd(form).size && filled.isConnected) filled.click();
+  };
+  form.addEventListener(
+    'click',
+    (press) => {
+      const filled = (press.target as Element).closest<HTMLElement>('footer .btn.primary');
+      if (!filled || !toAdd(form).size) return;
+      press.preventDefault();
+      press.stopPropagation();
+      void add(filled);
+    },
+    { capture: true },
+  );
 }
 
 /**
@@ -76,7 +113,9 @@ export function openDialog(options: DialogOptions): HTMLDialogElement {
   const made = holder.content.firstElementChild as HTMLDialogElement;
   topmost().append(made);
   const focusAgain = rememberFocus();
-  followEnter(made.querySelector('form')!);
+  const form = made.querySelector('form')!;
+  followEnter(form);
+  followAdding(form);
   made.addEventListener('close', () => {
     const toasts = made.querySelector('#toasts');
     made.remove();

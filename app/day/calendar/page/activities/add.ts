@@ -7,6 +7,7 @@ import { _isMeetingType } from '../../shared/activity-types.ts';
 import { leaveForm } from './add-form.ts';
 import { peopleBy } from './cache.ts';
 import { newSlot, valueOf } from './conflicts.ts';
+import { saveTyped } from './edit.ts';
 
 function chosenPeople(): string[] {
   return [...document.querySelectorAll<HTMLElement>('#actContactChips [data-sel="1"]')].map(({ dataset }) => dataset['cid'] ?? '');
@@ -97,6 +98,7 @@ export async function _activityDelete(id: string): Promise<void> {
 
 /** Marks an activity as done, or takes it up again. The row follows at once; a refusal puts it back. */
 export async function _activitySettle(id: string, action: 'complete' | 'reopen', control: HTMLElement): Promise<void> {
+  if (control.closest('#activityDetail') && !(await saveTyped(id))) return;
   const row = control.closest('.li');
   row?.classList.toggle('settled');
   const answer = await ask(settleActivity, { action, activityId: id });

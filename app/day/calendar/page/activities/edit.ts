@@ -75,15 +75,29 @@ export async function _activityInviteAgain(id: string): Promise<void> {
   if (meeting) await on._zvInviteFor(meeting, mailedGuests(meeting));
 }
 
-export async function _activityEditSave(id: string): Promise<void> {
-  say('Saving…');
+/** What was changed in the open window. */
+function changesOf(id: string): Partial<Activity> {
   const when = changedById({ dueDate: 'actEditDue', time: 'actEditTimeR' });
   const [dueDate, time] = [valueOf('actEditDue'), valueOf('actEditTimeR')];
   // A meeting may have been moved while its window was open: only a day or time that was changed here is sent.
-  const updates: Partial<Activity> = {
+  return {
     ...changedById({ activityType: 'actEditType', subject: 'actEditSubject', notes: 'actEditNotes', assignee: 'actEditAssignee' }),
     ...(Object.keys(when).length > 0 && { dueDate, ...slotFields(_activitiesCache[id], dueDate, time) }),
   };
+}
+
+/** Saves what was typed before the window goes for another reason; false when that was refused, which the window says. */
+export async function saveTyped(id: string): Promise<boolean> {
+  const updates = changesOf(id);
+  if (!Object.keys(updates).length) return true;
+  const answer = await ask(updateActivity, { action: 'update', activityId: id, updates });
+  if (!answer.ok) say(answer.error || 'Save failed', true);
+  return answer.ok;
+}
+
+export async function _activityEditSave(id: string): Promise<void> {
+  say('Saving…');
+  const updates = changesOf(id);
   const before = _activitiesCache[id];
   const answer = await ask(updateActivity, { action: 'update', activityId: id, updates });
   if (!answer.ok) return say(answer.error || 'Save failed', true);
