@@ -86,3 +86,10 @@ test('a Sales Room’s goals, quotas and rewards are worked out from the latest 
   place.innerHTML = '<input data-k="calls" value="-3"><input data-k="deals" value="2.7">';
   expect(goalsIn(place.querySelectorAll('input'))).toEqual({ deals: 2 });
 });
+
+test('the look of the chats is left by its own button', () => {
+  on._chatPrefsOpen('r1');
+  const dialog = document.querySelector('dialog')!;
+  dialog.querySelector<HTMLElement>('footer .btn.primary')!.click();
+  expect(dialog.open).toBe(false);
+});

@@ -68,5 +68,5 @@ export function _chatPrefsOpen(roomId: string): void {
     actions: html`${button({ label: 'Reset to default', press: call('_chatPrefsApply', defaults, roomId) })}
       ${button({ label: 'Done', kind: 'primary', more: { type: 'submit' } })}`,
   });
-  dialog.onclick = ({ target }) => target === dialog && dialog.close();
+  dialog.addEventListener('click', ({ target }) => target === dialog && dialog.close());
 }

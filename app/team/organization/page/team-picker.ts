@@ -126,7 +126,7 @@ export async function _teamReportOpen(press: Event): Promise<void> {
     submit.preventDefault();
     void _teamReportRun();
   };
-  dialog.onclick = ({ target }) => target === dialog && dialog.close();
+  dialog.addEventListener('click', ({ target }) => target === dialog && dialog.close());
   document.getElementById('teamReportName')?.focus();
 }
 
