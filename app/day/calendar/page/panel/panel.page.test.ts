@@ -66,6 +66,9 @@ test('an edited meeting keeps its time and its length', async () => {
 test('a new task is for whoever was picked; a refused one stays in its form', async () => {
   answers['/api/entity-search'] = { ok: true, results: [{ id: 'co', entityType: 'company', name: 'Marsvik' }] };
   on._actAddTask('2025-12-20');
+  control('#actTaskFor').value = 'ma';
+  await on._actAddTaskSave();
+  expect(sent()).toEqual([]);
   on._actTaskForSearch('ma');
   await vi.waitFor(() => control('#actTaskForList button').click());
   on._actTaskForPick('contact', 'dana', 'Dana');

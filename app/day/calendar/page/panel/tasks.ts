@@ -101,6 +101,9 @@ export async function _actAddTaskSave(): Promise<void> {
   const values = valuesOf('actTask');
   const { type, subject, day, until, notes } = values;
   if (!subject && !day) return void on.showToast({ kind: 'error', title: 'Add a subject or a date' });
+  const whom = typed('actTaskFor');
+  if (whom)
+    return void on.showToast({ kind: 'error', title: 'Whom is it for?', msg: `Choose “${whom}” from the list, or empty the line.` });
   const now = new Date().toISOString();
   const activity: Partial<Activity> = {
     activityType: type,

@@ -4,11 +4,14 @@ import { call, element } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button } from '#core/page/kit.ts';
 import { copyText } from '#core/page/copy-text.ts';
+import { dismissToast, showToast } from '#core/page/toast.ts';
 import { request, type Refused, type Route } from '#core/shared/route.ts';
 
 /** Asks the server for a file and hands it to the user. Gives the sentence that says why there is none. */
 export async function saveFile<Sent>(from: Route<Sent, never>, sent: Sent, name: string): Promise<string> {
   const { path, body = '' } = request(from, sent);
+  // A PDF takes some seconds, in which the button would seem dead.
+  const working = showToast({ kind: 'loading', id: 'report-file', title: `Writing ${name}…`, persistent: true });
   try {
     const answer = await fetch(path, { method: from.method, body, headers: { 'content-type': 'application/json' } });
     if (answer.ok) {
@@ -19,6 +22,8 @@ export async function saveFile<Sent>(from: Route<Sent, never>, sent: Sent, name:
     return error || String(answer.status);
   } catch (error) {
     return (error as Error).message;
+  } finally {
+    dismissToast(working);
   }
 }
 
