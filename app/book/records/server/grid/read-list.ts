@@ -20,18 +20,25 @@ export async function readList(app: App, type: Table, names: readonly string[]):
   const due = pause();
   if (due) await due;
   const counted = app.use(countedFields).among(type, names);
-  const spellings = spellingsIn(app, type);
   const [counts, rows] = await Promise.all([
     counted.length ? app.use(countedFields).read(type) : undefined,
-    app.store.cellTexts(
-      type,
-      names.map((name) => (counted.includes(name) ? [] : spellings(name))),
-    ),
+    readTexts(app, type, names, counted),
   ]);
   return { rows, counted, counts };
 }
 
-/** The lists that people open first. They are read again after the next start, before anybody asks for them. */
+function readTexts(app: App, type: Table, names: readonly string[], counted: readonly string[]): Promise<readonly Cells[]> {
+  const spellings = spellingsIn(app, type);
+  return app.store.cellTexts(
+    type,
+    names.map((name) => (counted.includes(name) ? [] : spellings(name))),
+  );
+}
+
+/**
+ * The lists that people open first. They are read again after the next start, before anybody asks for them. What is counted
+ * comes when somebody does: that takes more memory than all the rows, and no list waits for it.
+ */
 export interface FirstLists {
   /** Notes a list that is asked for; of each type the first since the start counts. */
   asked(type: Table, names: readonly string[]): void;
@@ -59,7 +66,10 @@ export function makeFirstLists(app: App): FirstLists {
     async readAhead() {
       ensureTable();
       const lists = store.rawAll<{ type: string; fields: string }>('SELECT type, fields FROM _first_lists');
-      for (const { type, fields } of lists) await readList(app, tableName(type), JSON.parse(fields) as string[]);
+      for (const { type: name, fields } of lists) {
+        const [type, names] = [tableName(name), JSON.parse(fields) as string[]];
+        await readTexts(app, type, names, app.use(countedFields).among(type, names));
+      }
     },
   };
 }
