@@ -169,7 +169,7 @@ test('an invitation goes through Google, else as a file that calendar programs o
   const sent = { ok: true, gcal: true, meetUrl: 'https://meet.google.com/event1' };
   await app.store.put('activity', { id: 'six', subject: 'Tasting', meetingStart: tomorrow, meetingEnd: later });
   const another = { ...given, activityId: 'six' };
-  expect(await app.api(makeInvite, another)).toEqual(sent);
+  expect(await Promise.all([app.api(makeInvite, another), app.api(makeInvite, another)])).toEqual([sent, sent]);
   // Sent again, because its answer was lost, it stays one event.
   expect(await app.api(makeInvite, another)).toEqual(sent);
   expect(google.events).toHaveLength(1);

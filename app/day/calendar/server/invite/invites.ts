@@ -23,6 +23,7 @@ import {
   makeInvite,
   openInvite,
 } from '../../shared/invites.ts';
+import { turns } from '#zones/hub/server/door.ts';
 import { googleCal } from '../door.ts';
 import { ahead } from '../google/write-events.ts';
 import { _bookingIcs, type Person } from './calendar-text.ts';
@@ -163,7 +164,8 @@ export const inviteRoutes: Answered[] = [
       meet: z.boolean().optional(),
       activityId: text,
     },
-    (asked, app) => invite(app, asked),
+    // Two presses, in two windows too, are one invitation.
+    (asked, app) => app.use(turns)(`invitation ${asked.activityId || randomUUID()}`, () => invite(app, asked)),
   ),
   answer(guestsAhead, { activityId: z.string() }, ({ activityId }, app) => {
     const meeting = app.store.get('activity', activityId);
