@@ -44,5 +44,6 @@ export function namePartner({ table, record, previous }: Incoming, store: Store)
   // What another partner sells to this one keeps both.
   if (!partner || (table === 'opportunity' && (record['partnerId'] ?? partner.id) !== partner.id)) return;
   delete record['companyId'];
-  Object.assign(record, { partnerId: partner.id, partnerName: partner.name });
+  const { company, ...home } = worksAt(partner);
+  Object.assign(record, home, table === 'contact' && !record['company'] && { company });
 }

@@ -1,5 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { companyContacts } from '#book/contacts/shared/people-routes.ts';
+import { recordDeals } from '#book/records/shared/link-routes.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { makeClaim } from '../shared/claim.ts';
@@ -105,6 +107,8 @@ test('whoever takes a partner for a company writes to the partner', async () => 
     expect(app.store.get(type, `${type}-1`)).not.toHaveProperty('companyId');
   }
   expect(app.store.get('opportunity', 'opportunity-2')).toMatchObject({ companyId: 'Partner-1', partnerId: 'Partner-2' });
+  const found = [await app.api(companyContacts, { companyId: 'Partner-1' }), await app.api(recordDeals, { id: 'Partner-1' })];
+  expect(found).toMatchObject([{ links: [{ id: 'contact-1' }] }, { links: [{ id: 'opportunity-1' }, { id: 'opportunity-2' }] }]);
   for (const type of ['activity', 'contact', 'opportunity'] as const) await app.store.remove(type, `${type}-1`);
   await app.store.remove('opportunity', 'opportunity-2');
 });

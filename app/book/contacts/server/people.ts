@@ -38,6 +38,8 @@ export function makePeople({ store, use }: App): People {
     follow: (...given) => follow(store, ...given),
     async of({ companyId = '', name = '' }) {
       const company = use(companies)._hierFind(companyId);
+      const partner = !company && companyId ? store.get('partner', companyId) : null;
+      if (partner) return (await people.around('partner', { ...partner })).map(memberOf);
       const id = company?.id ?? companyId;
       const named = String(company?.companyName || name);
       if (!id && !named) return [];

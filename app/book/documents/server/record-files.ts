@@ -2,6 +2,7 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { Reply } from '#core/server/reply.ts';
+import { meantType } from '#book/companies/server/door.ts';
 import { recordMail } from '#mail/mailbox/shared/record-mail.ts';
 import { mailFile, mailSheet, recordFiles, type FileEntry } from '../shared/files.ts';
 import { asDownload, asShown } from './documents/inline.ts';
@@ -30,7 +31,7 @@ const place = { emailId: z.string(), idx: z.string().regex(/^\d+$/) };
 export const answerFiles: Answered[] = [
   answer(recordFiles, { id: z.string(), type: z.string() }, async ({ id, type }, app) => ({
     ok: true,
-    files: await filesOf(app, type, id),
+    files: await filesOf(app, meantType(app.store, type, id), id),
   })),
   answer(mailFile, { ...place, inline: z.coerce.number().pipe(z.literal(1)).optional() }, async ({ emailId, idx, inline }, app) => {
     const file = findMailFile(app, emailId, Number(idx));

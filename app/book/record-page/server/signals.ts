@@ -1,8 +1,9 @@
 import type { App } from '#core/server/app.ts';
-import { isTableName } from '#core/shared/records.ts';
+import { isTableName, tableName } from '#core/shared/records.ts';
 import { amountOf } from '#book/deals/shared/money.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isOpen, isWon } from '#book/deals/shared/stages.ts';
+import { isAccount } from '#book/records/shared/entity-type.ts';
 import { recordDeals } from '#book/records/shared/link-routes.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { communications } from '#outreach/engagement/server/door.ts';
@@ -24,7 +25,7 @@ function dealSignals(deals: Opportunity[]): Signals {
 
 /** The deals that its card shows. */
 async function dealsOf({ api }: App, type: string, id: string): Promise<Opportunity[]> {
-  const answer = type === 'company' || type === 'contact' ? await api(recordDeals, { id, type }) : undefined;
+  const answer = isAccount(type) || type === 'contact' ? await api(recordDeals, { id, type: tableName(type) }) : undefined;
   return answer?.ok ? answer.links.map(({ record }) => record as Opportunity) : [];
 }
 

@@ -41,7 +41,7 @@ export function _renderContactMeta({ rel, trk }: Known): Html | '' {
 
 /** The company or the partner that the person is filed under; one that is only named can be chosen. */
 function company({ id, record }: CardContext): Html | '' {
-  const name = firstText(record, 'company');
+  const name = firstText(record, 'company', 'partnerName');
   const companyId = firstText(record, 'companyId', 'partnerId');
   if (on._cardFieldHidden('contact', 'company')) return '';
   const press = companyId ? call('openCompanyById', companyId) : call('_ctMoveOpen', id);

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
+import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { categoryOf } from '../../shared/document-category.ts';
@@ -48,16 +49,16 @@ export async function documentsOf(app: App, { entityType, entityId }: Owner): Pr
   return newestFirst(own.map((one) => listed(app, one)));
 }
 
-/** The records that lend their documents: to a company its people and deals, to any other record its company. */
+/** The records that lend their documents: to an account its people and deals, to any other record its company. */
 async function relatives(app: App, owner: Owner): Promise<Map<string, { type: string; name: string }>> {
   const { store } = app;
-  if (owner.entityType !== 'company') {
+  if (!isAccount(owner.entityType)) {
     const company = store.get('company', firstText(recordOf(app, owner) ?? {}, 'companyId'));
     return new Map(company ? [[company.id, { type: 'company', name: displayName('company', company) }]] : []);
   }
   const found = new Map<string, { type: string; name: string }>();
   for (const type of ['contact', 'opportunity'] as const) {
-    for (const record of await store.find(type, { companyId: owner.entityId }))
+    for (const record of await store.find(type, { [owner.entityType === 'partner' ? 'partnerId' : 'companyId']: owner.entityId }))
       found.set(record.id, { type, name: type === 'contact' ? displayName(type, record) : firstText(record, 'name') });
   }
   return found;

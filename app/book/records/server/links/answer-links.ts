@@ -2,6 +2,7 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { tableName } from '#core/shared/records.ts';
+import { meantType } from '#book/companies/server/door.ts';
 import { deals as dealsDoor } from '#book/deals/server/door.ts';
 import { pruneLinks, recordDeals, recordLinks, type LinkEntry } from '../../shared/link-routes.ts';
 import { displayName } from '../../shared/record-name.ts';
@@ -31,7 +32,8 @@ export const answerLinks: Answered[] = [
     for (const other of dangling) await store.unlink(id, other);
     return { ok: true, pruned: dangling.length };
   }),
-  answer(recordDeals, { id: z.string(), type: recordType.optional() }, async ({ id, type = 'company' }, app) => {
+  answer(recordDeals, { id: z.string(), type: recordType.optional() }, async ({ id, type: given = 'company' }, app) => {
+    const type = meantType(app.store, given, id);
     const field = dealField[type];
     const naming = field ? await app.store.find('opportunity', { [field]: id }) : [];
     const loose = type === 'company' ? await app.use(dealsDoor).dealsOfAccount(id) : [];

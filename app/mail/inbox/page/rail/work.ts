@@ -119,10 +119,13 @@ export function reloadWork(): void {
   if (accountOf('inbTasksCol')) void _inboxLoadTasks(accountOf('inbTasksCol')!);
 }
 
-/** An account's record; an empty one when it can't be read. */
+/** An account's record, a company's or a partner's; an empty one when it can't be read. */
 export async function readAccount(id: string): Promise<Partial<AnyRecord>> {
-  const answer = await ask(oneRecord, { type: tableName('company'), id });
-  return answer.ok ? answer.record : {};
+  for (const type of ['company', 'partner'] as const) {
+    const answer = await ask(oneRecord, { type, id });
+    if (answer.ok) return answer.record;
+  }
+  return {};
 }
 
 /** The Deep Dive's own account, while one of its forms serves the inbox. */
