@@ -25,7 +25,11 @@ export function rememberFocus(): (root: ParentNode) => void {
   const card = focused.closest<HTMLElement>('.card[data-edkey]');
   const at = waysIn(card).indexOf(focused);
   const [deed, caret] = [deedOf(focused), caretIn(focused)];
-  const sameIn = (ways: HTMLElement[]): HTMLElement | undefined => (deed.trim() ? ways.find((one) => deedOf(one) === deed) : undefined);
+  // "Hide" comes back as "Show".
+  const switched = /^.+,(?=(?:true|false)\)$)/.exec(focused.getAttribute('onclick') ?? '')?.[0];
+  const sameIn = (ways: HTMLElement[]): HTMLElement | undefined =>
+    (deed.trim() ? ways.find((one) => deedOf(one) === deed) : undefined) ??
+    (switched ? ways.find((one) => one.getAttribute('onclick')?.startsWith(switched)) : undefined);
   return (root) => {
     if (focused === document.activeElement) return;
     const ways = focused.isConnected ? [] : waysIn(card ? cardOf(root, card.dataset['edkey'] ?? '') : root);

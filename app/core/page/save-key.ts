@@ -8,9 +8,13 @@ document.addEventListener('keydown', (press) => {
   save.click();
 });
 
-/** Enter in a line marked `data-enter` presses the button at its end. Dialogs do so in each of their lines. */
+/**
+ * Enter in a line marked `data-enter` presses the button at its end, and in a line of a part that is marked so the part's
+ * first button. Dialogs do so in each of their lines.
+ */
 document.addEventListener('keydown', (press) => {
   const line = press.target;
-  if (press.key !== 'Enter' || press.defaultPrevented || !(line instanceof HTMLInputElement) || line.dataset['enter'] === undefined) return;
-  if (!line.closest('dialog')) line.closest('.field')?.querySelector<HTMLElement>('.btn:not(.icon)')?.click();
+  if (press.key !== 'Enter' || press.defaultPrevented || !(line instanceof HTMLInputElement) || line.closest('dialog')) return;
+  const own = line.dataset['enter'] === undefined ? line.closest('[data-enter]') : line.closest('.field');
+  own?.querySelector<HTMLElement>('.btn:not(.icon)')?.click();
 });

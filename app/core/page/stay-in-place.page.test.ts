@@ -17,3 +17,16 @@ test('a press by keyboard keeps its place, though the button is disabled and the
   await expect.poll(() => document.activeElement?.textContent).toBe('1');
   place.remove();
 });
+
+test('a switch that comes back with its other label has the focus again', async () => {
+  const place = document.createElement('div');
+  const draw = (isOn: boolean): void =>
+    void (place.innerHTML = `<button onclick="_hide('a',${isOn})">A</button><button onclick="_hide('b',${isOn})">${isOn ? 'Hide' : 'Show'}</button>`);
+  Object.assign(window, { _hide: (_id: string, isOn: boolean) => draw(!isOn) });
+  document.body.append(place);
+  draw(true);
+  place.querySelectorAll('button')[1]?.focus();
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(() => document.activeElement?.textContent).toBe('Show');
+  place.remove();
+});

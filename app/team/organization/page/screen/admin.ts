@@ -121,7 +121,7 @@ function inviteForms(): Html {
       <div class="acts">${button({ label: 'Send invite', kind: 'line', press: call('_orgAdminInviteAndSend', element) })}
         ${button({ label: 'Copy a code', press: call('_orgAdminInvite') })}${button({ label: 'Copy the whole invite', press: call('_orgAdminInviteCopy') })}</div>
       <p id="orgInvMsg" class="says" role="status"></p></div>
-    <details><summary>Send an invite that you have</summary>
+    <details data-enter><summary>Send an invite that you have</summary>
       ${field({ label: 'Team invite', more: { id: 'orgTeamInv', placeholder: 'zvteam1:…' } })}
       ${field({ label: 'Email', type: 'email', more: { id: 'orgTeamInvEmail' } })}
       <div class="acts">${button({ label: 'Send invite', kind: 'line', press: call('_orgAdminTeamInviteSend', element) })}</div>

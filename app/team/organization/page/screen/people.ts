@@ -119,7 +119,7 @@ export function rosterCard(): Html {
     title: 'Team roster',
     actions: button({ label: 'Email report', small: true, press: call('_teamReportOpen', event) }),
     body: html`<div id="orgRosterMount"></div>
-      <details class="org-add"><summary>Add somebody without the app</summary>${inputs}
+      <details class="org-add" data-enter><summary>Add somebody without the app</summary>${inputs}
         <div class="acts">${button({ label: 'Add', kind: 'line', press: call('_orgRosterAdd') })}</div></details>`,
   });
 }

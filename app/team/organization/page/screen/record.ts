@@ -33,7 +33,7 @@ export function _orgRender(): void {
       ${textArea({ label: 'What you sell', rows: 4, change: call('_orgSaveProduct'), more: { id: 'orgProductInfo' } })}
       ${sectionHead({ title: 'Support team', count: accountTeam.length })}
       ${accountTeam.length ? accountTeam.map(memberRow) : empty({ text: 'People who help on every account, with or without the app.' })}
-      <details class="org-add"><summary>Add a teammate</summary>${inputs}
+      <details class="org-add" data-enter><summary>Add a teammate</summary>${inputs}
         <div class="acts">${button({ label: 'Add', kind: 'line', press: call('_orgAddMember') })}</div></details>`,
   );
   setValue('orgProductInfo', productInfo ?? '');
