@@ -30,3 +30,11 @@ test('the index follows accounts that come, change and go; what one caller adds 
   own.add({ id: 'd', companyName: 'Harlow' });
   expect([own.named('Harlow'), (await index()).named('Harlow')]).toEqual(['d', undefined]);
 });
+
+test('accounts whose website reads “n/a” have no site in common', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  for (const id of ['a', 'b']) await app.store.put('company', { id, companyName: `Voss ${id}`, companyUrl: 'n/a' });
+  const index = await app.use(companies).index();
+  expect([index.allAt('n/a'), index.at('N/A')]).toEqual([[], undefined]);
+});

@@ -3,6 +3,7 @@ import { _domainBrand, domOf } from '#core/shared/domain.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Company } from '#book/companies/shared/company.ts';
 import { companies } from '#book/companies/server/door.ts';
+import { normalizeUrl } from '#book/records/shared/web-address.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { RowCompanies, RowCounts, RowSettings } from '../door.ts';
@@ -49,7 +50,7 @@ export async function makeRowCompanies({ store, now, use }: App, { source = '', 
   return {
     counts,
     async coFor({ company = '', companyUrl = '', companyIndustry, email = '' }) {
-      const site = domOf(companyUrl);
+      const site = domOf(normalizeUrl(companyUrl));
       const mailDomain = _domainFromEmail(email);
       const workDomain = isFreeMail(mailDomain) ? '' : mailDomain;
       const name = company.trim() || (site && (_domainBrand(site).brand || site));

@@ -25,7 +25,7 @@ const fields = {
 } as const;
 
 export const pidKey = (pid: string): string => (pid ? `id ${pid}` : '');
-export const siteKey = (url: string): string => (url ? `site ${websiteOf({ url })}` : '');
+export const siteKey = (url: string): string => (websiteOf({ url }) ? `site ${websiteOf({ url })}` : '');
 export const companyKey = (name: string): string => (_coNameCanon(name) ? `name ${_coNameCanon(name)}` : '');
 export const mailKey = (email: string): string => (email ? `mail ${comparable(email)}` : '');
 export const personKey = (first: string, last: string, company: string): string =>

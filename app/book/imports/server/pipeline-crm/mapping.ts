@@ -1,4 +1,5 @@
 import { domOf } from '#core/shared/domain.ts';
+import { normalizeUrl } from '#book/records/shared/web-address.ts';
 import type { Entry } from './client.ts';
 import { plainText } from './plain-text.ts';
 
@@ -39,7 +40,7 @@ export function mapCompany(entry: Entry): MappedCompany {
   return {
     pid: text(entry['id']),
     name: text(entry['name']),
-    site: domOf(text(entry['web'])),
+    site: domOf(normalizeUrl(text(entry['web']))),
     phone: text(entry['phone1']),
     email: lower(entry['email']),
     description: plainText(entry['description']),
