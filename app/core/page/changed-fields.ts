@@ -40,6 +40,9 @@ export function changedList<Entry>(stored: readonly Entry[], before: readonly En
 
 /** Whether somebody typed in a form since it was drawn. */
 export function isTypedIn(form: ParentNode): boolean {
-  const lines = form.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>('textarea, input:not([type=search], [type=hidden])');
+  // A box to tick reads "on", which nobody typed.
+  const lines = form.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>(
+    'textarea, input:not([type=search], [type=hidden], [type=checkbox], [type=radio])',
+  );
   return [...lines].some((line) => line.value !== line.defaultValue);
 }

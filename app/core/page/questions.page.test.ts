@@ -1,6 +1,7 @@
 import { userEvent } from 'vitest/browser';
 import { beforeEach, expect, test } from 'vitest';
 import { on } from './handlers.ts';
+import { html } from './html.ts';
 import { button, field, openDialog } from './kit.ts';
 import { keepsTyped } from './questions.ts';
 import { openFrame } from './testing.ts';
@@ -79,4 +80,23 @@ test('a prompt gives what was typed, an empty text included, and null when it is
   ]);
   await userEvent.keyboard('imap.example.com{Enter}');
   expect(await form).toEqual({ host: 'imap.example.com', port: '993' });
+});
+
+test('Escape asks before it throws a typed line away, and only then', async () => {
+  const open = (): HTMLDialogElement => {
+    const dialog = openDialog({
+      title: 'Share',
+      body: html`${field({ label: 'Note', more: { autofocus: true } })}<input type="checkbox" />`,
+    });
+    keepsTyped(dialog);
+    return dialog;
+  };
+  const untouched = open();
+  await userEvent.keyboard('{Escape}');
+  expect(untouched.isConnected).toBe(false);
+  const typed = open();
+  await userEvent.keyboard('Hi{Escape}');
+  expect(document.querySelector('#confirmTitle')?.textContent).toBe('Discard what you typed?');
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(() => typed.isConnected).toBe(false);
 });
