@@ -17,6 +17,7 @@ import { createDeal, type DealFields, dealList, type Updated } from '../shared/d
 import { productNames } from '../shared/money.ts';
 import type { Opportunity } from '../shared/opportunity.ts';
 import { isClosing, isOpen, isWon, OPP_STAGES } from '../shared/stages.ts';
+import { wonByHand } from './ownership.ts';
 
 export const gone: Refused = { ok: false, error: 'That deal is not on file.' };
 
@@ -82,7 +83,8 @@ async function update({ store, use, now }: App, oppId: string, sent: DealFields)
   if (!before) return gone;
   const fields = readFields(sent, new Date(now()).toISOString(), before);
   if (typeof fields === 'string') return { ok: false, error: fields };
-  await store.patch('opportunity', oppId, fields);
+  use(wonByHand).add(oppId);
+  await store.patch('opportunity', oppId, fields).finally(() => use(wonByHand).delete(oppId));
   const isRenamed = 'company' in fields && !('companyId' in fields) && fields.company !== (before.company ?? '');
   if (isRenamed) await use(companies).moveToNamed('opportunity', [oppId]);
   const opp = store.get('opportunity', oppId);

@@ -89,6 +89,14 @@ test('a win moves the quota, and its products make the account a customer until 
   expect(app.store.get('company', 'c1')?.ownedProducts).toHaveLength(1);
 });
 
+test('where nobody can be asked, the account of a won deal owns what the deal names', async () => {
+  const app = await start();
+  await app.store.put('product', { id: 'p1', name: 'Logger' });
+  await app.update({ product: 'logger; Something else' });
+  await app.api(saveField, { entityType: 'opportunity', entityId: 'd1', field: 'stage', value: 'Closed Won' });
+  await expect.poll(() => app.store.get('company', 'c1')?.ownedProducts).toMatchObject([{ productId: 'p1', oppId: 'd1' }]);
+});
+
 test('a deal that only the scoring has touched stalls; a note in the user’s own words, or work on it, ends that', async () => {
   const app = await start();
   const { store } = app;

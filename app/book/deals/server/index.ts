@@ -15,7 +15,7 @@ import { answerDeals } from './deal-route.ts';
 import { dealProducts, dealReports, deals as dealsService } from './door.ts';
 import { followProduct } from './follow-product.ts';
 import { keepInStep } from './keep-in-step.ts';
-import { answerOwnership } from './ownership.ts';
+import { answerOwnership, followWin, wonByHand } from './ownership.ts';
 import { answerPayPlan } from './pay-plan.ts';
 import { answerPricing } from './pricing/answer-pricing.ts';
 import { _oppPricingFields, _oppProducts } from './pricing/deal-products.ts';
@@ -74,6 +74,7 @@ export const deals: ServerFeature = {
     provide(reviewRun, makeReviewRun),
     provide(staleTasks, makeStaleTasks),
     provide(accountFile, makeAccountFile),
+    provide(wonByHand, () => new Set()),
   ],
   routes: [
     ...answerDeals,
@@ -95,7 +96,8 @@ export const deals: ServerFeature = {
     ...answerPricing,
   ],
   beforeWrite: (incoming, app) => keepInStep(incoming, app.now()),
-  onWrite: (write, app) => Promise.all([followClose(write, app), followStage(write, app), followProduct(write, app)]),
+  onWrite: (write, app) =>
+    Promise.all([followClose(write, app), followStage(write, app), followProduct(write, app), followWin(write, app)]),
   tables: {
     unaudited: ['close_review'],
     indexed: { opportunity: ['companyId', 'partnerId', 'contactId'], activity: ['_staleOpp'] },

@@ -1,12 +1,16 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
-import { answer, type Answered } from '#core/server/feature.ts';
+import { answer, service, type Answered, type Service } from '#core/server/feature.ts';
+import type { Write } from '#core/server/store.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Refused, Route } from '#core/shared/route.ts';
 import type { Company, OwnedProduct } from '#book/companies/shared/company.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { addOwnership, addProduct } from '../shared/deal-routes.ts';
+import type { Opportunity } from '../shared/opportunity.ts';
 import { ownedIn } from '../shared/owned-products.ts';
+import { isWon } from '../shared/stages.ts';
+import { _oppProducts } from './pricing/deal-products.ts';
 
 const text = z.string().default('');
 const changes = z.object({
@@ -38,6 +42,18 @@ async function changeOwnership({ store, now }: App, sent: Change): Promise<{ ok:
   if (typeof ownedProducts === 'string') return { ok: false, error: ownedProducts };
   await store.patch('company', account.id, { ownedProducts });
   return { ok: true };
+}
+
+/** The deals that a window is winning now: it asks what was bought. */
+export const wonByHand: Service<Set<string>> = service('the deals that are being won by hand');
+
+/** Where nobody can be asked, in a list, on the phone or by the chat, the account of a won deal owns what the deal names. */
+export async function followWin({ action, table, record, previous, actor }: Write, app: App): Promise<void> {
+  const deal = record as Opportunity;
+  if (table !== 'opportunity' || action !== 'update' || !previous || isWon(previous as Opportunity) || !isWon(deal)) return;
+  if (actor === 'sync' || actor === 'import' || app.use(wonByHand).has(deal.id) || !deal.companyId) return;
+  const add = _oppProducts(app.store, deal).map(({ id, name = '' }) => ({ productId: id, name }));
+  if (add.length) await changeOwnership(app, { companyId: deal.companyId, oppId: deal.id, oppName: deal.name ?? '', add, cancel: '' });
 }
 
 export const answerOwnership: Answered[] = [
