@@ -6,6 +6,7 @@ import { Refusal } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { tableName } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { workZoneHelpers } from '#zones/hub/server/door.ts';
 import { cut, firstOf } from '#zones/hub/shared/cut.ts';
 import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
@@ -43,9 +44,11 @@ const firstName = (name = ''): string => name.trim().split(/\s+/)[0] ?? '';
 export const shown = ({ cid, name, source, tell }: ResolvedAccount): ShownAccount => ({ cid, name, source, tell });
 
 const { compare } = new Intl.Collator();
-async function byName(accounts: Iterable<ResolvedAccount>): Promise<ResolvedAccount[]> {
+/** What belongs to the user's own life is on nobody's page, also where it was shared before it was moved there. */
+async function byName(app: App, accounts: Iterable<ResolvedAccount>): Promise<ResolvedAccount[]> {
+  const sideOf = await app.use(wall)._wallSideMap();
   const all: ResolvedAccount[] = [];
-  await eachInSteps(accounts, (account) => all.push(account));
+  await eachInSteps(accounts, (account) => void (sideOf(account.cid) !== 'life' && all.push(account)));
   return sortInSteps(all, (a, b) => compare(a.name, b.name));
 }
 
@@ -57,7 +60,7 @@ export function makeWorkZone(app: App): WorkZones {
     // The demonstration page shows none of the user's own.
     if (zone.demo) return [];
     const teams = await app.use(accountTeams)();
-    return byName(resolve(zone, teams, zone.lens === 'manager' ? await pipelineIds(app).catch(() => []) : []));
+    return byName(app, resolve(zone, teams, zone.lens === 'manager' ? await pipelineIds(app).catch(() => []) : []));
   }
 
   function titleFor({ lens, name, email, partnerId, partnerName }: WorkZone): string {
@@ -76,7 +79,7 @@ export function makeWorkZone(app: App): WorkZones {
     for (const zone of zones) {
       const { id, email, name = '', title = '', role = '', lens = 'team', partnerId = '', partnerName = '', url = '', roomId = '' } = zone;
       const { publishedAt = '', expiresAt = '', unpublishedAt = '', updatesMailedAt = '', updates = [] } = zone;
-      const accounts = zone.demo ? [] : await byName(resolve(zone, teams, pipeline));
+      const accounts = zone.demo ? [] : await byName(app, resolve(zone, teams, pipeline));
       rows.push({
         id,
         email,
