@@ -154,6 +154,10 @@ test('what is kept to the team is on no page, and what is kept to oneself reache
   };
   expect(await ann.api(setUpPartner, partners)).toMatchObject({ ok: true });
   await ann.api(saveAccountShare, { cid: 'Comp-1', show: docs, ask: docs, partners: docs });
+  // Shared as a customer, it turned out to be the user's own.
+  await ann.store.put('company', { id: 'Comp-4', companyName: 'OWN-garage', space: 'work' });
+  await ann.api(shareWorkZone, { person: { email: 'cy@quill.example', name: 'Cy' }, accountId: 'Comp-4', lens: 'team' });
+  await ann.store.patch('company', 'Comp-4', { space: 'life' });
   for (const zone of ann.use(workZones).all()) {
     await ann.api(setChat, { id: zone.id, on: true });
     sent();
@@ -180,6 +184,10 @@ test('what is kept to the team is on no page, and what is kept to oneself reache
   expect(report).toContain('ownedAccounts');
   expect(marksIn(report, /(?:OWN|TEAM|TOLD|MAIL)-[\w-]+|Marsvik|Elin/g)).toEqual([]);
 
+  // Kept to oneself before it had left.
+  await ann.store.put('company', { id: 'Comp-5', companyName: 'OWN-plan', space: 'work' });
+  await notedDown();
+  await ann.store.patch('company', 'Comp-5', { teamSyncOff: true });
   await notedDown();
   await ann.use(teamJournal).push();
   await exchange(ann, ben);

@@ -7,7 +7,7 @@ import { decode } from '../open-sealed.ts';
 import { oneAtATime, teamRelay } from '../relay.ts';
 import { _rsCfg } from '../view.ts';
 import { readChange, takeIn } from './incoming.ts';
-import { definitionOf } from './outgoing.ts';
+import { definitionOf, isKeptBack } from './outgoing.ts';
 import { writeEach } from './write-each.ts';
 
 const changesAtOnce = 200;
@@ -44,6 +44,11 @@ export function makeRecordCycles(app: App): RecordCycles {
     for (const row of rows) {
       await pause();
       const { change } = row;
+      // It may have waited for hours without a network. Once it is shared again, all of it goes.
+      if (change.k === 'rec' && isKeptBack(app, change)) {
+        await store.remove('rec_outbox', row.id);
+        continue;
+      }
       const def = change.k === 'rec' ? (change.def ?? definitionOf(app, change.type)) : undefined;
       const ct = await use(teamRelay).sealFor(change.aud, { ...change, ...(def && { def }) });
       if (!ct) continue;

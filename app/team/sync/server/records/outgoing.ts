@@ -117,6 +117,13 @@ export function leavesFor(app: App, type: string, record: AnyRecord, view: RecSy
   return _rsAudOf(app, type, record, view);
 }
 
+/** Whether a change that waits is by now of something that the user keeps to themselves, or of their own life. */
+export function isKeptBack(app: App, { type, rid }: FieldsChange): boolean {
+  const record = app.store.get(tableName(type), rid) as AnyRecord | null;
+  if (!record) return false;
+  return Boolean(record.teamSyncOff || _rsRootOf(app, type, record).rec.teamSyncOff) || !_rsSideOk(app, type, record);
+}
+
 /** The ids of what hangs off an account, by type. */
 async function under({ store }: App, type: TableName, root: AnyRecord): Promise<AnyRecord[]> {
   const found = new Map<string, AnyRecord>();
