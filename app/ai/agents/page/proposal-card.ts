@@ -75,7 +75,7 @@ export function _qvlItemHtml(proposal: Proposal, dry: boolean): Html {
   const tasks = action?.tasksDone ? [] : (preview?.tasks ?? action?.tasks ?? []);
   return html`<article class="qvl-item" data-pid="${id}">
     <div>
-      <h4>${title}</h4>
+      <h3>${title}</h3>
       <p class="muted">${whose}${whose && ' · '}${agentsAgo(at)}</p>
       <ul>${why.map((reason) => html`<li>${reason}</li>`)}</ul>
     </div>

@@ -2,7 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call, element, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, checkbox, empty, field, pageHead, pill, row, sectionHead, select, tabs, tryAgain } from '#core/page/kit.ts';
+import { button, checkbox, empty, field, pageHead, pill, row, partHead, select, tabs, tryAgain } from '#core/page/kit.ts';
 import { shownPanel } from '#core/page/panels.ts';
 import { counted } from '#core/shared/counted.ts';
 import { CHAT_TOOL, CLAUDE_DRAFT, kindOf, mayBeAutomatic } from '../shared/kinds.ts';
@@ -32,7 +32,7 @@ function groupsHtml(pending: readonly Proposal[], dry: boolean): Html {
     const { label, verb } = kindOf(kind);
     const actions =
       all.length > 1 && !dry ? button({ label: `${verb} all ${all.length}`, small: true, press: call('_qvlBulk', kind, element) }) : [];
-    return html`${sectionHead({ title: `${label} · ${all.length}`, actions })}${all.map((one) => _qvlItemHtml(one, dry))}`;
+    return html`${partHead({ title: `${label} · ${all.length}`, actions })}${all.map((one) => _qvlItemHtml(one, dry))}`;
   });
   return html`${groups}`;
 }
@@ -63,7 +63,7 @@ function workDoneHtml({ worth, queue: { resolved } }: Loaded): Html {
   return html`<p class="qvl-worth">${worthHtml(worth)}</p>
     <p class="qvl-note muted">Hours are an estimate: a fixed number of minutes per kind of action (reply 6, itinerary 5, confirmation 3, offer read 4, publish 2).</p>
     ${recent}
-    ${resolved.length > 0 && [sectionHead({ title: 'Settled lately', count: resolved.length }), resolved.map(doneHtml)]}`;
+    ${resolved.length > 0 && [partHead({ title: 'Settled lately', count: resolved.length }), resolved.map(doneHtml)]}`;
 }
 
 function policyRow(kind: string, label: string, policy = ''): Html {
@@ -95,7 +95,7 @@ function settingsHtml({ status: { settings, kinds } }: Loaded): Html {
         <span class="grow"></span>${button({ label: 'Save', kind: 'line', press: call('_qvlSaveSettings', element) })}
       </div>
     </div>
-    ${sectionHead({ title: 'What the agents may do' })}
+    ${partHead({ title: 'What the agents may do' })}
     <div class="qvl-policies">${ofJobs.map(([kind, { label }]) => policyRow(kind, label, settings.policies[kind]))}</div>`;
 }
 

@@ -20,9 +20,17 @@ export function pageHead({ title, count, actions }: HeadOptions): Html {
   return html`<header class="head"><h1>${title}</h1>${count !== undefined && figure(count, 'muted')}<span class="grow"></span>${actions}</header>`;
 }
 
-/** The line above a group of rows within a page or a card. */
-export function sectionHead({ title, count, actions }: HeadOptions): Html {
-  return html`<div class="section-head"><h3>${title}</h3>${count !== undefined && figure(count, 'muted')}<span class="grow"></span>${actions}</div>`;
+const lineOver = (heading: Html, { count, actions }: HeadOptions): Html =>
+  html`<div class="section-head">${heading}${count !== undefined && figure(count, 'muted')}<span class="grow"></span>${actions}</div>`;
+
+/** The line above a group of rows within a card or a dialog. */
+export function sectionHead(options: HeadOptions): Html {
+  return lineOver(html`<h3>${options.title}</h3>`, options);
+}
+
+/** The same above a part of the page itself, which has no card's title over it. */
+export function partHead(options: HeadOptions): Html {
+  return lineOver(html`<h2>${options.title}</h2>`, options);
 }
 
 export function card(options: CardOptions): Html {

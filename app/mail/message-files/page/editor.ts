@@ -40,7 +40,7 @@ export async function openTemplates(place: HTMLElement): Promise<void> {
   const add = button({ label: 'New template', icon: 'plus', kind: 'line', press: call('showNewTemplate') });
   if (!place.querySelector('#tplList'))
     place.innerHTML = html`${pageHead({ title: 'Message file templates', actions: add })}
-      <div class="template-page">${card({ title: 'Templates', body: html`<div id="tplList"></div>` })}<div id="tplEditor"></div></div>`.text;
+      <div class="template-page">${card({ title: 'Templates', body: html`<div id="tplList"></div>` })}<div id="tplEditor">${empty({ text: 'Choose a template to change it.' })}</div></div>`.text;
   await listTemplates();
 }
 

@@ -27,6 +27,7 @@ export function _adOpen(place: HTMLElement): Promise<void> {
   const discard = button({
     label: 'Discard the ticked',
     icon: 'trash',
+    kind: 'line',
     press: call('_adBulkDiscard'),
     disabled: true,
     more: { id: 'autoDraftDiscard' },
@@ -68,7 +69,8 @@ function showTicks(): void {
 
 export function renderAutoDrafts(): void {
   for (const id of _adSel) if (!_autoDrafts.some((draft) => draft.id === id)) _adSel.delete(id);
-  const none = empty({ text: 'No drafts wait for you. A rule with “Draft a follow-up” puts them here.' });
+  const rules = button({ label: 'Open the rules', small: true, press: call('_zvOpenAutomations') });
+  const none = empty({ text: 'No drafts wait for you. A rule with “Draft a follow-up” puts them here.', action: rules });
   fill('autoDraftList', _autoDrafts.length ? html`${_autoDrafts.map(draftHtml)}` : none);
   fill('autoDraftCount', html`${_autoDrafts.length || ''}`);
   showTicks();

@@ -5,7 +5,7 @@ import { ask } from '#core/page/ask.ts';
 import { show } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, empty, iconButton, pageHead, pill, row, sectionHead, tryAgain } from '#core/page/kit.ts';
+import { button, empty, iconButton, pageHead, pill, row, partHead, tryAgain } from '#core/page/kit.ts';
 import { dueFollowUps, type DueFollowUps, type DuePerson } from '../shared/queue-routes.ts';
 import { byId, draw, enable, runLine, sayRun } from './parts.ts';
 
@@ -45,7 +45,7 @@ export function _followupsOpen(place: HTMLElement): Promise<void> {
       <dl class="seq-counters">${Object.entries(counters).map(([name, id]) => html`<div><dt>${name}</dt><dd class="num" id="${id}"></dd></div>`)}</dl>
       <div id="followupWeek" class="seq-week"></div>
       ${runLine('followup')}<div id="followupLog" class="seq-log" role="log" aria-label="Log" tabindex="0" hidden></div>
-      ${sectionHead({ title: html`<span id="followupDayLabel"></span>`, actions: paging })}<div id="followupList"></div></div>`.text;
+      ${partHead({ title: html`<span id="followupDayLabel"></span>`, actions: paging })}<div id="followupList"></div></div>`.text;
   return loadFollowups();
 }
 

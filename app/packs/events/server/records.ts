@@ -193,7 +193,9 @@ export function keepFactsInStep(record: AnyRecord, previous: AnyRecord): void {
   }
   const [before, now] = [previous, record].map((event) => _evWindowMs(event).startsAt) as [number, number];
   const end = firstText(record, 'endsAt');
-  if (end && before && now && before !== now && !changed('endsAt')) record['endsAt'] = moved(end, now - before);
+  const [hadHour, hasHour] = [previous, record].map((event) => Boolean(_evStartHM(event)));
+  // An hour that is given for the first time, or taken away, moves nothing.
+  if (end && before && now && before !== now && hadHour === hasHour && !changed('endsAt')) record['endsAt'] = moved(end, now - before);
 }
 
 /** Gives a record whose type has names of its own for its day and place the ones that are read everywhere. */

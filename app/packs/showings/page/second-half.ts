@@ -22,8 +22,10 @@ void fillNext();
 on._zvsAction('showing_day', (options) => on._sdfOpen(options));
 on._zvsOpens('showing_day', (id) => void on._sdfDay(id));
 
-addToHead(({ type, id }) =>
-  type === 'showing_day'
-    ? html`${button({ label: 'See the day', icon: 'route', small: true, press: call('_sdfDay', id) })}${button({ label: 'Mark as done', small: true, press: call('_sdSetStatus', id, 'Completed') })}${button({ label: 'Cancel the day', small: true, press: call('_sdSetStatus', id, 'Cancelled', true) })}${iconButton({ label: 'Show on the map', icon: 'place', small: true, press: call('_geoMapThis', type, id) })}`
-    : '',
-);
+addToHead(({ type, id, record: { status } }) => {
+  if (type !== 'showing_day') return '';
+  const done = status !== 'Completed' && button({ label: 'Mark as done', small: true, press: call('_sdSetStatus', id, 'Completed') });
+  const off =
+    status !== 'Cancelled' && button({ label: 'Cancel the day', small: true, press: call('_sdSetStatus', id, 'Cancelled', true) });
+  return html`${button({ label: 'See the day', icon: 'route', small: true, press: call('_sdfDay', id) })}${done}${off}${iconButton({ label: 'Show on the map', icon: 'place', small: true, press: call('_geoMapThis', type, id) })}`;
+});

@@ -5,7 +5,7 @@ import { ask } from '#core/page/ask.ts';
 import { drawInto, say, setValue, typed } from '#core/page/form-lines.ts';
 import { call, element, event, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { avatar, button, empty, facts, field, iconButton, openDialog, pageHead, sectionHead } from '#core/page/kit.ts';
+import { avatar, button, empty, facts, field, iconButton, openDialog, pageHead, partHead } from '#core/page/kit.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { Connection } from '#team/sharing/shared/connections.ts';
 import { acceptConnection, declineConnection, requestConnection, syncConnections } from '#team/sharing/shared/connections.ts';
@@ -96,7 +96,7 @@ function waiting({ withEmail, withName }: Connection): Html {
 }
 
 function section(title: string, rows: Html[]): Html | '' {
-  return rows.length ? html`${sectionHead({ title, count: rows.length })}${rows}` : '';
+  return rows.length ? html`${partHead({ title, count: rows.length })}${rows}` : '';
 }
 
 function drawLeft(): void {

@@ -39,7 +39,7 @@ function loadCompanyHub(): Promise<void> {
 }
 
 function summaryOf({ count, days, unfiled, pendingActions }: MobileLog): Html {
-  return html`<p>${counted(count, 'note')} in the last ${days} days · ${unfiled ? html`<b class="soon">${unfiled} unfiled</b>` : 'all filed'}${pendingActions > 0 && html` · <b class="late">${pendingActions} waiting on you</b>`}</p>`;
+  return html`<p class="phone-sum">${counted(count, 'note')} in the last ${days} days · ${unfiled ? html`<b class="soon">${unfiled} unfiled</b>` : 'all filed'}${pendingActions > 0 && html` · <b class="late">${pendingActions} waiting on you</b>`}</p>`;
 }
 
 function actionLine({ id, preview, status, result }: LogRow['actions'][number]): Html {

@@ -39,7 +39,7 @@ export function closeDialog(id: string): void {
 /** Takes the place of the dialog of the same id. Enter in a field presses the main button, unless the field has a use for it. */
 export function showDialog(options: DialogOptions & { id: string }, main?: ButtonOptions): HTMLDialogElement {
   closeDialog(options.id);
-  const cancel = button({ label: 'Cancel', kind: 'line', press: call('_dialogClose', element) });
+  const cancel = button({ label: 'Cancel', press: call('_dialogClose', element) });
   const dialog = openDialog({
     ...options,
     actions: html`${options.actions}<span class="grow"></span>${cancel}${main && button({ kind: 'primary', ...main })}`,

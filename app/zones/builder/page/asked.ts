@@ -1,7 +1,7 @@
 // What readers asked on the page. An answer given here is on it at once, whatever else waits to be published.
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, pill, sectionHead, textArea } from '#core/page/kit.ts';
+import { button, pill, partHead, textArea } from '#core/page/kit.ts';
 import { authorOf } from '#zones/hub/shared/threads.ts';
 import { _roomState, byId } from './state.ts';
 
@@ -34,7 +34,7 @@ function question({ at, q, by, a }: Asked): Html {
 
 export function askedHtml(): Html {
   const questions = asked();
-  return html`${questions.length > 0 && html`${sectionHead({ title: 'Questions & answers', count: questions.length })}${questions.map(question)}`}`;
+  return html`${questions.length > 0 && html`${partHead({ title: 'Questions & answers', count: questions.length })}${questions.map(question)}`}`;
 }
 
 export function _rbAskedType({ id, value }: HTMLTextAreaElement): void {

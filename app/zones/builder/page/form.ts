@@ -2,7 +2,7 @@
 import { dataAddress } from '#core/page/data-address.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, field, pill, sectionHead, select, textArea } from '#core/page/kit.ts';
+import { button, field, pill, partHead, select, textArea } from '#core/page/kit.ts';
 import type { PublishBody, ZoneSections } from '#zones/hub/shared/payload.ts';
 import { closesAt, isLive } from '#zones/hub/shared/zone.ts';
 import { customerZone } from '../shared/ask/rules.ts';
@@ -75,16 +75,16 @@ export function formHtml(): Html {
   });
   return html`${head()}<div class="rb-sides"><div id="rbLeft"><div id="rbDraftBanner" hidden></div><input type="hidden" id="rbBasedOn" value="${pf.room?.content?.publishedAt}" />
     ${box('roomTitle', 'Title', entityType === 'buyer_zone' ? pf.room?.title || pf.company?.name : _roomDefaultTitle(pf, variant))}
-    ${sectionHead({ title: 'The page', actions: button({ label: 'Add a block', icon: 'plus', kind: 'line', small: true, press: call('_rbAddMenu', element) }) })}
+    ${partHead({ title: 'The page', actions: button({ label: 'Add a block', icon: 'plus', kind: 'line', small: true, press: call('_rbAddMenu', element) }) })}
     ${entityType === 'buyer_zone' ? buyerTemplateRow() : templateRow()}<div id="rbCanvas"></div><div id="rbAsked">${askedHtml()}</div>${productRow()}${peopleBlock()}
     ${textArea({ label: 'More teammates', over: true, rows: 2, more: { id: 'roomTeam', placeholder: 'Name | role | email, one a line' } })}
     ${box('roomPhone', 'Your phone', content.sharedBy?.phone, 'tel')}
-    ${sectionHead({ title: 'Goal' })}${box('roomGoalLabel', 'Goal', content.goal?.label)}${box('roomGoalDate', 'By', content.goal?.date, 'date')}
+    ${partHead({ title: 'Goal' })}${box('roomGoalLabel', 'Goal', content.goal?.label)}${box('roomGoalDate', 'By', content.goal?.date, 'date')}
     ${textArea({ label: 'Agenda', over: true, value: agenda, more: { id: 'roomAgenda', placeholder: 'Time | topic | who, one a line' } })}
-    ${sectionHead({ title: 'Look' })}${logoBox('roomLogoMine', 'Your logo', content.logoMine)}${logoBox('roomLogoTheirs', 'Their logo', content.logoTheirs)}
+    ${partHead({ title: 'Look' })}${logoBox('roomLogoMine', 'Your logo', content.logoMine)}${logoBox('roomLogoTheirs', 'Their logo', content.logoTheirs)}
     ${box('roomAccent', 'Accent color', content.accent)}<div id="rbLooks">${on._zvZoneLookRow(content)}</div>
-    ${pf.room && customerZone(pf.room) && html`${sectionHead({ title: 'Beside the page' })}${on._zvZoneAskRow(pf.room)}${on._zvZoneCampRow(pf.room, pf.room)}`}
-    ${sectionHead({ title: 'Access' })}${password}${box('roomExpires', 'Link expires', expiresAt?.slice(0, 10), 'date')}
+    ${pf.room && customerZone(pf.room) && html`${partHead({ title: 'Beside the page' })}${on._zvZoneAskRow(pf.room)}${on._zvZoneCampRow(pf.room, pf.room)}`}
+    ${partHead({ title: 'Access' })}${password}${box('roomExpires', 'Link expires', expiresAt?.slice(0, 10), 'date')}
     ${box('roomPrivacy', 'Privacy policy', content.privacyPolicy)}${box('roomPrivacyUrl', 'Privacy link', content.privacyUrl)}${box('roomPrivacyLabel', 'Its label', content.privacyLabel)}
     </div>${liveSide()}</div>`;
 }

@@ -55,7 +55,7 @@ function showDialog(id: string, title: string, body: Html, actions: Html): HTMLD
     title,
     width: 560,
     body,
-    actions: html`${button({ label: 'Close', kind: 'line', press: call('_dialogClose', element) })}${actions}`,
+    actions: html`${button({ label: 'Close', press: call('_dialogClose', element) })}${actions}`,
   });
 }
 

@@ -1,7 +1,7 @@
 // Whom the zone is for, and who sends it.
 import { call, element, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { button, field, pill, sectionHead, textArea } from '#core/page/kit.ts';
+import { button, field, pill, partHead, textArea } from '#core/page/kit.ts';
 import { _roomPreviewUrl, personalLink } from '#zones/hub/shared/addresses.ts';
 import type { TeamPerson } from '#zones/hub/shared/payload.ts';
 import { isLive } from '#zones/hub/shared/zone.ts';
@@ -62,7 +62,7 @@ function personRow(person: TeamPerson, family: string, key: string, ticked: bool
 }
 
 function group(name: string, title: string, rows: Html[] | Html): Html {
-  return html`${sectionHead({ title, actions: html`<span class="sm muted" id="rbCnt-${name}"></span>` })}<div data-grp="${name}">${rows}</div>`;
+  return html`${partHead({ title, actions: html`<span class="sm muted" id="rbCnt-${name}"></span>` })}<div data-grp="${name}">${rows}</div>`;
 }
 
 function _rbTeamSection(): Html {

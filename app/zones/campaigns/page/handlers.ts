@@ -3,7 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, element, loader, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { keep, kept } from '#core/page/kept.ts';
-import { button, pill, row, sectionHead } from '#core/page/kit.ts';
+import { button, partHead, pill, row, sectionHead } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { ZoneRow } from '#zones/hub/shared/zone.ts';
 import { campaignSetup, dueMails, sendMailNow, type CampaignView, type DueMail } from '../shared/campaign.ts';
@@ -105,7 +105,7 @@ export async function _zvZoneCampDue(place: HTMLElement): Promise<void> {
     });
   const { mails } = answer;
   place.className = 'zc-due';
-  place.innerHTML = mails.length ? html`${sectionHead({ title: 'Email series of zones', count: mails.length })}${mails.map(one)}`.text : '';
+  place.innerHTML = mails.length ? html`${partHead({ title: 'Email series of zones', count: mails.length })}${mails.map(one)}`.text : '';
 }
 
 export async function _zvZoneCampDueNow(id: string, ref: string, key: string, pressed: HTMLButtonElement): Promise<void> {

@@ -46,9 +46,7 @@ function personRow(email: string, actions: Html = html``): Html {
   return row({ title: name, detail: activeZones === null ? 'Gets the zones that they are on' : gets, mark: avatar({ name }), actions });
 }
 
-export function _zdRender(): void {
-  const box = document.getElementById('zdBox');
-  if (!box) return;
+function boxHtml(): Html {
   const { emails, off, hour, enabled, me, sugg, scope } = _zdState;
   const remove = (email: string): Html =>
     iconButton({ label: `Remove ${email}`, icon: 'close', small: true, press: call('_zdRemove', email) });
@@ -56,8 +54,7 @@ export function _zdRender(): void {
     checkbox({ label: 'Gets it', checked: !off.includes(email), change: call('_zdTurn', email, checked) });
   const suggested = sugg.filter(({ email }) => !emails.includes(email)).slice(0, mostSuggested);
   const more = { id: 'zdEmail', placeholder: 'An email address', list: 'zdKnown', onkeydown: call('_zdKey', event) };
-  const focusAgain = rememberFocus();
-  box.innerHTML = html`${toggle({ label: 'Send the daily digest', checked: enabled, change: call('_zdSet', 'enabled', checked) })}
+  return html`${toggle({ label: 'Send the daily digest', checked: enabled, change: call('_zdSet', 'enabled', checked) })}
     ${select({ label: 'At', value: hourOf(hour), choices: hours, change: call('_zdSet', 'hour', value) })}
     <p class="hint">Sent on days when something happened, about ${scope === 'all' ? 'your zones and those shared with you' : 'your own zones'}.
       Each person gets only the zones that they are on.</p>
@@ -65,7 +62,14 @@ export function _zdRender(): void {
     ${field({ label: 'Add', value: addressBox()?.value, more, end: button({ label: 'Add', small: true, press: call('_zdAdd') }) })}
     <datalist id="zdKnown">${sugg.map(({ email, name }) => html`<option value="${email}">${name}</option>`)}</datalist>
     <div class="note-chips">${suggested.map(({ email, name }) => chip({ label: name, icon: 'plus', press: call('_zdAdd', email) }))}</div>
-    ${fromTeams().length > 0 && sectionHead({ title: 'From zone teams' })}${fromTeams().map((email) => personRow(email, turn(email)))}`.text;
+    ${fromTeams().length > 0 && sectionHead({ title: 'From zone teams' })}${fromTeams().map((email) => personRow(email, turn(email)))}`;
+}
+
+export function _zdRender(): void {
+  const box = document.getElementById('zdBox');
+  if (!box) return;
+  const focusAgain = rememberFocus();
+  box.innerHTML = boxHtml().text;
   focusAgain(box);
 }
 
@@ -91,8 +95,7 @@ export async function _saDigestOpen(): Promise<void> {
     button({ label: 'Cancel', press: call('_dialogClose', element) }),
     button({ label: 'Save', kind: 'primary', press: call('_zdSave', element) }),
   ];
-  openDialog({ title: 'Zones daily digest', width: 520, body: html`<div id="zdBox"></div>`, actions });
-  _zdRender();
+  openDialog({ title: 'Zones daily digest', width: 520, body: html`<div id="zdBox">${boxHtml()}</div>`, actions });
 }
 
 export function _zdSet(key: 'enabled' | 'hour', to: boolean | string): void {

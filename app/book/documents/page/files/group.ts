@@ -66,7 +66,7 @@ function splitHtml(group: FileGroup): Html {
 function headHtml(group: FileGroup): Html {
   const { key, name, count, companyId, isFolder, isOrg, folderKind } = group;
   return html`${iconButton({ label: 'All files', icon: 'back', press: call('_inboxFilesOpenCo', '') })}${markOf(group)}
-    <span class="two"><span><h2 class="cut strong">${name}</h2></span><span>${counted(count, 'file')}${folderKind === 'expense' && html`<span data-exptotal="${key.slice(2)}"></span>`}</span></span>
+    <span class="two"><span><h1 class="cut strong">${name}</h1></span><span>${counted(count, 'file')}${folderKind === 'expense' && html`<span data-exptotal="${key.slice(2)}"></span>`}</span></span>
     ${folderKind === 'expense' && button({ label: 'Receipts', icon: 'dollar', press: call('_zvFilesCloseViewer') })}
     ${isOrg && button({ label: 'Add a web page', icon: 'globe', press: call('_zvWebResOpen') })}
     ${(companyId || isFolder || isOrg) && button({ label: 'Add files', icon: 'plus', press: call('_zvFilesAdd', key) })}${groupMenuButton(group)}`;

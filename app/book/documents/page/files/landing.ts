@@ -92,7 +92,7 @@ function _inboxFilesCardsHtml({ byCo, order, total, sum }: NonNullable<typeof fi
   const { shelf = [], folders = [], accounts = [], records = [], unmatched = [], archived = [] } = sections;
   const keys = (groups: GroupHead[]): string[] => groups.map(({ key }) => key);
   return html`<header class="mhead files-head">
-      <h2 class="strong">Files</h2><span class="grow"></span>
+      <h1 class="strong">Files</h1><span class="grow"></span>
       ${select({ label: 'Order', bare: true, value: _inboxFilesSort(), choices: orders, change: call('_inboxFilesSortSet', value) })}
       ${button({ label: 'Ask', icon: 'sparkle', press: call('goPanel', 'memory'), more: { title: 'Search and ask all that was written or said' } })}
       ${button({ label: 'Tidy', icon: 'wand', press: call('_zvTidyOpen'), more: { title: 'File the loose files of your Desktop or Downloads' } })}

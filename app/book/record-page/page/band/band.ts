@@ -109,9 +109,9 @@ export function drawMap(root: ParentNode): void {
 }
 
 /** What the record's own head offers, beside the row of buttons above it. */
-function actions({ type, id, scope }: PageState, name: string): Html | '' {
+function actions({ type, id, scope, record }: PageState, name: string): Html | '' {
   if (scope === 'room') return '';
-  const offered = headActions({ type, id }).filter(Boolean);
+  const offered = headActions({ type, id, record }).filter(Boolean);
   const title = 'All that is on file about this account, told in one piece';
   const report = button({ label: 'Report', icon: 'file', small: true, press: call('_companyReport', id, name), more: { title } });
   return type === 'company' || offered.length ? html`<span class="rcx-acts">${offered}${type === 'company' && report}</span>` : '';

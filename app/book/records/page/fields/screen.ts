@@ -1,6 +1,6 @@
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, empty, sectionHead, tryAgain } from '#core/page/kit.ts';
+import { button, empty, partHead, tryAgain } from '#core/page/kit.ts';
 import { displayName } from '../../shared/record-name.ts';
 import { pluralLabel } from '../../shared/type-label.ts';
 import { _fmCap, drawBuiltIn } from './built-in-fields.ts';
@@ -31,11 +31,11 @@ function write(): Html {
   const actions = html`<span class="ok" id="fmSaveStatus" role="status" hidden>✓ Saved</span>
     ${button({ label: 'Show deleted', small: true, press: call('_fmToggleDeleted'), more: { id: 'fmShowDeletedBtn', hidden: true } })}
     ${button({ label: 'Save fields', small: true, kind: 'primary', press: call('fmSave') })}`;
-  return html`${sectionHead({ title: 'Built-in types', actions })}
+  return html`${partHead({ title: 'Built-in types', actions })}
     <div class="field-cards" id="fmBuiltIn">${FM_TYPES.map(typeCard)}</div>
-    ${sectionHead({ title: 'Your types' })}
+    ${partHead({ title: 'Your types' })}
     <div class="field-cards" id="fmCustom"></div>
-    ${hiddenOn() && html`${sectionHead({ title: `Hidden on ${hiddenOn()}` })}<div class="chips" id="hiddenFieldsList"></div>`}`;
+    ${hiddenOn() && html`${partHead({ title: `Hidden on ${hiddenOn()}` })}<div class="chips" id="hiddenFieldsList"></div>`}`;
 }
 
 /** Shows which fields users added to every record type. */

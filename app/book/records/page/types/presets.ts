@@ -1,7 +1,7 @@
 import { call, element } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { _entityIconHtml } from '#core/page/icons/stored.ts';
-import { button, row, sectionHead } from '#core/page/kit.ts';
+import { button, row, partHead } from '#core/page/kit.ts';
 import { _ET_PRESETS, type Preset } from '../../shared/type-presets.ts';
 
 function presetRow({ type, label, icon, description }: Preset): Html {
@@ -17,5 +17,5 @@ function presetRow({ type, label, icon, description }: Preset): Html {
 /** The presets that are not switched on yet; nothing once all are. */
 export function _etPresetsHtml(registered: ReadonlySet<string>): Html {
   const left = _ET_PRESETS.filter(({ type }) => !registered.has(type));
-  return left.length ? html`${sectionHead({ title: 'Presets' })}${left.map(presetRow)}` : html``;
+  return left.length ? html`${partHead({ title: 'Presets' })}${left.map(presetRow)}` : html``;
 }

@@ -1,6 +1,6 @@
 import { call, element } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { button, field, pageHead, sectionHead, tabs } from '#core/page/kit.ts';
+import { button, field, pageHead, partHead, tabs } from '#core/page/kit.ts';
 import { openFields } from '../fields/screen.ts';
 import { _etRenderList } from './list.ts';
 import { _vpAuthorFill } from './packs.ts';
@@ -15,18 +15,18 @@ interface View {
 
 function recordPage(): Html {
   return html`<p class="hint">The cards that the pages of new types start with. Each type’s page can be arranged on its own later.</p>
-    ${sectionHead({ title: 'Cards' })}<div class="boxes" id="epdCards"></div>
-    ${sectionHead({ title: 'Custom cards' })}<div class="boxes" id="epdCc"></div>
-    ${sectionHead({ title: 'Cards that list related records' })}<div class="inset" id="epdCustom"></div>
+    ${partHead({ title: 'Cards' })}<div class="boxes" id="epdCards"></div>
+    ${partHead({ title: 'Custom cards' })}<div class="boxes" id="epdCc"></div>
+    ${partHead({ title: 'Cards that list related records' })}<div class="inset" id="epdCustom"></div>
     <div class="acts">${button({ label: 'Save', kind: 'primary', press: call('_epdSave') })}<span id="epdStatus" role="status"></span></div>`;
 }
 
 function packs(): Html {
   const file = { type: 'file', id: 'vpFile', accept: '.json,application/json', hidden: true, onchange: call('_vpImportFile', element) };
   return html`<p class="hint">A pack is a file with record types. Hand yours to a colleague, or install one that you were given; records are not in it.</p>
-    ${sectionHead({ title: 'Install a pack' })}
+    ${partHead({ title: 'Install a pack' })}
     <div class="acts"><label class="btn line" tabindex="0">Choose a file<input${attributes(file)} /></label></div>
-    ${sectionHead({ title: 'Export your types' })}
+    ${partHead({ title: 'Export your types' })}
     <div class="chips" id="vpTypes"></div>
     <div class="inset">${field({ label: 'Name', more: { id: 'vpLabel', placeholder: 'My pack' } })}${field({ label: 'In a line', more: { id: 'vpTagline' } })}</div>
     <div class="acts">${button({ label: 'Export', kind: 'primary', press: call('_vpExport') })}</div>`;

@@ -98,7 +98,7 @@ function draw(): void {
   drawInto(
     'bkSettings',
     html`${stateLine(_bkS)}${sweepLine(_bkS)}
-      <h3>When people may book</h3>
+      <h3 class="strong">When people may book</h3>
       ${bk.windows.length ? bk.windows.map(windowRow) : empty({ text: 'No hours yet: nobody can book.' })}
       ${button({ label: 'Add hours', icon: 'plus', small: true, press: call('_bkAddWin') })}
       ${select({ label: 'Length', value: bk.slotMin, choices: lengths, more: { id: 'bkSlotMin' } })}

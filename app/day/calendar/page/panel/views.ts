@@ -1,7 +1,7 @@
 import { drawInto, show } from '#core/page/form-lines.ts';
 import { call, event } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { button, empty, row, sectionHead } from '#core/page/kit.ts';
+import { button, empty, row, partHead } from '#core/page/kit.ts';
 import { fillRows, lateRows } from '#core/page/late-rows.ts';
 import type { ShownFeed } from '../../shared/feeds.ts';
 import { _ACT_MO, _ACT_WD, _actDateKeyLocal, _actFmtTime, daysAfter, daysAround, dayTitle, monthAndDay } from './days.ts';
@@ -89,7 +89,7 @@ function entriesOn(days: readonly Date[]): DayEntry[] {
 function underDays(entries: readonly DayEntry[], draw: (entry: DayEntry) => Html, none: string): Html {
   if (!entries.length) return empty({ text: none, action: button({ label: 'Add a task', small: true, press: call('_actAddTask', '') }) });
   const lines = entries.map((entry, at) => ({ entry, isFirst: entry.dateKey !== entries[at - 1]?.dateKey }));
-  return lateRows(lines, ({ entry, isFirst }) => html`${isFirst && sectionHead({ title: dayTitle(entry.dateKey) })}${draw(entry)}`);
+  return lateRows(lines, ({ entry, isFirst }) => html`${isFirst && partHead({ title: dayTitle(entry.dateKey) })}${draw(entry)}`);
 }
 
 /** What is still to come on the days shown; all of it once they have passed. */

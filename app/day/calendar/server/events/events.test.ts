@@ -195,3 +195,10 @@ test('a saved event that is moved on its own page has its new place and end in t
     venue: 'Pier 3',
   });
 });
+
+test('an event that gets its hour later ends when it did', async () => {
+  const [type, id] = [tableName('marketing_event'), 'fair'];
+  await app.store.put(type, { id, name: 'Fair', date: '2030-05-04', endsAt: '2030-05-04T17:00' } as never);
+  await app.store.patch(type, id, { time: '9:00 AM' } as object);
+  expect(app.store.get(type, id)).toMatchObject({ endsAt: '2030-05-04T17:00' });
+});

@@ -5,7 +5,7 @@ import { ask } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { button, empty, figure, sectionHead } from '#core/page/kit.ts';
+import { button, empty, figure, partHead } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { _isAiNote } from '#book/notes/shared/ai-note.ts';
@@ -34,7 +34,7 @@ export function _ddAiPromptsHtml(): Html {
     };
     return html`<button${attributes(own)}><span class="cut grow">${label}</span>${runs > 0 && figure(runs, 'muted')}</button>`;
   };
-  return html`${sectionHead({ title: 'AI prompts' })}${_ddState.aiPrompts.map(one)}`;
+  return html`${partHead({ title: 'AI prompts' })}${_ddState.aiPrompts.map(one)}`;
 }
 
 const shortTime = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
@@ -66,7 +66,7 @@ export function _ddAiRecommend(run: Note): void {
   if (!lines.length) return _ddWorkspace();
   const one = (line: string): Html =>
     html`<div class="dd-advice"><p>${line}</p>${button({ label: '+ Task', small: true, press: call('_ddAiTask', line, element) })}</div>`;
-  fill('ddCol5', html`${sectionHead({ title: 'What it recommends' })}${lines.map(one)}`);
+  fill('ddCol5', html`${partHead({ title: 'What it recommends' })}${lines.map(one)}`);
 }
 
 export async function _ddAiTask(subject: string, pressed: HTMLButtonElement): Promise<void> {
@@ -87,7 +87,7 @@ function showRuns(index: number): void {
   const runs = _ddState.aiRuns[prompt.key] ?? [];
   const run =
     prompt.runnable && button({ label: 'Run', icon: 'sparkle', small: true, kind: 'line', press: call('_ddAiRun', index, element) });
-  const head = sectionHead({ title: prompt.label, actions: html`<span class="muted">${counted(runs.length, 'run')}</span>${run}` });
+  const head = partHead({ title: prompt.label, actions: html`<span class="muted">${counted(runs.length, 'run')}</span>${run}` });
   const [latest] = runs;
   fill(
     'ddCol4',

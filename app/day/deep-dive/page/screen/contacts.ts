@@ -1,7 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call, element } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { avatar, button, empty, field, row, sectionHead } from '#core/page/kit.ts';
+import { avatar, button, empty, field, row, partHead } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
 import { showToast } from '#core/page/toast.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
@@ -38,7 +38,7 @@ export function _ddContactsHtml(items: AnyRecord[]): Html {
     });
   };
   const rows = items.map((item, at) => ({ item, at }));
-  return html`${sectionHead({ title: 'Contacts', count: items.length })}${items.length ? lateRows(rows, one, 20) : empty({ text: 'Nobody on this account yet.' })}`;
+  return html`${partHead({ title: 'Contacts', count: items.length })}${items.length ? lateRows(rows, one, 20) : empty({ text: 'Nobody on this account yet.' })}`;
 }
 
 /** Makes a contact the account's first, or clears that. */
@@ -66,7 +66,7 @@ const fields = [
 function editorHtml(person: AnyRecord): Html {
   const cell = ([key, label]: readonly [string, string]): Html =>
     field({ label, value: firstText(person, key), more: { 'data-cfk': key } });
-  return html`${sectionHead({ title: displayName('contact', person) || 'Contact' })}<div class="dd-form">
+  return html`${partHead({ title: displayName('contact', person) || 'Contact' })}<div class="dd-form">
     <div id="ddContactFields" data-cid="${person.id}">${fields.map(cell)}</div>
     <p class="dd-acts">${button({ label: 'Open ↗', small: true, press: call('_openEntityPage', 'contact', person.id) })}<span class="grow"></span>
       ${button({ label: 'Save', kind: 'primary', small: true, press: call('_ddContactSave', element) })}</p></div>`;

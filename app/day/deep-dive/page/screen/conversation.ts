@@ -2,7 +2,7 @@
 import { ask, noServer } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, iconButton, openDialog, sectionHead } from '#core/page/kit.ts';
+import { button, iconButton, openDialog, partHead } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import type { InboxMessage } from '#mail/inbox/shared/message.ts';
 import { archiveMessages, readMessage, setDirection } from '#mail/inbox/shared/routes.ts';
@@ -74,7 +74,7 @@ function controls({ id, dir, archived = false }: DeepDiveMessage): Html {
 
 export function threadView({ title, msgs }: DeepDiveThread): Html {
   const one = (message: DeepDiveMessage): Html => html`<article>${_ddMsgTurnsHtml(message)}${controls(message)}</article>`;
-  return html`${sectionHead({ title })}<div id="ddThSum" class="thread-summary" aria-live="polite"></div><div class="convo dd-convo">${msgs.toReversed().map(one)}</div>`;
+  return html`${partHead({ title })}<div id="ddThSum" class="thread-summary" aria-live="polite"></div><div class="convo dd-convo">${msgs.toReversed().map(one)}</div>`;
 }
 
 /** By which messages, and under which key, the summary of the open thread is stored: those of the inbox, which shares it. */

@@ -3,7 +3,7 @@ import { atWork } from '#core/page/at-work.ts';
 import { typed } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, empty, facts, field, row, sectionHead, select } from '#core/page/kit.ts';
+import { button, empty, facts, field, row, partHead, select } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
 import { showToast } from '#core/page/toast.ts';
 import { type AnyRecord, tableName } from '#core/shared/records.ts';
@@ -43,7 +43,7 @@ export function _ddOppsHtml(deals: AnyRecord[]): Html {
     });
   };
   const rows = deals.map((deal, at) => ({ deal, at }));
-  return html`${sectionHead({ title: `Opportunities (${deals.length})` })}${deals.length ? lateRows(rows, one, 20) : empty({ text: 'No opportunities yet.' })}`;
+  return html`${partHead({ title: `Opportunities (${deals.length})` })}${deals.length ? lateRows(rows, one, 20) : empty({ text: 'No opportunities yet.' })}`;
 }
 
 /** What a deal says, and the way to its own page. */
@@ -61,7 +61,7 @@ export function _ddOppFields(deal: AnyRecord): void {
   ];
   fill(
     'ddCol4',
-    html`${sectionHead({ title: firstText(deal, 'name') || '(unnamed)' })}<div class="dd-facts">${facts(lines.filter(([, value]) => value))}</div>
+    html`${partHead({ title: firstText(deal, 'name') || '(unnamed)' })}<div class="dd-facts">${facts(lines.filter(([, value]) => value))}</div>
       <p class="dd-acts">${button({ label: 'Open this opportunity ↗', small: true, press: call('_openEntityPage', 'opportunity', deal.id) })}</p>`,
   );
 }

@@ -3,7 +3,7 @@ import { ask, noServer } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, empty, facts, field, sectionHead, select, textArea } from '#core/page/kit.ts';
+import { button, empty, facts, field, partHead, select, textArea } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
@@ -61,7 +61,7 @@ export function _ddDetailsView(record: Partial<AnyRecord>): Html {
   });
   const all = [...known, ...othersOf(record).map(([key, text]): [string, string] => [labelOf(key), text])];
   const none = empty({ text: 'No details — edit in the next column.' });
-  return html`${sectionHead({ title: 'Details' })}<div class="dd-facts">${all.length ? facts(all) : none}</div>`;
+  return html`${partHead({ title: 'Details' })}<div class="dd-facts">${all.length ? facts(all) : none}</div>`;
 }
 
 const formats = ['currency', 'percent', 'number', 'date', 'phone', 'email', 'url'];
@@ -91,7 +91,7 @@ function cell([key, label, value]: [string, string, string]): Html {
 
 function editorHtml(type: string, record: Partial<AnyRecord>): Html {
   const kinds = [{ value: '', label: 'Text' }, ...formats.map((format) => ({ value: format, label: labelOf(format) }))];
-  return html`${sectionHead({ title: 'Edit' })}<div class="dd-form editing-when-typed">
+  return html`${partHead({ title: 'Edit' })}<div class="dd-form editing-when-typed">
     <div id="ddDetailsFields">${editable(type, record).map(cell)}</div>
     ${field({ label: 'New field', more: { id: 'ddNewFieldName', placeholder: 'Its name' } })}
     ${type === 'company' && select({ label: 'Format', choices: kinds, more: { id: 'ddNewFieldFmt' } })}

@@ -1,7 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { empty, icon, row, sectionHead } from '#core/page/kit.ts';
+import { empty, icon, row, partHead } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
 import { _formatBytes } from '#book/documents/shared/file-tree.ts';
@@ -26,7 +26,7 @@ export function _ddDocsHtml(documents: AnyRecord[]): Html {
       more: { class: at === _ddState.item ? 'li can-press on' : 'li can-press' },
     });
   const rows = documents.map((document, at) => ({ document, at }));
-  return html`${sectionHead({ title: `Documents (${documents.length})` })}${documents.length ? lateRows(rows, one, 20) : empty({ text: 'No documents.' })}`;
+  return html`${partHead({ title: `Documents (${documents.length})` })}${documents.length ? lateRows(rows, one, 20) : empty({ text: 'No documents.' })}`;
 }
 
 const downloadOf = (id: string): string => `/api/documents/${encodeURIComponent(id)}/download`;
@@ -45,7 +45,7 @@ async function show(file: AnyRecord, index: number): Promise<void> {
   const context = { mode: 'entity' as const, type: 'document', scope: 'document', id: docId, record, docs: [] };
   const download = html`<a class="btn small" href="${downloadOf(docId)}" target="_blank" rel="noopener">Download</a>`;
   const shown = on._entitySectionBody('doc_viewer', context) ?? empty({ text: 'There is nothing to read in this file yet.' });
-  fill('ddCol4', html`${sectionHead({ title: nameOf(file, 'Document'), actions: download })}${shown}`);
+  fill('ddCol4', html`${partHead({ title: nameOf(file, 'Document'), actions: download })}${shown}`);
 }
 
 export const documents: DeepDiveSection = {

@@ -3,7 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
 import { call, element } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, empty, row, sectionHead } from '#core/page/kit.ts';
+import { button, empty, row, partHead } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
 import { showToast } from '#core/page/toast.ts';
 import { type AnyRecord, tableName } from '#core/shared/records.ts';
@@ -17,7 +17,7 @@ import { must, type DeepDiveSection } from './section.ts';
 function linksHtml(links: readonly LinkEntry[]): Html {
   const one = ({ entityType, entityId, entityLabel, name }: LinkEntry): Html =>
     row({ title: name || entityLabel, detail: entityLabel, press: call('_entityOpenLinked', entityType, entityId) });
-  return html`${sectionHead({ title: 'Linked records', count: links.length })}${links.length ? lateRows(links, one, 20) : empty({ text: 'Nothing is linked yet.' })}`;
+  return html`${partHead({ title: 'Linked records', count: links.length })}${links.length ? lateRows(links, one, 20) : empty({ text: 'Nothing is linked yet.' })}`;
 }
 
 const linkedId = (item: AnyRecord): string => firstText(item, 'entityId') || firstText((item['record'] ?? {}) as object, 'id');
@@ -37,7 +37,7 @@ export async function _ddLinkPicker(): Promise<void> {
       actions: button({ label: 'Link', small: true, kind: 'line', press: call('_ddLinkDo', partner.id, element) }),
     });
   const none = 'No partners available to link. Create partner records first, then link them here.';
-  fill('ddCol4', html`${sectionHead({ title: 'Link a partner' })}${free.length ? lateRows(free, one, 20) : empty({ text: none })}`);
+  fill('ddCol4', html`${partHead({ title: 'Link a partner' })}${free.length ? lateRows(free, one, 20) : empty({ text: none })}`);
 }
 
 export async function _ddLinkDo(partnerId: string, pressed: HTMLButtonElement): Promise<void> {

@@ -5,7 +5,7 @@ import { atWork } from '#core/page/at-work.ts';
 import { isTicked, typed } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, checkbox, field, sectionHead, select, textArea } from '#core/page/kit.ts';
+import { button, checkbox, field, partHead, select, textArea } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { type AnyRecord, tableName } from '#core/shared/records.ts';
@@ -24,7 +24,7 @@ export function _ddNotesSection(notes: readonly Note[]): Html {
   const newest = _sortNotesDesc(notes)[0]?.createdAt;
   const last = newest && ` · last ${nearDay(newest)}`;
   const words = `${counted(notes.length, 'note')} · ${notes.length - external} internal · ${external} external${last || ''}`;
-  return html`${sectionHead({ title: 'Notes timeline' })}<p class="dd-line muted">${notes.length ? words : 'No notes yet — add one here.'}</p>`;
+  return html`${partHead({ title: 'Notes timeline' })}<p class="dd-line muted">${notes.length ? words : 'No notes yet — add one here.'}</p>`;
 }
 
 const kinds = [

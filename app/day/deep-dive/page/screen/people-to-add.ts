@@ -1,6 +1,6 @@
 import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
-import { sectionHead } from '#core/page/kit.ts';
+import { partHead } from '#core/page/kit.ts';
 import type { FoundPerson } from '#book/contacts/shared/found-people.ts';
 import { textOf } from '#book/notes/shared/note.ts';
 import { _ddState } from '../state.ts';
@@ -17,7 +17,7 @@ export async function _ddRecFind(runId: string, pressed: HTMLButtonElement): Pro
   const people = run && (await on._foundPeopleIn(textOf(run), companyId, pressed));
   if (!people || _ddState.companyId !== companyId) return;
   _ddRecStaged = people;
-  fill('ddCol5', html`${sectionHead({ title: 'People named in it', count: people.length })}${on._foundPeopleHtml(people, '_ddRecAdd')}`);
+  fill('ddCol5', html`${partHead({ title: 'People named in it', count: people.length })}${on._foundPeopleHtml(people, '_ddRecAdd')}`);
 }
 
 export function _ddRecAdd(index: number, pressed: HTMLButtonElement): void {

@@ -4,7 +4,7 @@ import { atWork } from '#core/page/at-work.ts';
 import { download } from '#core/page/download.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, trusted, type Html } from '#core/page/html.ts';
-import { button, empty, iconButton, row, sectionHead } from '#core/page/kit.ts';
+import { button, empty, iconButton, row, partHead } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -27,7 +27,7 @@ function show(report: { html: string; companyName: string }): void {
   // The server wrote it, and cleaned what it was given.
   fill(
     'ddCol5',
-    html`${sectionHead({ title: 'Deal report', actions: iconButton({ label: 'Back', icon: 'back', small: true, press: call('_ddSavedReports') }) })}
+    html`${partHead({ title: 'Deal report', actions: iconButton({ label: 'Back', icon: 'back', small: true, press: call('_ddSavedReports') }) })}
       <p class="dd-acts">
         ${button({ label: 'Save as PDF', icon: 'download', small: true, press: call('_ddReportSavePdf', element) })}
         ${button({ label: 'Print', icon: 'print', small: true, press: call('_ddReportPdf') })}
@@ -111,7 +111,7 @@ export async function _ddSavedReports(): Promise<void> {
   const none = answer.ok ? 'No saved reports yet. Generate a deal report and it is saved here automatically.' : answer.error;
   fill(
     'ddCol5',
-    html`${sectionHead({ title: 'Saved deal reports', actions })}${reports.length ? reports.map(savedRow) : empty({ text: none })}`,
+    html`${partHead({ title: 'Saved deal reports', actions })}${reports.length ? reports.map(savedRow) : empty({ text: none })}`,
   );
 }
 

@@ -3,7 +3,7 @@ import { nearDay } from '#book/records/shared/near-day.ts';
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { empty, pill, row, sectionHead } from '#core/page/kit.ts';
+import { empty, pill, row, partHead } from '#core/page/kit.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { companyAnalysis, scoresOf, type StoredAnalysis } from '#book/companies/shared/analysis.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
@@ -85,7 +85,7 @@ function cellHtml({ label, grade, sub }: Cell): Html {
 
 export function _ddRatingsBlockHtml(a: Ratings['a'], rel: Ratings['rel'], deals: Ratings['deals'], record?: Partial<AnyRecord>): Html | '' {
   const cells = ratingCells({ a, rel, deals }, record);
-  return (cells.length && html`${sectionHead({ title: 'All ratings' })}<div class="dd-ratings">${cells.map(cellHtml)}</div>`) || '';
+  return (cells.length && html`${partHead({ title: 'All ratings' })}<div class="dd-ratings">${cells.map(cellHtml)}</div>`) || '';
 }
 
 const ink: Record<string, string> = { A: '#16a34a', B: '#16a34a', C: '#d97706', D: '#dc2626', F: '#dc2626' };
@@ -145,7 +145,7 @@ export function _ddTimelineHtml(activities: readonly Activity[], notes: readonly
       detail: pill(label, label === 'Meeting' || label === 'Call' ? 'text' : 'muted'),
       figure: nearDay(when),
     });
-  return latest.length ? html`${sectionHead({ title: 'Activity timeline' })}${latest.map(one)}` : '';
+  return latest.length ? html`${partHead({ title: 'Activity timeline' })}${latest.map(one)}` : '';
 }
 
 /** A grade as a card of its own; a word in the place of a letter is written small. */
@@ -169,7 +169,7 @@ export const standing: DeepDiveSection = {
         rel?.perContact?.flatMap(({ name, power, powerLabel }) => (power ? [{ label: name, grade: power, sub: powerLabel }] : [])) ?? [];
       const cards =
         people.length > 0 &&
-        html`${sectionHead({ title: 'Decision power' })}<div class="dd-grade-cards">${people.slice(0, 12).map(gradeCard)}</div>`;
+        html`${partHead({ title: 'Decision power' })}<div class="dd-grade-cards">${people.slice(0, 12).map(gradeCard)}</div>`;
       const reason = rel?.reason && html`<p class="dd-line muted">${rel.reason}</p>`;
       const none = !cells.length && empty({ text: 'Nothing is rated yet.' });
       return html`${_ddRatingsBlockHtml(a, rel, deals, record)}${none}${reason}${cards}${_ddTimelineHtml(acts, notes)}`;

@@ -3,7 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { isTicked, typed } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { avatar, button, checkbox, empty, field, iconButton, row, sectionHead } from '#core/page/kit.ts';
+import { avatar, button, checkbox, empty, field, iconButton, row, partHead } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
@@ -30,7 +30,7 @@ function memberRow(member: Member): Html {
 
 function teamHtml(members: readonly Member[]): Html {
   const none = empty({ text: 'Nobody is on this account’s team yet.' });
-  return html`${sectionHead({ title: 'Account team', count: members.length })}${members.length ? members.map(memberRow) : none}`;
+  return html`${partHead({ title: 'Account team', count: members.length })}${members.length ? members.map(memberRow) : none}`;
 }
 
 /** Changes the team, says how it went, and shows it as it is now. True once it is stored. */

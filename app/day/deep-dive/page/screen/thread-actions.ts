@@ -2,7 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { avatar, iconButton, row, sectionHead } from '#core/page/kit.ts';
+import { avatar, iconButton, row, partHead } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
@@ -53,7 +53,7 @@ export function _ddThreadPeopleHtml(people: readonly PersonOnThread[]): Html {
       ...(known?.contactId && { press: call('_openEntityPage', 'contact', known.contactId) }),
     });
   };
-  return html`${sectionHead({ title: 'People', count: people.length })}${people.map(one)}`;
+  return html`${partHead({ title: 'People', count: people.length })}${people.map(one)}`;
 }
 
 export function _ddThreadActions(thread: DeepDiveThread): Html {
@@ -64,11 +64,11 @@ export function _ddThreadActions(thread: DeepDiveThread): Html {
   const invite =
     suggestInvite('emails') && on._zvRailBtn({ label: 'Create invite (suggested)', icon: 'calendar' }, call('_ddCreateInviteFromRec'));
   return html`${_ddThreadPeopleHtml(_ddThreadPeople(thread))}
-    ${sectionHead({ title: 'Actions' })}
+    ${partHead({ title: 'Actions' })}
     ${on._zvRailBtn({ label: 'Reply', icon: 'reply' }, call('_ddThreadReply'))}
     ${on._zvRailBtn({ label: 'Reply all', icon: 'replyall' }, call('_ddThreadReplyAll'))}
     ${on._zvRailBtn({ label: 'Forward', icon: 'forward' }, call('_ddThreadForward'))}${others}${invite}
-    ${sectionHead({ title: 'Tasks' })}<div id="ddThreadTask">${on._zvRailBtn({ label: 'Create task', icon: 'plus' }, call('_ddCreateTask'))}</div>`;
+    ${partHead({ title: 'Tasks' })}<div id="ddThreadTask">${on._zvRailBtn({ label: 'Create task', icon: 'plus' }, call('_ddCreateTask'))}</div>`;
 }
 
 /** Opens the task form where its button stood, beside the thread that it is about. */
@@ -104,7 +104,7 @@ export function draftsHtml(): Html {
       press: call('_inboxOpenDraft', id),
       actions: iconButton({ label: 'Discard this draft', icon: 'trash', small: true, press: call('_ddDiscardDraft', id) }),
     });
-  return own.length ? html`${sectionHead({ title: 'Drafts', count: own.length })}${own.map(one)}` : html``;
+  return own.length ? html`${partHead({ title: 'Drafts', count: own.length })}${own.map(one)}` : html``;
 }
 
 export async function _ddDiscardDraft(id: string): Promise<void> {

@@ -2,7 +2,7 @@
 import { type Call, html, type Html } from '#core/page/html.ts';
 import { call, on } from '#core/page/handlers.ts';
 import type { IconKey } from '#core/page/kit.ts';
-import { sectionHead } from '#core/page/kit.ts';
+import { partHead } from '#core/page/kit.ts';
 import { _ddState } from '../state.ts';
 import { _ddComposeExpand } from './columns.ts';
 import { suggestInvite } from './invite.ts';
@@ -31,7 +31,7 @@ export function _ddWorkspace(): void {
   const one = ({ label, icon, press }: WorkspaceAction): Html => on._zvRailBtn({ label, icon }, press());
   const isAsked = _ddState.section === 'notes' && suggestInvite('notes');
   const invite = isAsked && on._zvRailBtn({ label: 'Create invite (suggested)', icon: 'calendar' }, call('_ddCreateInviteFromRec'));
-  fill('ddCol5', html`${sectionHead({ title: 'Actions' })}${offered.map(one)}${invite}`);
+  fill('ddCol5', html`${partHead({ title: 'Actions' })}${offered.map(one)}${invite}`);
 }
 
 /** Leaves what was opened in the last column: the thread's own actions come back, else the record's. */

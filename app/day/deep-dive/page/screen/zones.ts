@@ -2,7 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, empty, row, sectionHead } from '#core/page/kit.ts';
+import { button, empty, row, partHead } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
 import { counted } from '#core/shared/counted.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
@@ -52,7 +52,7 @@ export const zone: DeepDiveSection = {
       if (first) queueMicrotask(() => void _ddZoneViewCount(first.id));
       if (type === 'company') queueMicrotask(() => void fillAccountZones(id));
       const make = button({ label: 'Make one', small: true, press: call('_ddZoneEdit') });
-      return html`${sectionHead({ title: 'Zone' })}${first ? zones.map(zoneHtml) : empty({ text: 'This record has no zone yet.', action: make })}
+      return html`${partHead({ title: 'Zone' })}${first ? zones.map(zoneHtml) : empty({ text: 'This record has no zone yet.', action: make })}
         ${type === 'company' && html`<div class="az" data-az="${id}"></div>`}`;
     };
   },
@@ -81,6 +81,6 @@ export const zoneActivity: DeepDiveSection = {
     const { items = [] } = zones.size ? must(await ask(roomInbox, {})) : {};
     const own = items.filter(({ roomId = '' }) => zones.has(roomId));
     return () =>
-      html`${sectionHead({ title: 'Zone activity', count: own.length })}${own.length ? lateRows(own, eventRow, 20) : empty({ text: 'Nothing has happened in a zone of this record yet.' })}`;
+      html`${partHead({ title: 'Zone activity', count: own.length })}${own.length ? lateRows(own, eventRow, 20) : empty({ text: 'Nothing has happened in a zone of this record yet.' })}`;
   },
 };

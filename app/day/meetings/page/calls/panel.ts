@@ -2,7 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { drawInto } from '#core/page/form-lines.ts';
 import { call, element, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, empty, iconButton, openMenu, pageHead, pill, row, sectionHead, select, tryAgain, waitingRows } from '#core/page/kit.ts';
+import { button, empty, iconButton, openMenu, pageHead, pill, row, partHead, select, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { onMac } from '#core/page/on-mac.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
@@ -161,7 +161,7 @@ function recentRow({ id, app, title, companyName, state, startedAt, durationMin,
 export async function _zvMeetRecentLoad(): Promise<void> {
   if (!document.getElementById('zvMeetRecent')) return;
   const answer = await ask(recentMeetings, {});
-  const head = sectionHead({
+  const head = partHead({
     title: onMac ? 'Meetings noticed on this Mac' : 'Meetings noticed',
     ...(answer.ok && { count: answer.recent.length }),
   });

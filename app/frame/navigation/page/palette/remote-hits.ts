@@ -12,6 +12,9 @@ import { makeRow, marked, type Row } from './row.ts';
 const most = 6;
 const hitIcons: Record<string, IconKey> = { email: 'mail', email_send: 'mail', note: 'note', activity: 'task' };
 
+/** What kind of thing was found, in the user's words. */
+const kindOf = ({ type }: SearchHit): string => (type === 'email_send' ? 'sent email' : type.replaceAll('_', ' '));
+
 /** People, partners' included. */
 async function contactRows(term: string): Promise<Row[]> {
   const answer = await ask(contactSearch, { page: 1, includePartner: 1, q: term, state: '', sort: 'name' });
@@ -29,7 +32,7 @@ async function contentRows(term: string): Promise<Row[]> {
   const answer = await ask(searchAll, { q: term });
   if (!('results' in answer)) return [];
   return answer.results.slice(0, most).map((hit) => {
-    const note = [hit.type.replaceAll('_', ' '), hit.snippet].filter(Boolean).join(' · ').slice(0, 150);
+    const note = [kindOf(hit), hit.snippet].filter(Boolean).join(' · ').slice(0, 150);
     return makeRow('content', hitIcons[hit.type] ?? 'text', marked(hit.title || '(untitled)', term), note, () => _cmdkOpenContentHit(hit));
   });
 }
@@ -44,5 +47,5 @@ export function _cmdkOpenContentHit(hit: SearchHit): void {
   if (hit.type === 'email' && panelOf('inbox')) return void on._inboxShowMessage(hit.id);
   if (hit.entityType && hit.entityId) return void on._openEntityPage(hit.entityType, hit.entityId);
   if (hit.type === 'activity' && panelOf('activities')) return void on.goPanel('activities');
-  showToast({ kind: 'error', title: 'No destination', msg: `This ${hit.type} is not linked to a record.` });
+  showToast({ kind: 'error', title: 'No destination', msg: `This ${kindOf(hit)} is not linked to a record.` });
 }

@@ -1,6 +1,6 @@
 import { call, element, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, card, empty, pageHead, sectionHead, select, tryAgain, type Choice } from '#core/page/kit.ts';
+import { button, card, empty, pageHead, partHead, select, tryAgain, type Choice } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { Tile, Tone } from '#insight/charts/shared/charts.ts';
 import type { Deliverability, DnsCheck, Group, LeadFunnel, PipelineAnalytics, SendAnalytics } from '../../shared/analysis.ts';
@@ -188,14 +188,14 @@ export function drawMail(sends: SendAnalytics): Html {
       { label: 'Clicks', values: last.map(({ clicks }) => clicks) },
     ],
   );
-  return html`${sectionHead({ title: 'Email' })}<div id="zvaKpiMail" class="zva-tiles"></div>
+  return html`${partHead({ title: 'Email' })}<div id="zvaKpiMail" class="zva-tiles"></div>
     ${titled('Activity, day by day', `sends as columns; opens and clicks as lines${biggest.n ? ` · biggest day ${biggest.n} on ${day(biggest.at)}` : ''}`, activity)}
     <div class="zva-pair three">
       ${titled('Inbox health', '', drawHealth(page._dlvData))}
       ${titled('Best hour to send', 'open rate by the hour you sent; the darkest bar is the best with enough sends', on.zvChart.rateColumns(hours.map(({ hour: at, n, openRate }) => ({ label: hour(at), rate: openRate, n }))))}
       ${titled('Best day to send', 'open rate by weekday', on.zvChart.rateColumns(dows.map(({ dow, n, openRate }) => ({ label: weekdays[dow]!, rate: openRate, n }))))}
     </div>
-    ${sectionHead({ title: 'What works' })}
+    ${partHead({ title: 'What works' })}
     <div class="zva-pair">
       ${titled(
         'Subject lines',
@@ -276,7 +276,7 @@ export function _epPipelineSection({ velocity, competition, byPartner }: Pipelin
     value: wonValue,
     text: money(wonValue),
   }));
-  return html`${sectionHead({ title: 'Pipeline' })}<div id="zvaKpiDeals" class="zva-tiles"></div>
+  return html`${partHead({ title: 'Pipeline' })}<div id="zvaKpiDeals" class="zva-tiles"></div>
     <div class="zva-pair">
       ${titled('Stage funnel', 'deals that reached each stage', html`<div id="zvaFunnel"></div>`)}
       ${titled('Time in stage', 'average days before a deal moved on', on.zvChart.bars(stages, { none: 'No stage moves yet.' }))}
@@ -294,7 +294,7 @@ export function _epLeadFunnelSection({ totals, rates, avgDays, bySource }: LeadF
     sub: `${converted} converted · ${won} won`,
     value: lead,
   }));
-  return html`${sectionHead({ title: 'Leads' })}
+  return html`${partHead({ title: 'Leads' })}
     <div class="zva-pair">
       ${titled(
         'Lead funnel',
@@ -316,8 +316,8 @@ export function drawNothing(): Html {
 /** In place of the mail's part: deals and leads are there without a tracked mail. */
 export function drawNoMail(): Html {
   const none = isAllTime(page._epDays) ? 'No tracking data yet.' : 'No tracked sends in this time.';
-  return html`${sectionHead({ title: 'Email' })}${empty({ text: html`<span>${none} ${advice}</span>` })}`;
+  return html`${partHead({ title: 'Email' })}${empty({ text: html`<span>${none} ${advice}</span>` })}`;
 }
 
 export const skeleton = (): Html =>
-  html`${pageHead({ title: 'Analysis' })}<p class="zva-about">Reading your sends</p>${sectionHead({ title: 'Email' })}${titled('Counting sends, opens, clicks and replies…', '', html``)}`;
+  html`${pageHead({ title: 'Analysis' })}<p class="zva-about">Reading your sends</p>${partHead({ title: 'Email' })}${titled('Counting sends, opens, clicks and replies…', '', html``)}`;

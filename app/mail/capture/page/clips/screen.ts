@@ -59,7 +59,7 @@ function oneClip(clip: ListedClip): Html {
   const { id, url, title, capturedAt = '', summary, signals = [], aiError, people = [], company, offers } = clip;
   const file = company
     ? html`<span class="muted">Filed under ${company}</span>`
-    : button({ label: 'File under an account', small: true, kind: 'primary', press: call('_clipFilePick', id) });
+    : button({ label: 'File under an account', small: true, kind: 'line', press: call('_clipFilePick', id) });
   const unknown = people.filter(({ contactId }) => !contactId).length;
   const fields = offers.map(({ field, label, value }) =>
     button({
@@ -70,9 +70,9 @@ function oneClip(clip: ListedClip): Html {
     }),
   );
   return html`<article class="clip">
-    <h3><a${attributes({ class: 'cut', href: url, target: '_blank', rel: 'noopener', title: url })}>${title || url}</a>${icon('external', 'xs')}
+    <h2><a${attributes({ class: 'cut', href: url, target: '_blank', rel: 'noopener', title: url })}>${title || url}</a>${icon('external', 'xs')}
       <span class="grow"></span><span class="num muted">${nearDay(capturedAt)}</span>${file}
-      ${iconButton({ label: 'Delete this clip', icon: 'trash', small: true, press: call('_clipDelete', id) })}</h3>
+      ${iconButton({ label: 'Delete this clip', icon: 'trash', small: true, press: call('_clipDelete', id) })}</h2>
     ${summary && html`<p>${summary}</p>`}
     ${!summary && aiError && html`<p class="soon">Saved, but AI extraction failed — the text is still here and searchable.</p>`}
     ${signals.length > 0 && html`<div class="signals">${signals.map((signal) => pill(signal, 'amber'))}</div>`}

@@ -1,6 +1,6 @@
 import { call, element, event, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, empty, field, iconButton, pageHead, radio, row, sectionHead, select, tabs } from '#core/page/kit.ts';
+import { button, empty, field, iconButton, pageHead, radio, row, partHead, select, tabs } from '#core/page/kit.ts';
 import type { Block, Page, Post } from '../../shared/website.ts';
 import { fonts, networks } from '../../shared/website.ts';
 import { blockFields, longField, photoField, textField } from './fields.ts';
@@ -37,11 +37,11 @@ export function addBlockHtml(): Html {
   const offered = S.cat?.blocks.filter(({ available }) => available) ?? [];
   const groups = (S.cat?.groups ?? []).map((group) => ({ group, kinds: offered.filter((entry) => entry.group === group) }));
   return html`<section class="ws-add">
-    ${sectionHead({ title: 'Add a block', actions: button({ label: 'Close', small: true, press: call('_wsAdding', false) }) })}
+    ${partHead({ title: 'Add a block', actions: button({ label: 'Close', small: true, press: call('_wsAdding', false) }) })}
     ${groups.map(
       ({ group, kinds }) =>
         kinds.length > 0 &&
-        html`<h4>${group}</h4>${kinds.map(({ kind, label, desc }) => row({ title: html`<b>${label}</b>`, detail: desc, press: call('_wsAdd', kind) }))}`,
+        html`<h3>${group}</h3>${kinds.map(({ kind, label, desc }) => row({ title: html`<b>${label}</b>`, detail: desc, press: call('_wsAdd', kind) }))}`,
     )}
   </section>`;
 }
@@ -80,7 +80,7 @@ function pagesTab(): Html {
     </form>
     ${
       page &&
-      html`${sectionHead({ title: page.title || 'Untitled', actions: movers((by) => call('_wsMovePage', page.id, by), at, pages.length, 'page') })}
+      html`${partHead({ title: page.title || 'Untitled', actions: movers((by) => call('_wsMovePage', page.id, by), at, pages.length, 'page') })}
       <div class="ws-fields">
         ${field({ label: 'Title', value: page.title, over: true, full: true, input: call('_wsPageSet', 'title', value) })}
         ${at > 0 && field({ label: 'Address', value: page.slug, over: true, full: true, change: call('_wsPageSet', 'slug', value) })}
@@ -138,23 +138,23 @@ function postRow(post: Post): Html {
 function newsTab(): Html {
   const posts = (S.site?.posts ?? []).toSorted((a, b) => b.date.localeCompare(a.date));
   const add = button({ label: 'Write a post', icon: 'plus', small: true, press: call('_wsAddPost') });
-  return html`${sectionHead({ title: 'News', count: posts.length, actions: add })}
+  return html`${partHead({ title: 'News', count: posts.length, actions: add })}
     ${posts.length ? posts.map(postRow) : empty({ text: 'No news yet. A page with the block “News” shows what you write here.' })}`;
 }
 
 function lookTab(): Html {
   const { theme } = S.site!;
-  return html`${sectionHead({ title: 'Look' })}
+  return html`${partHead({ title: 'Look' })}
     <div class="ws-fields">
       ${textField('Color', 'site|theme.accent', {}, 'color')}
       ${select({ label: 'Type', value: theme.font, over: true, full: true, choices: Object.entries(fonts).map(([key, label]) => ({ value: key, label })), change: call('_wsSet', 'site|theme.font', value) })}
     </div>
-    ${sectionHead({ title: 'Who it is' })}
+    ${partHead({ title: 'Who it is' })}
     <div class="ws-fields">
       ${textField('Name', 'site|name')}${textField('One line about it', 'site|tagline')}
       ${textField('Email', 'site|contact.email', {}, 'email')}${textField('Phone', 'site|contact.phone', {}, 'tel')}${textField('Address', 'site|contact.address')}
     </div>
-    ${sectionHead({ title: 'Elsewhere' })}
+    ${partHead({ title: 'Elsewhere' })}
     <div class="ws-fields">${Object.entries(networks).map(([key, label]) => textField(label, `site|social.${key}`, { placeholder: 'https://' }, 'url'))}</div>`;
 }
 

@@ -1,6 +1,6 @@
 import { call, checked, element, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, empty, field, row, sectionHead, toggle } from '#core/page/kit.ts';
+import { button, empty, field, row, partHead, toggle } from '#core/page/kit.ts';
 import { projectFrom } from '../../shared/firebase.ts';
 import { exportWebsite } from '../../shared/website-routes.ts';
 import { S } from './state.ts';
@@ -36,7 +36,7 @@ function formsPart(): Html {
 export function publishTab(): Html {
   const { id, publish, domain } = S.site!;
   const { lastAt, lastUrl, lastError, lastErrorAt } = publish;
-  return html`${sectionHead({ title: 'Online' })}
+  return html`${partHead({ title: 'Online' })}
     ${
       lastAt
         ? row({ title: lastUrl ?? '', detail: `Published ${timeOf(lastAt)}`, press: call('_wsWzOpen', lastUrl ?? '') })
@@ -48,7 +48,7 @@ export function publishTab(): Html {
       <a class="btn" href="${exportWebsite.path}?id=${encodeURIComponent(id)}" download>Download the site (.zip)</a>
     </div>
     ${toggle({ label: 'Keep it up to date with your records', checked: publish.autoPublish === true, change: call('_wsSet', 'site|publish.autoPublish', checked) })}
-    ${sectionHead({ title: 'Firebase Hosting' })} ${keyPart()}
+    ${partHead({ title: 'Firebase Hosting' })} ${keyPart()}
     <div class="ws-fields">
       ${field({
         label: 'Hosting site name',
@@ -61,8 +61,8 @@ export function publishTab(): Html {
       ${field({ label: 'Your own domain', value: domain, over: true, full: true, change: call('_wsSet', 'site|domain', value), more: { placeholder: 'https://' } })}
     </div>
     <div class="row ws-acts">${button({ label: 'Check the connection', small: true, press: call('_wsTest', element) })}<span id="wsTestOut" role="status"></span></div>
-    ${sectionHead({ title: 'Forms' })} ${formsPart()}
-    ${sectionHead({ title: 'This site' })}
+    ${partHead({ title: 'Forms' })} ${formsPart()}
+    ${partHead({ title: 'This site' })}
     <div class="row ws-acts">
       ${button({ label: 'Make another site', small: true, press: call('_wsAnother') })}
       ${button({ label: 'Delete this site', kind: 'danger', small: true, press: call('_wsDelete') })}

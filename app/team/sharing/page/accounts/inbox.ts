@@ -2,7 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { avatar, button, empty, iconButton, logoTile, row, sectionHead, tryAgain, waitingRows } from '#core/page/kit.ts';
+import { avatar, button, empty, iconButton, logoTile, row, partHead, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
@@ -63,8 +63,8 @@ function inboxHtml(items: readonly ReceivedShare[], rooms: readonly SharedRoom[]
   const actions = html`${items.length > 0 && button({ label: 'Clear all', small: true, press: call('_shareItemClearAll') })}
     ${iconButton({ label: 'Look for new shares', icon: 'refresh', small: true, press: call('loadSharesInbox'), more: { id: 'saRefreshBtn2' } })}`;
   return html`${trouble && empty({ text: `New shares could not be fetched: ${trouble}`, alert: true })}
-    ${rooms.length > 0 && sectionHead({ title: 'Accounts to accept', count: rooms.length, actions: rooms.length > 1 ? all : [] })}${rooms.map(roomRow)}
-    ${sectionHead({ title: 'Records shared with you', count: items.length, actions })}
+    ${rooms.length > 0 && partHead({ title: 'Accounts to accept', count: rooms.length, actions: rooms.length > 1 ? all : [] })}${rooms.map(roomRow)}
+    ${partHead({ title: 'Records shared with you', count: items.length, actions })}
     ${items.length ? items.map(itemRow) : empty({ text: 'No record is waiting.' })}`;
 }
 

@@ -2,7 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { avatar, button, empty, pageHead, row, sectionHead, tryAgain } from '#core/page/kit.ts';
+import { avatar, button, empty, pageHead, row, partHead, tryAgain } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { isTableName, type AnyRecord } from '#core/shared/records.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
@@ -31,7 +31,7 @@ export async function loadSharedFeed(): Promise<void> {
   const rows = updates.length
     ? updates.map(feedRow)
     : empty({ text: 'Nothing yet. What others share with you, and add to a shared account, is told here.' });
-  draw('suFeed', html`${sectionHead({ title: 'Activity', count: updates.length, actions })}${rows}`);
+  draw('suFeed', html`${partHead({ title: 'Activity', count: updates.length, actions })}${rows}`);
   const newest = updates.find(({ read }) => !read);
   if (newest && on._activePanel === 'shared') await ask(markRead, { seenAt: newest.createdAt });
 }

@@ -30,7 +30,7 @@ export function _roomShareGate(roomId: string, kindLabel: string): Promise<boole
       width: 440,
       body: html`<div class="room-form"><p>This update will be visible to everyone this account is shared with. If you cancel, it won’t be saved.</p>
         ${checkbox({ label: 'Always share my updates to this account without asking' })}</div>`,
-      actions: html`<span class="grow"></span>${button({ label: 'Cancel', kind: 'line', more: { type: 'submit', value: 'no' } })}
+      actions: html`<span class="grow"></span>${button({ label: 'Cancel', more: { type: 'submit', value: 'no' } })}
         ${button({ label: 'Share', kind: 'primary', more: { type: 'submit', value: 'yes' } })}`,
       closed(pressed) {
         if (pressed === 'yes' && dialog.querySelector('input:checked')) keep(optOut, '1');
