@@ -1,5 +1,5 @@
 import { ask } from '#core/page/ask.ts';
-import { say } from '#core/page/form-lines.ts';
+import { formFoot, say } from '#core/page/form-lines.ts';
 import { call } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, card } from '#core/page/kit.ts';
@@ -14,6 +14,6 @@ export async function migrateSequences(): Promise<void> {
 
 export function openStampCard(place: HTMLElement): void {
   const body = html`<p class="hint card-note">Writes onto each contact the sequence whose mails are waiting for them, where lists don’t show it.</p>
-    <div class="card-foot">${button({ label: 'Stamp sequences', small: true, press: call('migrateSequences') })}<span id="stampStatus" role="status"></span></div>`;
+    ${formFoot('stampStatus', button({ label: 'Stamp sequences', kind: 'line', press: call('migrateSequences') }))}`;
   place.innerHTML = card({ title: 'Sequences on contacts', body }).text;
 }
