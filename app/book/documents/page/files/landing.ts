@@ -11,7 +11,7 @@ import {
   logoTile,
   openMenu,
   row,
-  sectionHead,
+  partHead,
   select,
   type IconKey,
   type MenuEntry,
@@ -67,7 +67,7 @@ function sectionHtml(groups: GroupHead[], label: string, sub = ''): Html | false
   const [first, more] = firstOf(label, groups);
   return (
     groups.length > 0 &&
-    html`${sectionHead({ title: html`${label} <span class="muted sm">${sub}</span>` })}
+    html`${partHead({ title: html`${label} <span class="muted sm">${sub}</span>` })}
     <div class="files-cards">${first.map(_zvFilesCardHtml)}</div>
     ${more > 0 && button({ label: `Show more of the other ${more.toLocaleString()}`, small: true, press: call('_zvFilesMoreGroups', label) })}`
   );
