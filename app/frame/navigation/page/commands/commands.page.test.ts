@@ -104,7 +104,10 @@ test('a person is put into a sequence, or written to from a template, by name', 
   served.answers['/api/sequence/enroll'] = { ok: true, enrolled: 1, blocked: 0 };
   type('enroll @Dana Castell in welcome');
   await on.execCmd();
-  expect([lines(), served.asked.at(-1)?.body]).toEqual([['Dana Castell is in Welcome.'], { contactIds: ['p1'], sequenceId: 's1' }]);
+  expect([lines(), served.asked.findLast(({ body }) => body)?.body]).toEqual([
+    ['Dana Castell is in Welcome.'],
+    { contactIds: ['p1'], sequenceId: 's1' },
+  ]);
   type('enroll @Dana Castell in wel');
   await on.execCmd();
   expect(lines()).toEqual(['More than one sequence matches “wel”. Write its whole name.']);
