@@ -70,11 +70,7 @@ export const shippedPages: { readonly [type: string]: readonly ShippedPage[] } =
       },
     },
     { id: 'pg_mail', label: 'Mail', cards: { email_history: [1, 1, 12, 8] } },
-    {
-      id: 'pg_analysis',
-      label: 'Analysis',
-      cards: { opp_engagement: [1, 1, 6, 4], ai_insights: [7, 1, 6, 4], ai_analysis: [1, 5, 12, 4] },
-    },
+    { id: 'pg_analysis', label: 'Analysis', cards: { ai_insights: [1, 1, 6, 6], ai_analysis: [7, 1, 6, 6] } },
     { id: 'pg_orgmap', label: 'Org Map', cards: { org_map: [1, 1, 12, 8] } },
     {
       id: 'pg_desk',

@@ -7,6 +7,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, card, empty, figure, select, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { isMetric, metrics } from '../shared/reps.ts';
 import {
   applyQbr,
@@ -54,7 +55,7 @@ function qbrRow(row: QbrRow): Html {
   });
   const isBlank = Object.keys(labels).some((key) => !row[key as keyof QbrRow]);
   return html`<article class="td-deal"><header>${grade}<button type="button" class="td-open strong" onclick="${call('_openEntityPage', 'opportunity', oppId)}">${name || 'Deal'}</button>
-      <span>${account(company, companyId)}</span><span class="grow"></span><span class="muted">${stage}${rep && ` · ${rep}`}</span>${figure(closeDate, 'muted')}<b class="num">${_tdMoney(amount)}</b></header>
+      <span>${account(company, companyId)}</span><span class="grow"></span><span class="muted">${stage}${rep && ` · ${rep}`}</span>${figure(nearDay(closeDate), 'muted')}<b class="num">${_tdMoney(amount)}</b></header>
     <dl class="td-fields">${fields}</dl>
     <div class="acts">${isBlank && button({ label: 'Draft the blanks', icon: 'sparkle', small: true, press: call('_tdQbrDraft', oppId) })}${report}</div>
     <div id="tdDraft_${oppId}">${draftBox(oppId)}</div></article>`;
@@ -190,7 +191,7 @@ export function _tdForecastHtml(): Html {
   for (const field of ['targets', 'actual', 'weighted'] as const)
     total[field] = [0, 1, 2, 3].map((at) => sum(reps.map((rep) => rep[field][at] ?? 0)));
   const heads = [0, 1, 2, 3].map((at) => html`<th class="r">Q${at + 1}${at === quarter && ' · now'}</th>`);
-  const table = html`<div class="et td-table"><table><thead><tr><th>Rep</th>${heads}<th class="r">Year</th><th class="r">${metric === 'revenue' ? 'This quarter, with what is open' : ''}</th></tr></thead>
+  const table = html`<div class="et td-table"><table><thead><tr><th>Rep</th>${heads}<th class="r">Year</th><th class="r">${metric === 'revenue' ? `Q${quarter + 1} expected` : ''}</th></tr></thead>
     <tbody>${[...reps, total].map((rep) => repRow(rep, _tdFc!))}</tbody></table></div>`;
   const weightedAll = _tdMoney(sum(stages.map(({ weighted }) => weighted)));
   return html`${card({

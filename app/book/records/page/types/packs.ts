@@ -18,10 +18,13 @@ function find(id: string): HTMLInputElement | null {
   return document.getElementById(id) as HTMLInputElement | null;
 }
 
+/** What the types are called. */
+const labels = new Map<string, string>();
+
 function typeChip(type: string): Html {
   const on = _VP_PICK?.has(type) ?? true;
   return chip({
-    label: `${on ? '✓ ' : ''}${type}`,
+    label: `${on ? '✓ ' : ''}${labels.get(type) ?? type}`,
     on,
     press: call('_vpTogglePick', element),
     more: { 'data-type': type, title: 'Click to include or leave out' },
@@ -33,7 +36,9 @@ export async function _vpAuthorFill(): Promise<void> {
   const place = find('vpTypes');
   if (!place) return;
   const answer = await ask(typeList, {});
-  const types = Object.keys(answer.ok ? answer.types : {});
+  const definitions = answer.ok ? answer.types : {};
+  for (const [type, { label }] of Object.entries(definitions)) if (label) labels.set(type, label);
+  const types = Object.keys(definitions);
   const none = 'No custom entity types yet — install a pack above, or make one in Entity types.';
   place.innerHTML = html`${types.length ? types.map(typeChip) : html`<p class="hint">${none}</p>`}`.text;
 }

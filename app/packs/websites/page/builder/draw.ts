@@ -1,6 +1,7 @@
 import { call, element, event, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, field, iconButton, pageHead, radio, row, partHead, select, tabs } from '#core/page/kit.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import type { Block, Page, Post } from '../../shared/website.ts';
 import { fonts, networks } from '../../shared/website.ts';
 import { blockFields, longField, photoField, textField } from './fields.ts';
@@ -110,7 +111,7 @@ function postRow(post: Post): Html {
     ${row({
       title: title || 'Untitled',
       detail: published ? 'On the site' : 'Draft',
-      detailFigure: date,
+      detailFigure: nearDay(date),
       press: call('_wsPost', isOpen ? '' : id),
       actions: iconButton({ label: 'Delete post', icon: 'trash', small: true, press: call('_wsDropPost', id) }),
     })}
