@@ -36,7 +36,9 @@ export function _placeCard({ id, type, name, detail, logo, kind, unread, lastAt 
   </article>`;
 }
 
+/** Work has no page of places, so there the people stand alone. */
 const pagesOf = (shown: 'places' | 'people'): Html => {
+  if (on._zvUiMode() !== 'life') return html``;
   const both = [
     { key: 'places', label: 'Places' },
     { key: 'people', label: 'People' },
