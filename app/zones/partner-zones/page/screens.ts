@@ -2,6 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, checked, element, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, empty, field, openDialog, pill, radio, row, sectionHead, textArea, waitingRows } from '#core/page/kit.ts';
+import { keepsTyped } from '#core/page/questions.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { Notify } from '#zones/hub/shared/work-zone.ts';
@@ -216,7 +217,7 @@ export async function open(pid: string): Promise<void> {
     err: '',
   };
   walk = mine;
-  openDialog({
+  const dialog = openDialog({
     id: 'zvPzWalk',
     title: 'Partner Zone',
     width: 640,
@@ -227,6 +228,8 @@ export async function open(pid: string): Promise<void> {
       if (walk === mine) walk = undefined;
     },
   });
+  const isTyped = (): boolean => [...Object.values(mine.add), ...mine.extra].some(Boolean) || mine.tell !== (mine.st?.tell ?? '');
+  keepsTyped(dialog, () => !mine.done && isTyped());
   draw();
   const st = await ask(partnerStatus, { partnerId: pid }).catch(() => undefined);
   if (walk !== mine) return;

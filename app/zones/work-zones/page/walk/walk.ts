@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, checked, element, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, empty, field, iconButton, openDialog, pill, radio, row, sectionHead, waitingRows } from '#core/page/kit.ts';
+import { keepsTyped } from '#core/page/questions.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { Notify } from '#zones/hub/shared/work-zone.ts';
@@ -144,7 +145,7 @@ export async function openWalk(email: string): Promise<void> {
   byId<HTMLDialogElement>('wzWalk')?.close();
   const mine = fresh();
   walk = mine;
-  openDialog({
+  const dialog = openDialog({
     id: 'wzWalk',
     title: 'New Work Zone',
     width: 620,
@@ -155,6 +156,7 @@ export async function openWalk(email: string): Promise<void> {
       if (walk === mine) walk = undefined;
     },
   });
+  keepsTyped(dialog, () => !mine.done && [...Object.values(mine.other), ...mine.added.map((one) => one.tell)].some(Boolean));
   draw();
   const answer = await ask(workZonePeople, {});
   if (walk !== mine) return;
