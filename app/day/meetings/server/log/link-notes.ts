@@ -20,16 +20,21 @@ const LOOK_DAYS = 14;
 /** A transcript may be filed the day after its meeting. */
 const latest = 36 * hour;
 
-/** The rows with a time between two others in one of these indexed fields. */
-function between(store: Store, table: 'note' | 'activity', fields: readonly string[], span: readonly [string, string]): string[] {
+/** The ids of the rows with a time between two others in one of these indexed fields, a field at a time. */
+async function between(
+  store: Store,
+  table: 'note' | 'activity',
+  fields: readonly string[],
+  span: readonly [string, string],
+): Promise<string[]> {
   store.ensureTable(table);
-  const sql = fields.map((field) => `SELECT id FROM ${table} WHERE ${indexedValue(field)} BETWEEN ? AND ?`).join(' UNION ');
-  return store
-    .rawAll<{ id: string }>(
-      sql,
-      fields.flatMap(() => span),
-    )
-    .map(({ id }) => id);
+  const found = new Set<string>();
+  for (const field of fields) {
+    for (const { id } of store.rawAll<{ id: string }>(`SELECT id FROM ${table} WHERE ${indexedValue(field)} BETWEEN ? AND ?`, span))
+      found.add(id);
+    await pause();
+  }
+  return [...found];
 }
 
 const timeOfNote = ({ meetingDate, date, createdAt }: Partial<Note>): number => instantOf(meetingDate || date || createdAt || '');
@@ -86,7 +91,7 @@ export async function linkRecent(store: Store, nowMs: number = Date.now()): Prom
   const recent = await readAll(
     store,
     'activity',
-    between(store, 'activity', ['completedAt', 'meetingStart', 'dueDate', 'createdAt'], [from, until]),
+    await between(store, 'activity', ['completedAt', 'meetingStart', 'dueDate', 'createdAt'], [from, until]),
   );
   const isRecent = (activity: Activity): boolean =>
     firstText(activity, 'completedAt', 'meetingStart', 'date', 'createdAt') >= from ||
@@ -102,7 +107,7 @@ export async function linkRecent(store: Store, nowMs: number = Date.now()): Prom
     counts.cleared += 1;
   }
 
-  const written = await readAll(store, 'note', between(store, 'note', ['date', 'createdAt'], [from, until]));
+  const written = await readAll(store, 'note', await between(store, 'note', ['date', 'createdAt'], [from, until]));
   const notes = written.filter((note) => (note.date || note.createdAt || '') >= from);
   const tied = { actor: 'system', reason: 'a meeting and its transcript, linked' };
   for (const [noteId, meetingId] of pairs(notes, meetings)) {
