@@ -71,6 +71,8 @@ async function fillAccount({ store }: TestApp): Promise<void> {
     amount: 184_000,
     partnerName: 'Corvane',
   });
+  const won = { stage: 'Closed Won', closeDate: ago(50).slice(0, 10), amount: 90 };
+  await put('opportunity', { id: 'Opp-3', companyId: 'Comp-life', name: 'OWN-teeth', ...won });
   await put('opportunity', { id: 'Opp-2', companyId: 'Comp-1', name: 'OWN-TEAM-guess', stage: 'Proposal', _pendingConfirm: true });
   await put('note', { id: 'kept', ...on, text: 'OWN-note', scopeOverride: 'internal', teamSyncOff: true });
   // A note for all, and the ways to keep one to the team.

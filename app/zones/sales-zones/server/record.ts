@@ -8,6 +8,7 @@ import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isClosed, isOpen } from '#book/deals/shared/stages.ts';
 import { isKeptToTeam } from '#book/notes/shared/note.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { _tsFiscalStart } from '#team/dashboard/server/door.ts';
 import type { SalesRecord, Sender } from '#zones/hub/shared/work.ts';
 import type { Composing } from '#zones/work-zones/server/door.ts';
@@ -59,11 +60,12 @@ const fields = [
 ] as const;
 
 async function ownDeals({ store, use }: App): Promise<Opportunity[]> {
-  const isOwn = await use(deals).ownDeals();
+  const [isOwn, sideOf] = [await use(deals).ownDeals(), await use(wall)._wallSideMap()];
+  const isOfLife = ({ companyId }: { companyId?: unknown }): boolean => Boolean(companyId) && sideOf(String(companyId)) === 'life';
   const own: Opportunity[] = [];
   await eachInSteps(
     await store.findLiteSoon('opportunity', fields),
-    (row) => void (isOwn(row) && !isUnderReview(row) && own.push(row as unknown as Opportunity)),
+    (row) => void (isOwn(row) && !isUnderReview(row) && !isOfLife(row) && own.push(row as unknown as Opportunity)),
   );
   return own;
 }
