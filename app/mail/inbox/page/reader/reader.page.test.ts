@@ -42,6 +42,10 @@ test('a row of a paged list opens with the rest of its conversation, and a reply
   const context = on._inboxThreadData[on._inboxMsgThreadHash(slim)];
   expect(context).toMatchObject({ ids: ['d1', 'd2', 'd3'], replyToId: 'd2' });
   expect([context?.msgs[1] === slim, texts('.bub-text').length, texts('[data-origbody][hidden]').length]).toEqual([true, 3, 1]);
+  const original = (): Element | null => document.querySelector('[data-origbody]:not([hidden]) iframe');
+  const isShown = original() !== null;
+  document.querySelector<HTMLElement>('.original-head')!.click();
+  expect([isShown, original()?.checkVisibility()]).toEqual([false, true]);
 });
 
 const hostile = `<script>top.harmed = true</script><img src="x" onerror="top.harmed = true"><style>body{display:none}</style>
