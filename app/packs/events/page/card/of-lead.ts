@@ -25,5 +25,5 @@ addToHead(({ type, id }) => {
   if (type !== 'lead') return '';
   // It is written once the head stands.
   setTimeout(() => void fill(id));
-  return html`<span data-event-of="${id}"></span>`;
+  return html`<span data-event-of="${id}" style="display:contents"></span>`;
 });
