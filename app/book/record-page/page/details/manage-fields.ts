@@ -22,12 +22,12 @@ export async function _ceDvManageFieldsFromEngine(): Promise<void> {
   const { type, record } = on._entityDetailState ?? {};
   if (!type || !record) return void on.showToast({ kind: 'warning', title: 'Open a record first' });
   await loadTypeDefinitions();
-  const { fields = ['name'], fieldTypes = {}, hiddenFields = [] } = definitionOf(type) ?? {};
+  const { fields = ['name'], hiddenFields = [] } = definitionOf(type) ?? {};
   const declared = new Set(fields.map((key) => key.toLowerCase()));
   const recordOnly = Object.keys(record).filter((key) => {
     const value = record[key];
     return !declared.has(key.toLowerCase()) && !ownKeys.has(key) && value !== '' && ['string', 'number', 'boolean'].includes(typeof value);
   });
   const hidden = new Set([...hiddenFields, ...(on._hiddenCardFields?.[type] ?? [])]);
-  on._ceDvManageFields({ type, fields: [...fields], hidden, recordOnly, fieldTypes: { ...fieldTypes } });
+  on._ceDvManageFields({ type, fields: [...fields], hidden, recordOnly });
 }

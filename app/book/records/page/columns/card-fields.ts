@@ -6,7 +6,7 @@ import { showToast } from '#core/page/toast.ts';
 import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { isBuiltIn } from '../../shared/built-in-types.ts';
 import { fieldKey } from '../../shared/field-key.ts';
-import { saveTypeFields } from '../../shared/type-routes.ts';
+import { addTypeField, saveTypeFields } from '../../shared/type-routes.ts';
 import { _edtDefByType, listLabel } from '../types.ts';
 
 interface CardFields {
@@ -15,9 +15,8 @@ interface CardFields {
   hidden: Set<string>;
   /** Those that only the open record has, and its type doesn't. */
   recordOnly: string[];
-  fieldTypes: { [field: string]: string };
 }
-export let _ceFieldsState: CardFields = { type: '', fields: [], hidden: new Set(), recordOnly: [], fieldTypes: {} };
+export let _ceFieldsState: CardFields = { type: '', fields: [], hidden: new Set(), recordOnly: [] };
 
 function fieldHtml(key: string): Html {
   const visible = !_ceFieldsState.hidden.has(key);
@@ -67,7 +66,7 @@ export async function _ceFieldsAdd(): Promise<void> {
   const input = document.querySelector<HTMLInputElement>('#ceFieldsNew');
   const name = fieldKey(input?.value ?? '');
   if (!input || !name) return;
-  const { fields, recordOnly } = _ceFieldsState;
+  const { type, fields, recordOnly } = _ceFieldsState;
   const same = [...fields, ...recordOnly].find((field) => plain(field) === plain(name));
   if (same)
     return void showToast({
@@ -75,6 +74,9 @@ export async function _ceFieldsAdd(): Promise<void> {
       title: 'That field is already here',
       msg: `It is listed as ${same}. Make it Visible in this list to show it.`,
     });
+  // Alone, for another window or an import may have added some since the dialog was opened.
+  const added = isBuiltIn(type) || (await ask(addTypeField, { type, field: name }));
+  if (added !== true && !added.ok) return void showToast({ kind: 'error', title: `Save failed: ${added.error || 'unknown'}` });
   fields.push(name);
   input.value = '';
   _ceFieldsRender();
@@ -92,11 +94,11 @@ async function saveHidden(type: string, hidden: string[]): Promise<void> {
 
 /** Saves what the dialog shows in both places that cards read. */
 export async function _ceFieldsSave(): Promise<void> {
-  const { type, fields, hidden, fieldTypes } = _ceFieldsState;
+  const { type, hidden } = _ceFieldsState;
   await saveHidden(type, [...hidden]);
   // These have no definition that could be changed.
   if (isBuiltIn(type)) return void (await on._entityDetailRefresh());
-  const answer = await ask(saveTypeFields, { type, fields, hiddenFields: [...hidden], fieldTypes });
+  const answer = await ask(saveTypeFields, { type, hiddenFields: [...hidden] });
   if (!answer.ok) return void showToast({ kind: 'error', title: `Save failed: ${answer.error || 'unknown'}` });
   _edtDefByType[type] = answer.typeDef;
   await on._entityDetailRefresh();

@@ -85,9 +85,11 @@ test('a field is added to a type once, however it is written, and kept hidden in
   const posted = (path: string): unknown => served.asked.findLast((asked) => asked.path === path && asked.body)?.body;
   served.answers['/api/config'] = { hiddenCardFields: { company: ['url'] } };
   served.answers['POST /api/config'] = { ok: true };
-  served.answers['/api/entity-types/deal/fields'] = ({ fields }: { fields: string[] }) => ({ ok: true, typeDef: { type: 'deal', fields } });
+  served.answers['/api/entity-type/add-field'] = { ok: true };
+  const fields = ['name', 'lastName', 'crew', 'deal_size'];
+  served.answers['/api/entity-types/deal/fields'] = { ok: true, typeDef: { type: 'deal', fields } };
   Object.assign(window, { _entityDetailRefresh: vi.fn(), _hiddenCardFields: undefined });
-  on._ceDvManageFields({ type: 'deal', fields: ['name', 'lastName'], hidden: new Set(['name']), recordOnly: ['Budget'], fieldTypes: {} });
+  on._ceDvManageFields({ type: 'deal', fields: ['name', 'lastName'], hidden: new Set(['name']), recordOnly: ['Budget'] });
   const add = async (name: string): Promise<void> => {
     find<HTMLInputElement>('#ceFieldsNew').value = name;
     await on._ceFieldsAdd();
@@ -95,14 +97,8 @@ test('a field is added to a type once, however it is written, and kept hidden in
   await add('Last Name');
   expect([...document.querySelectorAll('.toast')].at(-1)?.textContent).toContain('It is listed as lastName.');
   await add('  Deal   Size! ');
-  expect(posted('/api/entity-types/deal/fields')).toEqual({
-    fields: ['name', 'lastName', 'deal_size'],
-    hiddenFields: ['name'],
-    fieldTypes: {},
-  });
+  expect(posted('/api/entity-type/add-field')).toEqual({ type: 'deal', field: 'deal_size' });
+  expect(posted('/api/entity-types/deal/fields')).toEqual({ hiddenFields: ['name'] });
   expect(posted('/api/config')).toEqual({ hiddenCardFields: { company: ['url'], deal: ['name'] } });
-  expect([on._hiddenCardFields, on._edtDefByType['deal']]).toMatchObject([
-    { deal: ['name'] },
-    { fields: ['name', 'lastName', 'deal_size'] },
-  ]);
+  expect([on._hiddenCardFields, on._edtDefByType['deal']]).toMatchObject([{ deal: ['name'] }, { fields }]);
 });
