@@ -5,11 +5,10 @@ import { listOf, listReply } from '#core/server/list-reply.ts';
 import type { Store } from '#core/server/store.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Refused, Route } from '#core/shared/route.ts';
-import { companies } from '#book/companies/server/door.ts';
+import { accountWith, companies } from '#book/companies/server/door.ts';
 import { readDay } from '#book/records/shared/calendar-day.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
-import { displayName } from '#book/records/shared/record-name.ts';
 import { dayAndTime } from '#book/records/shared/typed-field.ts';
 import { businessTypeOf } from '../shared/business-type.ts';
 import { clean } from '../shared/close-reason.ts';
@@ -62,13 +61,19 @@ async function create({ store, use, now }: App, sent: DealFields): Promise<{ ok:
   const fields = readFields(sent, at);
   if (typeof fields === 'string') return { ok: false, error: fields };
   const stage = fields.stage || 'Prospecting';
-  const account = fields.companyId ? store.get('company', fields.companyId) : null;
+  const account = accountWith(store, fields.companyId);
+  // A partner is no deal's company.
+  if (account?.type === 'partner') {
+    Object.assign(fields, { partnerId: account.id, partnerName: account.name });
+    delete fields.companyId;
+    delete fields.company;
+  }
   const id = newId('Opp-', 8);
   const made = await store.put('opportunity', {
     stageEnteredAt: at,
     stageHistory: [{ stage, at, by: 'user' }],
     ...fields,
-    ...(account && !fields.company && { company: displayName('company', account) }),
+    ...(account?.type === 'company' && !fields.company && { company: account.name }),
     name: fields.name?.trim() || 'New Opportunity',
     stage,
     id,
