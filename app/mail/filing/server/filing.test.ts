@@ -11,7 +11,7 @@ import { applyPartnerPlan, partnerPlan } from '../shared/partner-plan.ts';
 import { _spaceAcctSet, _spaceKeep, companySides } from '../shared/wall.ts';
 import { customers, filingRules, wall } from './door.ts';
 import { healStored } from './link-heal.ts';
-import { _companyAddrRepairSweep, _contactNameRepairSweep, _orphanAdoptSweep } from './repairs.ts';
+import { _companyAddrRepairSweep, _contactNameRepairSweep, _orphanAdoptSweep, _sentAccountRepairSweep } from './repairs.ts';
 
 let app: TestApp;
 let store: TestApp['store'];
@@ -136,6 +136,13 @@ test('the sweeps repair names and addresses, once', async () => {
     '[addr] stripped the company name from 1 saved address(es)',
     '[names] repaired 2 comma/backslash-mangled contact name(s)',
   ]);
+});
+
+test('a sent mail that names a person as its account goes to theirs', async () => {
+  await store.put('contact', { id: 'lia', email: 'lia@harlow.example', companyId: 'harlow' });
+  for (const companyId of ['lia', 'orlick']) leave('email_send', `to-${companyId}`, { companyId });
+  await _sentAccountRepairSweep(app);
+  expect(['to-lia', 'to-orlick'].map((id) => store.get('email_send', id)?.companyId)).toEqual(['harlow', 'orlick']);
 });
 
 test('a contact without an account goes to the first that claims its domain', async () => {

@@ -9,7 +9,13 @@ import { customers, filingRules, wall, type FilingRules } from './door.ts';
 import { domainRecords } from '../shared/domain-records.ts';
 import { makeRecordsAtDomains, recordsAtDomains } from './domain-records.ts';
 import { healStored } from './link-heal.ts';
-import { _adoptOrphanContactsFor, _companyAddrRepairSweep, _contactNameRepairSweep, _orphanAdoptSweep } from './repairs.ts';
+import {
+  _adoptOrphanContactsFor,
+  _companyAddrRepairSweep,
+  _contactNameRepairSweep,
+  _orphanAdoptSweep,
+  _sentAccountRepairSweep,
+} from './repairs.ts';
 import { apply, fileDomain, planForPartners } from './rules.ts';
 import { makeWall, sideMarks } from './wall.ts';
 
@@ -53,6 +59,7 @@ export const filing: ServerFeature = {
   start(app) {
     app.after('the repair of names', repairsAfterMs, () => _contactNameRepairSweep(app));
     app.after('the repair of addresses', repairsAfterMs, () => _companyAddrRepairSweep(app));
+    app.after('the accounts of sent mail', repairsAfterMs, () => _sentAccountRepairSweep(app));
     app.after('the homes of contacts', repairsAfterMs, () => _orphanAdoptSweep(app));
     app.after('the repair of links', repairsAfterMs, () => healStored(app));
   },

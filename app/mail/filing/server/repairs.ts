@@ -42,6 +42,15 @@ export async function _contactNameRepairSweep(app: App): Promise<void> {
   if (count) app.log(`[names] repaired ${count} comma/backslash-mangled contact name(s)`);
 }
 
+/** Answers to a person's mail were once stored with the person's id in place of their account's. */
+export async function _sentAccountRepairSweep(app: App): Promise<void> {
+  const count = await repairEach(app, 'email_send', ['companyId'], (sent) => {
+    const person = app.store.get('contact', firstText(sent, 'companyId'));
+    return person ? { companyId: person.companyId || person.partnerId } : undefined;
+  });
+  if (count) app.log(`[mail] filed ${count} sent mail(s) under the account of the person they were filed under`);
+}
+
 const squeezed = (name: string): string => name.toLowerCase().replace(/[^a-z0-9]/g, '');
 const squeezedName = (account: object): string => squeezed(firstText(account, 'name', 'companyName'));
 const addressFields = ['companyAddress', 'address'];
