@@ -10,6 +10,7 @@ import { fileMessages, findAccounts, type Filed } from '../../shared/routes.ts';
 import { domainOf } from '../../shared/turns/names.ts';
 import { byId } from '../lists/frame.ts';
 import { _inboxCtxIds } from '../lists/selection.ts';
+import { inbox } from '../state.ts';
 import { _inboxResolveCompany } from './company-lookup.ts';
 import { _zvLeadFromMail, leadPersonOf } from './lead-from-mail.ts';
 import { _zvCtxMsgById, _zvCtxNewAccount } from './row-acts.ts';
@@ -24,7 +25,8 @@ let searches = 0;
 async function finish(ids: string[], { partnerDomains }: Filed): Promise<void> {
   const msg = 'That is a partner’s domain. A partner writes about many accounts, so each of its emails is filed by who else is on it.';
   if (partnerDomains.length) showToast({ kind: 'info', title: `Not remembered: ${partnerDomains.join(', ')}`, msg, duration: 8000 });
-  if (byId('inboxThread')) leave(ids);
+  // What one person wrote stays with them, wherever it is filed.
+  if (byId('inboxThread') && inbox._inboxBox !== 'people') leave(ids);
   void on._zvInbAToFileReload();
   await _inboxBulkRefresh();
 }

@@ -8,6 +8,8 @@ import { updateContact } from '#book/contacts/shared/contact-routes.ts';
 import { isAccountKey } from '../../shared/bucket.ts';
 import { renameLabel } from '../../shared/routes.ts';
 import { domainOf } from '../../shared/turns/names.ts';
+import { openAccount } from '../conversation/context.ts';
+import { _zvEnrichPeople } from '../conversation/people.ts';
 import { domainOfBucket } from '../lists/buckets.ts';
 import { inbox } from '../state.ts';
 import { closePopover, isTicked, nameForm, openPopover, typedIn } from './popover.ts';
@@ -27,8 +29,9 @@ export function _inboxRenameBucket(key: string, name: string): void {
 
 export function _inboxRenameLabel(domain: string, label: string, companyId = ''): void {
   if (!domain && !companyId) return;
-  const openAccount = inbox._inboxBox === 'people' ? '' : inbox._inboxCurKey;
-  _zvLblRenCid = [companyId, inbox._inboxDomainCompanyId[domain], openAccount].find(isAccountKey) ?? '';
+  // An account with a domain of its own isn't renamed after another's, whose mail was filed there by hand.
+  const ofBucket = domainOfBucket(openAccount()) ? '' : openAccount();
+  _zvLblRenCid = [companyId, inbox._inboxDomainCompanyId[domain], ofBucket].find(isAccountKey) ?? '';
   const more = checkbox({ label: 'Also rename the matching account to this', checked: true, more: { id: 'zvLblRenCo' } });
   const form = nameForm({
     id: 'zvLblInp',
@@ -76,5 +79,8 @@ export async function _inboxRenameContactGo(id: string): Promise<void> {
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Rename failed', msg: answer.error });
   closePopover(popId);
   showToast({ kind: 'success', title: 'Contact renamed', msg: name });
+  const theirs = Object.keys(inbox._zvPeopleInfo).filter((address) => inbox._zvPeopleInfo[address]?.contactId === id);
+  for (const address of theirs) delete inbox._zvPeopleInfoAt[address];
+  await _zvEnrichPeople(theirs);
   await on.loadInboxPage();
 }

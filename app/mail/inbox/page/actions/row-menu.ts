@@ -38,6 +38,7 @@ function itemsFor(row: HTMLElement, head: InboxMessage, ids: string[]): ContextI
   const domain = domainOf(partyAddress(head));
   const label = labelOf(domain);
   const { id } = head;
+  const isPartner = inbox._inboxBuckets.some(({ companyId, etype }) => companyId === head.companyId && etype === 'partner');
   const person = leadPersonOf(head);
   const done = (): unknown => (isThread ? _inboxDoneIds(ids.join(','), !head.done) : _zvCtxDone(id, !head.done));
   const archive = (): unknown => (isThread ? _inboxArchiveIds(ids, !head.archived) : _zvCtxArchive(id, !head.archived));
@@ -79,7 +80,7 @@ function itemsFor(row: HTMLElement, head: InboxMessage, ids: string[]): ContextI
       order: 4,
       label: 'Make company a partner…',
       icon: 'handshake',
-      disabled: !head.companyId,
+      disabled: !head.companyId || isPartner,
       run: () => _zvCtxConvertCompany(id),
     },
     { group: 20, order: 4, label: 'Rename label…', icon: 'pencil', disabled: !label, run: () => _inboxRenameLabel(domain, label) },

@@ -6,6 +6,7 @@ import { keepsTyped } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { createActivity } from '#day/calendar/shared/activity-routes.ts';
 import { isAccountKey } from '../../shared/bucket.ts';
+import { openAccount } from '../conversation/context.ts';
 import { byId } from '../lists/frame.ts';
 import { inbox } from '../state.ts';
 import { typedIn } from './popover.ts';
@@ -32,10 +33,10 @@ export function _inboxCreateTask(who: string, subject: string): void {
   keepsTyped(dialog);
 }
 
-/** The open bucket's account; in the flat list and among people, the open message's. */
+/** The open bucket's account; in the flat list, in folders and among people, the open message's. */
 function accountInView(): string {
-  const key = inbox._inboxCurKey && inbox._inboxBox !== 'people' ? inbox._inboxCurKey : inbox._inboxOpenMsgObj?.companyId;
-  return isAccountKey(key) ? key : '';
+  const { companyId } = inbox._inboxOpenMsgObj ?? {};
+  return openAccount() || (isAccountKey(companyId) ? companyId : '');
 }
 
 export async function _inboxCreateTaskSave(who: string, pressed: HTMLButtonElement): Promise<void> {

@@ -20,6 +20,8 @@ let limit = step;
 let loads = 0;
 /** What stands in the columns: a bucket in one of its views, or a failure. */
 let drawn = '';
+/** The name over the work column. */
+let headName = '';
 
 function emptyColumns(): void {
   for (const id of ['inbMsgHead', 'inbMsgListCol', 'inbAcctHdr', 'inbThrListCol', 'inbWorkCol']) byId(id)?.replaceChildren();
@@ -69,9 +71,13 @@ export async function _inboxLoadThread(key: string): Promise<void> {
     return void (pane.innerHTML = empty({ text: answer.error, action: tryAgain(call('_inboxLoadThread', key)), alert: true }).text);
   takeIdentities(answer);
   inbox._inboxThreadMsgs = refreshed(answer.messages, inbox._inboxThreadMsgs).sort((a, b) => timeOf(b.at) - timeOf(a.at));
-  if (!isSame) on._inboxWorkColFill(key);
+  const isRenamed = isSame && headName !== inbox._inboxCurName;
+  headName = inbox._inboxCurName;
+  if (!isSame || isRenamed) on._inboxWorkColFill(key);
   const older = olderHtml(answer.total - answer.rows.length);
   if (isCards) drawCards(older);
   else _inboxRenderThreads(older);
+  // A person's mail may have been filed under another account, which then stands beside it.
+  if ((isRenamed || (isSame && by)) && inbox._inboxOpenMsgObj) on._inboxRefreshRail(inbox._inboxOpenMsgObj);
   _inboxFitHeight();
 }

@@ -7,7 +7,7 @@ import { type FileEntry, recordFiles } from '#book/documents/shared/files.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { fileDocument, fileDocuments } from '../../shared/routes.ts';
 import { _inboxAttsFromMsgs, type ListedFile } from '../../shared/turns/attachments.ts';
-import { messagesOf, openAccount } from '../conversation/context.ts';
+import { accountBeside, messagesOf, openAccount } from '../conversation/context.ts';
 import { _msgDisplayName } from '../conversation/identity.ts';
 import { inbox } from '../state.ts';
 import { _inboxSecCount } from './sections.ts';
@@ -42,8 +42,9 @@ export function _inboxDocsColHtml(files: readonly ListedFile[], canFile: boolean
 }
 
 function accountToFileIn(): string {
-  if (!openAccount()) on.showToast({ kind: 'error', title: 'File this thread to a company first' });
-  return openAccount();
+  const companyId = accountBeside();
+  if (!companyId) on.showToast({ kind: 'error', title: 'File this thread to a company first' });
+  return companyId;
 }
 
 export async function _inboxFileDoc(emailId: string, idx: number, _hash: string, link: HTMLButtonElement): Promise<void> {

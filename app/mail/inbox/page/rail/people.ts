@@ -10,7 +10,7 @@ import { addToRoster } from '#team/organization/shared/routes.ts';
 import { isAccountKey } from '../../shared/bucket.ts';
 import { addContact } from '../../shared/routes.ts';
 import { _msgvIsRobot, _zvRicherName, domainOf } from '../../shared/turns/names.ts';
-import { messagesOf, openAccount, standsUnder } from '../conversation/context.ts';
+import { accountBeside, messagesOf, openAccount, standsUnder } from '../conversation/context.ts';
 import { _mailCounterparty, _zvOrgOfDomain, _zvPrettyLocal, accountOfDomain, isOwnDomain, photoOf } from '../conversation/identity.ts';
 import { _inboxPeopleFromMsgs, _zvEnrichPeople, type ThreadPerson } from '../conversation/people.ts';
 import { openPop } from '../conversation/places.ts';
@@ -21,7 +21,7 @@ const standings: Record<string, string> = { 'opt-out': 'Opted out', inactive: 'L
 /** The one button that a person's row offers first: to the team for a colleague, to the contacts for anybody new. */
 function offerFor({ email, jobTitle, inDb }: ThreadPerson, name: string): Html | false {
   const { contactId, team } = inbox._zvPeopleInfo[email] ?? {};
-  const account = openAccount();
+  const account = accountBeside();
   if (isOwnDomain(domainOf(email))) {
     const press = call('_inboxAddToTeam', email, name, account, element);
     return Boolean(account && !team) && button({ label: '+ team', small: true, press });

@@ -59,8 +59,14 @@ test('beside a person’s mail, the tasks are those of their account, also once 
   on._inboxCreateTask('dana@marsvik.example', 'Prices');
   press('#zvTaskNewOv .btn.primary');
   const readAgain = (): string | null | undefined =>
-    served.asked.find(({ path, body }) => path === '/api/activities' && !body)?.query.get('companyId');
+    served.asked.findLast(({ path, body }) => path === '/api/activities' && !body)?.query.get('companyId');
   await expect.poll(readAgain).toBe('sea');
+  on._inboxRefreshRail(on._inboxOpenMsgObj!);
+  press('#insec_wcdoc button', 'File to account');
+  await expect.poll(() => posted(served, '/api/inbox/file-doc')).toMatchObject([{ companyId: 'sea' }]);
+  // Mail that they wrote for another account has that one beside it.
+  on._inboxRefreshRail({ ...on._inboxOpenMsgObj!, companyId: 'ice' });
+  await expect.poll(readAgain).toBe('ice');
   // A mail that is written here is filed by its recipient.
   expect(on._inboxOpenAccount()).toBe('');
   Object.assign(on, { _inboxBox: 'business' });

@@ -9,7 +9,7 @@ import { normalizeUrl } from '#book/records/shared/web-address.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { _inboxAttsFromMsgs } from '../../shared/turns/attachments.ts';
 import { domainOf } from '../../shared/turns/names.ts';
-import { _inboxMsgCompanyId, _inboxMsgThreadHash, messagesOf, openAccount } from '../conversation/context.ts';
+import { _inboxMsgCompanyId, _inboxMsgThreadHash, accountBeside, messagesOf, openAccount } from '../conversation/context.ts';
 import { _mailCounterparty, _zvOrgOfDomain, ownAddresses } from '../conversation/identity.ts';
 import { _inboxPeopleFromMsgs, _zvEnrichPeople, onPeopleKnown } from '../conversation/people.ts';
 import { fill } from '../conversation/places.ts';
@@ -78,18 +78,24 @@ export function _inboxSideRailHtml(message: InboxMessage): Html {
 /** Draws the head and the work column of the bucket whose mail was just loaded. */
 export function _inboxWorkColFill(key: string): void {
   const account = openAccount() === key ? key : '';
-  // A person's deals and tasks are those of their account.
-  const about = account || (inbox._inboxBox === 'people' && inbox._inboxThreadMsgs.map(_inboxMsgCompanyId).find(Boolean)) || '';
   fill(
     'inbAcctHdr',
     account
       ? html`${_zvInbLookOn() && crumbHtml(inbox._inboxCurName)}${accountHead(account, inbox._inboxCurName)}<div id="zvBStats" class="zvB-stats" hidden></div>`
       : html`<div class="mhead rail-head"><b class="cut">${inbox._inboxCurName}</b></div>`,
   );
-  fill('inbWorkCol', sectionsHtml(about, 'inbOppsCol', true));
+  // A person's deals and tasks are those of their account.
+  fillWorkCol(inbox._inboxThreadMsgs.map(accountBeside).find(Boolean) ?? account);
   if (account) void _inboxAcctHeaderFill(account);
   on._zvInbAScreens.run();
-  void Promise.all([_inboxLoadOpps(about), _inboxLoadTasks(about), loadDuplicates(account)]);
+  void loadDuplicates(account);
+}
+
+function fillWorkCol(account: string): void {
+  const column = document.getElementById('inbWorkCol');
+  if (column) column.dataset['account'] = account;
+  fill('inbWorkCol', sectionsHtml(account, 'inbOppsCol', true));
+  void Promise.all([_inboxLoadOpps(account), _inboxLoadTasks(account)]);
 }
 
 /** Paints the rail for the message on screen. What belongs to its account stays while that is the same. */
@@ -103,13 +109,16 @@ export function _inboxRefreshRail(message: InboxMessage): void {
     flat.innerHTML = _inboxSideRailHtml(message).text;
     if (account) void Promise.all([_inboxAcctHeaderFill(account), _inboxLoadOpps(account, 'inbSideOpps')]);
   }
+  // Somebody may write for several accounts, and mail may be filed under another.
+  const column = document.getElementById('inbWorkCol');
+  if (inbox._inboxBox === 'people' && column && column.dataset['account'] !== accountBeside(message)) fillWorkCol(accountBeside(message));
   if (!document.getElementById('insec_wcppl')) return;
   ensureStrip();
   const hash = _inboxMsgThreadHash(message);
   const [people, files] = [_inboxPeopleFromMsgs(messagesOf(hash)), _inboxAttsFromMsgs(messagesOf(hash))];
   const others = Object.keys(people).filter((address) => !people[address]?.own);
   fill('insec_wcppl', _inboxPeopleColHtml(people));
-  fill('insec_wcdoc', _inboxDocsColHtml(files, openAccount() !== '', hash));
+  fill('insec_wcdoc', _inboxDocsColHtml(files, accountBeside(message) !== '', hash));
   followFiles();
   fill(
     'insec_wcact',

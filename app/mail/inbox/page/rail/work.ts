@@ -32,13 +32,16 @@ export async function readFor<Answer>(id: string, read: () => Promise<Answer>): 
   return slot.isConnected && loads.get(slot) === load ? { slot, answer } : undefined;
 }
 
-function draftRow({ subject, to }: Draft): Html {
+/** The review lists what an AI wrote; a draft of the user's own opens in the composer. */
+function draftRow({ id, kind, subject, to }: Draft): Html {
   const more = { title: 'Review and send this AI reply draft' };
   const review = button({ label: 'Review', small: true, kind: 'line', press: call('goPanel', 'auto-drafts'), more });
-  return row({ title: subject || '(no subject)', detail: `To ${to ?? ''}`, actions: review, more: { class: 'li rail-draft' } });
+  const open = button({ label: 'Open', small: true, kind: 'line', press: call('_inboxOpenDraft', id) });
+  const actions = kind === 'user_draft' ? open : review;
+  return row({ title: subject || '(no subject)', detail: `To ${to ?? ''}`, actions, more: { class: 'li rail-draft' } });
 }
 
-/** The replies that an AI wrote for these people or this account, and that wait for the user. */
+/** The drafts for these people or this account that wait for the user. */
 export async function _inboxLoadDrafts(emails: readonly string[], cid: string): Promise<void> {
   const read = await readFor('inbDraftsAction', () => ask(autoDrafts, {}));
   if (!read) return;
