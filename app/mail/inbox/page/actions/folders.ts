@@ -21,18 +21,20 @@ function popAt({ clientX, clientY }: ReturnType<typeof below>, title: string, co
   _zvGroupPop(clientX, clientY, title, content);
 }
 
-export function _inboxFolderNew(press?: MouseEvent): void {
-  const form = nameForm({ id: 'zvFldName', label: 'Folder name', longest: 60, ok: 'Create', save: call('_inboxFolderCreate') });
+/** Asks for the name of a new folder; with `moving`, the row of that message goes there. */
+export function _inboxFolderNew(press?: MouseEvent, moving = ''): void {
+  const form = nameForm({ id: 'zvFldName', label: 'Folder name', longest: 60, ok: 'Create', save: call('_inboxFolderCreate', moving) });
   popAt(below(press, 200, 120), 'New folder', form);
 }
 
-export async function _inboxFolderCreate(): Promise<void> {
+export async function _inboxFolderCreate(moving = ''): Promise<void> {
   const name = typedIn('zvFldName');
   if (!name) return;
   const answer = await ask(changeFolders, { action: 'create', name });
   if (!answer.ok) return failed('Create failed', answer.error);
   inbox._inboxFolders = answer.folders;
   closePopover(popId);
+  if (moving && answer.folder) return on._zvCtxFolderMove(moving, answer.folder.id);
   if (answer.folder) Object.assign(inbox, { _inboxBox: 'folders', _inboxSel: folderKey(answer.folder.id) });
   await on.loadInboxPage();
 }
@@ -90,7 +92,7 @@ export async function _inboxGroupCreate(): Promise<void> {
 
 export function _inboxGroupPick(press: MouseEvent | undefined, companyId: string): void {
   if (!inbox._inboxGroups.length) return _inboxGroupNew(press);
-  const current = inbox._inboxBuckets.findLast((bucket) => bucket.companyId === companyId)?.group ?? '';
+  const current = inbox._inboxBuckets.findLast((bucket) => bucket.companyId === companyId)?.group;
   const choice = ({ id, name }: { id: string; name: string }): Html =>
     html`<button type="button" class="${id === current ? 'on' : ''}" onclick="${call('_inboxGroupAssign', companyId, id)}">${id === current && '✓ '}${name}</button>`;
   const choices = html`<div class="inb-choices">

@@ -159,7 +159,7 @@ export function _zvCtxFolderPick(press: MouseEvent | undefined, id: string): voi
   const { clientX, clientY } = below(press, 200, 140);
   const folders = inbox._inboxFolders;
   const content = html`<div class="inb-choices">${folders.map(one)}${folders.length > 0 && html`<hr />`}
-    <button type="button" onclick="${call('_inboxFolderNew', event)}">+ New folder…</button></div>`;
+    <button type="button" onclick="${call('_inboxFolderNew', event, id)}">+ New folder…</button></div>`;
   _zvGroupPop(clientX, clientY, 'Move to folder', content);
 }
 

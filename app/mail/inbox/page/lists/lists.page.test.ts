@@ -67,6 +67,18 @@ async function show(view: string): Promise<void> {
 describe('the flat list', () => {
   beforeEach(() => show('inbox'));
 
+  test('a folder that is made while a mail is moved takes it in', async () => {
+    const later = { id: 'later', name: 'Later' };
+    answers['/api/inbox/folders'] = { ok: true, folders: [later], folder: later };
+    answers['/api/inbox/folder-assign'] = { ok: true };
+    on._zvCtxFolderPick(undefined, 'middle');
+    press(find('#zvGroupPop .inb-choices button'));
+    find<HTMLInputElement>('#zvFldName').value = 'Later';
+    press(find('#zvGroupPop .btn.primary'));
+    await expect.poll(() => sentTo('folder-assign')).toMatchObject([{ emailId: 'middle', folderId: 'later' }]);
+    expect(on._inboxBox).toBe('inbox');
+  });
+
   test('a right-click takes the whole selection only from inside it, and a row that went is let go', async () => {
     press(find('#inbmc_old'), { ctrlKey: true });
     press(find('#inbmc_new'), { metaKey: true });
