@@ -9,6 +9,8 @@ import { removeView, saveView, type SavedView } from '../../shared/saved-view.ts
 import { activeFilters } from '../filters/active.ts';
 import { _entityRenderOpts, _entityRows, _entitySort, _persistEntitySort } from '../grid/state.ts';
 import { customType } from '../custom/state.ts';
+import { _etClearSelection } from '../grid/selection.ts';
+import { fetchAllContacts } from '../lists/contacts.ts';
 import { filterList } from '../lists/list.ts';
 import { filtersOf, isBuiltIn } from '../lists/list-filters.ts';
 import { panelFor } from '../lists/panels.ts';
@@ -121,7 +123,11 @@ export async function _svEnroll(id: string): Promise<void> {
   if (!view) return;
   closeViewsMenu();
   toContacts(view);
-  await until(() => !on._pendingNavFilters && Boolean(_entityRows['contact']), 26);
+  await until(() => !on._pendingNavFilters, 26);
+  if (on._pendingNavFilters) return void showToast({ kind: 'error', title: 'Could not apply that view', msg: view.name });
+  // Until it is read with the view's filters, the list shows whom it showed before; and some of those may be ticked.
+  await fetchAllContacts();
+  _etClearSelection('contact');
   on._etCheckAll('contact', true);
   await on.openBulkEnrollModal();
 }

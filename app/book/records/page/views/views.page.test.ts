@@ -1,5 +1,5 @@
-import { beforeAll, expect, test } from 'vitest';
-import { on } from '#core/page/handlers.ts';
+import { beforeAll, expect, test, vi } from 'vitest';
+import { expose, on } from '#core/page/handlers.ts';
 import type { Served } from '#core/page/testing.ts';
 import type { SavedView, ViewToSave } from '../../shared/saved-view.ts';
 import { find, openLists } from '../testing.ts';
@@ -61,6 +61,32 @@ test('a view of contacts goes to their list, which takes its filters up once', a
   expect(on._pendingNavFilters).toBeNull();
   await on.loadAllContacts();
   expect(on._allContactsColFilters).toEqual({});
+});
+
+test('the people of a view are enrolled, and nobody whom the list showed or had ticked before', async () => {
+  const fields = ['firstName', 'status'];
+  const people = {
+    ok: true,
+    fields,
+    rows: [
+      ['p1', 'Ada', 'replied'],
+      ['p2', 'Ben', 'paused'],
+      ['p3', 'Cem', 'paused'],
+    ],
+  };
+  const before = served.answers['/api/grid/rows'];
+  served.answers['/api/grid/rows'] = people;
+  await on.loadAllContacts();
+  on._etRowCheck('contact', 'p3', true);
+  const view = { name: 'Replied', entityType: 'contact', colFilters: { status: 'replied' }, sort: null };
+  await on._svLoad(true);
+  on._svCache.push({ ...view, id: 'people' });
+  served.answers['/api/grid/rows'] = async () => (await new Promise((done) => setTimeout(done, 700)), people);
+  const enrolled = vi.fn<() => Promise<void>>(async () => {});
+  expose({ openBulkEnrollModal: enrolled });
+  await on._svEnroll('people');
+  expect([enrolled.mock.calls.length, [...(on._entitySelection['contact'] ?? [])]]).toEqual([1, ['p1']]);
+  served.answers['/api/grid/rows'] = before;
 });
 
 test('a view is deleted after a question', async () => {
