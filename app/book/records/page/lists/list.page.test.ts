@@ -147,6 +147,22 @@ test('a change that comes while the list is being read is shown, whichever answe
   await on.loadCompanyList();
 });
 
+test('what is typed into a cell while the list is being read stays', async () => {
+  const answer = served.answers['/api/grid/rows'] as () => { rows: unknown[][] };
+  const [before, asked, slow] = [answer(), Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  const cities = (city: string): unknown => ({ ...before, rows: before.rows.map(([id, name, , ...rest]) => [id, name, city, ...rest]) });
+  served.answers['/api/grid/rows'] = async () => (asked.resolve(), await slow.promise, cities('Oslo'));
+  const read = on.loadCompanyList();
+  await asked.promise;
+  on._updateLocalRecord('company', 'c1', 'companyCity', 'Salem');
+  served.answers['/api/grid/rows'] = () => cities('Salem');
+  slow.resolve();
+  await read;
+  expect(cells(1)).toEqual(Array(4).fill('Salem'));
+  served.answers['/api/grid/rows'] = answer;
+  await on.loadCompanyList();
+});
+
 test('the list of companies holds those that the server puts on this side, or on both', async () => {
   const ids = on._entityFullRows['company']!.map(({ id }) => id);
   served.answers['/api/company-sides'] = { ok: true, life: ids.slice(1), both: ids.slice(0, 1) };

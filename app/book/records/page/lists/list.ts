@@ -117,9 +117,15 @@ export async function loadList(type: string): Promise<void> {
   if (!state.rows) void drawList(type);
   const fields = await fieldsFor(type);
   const own = ++state.asked;
+  const changes = changesInPlace[type];
   const [rows] = await Promise.all([readRows(type, fields), state.list.readBeside?.()]);
   // An answer that was overtaken tells what was.
   if (own < state.taken) return;
+  // What was typed into a cell meanwhile may be missing in it.
+  if (rows !== state.rows && changes !== changesInPlace[type]) {
+    outdate(type);
+    return loadList(type);
+  }
   state.taken = own;
   read.set(type, new Set(fields));
   if (rows !== state.rows) {
