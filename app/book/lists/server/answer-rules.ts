@@ -16,7 +16,7 @@ const mostShown = 500;
 const atOnce = 1000;
 
 /** The ids of the records that a rule set matches now; only the fields that its conditions look at are read. */
-async function matchesOf({ use }: App, rules: ListRules | undefined): Promise<{ type: TableName; ids: string[] } | null> {
+export async function matchesOf({ use }: App, rules: ListRules | undefined): Promise<{ type: TableName; ids: string[] } | null> {
   const type = rules?.entityType?.trim() ?? '';
   if (!rules || !use(customTypes)._svTypeKnown(type)) return null;
   const fields = [...new Set((rules.conditions ?? []).flatMap(({ field }) => field || []))];

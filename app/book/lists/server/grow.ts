@@ -1,6 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import type { Write } from '#core/server/store.ts';
-import { tableName } from '#core/shared/records.ts';
+import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import type { List, ListRules } from '../shared/list.ts';
 import { _evalListRules } from '../shared/list-rules.ts';
 import { lists } from './door.ts';
@@ -10,7 +10,7 @@ interface Growing {
   rules: ListRules;
 }
 
-/** Puts a record on the lists that take new matches by themselves, when it is written and their rules match it. */
+/** Puts a record on the lists that take new matches by themselves, when a write makes it match their rules. */
 export function makeGrow({ store, use }: App): (write: Write) => Promise<void> {
   let known: { of: string; byType: Map<string, Growing[]> } = { of: '', byType: new Map() };
 
@@ -25,8 +25,10 @@ export function makeGrow({ store, use }: App): (write: Write) => Promise<void> {
     }
     return known.byType.get(type) ?? [];
   }
-  return async ({ action, table, record }) => {
+  return async ({ action, table, record, previous }) => {
     if (action === 'delete') return;
-    for (const { id, rules } of listsFor(table)) if (_evalListRules(rules, [record]).length) await store.link(id, record.id);
+    const matches = (rules: ListRules, one: AnyRecord | undefined): boolean => one !== undefined && _evalListRules(rules, [one]).length > 0;
+    // Who matched before is no new match: somebody who was taken off the list stays off.
+    for (const { id, rules } of listsFor(table)) if (matches(rules, record) && !matches(rules, previous)) await store.link(id, record.id);
   };
 }

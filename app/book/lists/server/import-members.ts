@@ -14,6 +14,7 @@ import { peopleRows } from '#book/imports/shared/people-rows.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { rows as recordRows } from '#book/records/server/door.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { importMembers, type MembersImport, type Wanted } from '../shared/member-routes.ts';
 import { findList, noSuchList, type StoredList } from './answer-lists.ts';
@@ -82,7 +83,9 @@ async function addMembers(
     const known = byEmail.get(email);
     if (!known) {
       const company = await companyOf(companies, person, email);
-      byEmail.set(email, await createContact(app, { ...person, email, companyId: company.id ?? '' }));
+      // Whoever was placed by their address is at a company that their row doesn't name.
+      const named = { company: firstText(app.store.get('company', company.id ?? '') ?? {}, 'companyName'), ...person };
+      byEmail.set(email, await createContact(app, { ...named, email, companyId: company.id ?? '' }));
       counts.newContacts += 1;
       counts.newCompanies += Number(company.isNew);
     }

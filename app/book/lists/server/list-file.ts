@@ -6,10 +6,11 @@ import { isTableName, type AnyRecord, type TableName } from '#core/shared/record
 import { fieldsOf, labelOf, SUPERSEDED } from '#book/records/shared/columns.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { toCsv, type Sheet } from '#book/records/shared/sheet-files.ts';
-import { workbookFile } from '#book/records/server/door.ts';
+import { workbookFile, type AnyFound } from '#book/records/server/door.ts';
 import { exportList, type ListBundle } from '../shared/rule-routes.ts';
 import { findList, noSuchList, type StoredList } from './answer-lists.ts';
 import { linkedTo } from './answer-members.ts';
+import { matchesOf } from './answer-rules.ts';
 import { filteredIds } from './members.ts';
 
 type Account = ListBundle['accounts'][number];
@@ -19,15 +20,21 @@ const shared = companyFields.filter(
   (field) => !fieldsOf(SUPERSEDED, 'company')?.includes(field) && field !== 'createdAt' && field !== 'updatedAt',
 );
 
-/** The accounts on a list: those linked to it or found by its filters, those of its people and deals, and the pasted sites. */
-async function accountsOn(app: App, { record }: StoredList): Promise<Account[]> {
-  const type = record.entityType?.trim() ?? '';
-  const found = isTableName(type)
-    ? app.store.findLeanIds(type, await filteredIds(app, record)).map((one) => ({ type, record: one as AnyRecord }))
-    : [];
-  const ids = [...linkedTo(app, record.id), ...found].map((one) =>
-    one.type === 'company' ? one.record.id : firstText(one.record, 'companyId'),
-  );
+function found({ store }: App, type: string, ids: readonly string[]): AnyFound[] {
+  return isTableName(type) ? store.findLeanIds(type, ids).map((record) => ({ type, record: record as AnyRecord })) : [];
+}
+
+/** What stands on a list; while nothing was put there yet, what its rules match. */
+async function recordsOn(app: App, { record }: StoredList): Promise<AnyFound[]> {
+  const records = [...linkedTo(app, record.id), ...found(app, record.entityType?.trim() ?? '', await filteredIds(app, record))];
+  const matches = records.length ? null : await matchesOf(app, record.rules);
+  return matches ? found(app, matches.type, matches.ids) : records;
+}
+
+/** The accounts on a list: its companies, those of its people and deals, and the pasted sites. */
+async function accountsOn(app: App, list: StoredList): Promise<Account[]> {
+  const { record } = list;
+  const ids = (await recordsOn(app, list)).map((one) => (one.type === 'company' ? one.record.id : firstText(one.record, 'companyId')));
   const companies = app.store.findLeanIds('company', [...new Set(ids)].filter(Boolean)) as AnyRecord[];
   const accounts = companies.map((company) =>
     Object.fromEntries(shared.flatMap((field) => (company[field] ? [[field, company[field]]] : []))),

@@ -102,12 +102,20 @@ test('rules find records, put them on the list, and go on doing so when they sho
   };
   expect(await app.api(saveListRules, { ...place, rules })).toEqual({ ok: true });
   expect(await app.api(evaluateList, place)).toMatchObject({ count: 2, matched: [{ id: 'c1', entityType: 'company' }, { id: 'c3' }] });
+  // What the rules match can be taken along before it stands on the list.
+  expect(await app.api(exportList, { ...place, format: 'csv' })).toMatchObject({ count: 2 });
   expect([await app.api(syncList, place), await app.api(syncList, place)]).toMatchObject([
     { added: 2, total: 2 },
     { added: 0, total: 2 },
   ]);
   await app.store.patch('company', 'c2', { rating: '4' });
   await expect.poll(() => app.store.getLinked('l1')).toEqual(['c1', 'c2', 'c3']);
+  // Whoever was taken off stays off, whatever is written of them, until they match anew.
+  await app.api(changeMembers, { recordId: 'l1', remove: ['c1', 'c3'] });
+  await app.store.patch('company', 'c1', { companyCity: 'Salem' });
+  await app.store.patch('company', 'c3', { rating: '1' });
+  await app.store.patch('company', 'c3', { rating: '5' });
+  await expect.poll(() => app.store.getLinked('l1')).toEqual(['c2', 'c3']);
 
   const customers = { ...rules, conditions: [{ field: 'accountType', op: 'eq', value: 'customer' }] };
   await app.store.put(list, { id: 'l2', rules: customers });
@@ -177,7 +185,7 @@ test('the people of a file come onto a list once, with the companies they name',
   expect(await app.api(importMembers, file)).toEqual({ ok: true, added: 0, wanted: 0, newContacts: 0, newCompanies: 0, skipped: 1 });
   expect(app.store.get('contact', 'p1')).toMatchObject({ jobTitle: 'Buyer' });
   const ben = app.store.getAll('contact').find(({ email }) => email === 'ben@harlow.example');
-  expect(ben).toMatchObject({ firstName: 'Ben', lastName: 'Okafor', companyId: 'c1' });
+  expect(ben).toMatchObject({ firstName: 'Ben', lastName: 'Okafor', companyId: 'c1', company: 'Harlow Inc.' });
   expect(app.store.getAll('company').find(({ id }) => id !== 'c1')).toMatchObject({ companyName: 'Corvane, Ltd', companyCity: 'Oslo' });
   expect(app.store.getAll('import_log').map(({ source, summary }) => [source, summary?.created, summary?.duplicate])).toEqual([
     ['fair.csv', 3, 1],

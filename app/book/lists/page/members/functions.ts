@@ -13,7 +13,9 @@ export { drawMembers, membersHead, searchByEnter } from './card.ts';
 export { _lmClearAll, _lmMutate, _lmRemove, _lmRerender, _lmWantedClearAll, _lmWantedDrop, _lmWantedResolve } from './change.ts';
 export { _lmNearby, _lmRenderNear, _lmRenderSearch, _lmRestorePanels, _lmSearch, _lmWantedFind } from './searches.ts';
 
-/** Notes the list whose page shows the card. */
+/** Notes the list whose page shows the card; who was added to another one can still be added here. */
 export function showMembersOf(recId: string): void {
-  if (search._lmState?.recId !== recId) search._lmState = { recId, wanted: '' };
+  if (search._lmState?.recId === recId) return;
+  search._lmState = { recId, wanted: '' };
+  search._lmAdded.clear();
 }

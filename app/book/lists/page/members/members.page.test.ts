@@ -40,6 +40,17 @@ test('a contact that was found is added, and the search stays as it was', async 
   ]);
 });
 
+test('who was added to one list can be added to the next', async () => {
+  const open = on._entityDetailState!;
+  Object.assign(open, { id: 'l2' });
+  await on._zvCardRefresh(['list_members']);
+  find('#lmSearch').value = 'to';
+  await on._lmSearch();
+  expect(words('#lmSearchRs')).toBe('Tomas Plant+ Add');
+  Object.assign(open, { id: 'l1' });
+  await on._zvCardRefresh(['list_members']);
+});
+
 test('somebody who was to be found leaves that part of the list once they are', async () => {
   await on._lmWantedFind('w1', 'Petra Lind');
   on._lmAdded.delete('c2');

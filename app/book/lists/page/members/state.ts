@@ -14,7 +14,7 @@ export const search: {
   _lmNearLastQ: string;
   /** The list that both were made for. */
   _lmPanelRec: string;
-  /** Whoever was added from them since the page was loaded. */
+  /** Whoever was added from them since the list was opened. */
   _lmAdded: Set<string>;
 } = {
   _lmState: null,
