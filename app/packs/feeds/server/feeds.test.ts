@@ -116,4 +116,15 @@ test('a paged feed pulled twice gives each listing and photo once, and a closing
   expect(await app.store.find('property', { address: '1 Juniper Lane' })).toMatchObject([
     { status: 'Off market', lastSalePrice: 447_000, saleSource: 'mls' },
   ]);
+
+  // A feed that has failed for weeks is asked for the sales of all that time.
+  const [start, day] = [Date.now(), 86_400_000];
+  service.homes.push(home('S1', '9 Dune Road', { agent: 'somebody', status: 'Closed', soldFor: 300_000, closed: today }));
+  const { secret } = service;
+  service.secret = 'renewed';
+  app.now = () => start + 40 * day;
+  expect((await pulls._mlsPullRun(saved.id)).error).toContain('401');
+  service.secret = secret;
+  app.now = () => start + 41 * day;
+  expect(await pulls._mlsPullRun(saved.id)).toMatchObject({ sold: 2 });
 });

@@ -59,12 +59,12 @@ export function makeFeedPulls(app: App): FeedPulls {
     const zips = feed.pullSold ? patchOf(app.loadConfig()) : [];
     if (zips.length) {
       const isKnown = zips.every((zip) => feed.soldIn?.includes(zip));
-      const since = isKnown ? Date.parse(feed.lastPullAt ?? '') - lateDays * dayMs : app.now() - 365 * dayMs;
+      const since = isKnown ? Date.parse(feed.soldAt ?? '') - lateDays * dayMs : NaN;
       const sold = await _mlsQuerySold(feed, provider, zips, new Date(since || app.now() - 365 * dayMs).toISOString());
       await landClosings(app, sold);
       job.sold = sold.length;
     }
-    return { ...(newest && { changedTo: newest }), ...(zips.length && { soldIn: zips }) };
+    return { ...(newest && { changedTo: newest }), ...(zips.length && { soldIn: zips, soldAt: job.startedAt }) };
   }
 
   async function _mlsPullRun(feedId: string, { auto = false } = {}): Promise<FeedPull> {

@@ -25,6 +25,8 @@ export interface ListingFeed {
   changedTo?: string;
   /** The zips whose closings have been read. */
   soldIn?: string[];
+  /** When they were last read. */
+  soldAt?: string;
   /** Why the latest pull came to nothing. */
   lastError?: string;
 }
