@@ -1,8 +1,8 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { keptBy } from '#core/server/perf/table-watch.ts';
-import type { Store } from '#core/server/store.ts';
 import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { amountOf } from '../shared/money.ts';
 import type { ClosingDeal } from '../shared/closing.ts';
 import { isClosed } from '../shared/stages.ts';
@@ -13,10 +13,10 @@ const mostDays = 7;
 const mostDeals = 12;
 const noon = (day: string): number => Date.parse(`${day}T12:00`);
 
-async function findClosing(store: Store, day: string): Promise<ClosingDeal[]> {
+async function findClosing({ store, use }: App, day: string): Promise<ClosingDeal[]> {
   const today = noon(day);
   const soon: ClosingDeal[] = [];
-  await eachInSteps(await lightDeals(store), (deal) => {
+  await eachInSteps(await use(wall)._wallFilter('opportunity', await lightDeals(store)), (deal) => {
     if (isClosed(deal)) return;
     const { id, name, company = '', companyId = '', stage = '' } = deal;
     const closeDate = _cfDayOf(String(deal.closeDate ?? '')) || String(deal.closeDate ?? '').slice(0, 10);
@@ -29,10 +29,10 @@ async function findClosing(store: Store, day: string): Promise<ClosingDeal[]> {
 
 /** The open deals that close within a week or should have closed, the most overdue first; none when they can't be read. */
 export function makeClosingSoon(app: App): Deals['_closingSoonDeals'] {
-  const { store, now, log } = app;
+  const { store, use, now, log } = app;
   const today = (): string => localDay(new Date(now()));
-  const version = (): string => `${today()} ${store.tableVersion('opportunity')}`;
-  const closing = keptBy(app, 'deals closing soon', version, () => findClosing(store, today()));
+  const version = (): string => `${today()} ${store.tableVersion('opportunity')} ${use(wall).version()}`;
+  const closing = keptBy(app, 'deals closing soon', version, () => findClosing(app, today()));
   return () =>
     closing().catch((error: Error) => {
       log(`[deals] those closing soon could not be read: ${error.message}`);

@@ -48,11 +48,11 @@ export interface Deals {
   dealsOfAccount(companyId: string): Promise<string[]>;
   /** Closed-won progress against the target of the current period; nothing when none is set. */
   quotaProgress(): Promise<Quota | undefined>;
-  /** The open deals on which nothing has happened for too long, the quietest first. */
+  /** The open deals of the work side on which nothing has happened for too long, the quietest first. */
   stalling(): Promise<readonly StallingDeal[]>;
   /** When somebody last worked on each of some deals, by the same signs; in milliseconds, by the deal’s id. */
   lastWorkOn(deals: readonly Opportunity[]): Promise<Map<string, number>>;
-  /** The open deals that close within a week or should have closed, the most overdue first, and at most twelve. */
+  /** The open deals of the work side that close within a week or should have closed, the most overdue first, and at most twelve. */
   _closingSoonDeals(): Promise<readonly ClosingDeal[]>;
   /** Grades a deal by what is on file, and keeps a task on one that sits in its stage for too long. */
   _computeOppRating(deal: Opportunity): Promise<OppRating>;

@@ -5,6 +5,7 @@ import type { Store } from '#core/server/store.ts';
 import type { AuditRow } from '#core/shared/audit.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { textOf } from '#book/notes/shared/note.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import type { Opportunity } from '../shared/opportunity.ts';
 import { lastWork, type StallingDeal, stallOf, type StallSignals, SYS_NOTE, timeOf, WORK_FIELDS } from '../shared/stall.ts';
 import type { Deals } from './door.ts';
@@ -83,7 +84,7 @@ const exactMs = 10 * 60_000;
 
 /** Finds the deals that have gone quiet, with one pass each over the audit log, the notes and the activities. */
 export function makeStalling(app: App): Pick<Deals, 'stalling' | 'lastWorkOn'> {
-  const { store, now: clock } = app;
+  const { store, use, now: clock } = app;
   const readChanges = makeChangeReader(store);
   async function lastWorkOn(deals: readonly Opportunity[]): Promise<Map<string, number>> {
     const now = clock();
@@ -117,7 +118,7 @@ export function makeStalling(app: App): Pick<Deals, 'stalling' | 'lastWorkOn'> {
     // A note or an activity can only end a stall.
     const quiet: LightDeal[] = [];
     const wanted = new Set<unknown>();
-    await eachInSteps(await lightDeals(store), (deal) => {
+    await eachInSteps(await use(wall)._wallFilter('opportunity', await lightDeals(store)), (deal) => {
       if (!stallOf(deal, changes.get(deal.id), now).stalling) return;
       quiet.push(deal);
       wanted.add(deal.id);
@@ -134,6 +135,8 @@ export function makeStalling(app: App): Pick<Deals, 'stalling' | 'lastWorkOn'> {
     return found.toSorted((a, b) => (b.days ?? 0) - (a.days ?? 0));
   }
   const version = (): string =>
-    [Math.floor(clock() / exactMs), ...(['opportunity', 'note', 'activity'] as const).map(store.tableVersion)].join('.');
+    [Math.floor(clock() / exactMs), use(wall).version(), ...(['opportunity', 'note', 'activity'] as const).map(store.tableVersion)].join(
+      '.',
+    );
   return { stalling: keptBy(app, 'stalling deals', version, findStalling), lastWorkOn };
 }

@@ -113,12 +113,8 @@ export function refOf({ entityType, entityId, contactId, opportunityId, companyI
   return id ? { type, id: String(id) } : undefined;
 }
 
-/**
- * Whose a task is: the person, another record it is about, and the company, without what the subject says already. With one
- * `memo` for several tasks each record is read once.
- */
-export function actWho(store: Store, task: Partial<Task> | null | undefined, memo: Map<string, Fields> = new Map()): string {
-  if (!task) return '';
+/** The records that a task is about, each empty where there is none. With one `memo` for several tasks each is read once. */
+export function aboutOf(store: Store, task: Partial<Task>, memo: Map<string, Fields>): Record<'other' | 'person' | 'company', Fields> {
   const read_ = (type: string, id: unknown): Fields => {
     if (!id || !isTableName(type)) return {};
     const key = `${type}:${String(id)}`;
@@ -130,6 +126,13 @@ export function actWho(store: Store, task: Partial<Task> | null | undefined, mem
   const other = ref && !['contact', 'company'].includes(ref.type) ? read_(ref.type, ref.id) : {};
   const person = read_('contact', ref?.type === 'contact' ? ref.id : task.contactId || other['contactId']);
   const company = read_('company', ref?.type === 'company' ? ref.id : task.companyId || other['companyId'] || person['companyId']);
+  return { other, person, company };
+}
+
+/** Whose a task is: the person, another record it is about, and the company, without what the subject says already. */
+export function actWho(store: Store, task: Partial<Task> | null | undefined, memo: Map<string, Fields> = new Map()): string {
+  if (!task) return '';
+  const { other, person, company } = aboutOf(store, task, memo);
   const names = [
     displayName('contact', person),
     firstText(other, 'name', 'title', 'subject', 'companyName'),

@@ -74,6 +74,33 @@ test('the morning brief holds what the day asks for, each thing once', async () 
   expect(await app.api(eveningWrap, {})).toMatchObject({ tasksDone: 1 });
 });
 
+test('errands and deals of the user’s own life are no part of the working day', async () => {
+  const app = await startApp();
+  await app.store.put('company', { id: 'dentist', companyName: 'Dr. Bones', space: 'life' });
+  await app.store.put('company', { id: 'sea', companyName: 'Marsvik Seafood' });
+  for (const companyId of ['dentist', 'sea']) {
+    await app.store.put('contact', { id: `of ${companyId}`, firstName: 'Dana', companyId });
+    await app.store.put('activity', {
+      id: `call ${companyId}`,
+      subject: 'Call',
+      status: 'open',
+      dueDate: day(0),
+      contactId: `of ${companyId}`,
+    });
+    await app.store.put('opportunity', {
+      id: companyId,
+      companyId,
+      stage: 'Qualified',
+      closeDate: day(1),
+      stageEnteredAt: ago(90 * 86_400_000),
+    });
+  }
+  const { today, closing, stalling } = await briefOf(app);
+  expect([today, closing, stalling].map((part) => part.map(({ id }) => id))).toEqual([['call sea'], ['sea'], ['sea']]);
+  await app.store.patch('company', 'dentist', { space: 'work' });
+  expect((await briefOf(app)).summary).toMatchObject({ today: 2, closing: 2, stalling: 2 });
+});
+
 test('only real opens make a suggestion, and each tracked mail counts once', async () => {
   const app = await startApp();
   const sentAt = ago(3_600_000);
