@@ -18,7 +18,7 @@ import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { activeStatuses, hasStatus } from '#outreach/sequences/shared/scheduled-email.ts';
 import { DEFAULT_STAGE, DEFAULT_TASK_SUBJECT } from '../shared/rule.ts';
 import type { Firing, RuleAction } from './door.ts';
-import { _engGenerateFollowupDraft } from './drafts.ts';
+import { draftFollowup } from './drafts.ts';
 import { changeFor, writeChanges } from './field-sweep.ts';
 import { bySystem, contactOf, filled, needContact, nowOf, whoIs } from './rule-book.ts';
 
@@ -82,7 +82,7 @@ const enrollInSequence: RuleAction = async ({ sequenceId = '' }, firing) => {
 const draftFollowUp: RuleAction = async (_, firing) => {
   const person = firing.type === 'lead' ? firing : { type: 'contact', rec: needContact(firing) };
   if (_doNotContact(person.rec)) return 'no draft: they must not be contacted';
-  const draft = await _engGenerateFollowupDraft(firing.app, person, { subject: firstText(firing.details, 'subject') });
+  const draft = await draftFollowup(firing.app, person, { subject: firstText(firing.details, 'subject') });
   if (!draft) throw new Error('no follow-up could be written');
   return `follow-up drafted: ${draft.subject}`;
 };

@@ -7,9 +7,9 @@ import { isProposal, type Approval } from '#ai/agents/shared/proposal.ts';
 import { actOnProposal } from '#ai/agents/shared/queue-routes.ts';
 import { _DISMISS_REASONS, type Settled, type Settling } from '../shared/routes.ts';
 import { duplicateSweeps } from './door.ts';
-import { _autoRunActions } from './engine.ts';
+import { runAndLog } from './engine.ts';
 import { _fieldSweepApply } from './field-sweep.ts';
-import { _autoLogRun, bySystem, nowOf, ruleById } from './rule-book.ts';
+import { bySystem, nowOf, ruleById } from './rule-book.ts';
 
 const refused = (error: string): Refused => ({ ok: false, error });
 
@@ -32,9 +32,7 @@ async function carryOut(app: App, row: Approval): Promise<Settled | Refused> {
   const rec = isTableName(entityType) ? app.store.get(entityType, entityId) : null;
   if (!rule) return refused('The automation behind this was deleted.');
   if (!rec) return refused('The record it was about was deleted.');
-  const results = await _autoRunActions(app, rule, { type: entityType, rec }, event, details);
-  await _autoLogRun(app, rule, { type: entityType, rec }, event, results, 'approved');
-  return { ok: true, results };
+  return { ok: true, results: await runAndLog(app, rule, { type: entityType, rec }, event, details, 'approved') };
 }
 
 /** Approves or dismisses one waiting row. It leaves the queue before anything is done, and comes back when nothing could be. */

@@ -42,15 +42,17 @@ async function _engDraftText(
   const written = await app
     .use(ai)
     ._aiGen({ task: 'draft', system, prompt: `${request}\n\n=== RECORD ===\n${known}`, maxTokens: 300, ...about });
-  if (!written.ok || !written.text.trim()) return null;
+  if (!written.ok) throw new Error(written.error);
+  if (!written.text.trim()) return null;
   const title = subject ? `Re: ${subject.replace(/^(re:\s*)+/i, '')}` : 'Following up';
   return { subject: title, body: written.text.trim(), mode: received ? 'reply' : 'followup' };
 }
 
-export async function _engGenerateFollowupDraft(app: App, person: Subject, occasion: Occasion): Promise<EmailSend | null> {
+/** Nothing when there was nothing to write; what went wrong is thrown. */
+export async function draftFollowup(app: App, person: Subject, occasion: Occasion): Promise<EmailSend | null> {
   const { type, rec } = person;
   const to = firstText(rec, 'email');
-  const text = to && (await orLog(app, 'no follow-up was written', () => _engDraftText(app, person, occasion)));
+  const text = to && (await _engDraftText(app, person, occasion));
   if (!text) return null;
   const { received } = occasion;
   const draft = {
@@ -69,7 +71,11 @@ export async function _engGenerateFollowupDraft(app: App, person: Subject, occas
     source: 'engagement-auto',
     ...(received && { inReplyToEmailId: received.id, inReplyTo: received.messageId, accountEmail: received.accountEmail }),
   };
-  return (await orLog(app, 'a follow-up was not stored', () => app.store.put('email_send', draft, bySystem))) ?? null;
+  return app.store.put('email_send', draft, bySystem);
+}
+
+export async function _engGenerateFollowupDraft(app: App, person: Subject, occasion: Occasion): Promise<EmailSend | null> {
+  return (await orLog(app, 'no follow-up was drafted', () => draftFollowup(app, person, occasion))) ?? null;
 }
 
 const freshMs = 24 * 3_600_000;

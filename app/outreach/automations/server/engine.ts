@@ -10,7 +10,7 @@ import { afterReview } from '#book/records/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { _autoCondPass, _autoDomainOk } from '../shared/conditions.ts';
-import { actionsOf, asksFirst, missingIn, type Action, type ActionResult, type Details, type Rule } from '../shared/rule.ts';
+import { actionsOf, asksFirst, missingIn, type Action, type ActionResult, type Details, type Rule, type Run } from '../shared/rule.ts';
 import { triggerMatches } from '../shared/triggers.ts';
 import type { Firing, RuleAction, Subject } from './door.ts';
 import { _autoLogRun, bySystem, countRun, nowOf, orLog, rulesFor, whoIs } from './rule-book.ts';
@@ -67,6 +67,33 @@ export async function _autoRunActions(
   return results;
 }
 
+/** What fails before anything is sent, so that trying again does nothing twice. Other routes and the AI hand it on as text. */
+const notSent = /\bNo connection to |\b(ENOTFOUND|EAI_AGAIN|ENETUNREACH|ENETDOWN)\b/;
+export const isUnsent = ({ ok, note }: ActionResult): boolean => !ok && notSent.test(note);
+export const unsentOf = (actions: readonly Action[], results: readonly ActionResult[]): Action[] =>
+  actions.filter((_, at) => results[at] && isUnsent(results[at]));
+
+/** Runs the actions and logs what came of them. Those that could not leave this computer are kept for when it has a connection. */
+export async function runAndLog(
+  app: App,
+  rule: Rule,
+  subject: Subject,
+  event: string,
+  details: Details = {},
+  mode: Run['mode'] = 'auto',
+): Promise<ActionResult[]> {
+  const results = await _autoRunActions(app, rule, subject, event, details);
+  await _autoLogRun(app, rule, subject, event, results, mode);
+  const actions = unsentOf(actionsOf(rule), results);
+  // A scheduled rule comes by again.
+  if (actions.length && event !== 'schedule') {
+    const about = { ruleId: rule.id, event, entityType: subject.type, entityId: subject.rec.id, details };
+    const row = { id: newId('unsent_'), ...about, actions, depth: depthOf(subject.rec), at: nowOf(app) };
+    await orLog(app, 'what waits for a connection was not kept', () => app.store.put('automation_unsent', row, bySystem));
+  }
+  return results;
+}
+
 export async function _engQueueForApproval(app: App, rule: Rule, subject: Subject, event: string, details: Details = {}): Promise<void> {
   const about = { entityType: subject.type, entityId: subject.rec.id, who: whoIs(subject) };
   const row = { id: newId('pend_', 8), ruleId: rule.id, ruleName: rule.name ?? '', event, ...about, details, at: nowOf(app) };
@@ -81,7 +108,7 @@ export async function _autoExecute(app: App, rule: Rule, subject: Subject, event
   const wasStored = Boolean(reread(app, subject));
   async function fire(): Promise<void> {
     if (wasStored && reread(app, subject) === null) return;
-    await _autoLogRun(app, rule, subject, event, await _autoRunActions(app, rule, subject, event, details));
+    await runAndLog(app, rule, subject, event, details);
     // A scheduled rule counts its passes.
     if (event !== 'schedule') await countRun(app, rule);
   }

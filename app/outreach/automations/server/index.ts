@@ -11,6 +11,7 @@ import { _engResolveEntity, _engRuleMatches, _engRulesEval, _engScopeOk, guardOf
 import { _autoEvalEvent, lines, raiseFor } from './engine.ts';
 import { backfill, scanBackfill } from './own-side.ts';
 import { makeRulesFor, rulesFor, seedRules } from './rule-book.ts';
+import { tryUnsent } from './unsent.ts';
 
 const minute = 60_000;
 
@@ -37,11 +38,15 @@ export const automations: ServerFeature = {
   ruleActions: ownActions,
   behaviours: outreachBehaviours,
   mail: { onInbound: autoRespond },
-  tables: { unaudited: ['automation_run', 'automation_state', 'automation_mark'], indexed: { automation_mark: ['ruleId'] } },
+  tables: {
+    unaudited: ['automation_run', 'automation_state', 'automation_mark', 'automation_unsent'],
+    indexed: { automation_mark: ['ruleId'] },
+  },
   onWrite: raiseFor,
   start(app) {
     app.every('the scheduled rules', 5 * minute, () => _fieldSweepTick(app));
     app.every('the sweeps for duplicates', 5 * minute, () => sweepTick(app));
+    app.every('the actions that wait for a connection', 2 * minute, () => tryUnsent(app));
     app.after('what the user’s own side set off', 2 * minute, () => backfill(app));
     app.after('what mail scanners set off', 2 * minute, () => scanBackfill(app));
     app.after('the rules for silence and late tasks', 3 * minute, () => watchLapses(app));

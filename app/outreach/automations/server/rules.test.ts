@@ -24,15 +24,25 @@ import {
 import { _fieldSweepTick, watchLapses } from './clock.ts';
 import { rules } from './door.ts';
 import { lines } from './engine.ts';
+import { tryUnsent } from './unsent.ts';
 
 const [hour, day] = [3_600_000, 86_400_000];
 const deleting: ServerFeature = {
   ruleActions: { vanish: (_, { app, rec }) => app.store.remove('contact', rec.id).then(() => 'gone') },
 };
+let isOnline = true;
+const posting: ServerFeature = {
+  ruleActions: {
+    post() {
+      if (!isOnline) throw new TypeError('fetch failed', { cause: { code: 'ENOTFOUND', hostname: 'hooks.example' } });
+      return 'posted';
+    },
+  },
+};
 let app: TestApp;
 
 beforeEach(async () => {
-  app = await startTestApp([...features, deleting]);
+  app = await startTestApp([...features, deleting, posting]);
   await app.saveConfig({ userEmail: 'elin@quorvel.example' });
   await app.store.put('company', { id: 'sea', companyName: 'Marsvik', companyUrl: 'marsvik.example' });
   await app.store.put('contact', {
@@ -171,6 +181,18 @@ test('a record that is deleted during a run is not acted for again, and the log 
     null,
     1,
   ]);
+});
+
+test('what a rule could not send offline goes out once there is a connection, and what had worked is not done again', async () => {
+  await add({ trigger: { type: 'email.bounced' }, actions: ['note', 'post'] });
+  isOnline = false;
+  await app.use(rules)._autoEvalEvent('email.bounced', { type: 'contact', rec: app.store.get('contact', 'dana')! });
+  await tryUnsent(app);
+  const first = ['auto: note added', 'auto: No connection to hooks.example'];
+  expect(runs()).toEqual(first);
+  isOnline = true;
+  for (let pass = 0; pass < 2; pass++) await tryUnsent(app);
+  expect(runs()).toEqual([...first, 'auto: posted']);
 });
 
 test('a rule that asks first acts once on its approval, for the visitor of a zone', async () => {

@@ -97,6 +97,19 @@ export interface Run extends BaseRecord {
 /** What an event tells beside its record; a trigger's parameters are compared with it. */
 export type Details = { readonly [detail: string]: unknown };
 
+/** Actions of one firing that wait until this computer has a connection. */
+export interface Unsent extends BaseRecord {
+  ruleId: string;
+  event: string;
+  entityType: string;
+  entityId: string;
+  details: Details;
+  actions: Action[];
+  /** The generation of the record that fired the rule. */
+  depth: number;
+  at: string;
+}
+
 interface HotMark {
   hot?: boolean | undefined;
   hotAt?: string | undefined;
@@ -110,6 +123,7 @@ declare module '#core/shared/records.ts' {
     automation_state: BaseRecord & { engSeeded?: boolean };
     /** A rule on the clock has fired for this record, as it was at `stamp`. */
     automation_mark: BaseRecord & { ruleId: string; stamp: string };
+    automation_unsent: Unsent;
   }
 }
 declare module '#book/contacts/shared/contact.ts' {

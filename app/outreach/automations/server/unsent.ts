@@ -1,0 +1,40 @@
+/** Tries again what rules could not send while this computer was offline. */
+import type { App } from '#core/server/app.ts';
+import { pause } from '#core/server/pause.ts';
+import { isTableName } from '#core/shared/records.ts';
+import type { Unsent } from '../shared/rule.ts';
+import { _autoRunActions, isUnsent, unsentOf } from './engine.ts';
+import { _autoLogRun, bySystem, orLog, ruleById } from './rule-book.ts';
+
+/** For so long an action is still worth doing. */
+const patienceMs = 7 * 24 * 3_600_000;
+
+/** False when there is still no connection. */
+async function tryAgain(app: App, waiting: Unsent): Promise<boolean> {
+  const { id, ruleId, event, entityType, entityId, details, actions, depth, at } = waiting;
+  const rule = ruleById(app, ruleId);
+  const rec = isTableName(entityType) ? app.store.get(entityType, entityId) : null;
+  // It leaves the queue before anything is done: what a crash cuts short is not done twice.
+  await app.store.remove('automation_unsent', id, bySystem);
+  if (!rule?.enabled || !rec) return true;
+  const subject = { type: entityType, rec: { ...rec, _autoDepth: depth } };
+  const results = await _autoRunActions(app, { ...rule, actions }, subject, event, details);
+  const done = results.filter((result) => !isUnsent(result));
+  if (done.length) await _autoLogRun(app, rule, subject, event, done);
+  const left = unsentOf(actions, results);
+  if (left.length && app.now() - Date.parse(at) < patienceMs)
+    await app.store.put('automation_unsent', { ...waiting, actions: left }, bySystem);
+  return !left.length;
+}
+
+export async function tryUnsent(app: App): Promise<void> {
+  if (app.config.isLocked()) return;
+  const stuck = new Set<string>();
+  for (const { id } of app.store.findLite('automation_unsent', [])) {
+    await pause();
+    const waiting = app.store.get('automation_unsent', id);
+    // One try tells for all that a rule has waiting.
+    if (!waiting || stuck.has(waiting.ruleId)) continue;
+    if ((await orLog(app, 'an action could not be tried again', () => tryAgain(app, waiting))) === false) stuck.add(waiting.ruleId);
+  }
+}
