@@ -95,6 +95,20 @@ test('a partner’s deal is on the account of its customer too; a partner’s pe
   for (const type of ['opportunity', 'contact'] as const) await app.store.remove(type, `${type}-1`);
 });
 
+test('who names a partner that no company shares its name with works there, whether new or typed anew', async () => {
+  await put('partner', { id: 'Partner-3', name: 'Northgate' });
+  await put('contact', { id: 'contact-1', name: 'Bo', company: 'northgate, Inc.' });
+  await put('contact', { id: 'contact-2', name: 'Al', company: 'Northgate', companyId: 'Comp-1' });
+  const { joinNamed, moveToNamed } = app.use(companies);
+  expect([await joinNamed('contact'), await joinNamed('contact')]).toEqual([1, 0]);
+  await moveToNamed('contact', ['contact-2']);
+  for (const id of ['contact-1', 'contact-2']) {
+    expect(app.store.get('contact', id)).toMatchObject({ partnerId: 'Partner-3', partnerName: 'Northgate' });
+    expect(app.store.get('contact', id)?.companyId).toBeUndefined();
+    await app.store.remove('contact', id);
+  }
+});
+
 test('whoever takes a partner for a company writes to the partner', async () => {
   await put('partner', { id: 'Partner-1', name: 'Marsvik' });
   const written = { entityType: 'company', entityId: 'Partner-1', companyId: 'Partner-1' };

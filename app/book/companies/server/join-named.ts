@@ -1,6 +1,8 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import { people } from '#book/contacts/server/door.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { _coNameCanon } from '../shared/company-name.ts';
 import type { Joined } from '../shared/joined.ts';
 import { accountWith, offPartner } from './account.ts';
 import { companies } from './door.ts';
@@ -10,11 +12,27 @@ function namesPartner(store: App['store'], type: Joined, partnerId: unknown, nam
   return Boolean(partnerId) && (type === 'contact' || accountWith(store, String(partnerId))?.name === name);
 }
 
+/** Finds the one account that goes by a name: a company, or a partner where no company does. */
+async function makeAccountNamed({ store, use }: App): Promise<(name: string) => string | undefined> {
+  const known = await use(companies).index();
+  const partners = Map.groupBy(await store.findLiteSoon('partner', ['companyName', 'name']), (partner) =>
+    _coNameCanon(firstText(partner, 'companyName', 'name')),
+  );
+  // Names of which nothing is left to compare are alike to all others of their kind.
+  partners.delete('');
+  return (name) => {
+    if (known.named(name)) return known.onlyNamed(name);
+    const [partner, another] = partners.get(_coNameCanon(name)) ?? [];
+    return another ? undefined : partner?.id;
+  };
+}
+
 /**
  * Joins people or deals to the account that they name and have no link to: all of them, or some. Where two accounts go
  * by one name nobody can tell, and they stay as they are. Gives the number of those that were joined.
  */
-export async function joinNamed({ store, use }: App, type: Joined, ids?: readonly string[]): Promise<number> {
+export async function joinNamed(app: App, type: Joined, ids?: readonly string[]): Promise<number> {
+  const { store } = app;
   const fields = ['company', 'companyId', 'partnerId'] as const;
   const found = ids ? store.findLiteIds(type, fields, ids) : await store.findLiteSoon(type, fields);
   const alone: [id: string, name: string][] = [];
@@ -23,13 +41,14 @@ export async function joinNamed({ store, use }: App, type: Joined, ids?: readonl
     if (name && !namesPartner(store, type, partnerId, name)) alone.push([id, name]);
   });
   if (!alone.length) return 0;
-  const accounts = await use(companies).index();
+  const accountNamed = await makeAccountNamed(app);
   let joined = 0;
   for (const [id, name] of alone) {
     const due = pause();
     if (due) await due;
-    const companyId = accounts.onlyNamed(name);
-    if (!companyId || store.get(type, id)?.companyId) continue;
+    const companyId = accountNamed(name);
+    const now = store.get(type, id);
+    if (!companyId || now?.companyId || now?.partnerId === companyId) continue;
     await store.patch(type, id, { companyId });
     joined += 1;
   }
@@ -40,12 +59,13 @@ export async function joinNamed({ store, use }: App, type: Joined, ids?: readonl
  * Moves people or deals whose company was typed anew to the account of that name. Where there is none they stay, and an
  * emptied name takes them off their account.
  */
-export async function moveToNamed({ store, use }: App, type: Joined, ids: readonly string[]): Promise<void> {
-  const accounts = await use(companies).index();
+export async function moveToNamed(app: App, type: Joined, ids: readonly string[]): Promise<void> {
+  const { store, use } = app;
+  const accountNamed = await makeAccountNamed(app);
   for (const { id, company } of store.findLiteIds(type, ['company'], ids)) {
     const name = String(company ?? '').trim();
     const { companyId: at = '', partnerId = '' } = store.get(type, id) ?? {};
-    const companyId = accountWith(store, partnerId)?.name === name ? undefined : name && accounts.onlyNamed(name);
+    const companyId = accountWith(store, partnerId)?.name === name ? undefined : name && accountNamed(name);
     // Who leaves a partner for a company works there now; a deal keeps the partner that brought it.
     const before = type === 'contact' ? at || partnerId : at;
     if (companyId !== undefined && before !== companyId) {

@@ -61,7 +61,7 @@ export async function takeRows(app: App, sent: GivenRows, wrote: (rows: number) 
 async function joinAccounts(app: App, type: Table, ids: readonly string[]): Promise<void> {
   const { joinNamed } = app.use(companies);
   if (isJoined(type)) await joinNamed(type, ids);
-  if (type === 'company') for (const one of joined) await joinNamed(one);
+  if (type === 'company' || type === 'partner') for (const one of joined) await joinNamed(one);
 }
 
 /** A stage is written as the app writes it, whatever other systems call it. */
