@@ -3,7 +3,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { empty, field, openDialog, row } from '#core/page/kit.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
-import { recordSearch, type RecordQuery } from '../shared/record-search.ts';
+import { accountTypes, recordSearch, type RecordQuery } from '../shared/record-search.ts';
 import './pickers.css';
 
 export interface Picked {
@@ -18,6 +18,8 @@ export interface CompanyQuestion {
   guess?: string;
   /** Offers to create what was typed; the caller is given the name, and makes the company. */
   allowCreate?: boolean;
+  /** Offers partners too. */
+  partners?: boolean;
   /** Rows of the caller's own, which stand first. */
   extra?: Picked[];
 }
@@ -102,7 +104,7 @@ function pick({ title, guess = '', allowCreate, extra = [] }: CompanyQuestion, q
 
 /** Asks for an account; nothing when the user closes the picker. */
 export function _zvCompanyPick(question: CompanyQuestion): Promise<Choice | undefined> {
-  return pick(question, { type: 'company' });
+  return pick(question, { type: question.partners ? accountTypes : 'company' });
 }
 
 export function _zvContactPick({ companyId, ...question }: ContactQuestion): Promise<Picked | undefined> {

@@ -31,10 +31,11 @@ export const search: ServerFeature = {
         results: found.flat().map(({ entityType, id, name, sub, email = '' }) => ({ kind: entityType, id, name, sub, email })),
       };
     }),
-    answer(recordSearch, { q: text, type: text, exclude: text, scope: text, mode: text }, async (query, app) => ({
-      ok: true,
-      results: await app.use(recordSearches).search(query),
-    })),
+    answer(recordSearch, { q: text, type: text, exclude: text, scope: text, mode: text }, async (query, { use }) => {
+      const types = (query.type ?? '').split(',');
+      const found = await Promise.all(types.map((type) => use(recordSearches).search({ ...query, type })));
+      return { ok: true, results: found.flat() };
+    }),
   ],
   onWrite(write, { use }) {
     const { action, table, record } = write;

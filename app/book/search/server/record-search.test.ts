@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
-import { recordSearch, type RecordHit, type RecordQuery } from '../shared/record-search.ts';
+import { accountTypes, recordSearch, type RecordHit, type RecordQuery } from '../shared/record-search.ts';
 
 test('records are found by their names and addresses, the near ones first', async () => {
   const app = await startTestApp(features);
@@ -25,6 +25,9 @@ test('records are found by their names and addresses, the near ones first', asyn
 
   expect(await ids({ q: 'harlow' })).toEqual(['c2', 'c1', 'c3', 'p1']);
   expect(await ids({ q: 'harl', type: 'company', exclude: 'c3' })).toEqual(['c2', 'c1']);
+  await app.store.put('partner', { id: 'r1', name: 'Harlow Partners' });
+  expect(await ids({ q: 'harl', type: accountTypes, exclude: 'c3' })).toEqual(['c2', 'c1', 'r1']);
+  await app.store.remove('partner', 'r1');
   expect(await search({ q: 'ana@har' })).toEqual([
     {
       id: 'p1',

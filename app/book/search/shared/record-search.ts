@@ -2,7 +2,7 @@ import { route, type Route } from '#core/shared/route.ts';
 
 export interface RecordQuery {
   q?: string;
-  /** Only records of this type. */
+  /** Only records of this type, or of these between commas. */
   type?: string;
   /** The id of a record that is left out. */
   exclude?: string;
@@ -32,6 +32,9 @@ export interface RecordHit {
   via?: string;
   otherSide?: true;
 }
+
+/** Who a note, file or clip can be filed with as an account. */
+export const accountTypes = 'company,partner';
 
 /** Records of every type that the words name; with a scope and no words, what is near. */
 export const recordSearch: Route<RecordQuery, { ok: true; results: RecordHit[] }> = route('GET', '/api/entity-search');

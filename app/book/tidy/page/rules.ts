@@ -4,7 +4,7 @@ import { call, checked, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, field, iconButton, row, sectionHead, select, toggle } from '#core/page/kit.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
-import { recordSearch } from '#book/search/shared/record-search.ts';
+import { accountTypes, recordSearch } from '#book/search/shared/record-search.ts';
 import { writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { deleteRule, saveRule, tidyRules, type ArmReport, type NewRule, type TidyRule } from '../shared/tidy.ts';
 
@@ -92,7 +92,7 @@ function showHits(rows: Html[]): void {
 }
 const finding = typedSearch(
   120,
-  (q) => ask(recordSearch, { q, type: 'company' }),
+  (q) => ask(recordSearch, { q, type: accountTypes }),
   (answer) =>
     showHits(
       (answer.ok ? answer.results : [])

@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
+import { accountWith } from '#book/companies/server/door.ts';
 import {
   applyMoves,
   deleteRule,
@@ -26,7 +27,7 @@ async function keepRule(app: App, { id = newId('Rule-', 5), ...rule }: NewRule &
   if (rule.enabled) {
     const folder = _watchResolve(app, folderOf(app, rule));
     if (!folder.ok) return refuse(400, folder.error);
-    if (rule.action === 'account' && !app.store.get('company', rule.targetId ?? ''))
+    if (rule.action === 'account' && !accountWith(app.store, rule.targetId))
       return refuse(400, 'That account is not on file any more.');
     if (rule.action === 'folder' && !rule.targetName?.trim()) return refuse(400, 'A folder needs a name.');
   }

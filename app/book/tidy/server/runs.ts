@@ -10,7 +10,7 @@ import { newId } from '#core/shared/records.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
 import type { Owner } from '#book/documents/shared/document.ts';
 import { mimeOf } from '#book/documents/shared/file-kind.ts';
-import { displayName } from '#book/records/shared/record-name.ts';
+import { accountWith } from '#book/companies/server/door.ts';
 import { _tidyKind, type Move, type PlannedFile, type TidyPlan, type TidyRun, type Unmoved } from '../shared/tidy.ts';
 import { makeAccountFinder } from './accounts.ts';
 import { isLooseName } from './watches.ts';
@@ -47,10 +47,8 @@ async function _tidyFolderFor(app: App, name: string): Promise<{ id: string; nam
 async function _tidyResolveDest(app: App, dest: string, fallbackKind: string): Promise<Destination | undefined> {
   const [, prefix, rest = ''] = /^(?:([a-z]+):)?(.*)$/s.exec(dest) ?? [];
   if (prefix === 'account') {
-    const company = app.store.get('company', rest);
-    return company
-      ? { mode: 'file', entityType: 'company', entityId: company.id, label: displayName('company', company) || company.id }
-      : undefined;
+    const account = accountWith(app.store, rest);
+    return account && { mode: 'file', entityType: account.type, entityId: account.id, label: account.name || account.id };
   }
   if (prefix === 'folder') {
     const { id, name } = await _tidyFolderFor(app, rest.trim() || fallbackKind);

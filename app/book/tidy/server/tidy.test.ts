@@ -104,6 +104,15 @@ test('a file saved into a watched folder is filed by its rule, and stays where a
   ]);
 });
 
+test('a rule files on a partner as on a company', async () => {
+  folderWith('Inbox');
+  await app.store.put('partner', { id: 'partner-1', name: 'Orr Trading' });
+  const own = { dir: '~/Inbox', match: 'terms', exts: '', enabled: true };
+  await askSelf(app, saveRule, { ...own, action: 'account', targetId: 'partner-1', targetName: 'Orr Trading' });
+  folderWith('Inbox', 'Terms.zip');
+  await expect.poll(() => app.store.find('document', { entityId: 'partner-1' })).toMatchObject([{ entityType: 'partner' }]);
+});
+
 test('arming keeps the watches that stay, and says why a folder has none', async () => {
   const arm = () => app.use(folderWatches)._armFolderWatches();
   await app.saveConfig({ sheetWatchDirs: ['~/Scan', ' ~/Scan', '~/Scan/Orbo.zip'], fileRules: false });

@@ -23,7 +23,7 @@ export function _tidyKind(name: string): string {
 export interface Move {
   /** Of a file in the folder that is tidied. */
   name: string;
-  /** `account:` and a company's id, `folder:` and a folder of the app's, or `keep:` and a subfolder on the computer. */
+  /** `account:` and a company's or partner's id, `folder:` and a folder of the app's, or `keep:` and a subfolder on the computer. */
   dest: string;
 }
 export interface PlannedFile extends Move {

@@ -4,7 +4,7 @@ import { answerObject } from '#ai/models/shared/answer-object.ts';
 import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { newId } from '#core/shared/records.ts';
-import { companies } from '#book/companies/server/door.ts';
+import { accountWith, companies } from '#book/companies/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -140,7 +140,7 @@ export async function landClip(app: App, page: ClippedPage): Promise<{ id: strin
     capturedAt: new Date(now()).toISOString(),
     ...(companyId && { companyId }),
   });
-  const company = companyId ? displayName('company', store.get('company', companyId) ?? {}) : '';
+  const company = accountWith(store, companyId)?.name ?? '';
   app.broadcast({ type: 'clip_landed', title: page.title, company });
   app.after('reading a clipped page', 0, () => readClip(app, id).catch((error: unknown) => app.log(`[clip] ${reasonOf(error)}`)));
   return { id, company };

@@ -83,6 +83,11 @@ test('without an AI a page of nobody’s waits to be filed, and a profile leaves
   await expect.poll(clips).toMatchObject([{ company: '', people: [{ name: 'Ann Orr' }] }]);
   const [{ id } = { id: '' }] = await clips();
   expect(await app.api(fileClip, { id, companyId: 'harlow' })).toMatchObject({ company: 'Harlow' });
+  await app.store.put('partner', { id: 'orr', name: 'Orr Trading' });
+  expect(await app.api(fileClip, { id, companyId: 'orr' })).toMatchObject({ company: 'Orr Trading' });
+  await app.api(addClipPeople, { id });
+  expect(await clips()).toMatchObject([{ company: 'Orr Trading', offers: [] }]);
+  expect(await app.store.find('contact', { partnerId: 'orr' })).toMatchObject([{ firstName: 'Ann', company: 'Orr Trading' }]);
   expect(await app.api(deleteClip, { id })).toEqual({ ok: true });
   expect(await app.api(deleteClip, { id })).toMatchObject({ ok: false });
 

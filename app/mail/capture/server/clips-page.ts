@@ -4,6 +4,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { sameSecret } from '#core/server/http/secret.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
+import { accountWith, worksAt } from '#book/companies/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -47,12 +48,11 @@ async function addPerson(app: App, clip: Clip, index: number): Promise<string> {
   const { email = '' } = person;
   const [there] = email ? (await app.use(nameIndex)()).withAddress(email).filter(({ type }) => type === 'contact') : [];
   const { first: firstName, last: lastName } = splitName(person.name);
-  const account = clip.companyId ? app.store.get('company', clip.companyId) : null;
+  const account = accountWith(app.store, clip.companyId);
   const id = there?.id ?? newId('Cont-', 8);
   if (!there) {
     const found = Object.fromEntries(Object.entries(factsOf(person)).filter(([, value]) => value));
-    const place = account && { companyId: account.id, company: displayName('company', account) };
-    await app.store.put('contact', { id, firstName, lastName, ...found, ...place, source: 'Clip' });
+    await app.store.put('contact', { id, firstName, lastName, ...found, ...(account && worksAt(account)), source: 'Clip' });
   }
   await mark(app, clip, index, id);
   return person.name;
@@ -71,8 +71,10 @@ export const answerClipsPage: Answered[] = [
       ok: true,
       clips: clips.map((clip) => {
         const { text: _text, ...listed } = clip;
-        const account = clip.companyId ? store.get('company', clip.companyId) : null;
-        return { ...listed, company: account ? displayName('company', account) : '', offers: _clipFieldSuggestions(clip, account) };
+        const account = accountWith(store, clip.companyId);
+        // The facts of a page go by the names of a company's fields.
+        const offers = account?.type === 'company' ? _clipFieldSuggestions(clip, account.record) : [];
+        return { ...listed, company: account?.name ?? '', offers };
       }),
     };
   }),
@@ -121,8 +123,8 @@ export const answerClipsPage: Answered[] = [
     return { ok: true, added: added.filter(Boolean) };
   }),
   answer(fileClip, { ...clipId, companyId: z.string() }, async ({ id, companyId }, { store }) => {
-    const account = store.get('company', companyId);
+    const account = accountWith(store, companyId);
     if (!account) return refuse(404, 'That account is not on file any more.');
-    return (await store.patch('clip', id, { companyId })) ? { ok: true, company: displayName('company', account) } : gone();
+    return (await store.patch('clip', id, { companyId })) ? { ok: true, company: account.name } : gone();
   }),
 ];

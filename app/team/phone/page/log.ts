@@ -133,7 +133,7 @@ async function _mobileLogReassign(at: number): Promise<void> {
   const row = loaded[at];
   if (!row) return;
   const guess = row.companyName || row.parse?.company?.name || '';
-  const account = await on._zvCompanyPick({ title: 'File this note under which account?', guess });
+  const account = await on._zvCompanyPick({ title: 'File this note under which account?', guess, partners: true });
   if (!account || 'create' in account) return;
   const moved = await ask(reassignNote, { noteId: row.id, entityType: 'company', entityId: account.id });
   if (!moved.ok) return void on.showToast({ kind: 'error', title: moved.error || 'Could not move it' });

@@ -3,6 +3,7 @@ import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { promisedActivityId } from '#book/notes/shared/promise.ts';
 import { fieldFormats } from '#book/records/server/door.ts';
+import { accountWith } from '#book/companies/server/door.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
@@ -45,7 +46,7 @@ function rowOf({ store }: App, note: Note, actions: MobileAction[]): LogRow {
     unfiled: Boolean(note.mobileUnfiled) || !entityId,
     filedTo: entityId ? { type: entityType, id: entityId, label: nameOf(entityType, entityId) || entityId } : null,
     companyId,
-    companyName: nameOf('company', companyId),
+    companyName: accountWith(store, companyId)?.name ?? '',
     parse: note.mobileParse ?? null,
     tags: note.mobileTags ?? [],
     activity: task && { id: task.id, subject: task.subject ?? '', dueDate: task.dueDate ?? '', status: task.status ?? '', datePhrase },
@@ -126,10 +127,11 @@ async function addDeal(
   origin: object,
 ): Promise<string> {
   const companyId = store.get('note', noteId)?.companyId;
-  const company = companyId ? store.get('company', companyId) : null;
-  const account = company ? { companyId, company: displayName('company', company) } : {};
+  const found = accountWith(store, companyId);
+  // A partner's deal has a customer of its own.
+  const account = found && { companyId, ...(found.type === 'company' && { company: found.name }) };
   await store.put('opportunity', { id: newId('Opp-', 8), name, ...(amount !== null && { amount }), ...deal, ...account, ...origin });
-  return `Added the deal ${name}${phrase(' to ', account.company)}.`;
+  return `Added the deal ${name}${phrase(' to ', found?.name)}.`;
 }
 
 async function run(app: App, { args, noteId }: MobileAction): Promise<string> {
@@ -183,7 +185,7 @@ export const answerLog: Answered[] = [
     async ({ noteId, entityId }, app) => {
       const note = app.store.get('note', noteId);
       if (!note) return noNote;
-      if (!app.store.get('company', entityId)) return { ok: false, error: 'That account no longer exists.' };
+      if (!accountWith(app.store, entityId)) return { ok: false, error: 'That account no longer exists.' };
       return { ok: true, movedActivity: await fileUnder(app, note, entityId) };
     },
   ),

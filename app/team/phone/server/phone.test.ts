@@ -202,6 +202,9 @@ test('a note that names strangers proposes them once, and one run files it under
   });
   expect(await app.api(reassignNote, { noteId, entityType: 'company', entityId: 'harbor' })).toEqual({ ok: true, movedActivity: true });
   expect(app.store.getAll('activity')).toMatchObject([{ companyId: 'harbor' }]);
+  await app.store.put('partner', { id: 'orr', name: 'Orr Trading' });
+  expect(await app.api(reassignNote, { noteId, entityType: 'company', entityId: 'orr' })).toEqual({ ok: true, movedActivity: true });
+  expect(await app.api(mobileLog, {})).toMatchObject({ rows: [{ companyName: 'Orr Trading', filedTo: { type: 'partner', id: 'orr' } }] });
   expect(await captureNote(app, { text: 'Called Dana Whit about Harbor Foods' })).toMatchObject({ entityId: 'dana', companyId: 'harbor' });
   expect(app.store.count('mobile_action')).toBe(1);
 });

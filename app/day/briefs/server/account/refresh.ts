@@ -5,6 +5,7 @@ import { answer, service, type Answered, type Service } from '#core/server/featu
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { isTableName } from '#core/shared/records.ts';
+import { accountWith } from '#book/companies/server/door.ts';
 import { ai } from '#ai/models/server/door.ts';
 import { noAiYet } from '#ai/models/shared/ready.ts';
 import { briefIdOf, briefStatus, refreshBrief, type BriefJob, type BriefRefreshed } from '../../shared/account-brief.ts';
@@ -20,8 +21,7 @@ export const _briefJobs: Service<Map<string, BriefJob>> = service('the jobs of b
 const most = { update: 80, full: 240 };
 
 function typeOf({ store }: App, recordId: string, given: string): string {
-  if (store.get('company', recordId)) return 'company';
-  return isTableName(given) && store.get(given, recordId) ? given : '';
+  return accountWith(store, recordId)?.type ?? (isTableName(given) && store.get(given, recordId) ? given : '');
 }
 
 interface Work {

@@ -99,7 +99,7 @@ export async function _clipLinkPerson(id: string, index: number, _pressed: Eleme
 }
 
 export async function _clipFilePick(id: string): Promise<void> {
-  const picked = await on._zvCompanyPick({ title: 'File this clip under…' });
+  const picked = await on._zvCompanyPick({ title: 'File this clip under…', partners: true });
   if (picked && 'id' in picked) await _clipFileTo(id, picked.id);
 }
 
