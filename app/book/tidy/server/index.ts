@@ -27,8 +27,7 @@ async function keepRule(app: App, { id = newId('Rule-', 5), ...rule }: NewRule &
   if (rule.enabled) {
     const folder = _watchResolve(app, folderOf(app, rule));
     if (!folder.ok) return refuse(400, folder.error);
-    if (rule.action === 'account' && !accountWith(app.store, rule.targetId))
-      return refuse(400, 'That account is not on file any more.');
+    if (rule.action === 'account' && !accountWith(app.store, rule.targetId)) return refuse(400, 'That account is not on file any more.');
     if (rule.action === 'folder' && !rule.targetName?.trim()) return refuse(400, 'A folder needs a name.');
   }
   await app.store.put('tidy_rule', { ...rule, id, dir: rule.dir.trim() || '~/Desktop' });

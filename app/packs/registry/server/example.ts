@@ -24,11 +24,13 @@ function dated(row: object, now: number): object {
 }
 
 /**
- * Writes the pack's worked example. A record is known by its name, so a second time makes none anew, but the links between
- * them are made again where they are missing.
+ * Writes the pack's worked example, without the types that the user left out. A record is known by its name, so a second
+ * time makes none anew, but the links between them are made again where they are missing.
  */
-export async function _vertSeed(app: App, { id: vertical, sample = {}, sampleLinks = [] }: Pack): Promise<Seeded> {
+export async function _vertSeed(app: App, { id: vertical, types = [], sample = {}, sampleLinks = [] }: Pack): Promise<Seeded> {
   const { store } = app;
+  const registry = app.use(customTypes).all();
+  const leftOut = new Set(types.map(({ type }) => type).filter((type) => !registry.has(type)));
   const byName = new Map<string, Map<string, string>>();
   const counts: Seeded['counts'] = {};
   for (const [type, rows] of Object.entries(sample)) {
@@ -38,6 +40,7 @@ export async function _vertSeed(app: App, { id: vertical, sample = {}, sampleLin
     const known = new Map(stored.flatMap(({ id, name }) => (name ? [[String(name), id] as const] : [])));
     byName.set(type, known);
     counts[type] = 0;
+    if (leftOut.has(type)) continue;
     for (const row of rows) {
       if (known.has(row.name)) continue;
       const id = newId(`${capital(type)}-`);

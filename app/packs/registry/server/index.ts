@@ -8,7 +8,7 @@ import { contents } from './contents/index.ts';
 import { eventTypes, packReads, packs as packsService } from './door.ts';
 import { _packLoadLocal, _packSync } from './downloads.ts';
 import { _evHomeSweep, makeEventTypes } from './event-types.ts';
-import { noSuchTypes } from './install.ts';
+import { bringType, noSuchTypes } from './install.ts';
 import { _packSafeObj, _packTypeFromDef } from './pack-type.ts';
 import { isSetUp, _vertPlan } from './plan.ts';
 import { _packPromptsTopUp } from './prompts.ts';
@@ -100,6 +100,7 @@ export const packs: ServerFeature = {
     }),
     ...answerWidgets,
   ],
+  onWrite: ({ action, table }, app) => (action === 'create' ? bringType(app, table) : undefined),
   start(app) {
     app.after('industry packs', 3000, async () => {
       await _packLoadLocal(app);

@@ -133,6 +133,16 @@ test('what the user has stays; cards whose type was not chosen come with that ty
   expect(types['berth']?.relatedCards?.map(({ targetType }) => targetType)).toEqual(['contact', 'visit']);
 });
 
+test('a type that was left out has no example, and comes with the first record that something writes', async () => {
+  const app = await start();
+  await app.store.put(tableName('visit'), { id: 'Visit-1' });
+  expect(await app.api(installPack, { id: 'harbour', types: ['boat'], sample: true })).toMatchObject({ created: ['boat'], seeded: 1 });
+  expect(Object.keys(await typesOf(app))).not.toContain('berth');
+  await app.store.put(tableName('berth'), { id: 'Berth-1', name: 'South 1' });
+  await expect.poll(async () => (await typesOf(app))['berth']).toMatchObject({ label: 'Berths', vertical: 'harbour' });
+  expect(Object.keys(await typesOf(app))).not.toContain('visit');
+});
+
 test('a type that its pack made an event later gains that, its words, and records that event readers find', async () => {
   const bakeEvent: ServerFeature['bakeEvent'] = (record) => ({ ...record, evBaked: true });
   const app = await start({ bakeEvent });

@@ -9,6 +9,7 @@ import { slotsId, type SlotMap } from '#insight/dashboards/shared/slots.ts';
 import type { Bundled, LeftOut, Pack, PackInstalled, PackType } from '../shared/pack.ts';
 import { _vertSeed } from './example.ts';
 import { extension, haveBundled, _vertSubset } from './plan.ts';
+import { packs } from './door.ts';
 import { _packPromptsSeed } from './prompts.ts';
 
 /** Why a type of a pack can't be one of this install; empty when it can. */
@@ -46,6 +47,22 @@ export async function install(
     ...(chosen.prunedLinks?.length && { prunedLinks: chosen.prunedLinks }),
     ...(example && { seeded: Object.values(example.counts).reduce((sum, count) => sum + count, 0) }),
   };
+}
+
+/**
+ * A website's form or a seller's answers may write a record whose type was left out when its pack was installed, or was
+ * deleted since. It brings its type along, or nobody would see it.
+ */
+export async function bringType(app: App, type: string): Promise<void> {
+  const registry = app.use(customTypes).all();
+  if (isBuiltIn(type) || registry.has(type)) return;
+  const inUse = new Set([...registry.values()].map(({ vertical }) => vertical));
+  const { VERTICAL_PACKS, getPack } = app.use(packs);
+  const pack = [...VERTICAL_PACKS.keys()]
+    .filter((id) => inUse.has(id))
+    .map(getPack)
+    .find((one) => one?.types?.some((shipped) => shipped.type === type));
+  if (pack) await install(app, { ...pack, bundled: [], prompts: [], dashboard: {} }, { types: [type] });
 }
 
 /** What a type of the bundle is made of: the ready-made one of that key, where there is one. */

@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { newId } from '#core/shared/records.ts';
+import { customTypes } from '#book/records/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { listings, personKeys } from '#packs/homes/server/door.ts';
@@ -26,7 +27,7 @@ export async function finishExample(packId: string, app: App): Promise<void> {
     firstText(a, 'firstName').localeCompare(firstText(b, 'firstName')),
   );
   const isThere = (await store.find('showing_day', ofExample)).some((day) => day.name === name);
-  if (packId !== 'real_estate' || !couple.length || isThere) return;
+  if (packId !== 'real_estate' || !couple.length || isThere || !app.use(customTypes).all().has('showing_day')) return;
 
   const stops: Stop[] = [];
   for (const [at, [property]] of said.entries()) {

@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { newId, type AnyRecord } from '#core/shared/records.ts';
+import { customTypes } from '#book/records/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import type { HomeQuestion, Listing } from '../../shared/home-records.ts';
@@ -53,6 +54,8 @@ export async function finishExample(packId: string, app: App): Promise<void> {
   for (const [at, { id }] of homes.entries()) await drawPhotos(app, 'on_market', id, at);
   const river = homes.find(({ property }) => property === '402 River Road');
   if (river && !river.faq) await store.patch('on_market', river.id, { faq });
+  const types = app.use(customTypes).all();
+  if (!types.has('buyer_zone') || !types.has('showing_day')) return;
   const [zone] = await store.find('buyer_zone', ofExample);
   const [day] = await store.find('showing_day', ofExample);
   const zoneId = zone?.id ?? newId('Bzn-', 5);
