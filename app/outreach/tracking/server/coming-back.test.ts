@@ -121,11 +121,13 @@ test('a reply holds the rest, an absence moves it, and old mail does nothing', a
   await receive('From: ann@marsvik.example\nSubject: Re: Hello', 'Tell me more.\n\nAnn Holm\nHead of Purchasing');
   await receive('From: ben@marsvik.example\nSubject: Automatic reply: Hello', 'I am back on 2999-01-04.');
   await receive('From: dee@marsvik.example\nSubject: Automatic reply: Hello', 'Dee is no longer with the company.');
-  expect([await statusesOf(app, 'ann'), await statusesOf(app, 'cy'), await statusesOf(app, 'dee')]).toEqual([
-    ['sent', 'paused', 'paused'],
-    ['sent', 'pending', 'pending'],
-    ['sent', 'cancelled', 'cancelled'],
-  ]);
+  await expect
+    .poll(() => Promise.all(['ann', 'cy', 'dee'].map((id) => statusesOf(app, id))))
+    .toEqual([
+      ['sent', 'paused', 'paused'],
+      ['sent', 'pending', 'pending'],
+      ['sent', 'cancelled', 'cancelled'],
+    ]);
   expect(app.store.get('contact', 'dee')).toMatchObject({ status: 'inactive', currentSequence: '' });
   expect(judged).toMatchObject([{ contactId: 'ann', _isReply: true }]);
   expect(app.store.get('contact', 'ann')?.jobTitle).toBe('Head of Purchasing');
