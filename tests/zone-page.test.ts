@@ -135,6 +135,10 @@ test('decks, calls, requests, subscriptions and the export work, and the owner l
   await press(page, 'Send request');
   await page.locator('#reqDialog').waitFor({ state: 'hidden' });
   await press(page, 'Subscribe');
+  await page.keyboard.type('dana@marsvik.example');
+  await page.keyboard.press('Escape');
+  await press(page, 'Subscribe');
+  expect(await page.locator('#subEmail').inputValue()).toBe('dana@marsvik.example');
   await page.keyboard.press('Enter');
   await shows(page, '✓ Subscribed');
   await press(page, 'Export ▾');

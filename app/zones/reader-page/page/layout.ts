@@ -67,7 +67,7 @@ function updatesCard(payload: ZonePayload): Markup {
 export function zrAside(payload: ZonePayload): Html {
   const people = wzAsideFor(zone.active) || contactsFooter(payload);
   const own = renderBlocks(blocksOf(payload).filter(({ col }) => col === 'side'));
-  return html`<aside class="zp-aside">${people}${updatesCard(payload)}${own}${requestCard()}${subscribeCard()}</aside>`;
+  return html`<aside class="zp-aside"><h2 class="zp-unseen">People and updates</h2>${people}${updatesCard(payload)}${own}${requestCard()}${subscribeCard()}</aside>`;
 }
 
 const badge = (count?: number): Content => count !== undefined && html`<span class="zp-count">${count}</span>`;

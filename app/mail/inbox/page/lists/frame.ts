@@ -79,6 +79,7 @@ export function closeReader(): void {
 export function showLayout(panel: HTMLElement, layout: Layout): boolean {
   if (!panel.querySelector('.mail')) {
     panel.innerHTML = html`<div id="inboxMount">
+      <h1 class="unseen">Inbox</h1>
       <nav id="zvInbSide" aria-label="Mail" hidden></nav>
       <div id="inbTopBar" class="views"></div>
       <div class="mail"><section id="inbComposeCol" hidden></section></div>

@@ -46,7 +46,7 @@ export function section(key: string, title: string, body: Html | '', add?: Html 
   const isOpen = _inboxSecOpen[key] ?? true;
   const head = { type: 'button', 'aria-expanded': String(isOpen), onclick: call('_inboxToggleSec', key) };
   return html`<section class="rail-section">
-    <h3><button${attributes(head)}>${title}<span class="num muted" id="inseccount_${key}"></span><span id="inseccaret_${key}" aria-hidden="true">${caret(isOpen)}</span></button>${add && html`<span id="insecadd_${key}" ${!isOpen && 'hidden'}>${add}</span>`}</h3>
+    <h2><button${attributes(head)}>${title}<span class="num muted" id="inseccount_${key}"></span><span id="inseccaret_${key}" aria-hidden="true">${caret(isOpen)}</span></button>${add && html`<span id="insecadd_${key}" ${!isOpen && 'hidden'}>${add}</span>`}</h2>
     <div id="insec_${key}" ${!isOpen && 'hidden'}>${body}</div>
   </section>`;
 }

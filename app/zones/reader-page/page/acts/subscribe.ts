@@ -49,8 +49,14 @@ export function takeHomeDialogs(): Html {
   ]}`;
 }
 
+/** The address that was last proposed in a box. */
+const proposed = new WeakMap<HTMLInputElement, string>();
+
+/** Proposes the reader's address, unless another one was typed before the dialog was left. */
 function openAt(box: HTMLInputElement): void {
-  box.value = zone.VIEWER?.email || inBrowser.get('zv_room_email');
+  const own = zone.VIEWER?.email || inBrowser.get('zv_room_email');
+  if (!box.value || box.value === proposed.get(box)) box.value = own;
+  proposed.set(box, own);
   say(box, '');
   box.closest('dialog')?.showModal();
   box.select();
@@ -68,6 +74,7 @@ async function sendAddress(
   const answer = await busy(submitOf(box), label, how(email));
   if (!answer.ok) return say(box, answer.needPassword ? 'This room needs a password first.' : answer.error);
   closeDialog(box);
+  box.value = '';
   return email;
 }
 
