@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { expose, type Handlers, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
@@ -75,7 +75,9 @@ test('a walkthrough waits for its read, keeps the user at what is missing, and p
   flow.step(2);
   expect([flow.mine()?.step, stage()]).toEqual([1, expect.stringContaining('Give it a name.')]);
   flow.set('name', 'Marsvik', false);
-  flow.step(2);
+  const line = document.querySelector('#zvStartStage input')!;
+  line.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
+  await vi.waitFor(() => expect(flow.mine()?.step).toBe(2));
   const work = async (): Promise<string> => {
     pressed++;
     return press.promise;

@@ -1,4 +1,5 @@
 import { expose, on } from '#core/page/handlers.ts';
+import './enter.ts';
 import * as handlers from './handlers.ts';
 import './walkthroughs.css';
 

@@ -25,7 +25,7 @@ const { answers, asked } = serve({
 const { load } = await import('./builder/load.ts');
 const { save, saveNow } = await import('./builder/saving.ts');
 const { S, byId } = await import('./builder/state.ts');
-const { _wsAddPage, _wsSet } = await import('./builder/deeds.ts');
+const { _wsAddPage, _wsNewPage, _wsSet, _wsTab } = await import('./builder/deeds.ts');
 const { shrink } = await import('./builder/photos.ts');
 const sent = (): Website[] => asked.filter(({ path }) => path === '/api/website/save').map(({ body }) => (body as { site: Website }).site);
 
@@ -62,6 +62,15 @@ test('an edit that could not be saved stays, also when the page is opened again'
   expect(byId('wsSaved')?.textContent).toBe('· not saved: The disk is full.');
   await load();
   expect(S).toMatchObject({ dirty: true, site: { name: 'Hill Riders of Tamar' } });
+});
+
+test('the title of a new page outlives a press on something else', () => {
+  _wsNewPage('Join us');
+  _wsTab('news');
+  _wsTab('pages');
+  expect(byId<HTMLInputElement>('wsNewPage')?.value).toBe('Join us');
+  _wsAddPage();
+  expect(byId<HTMLInputElement>('wsNewPage')?.value).toBe('');
 });
 
 test('a page needs a title, and begins with a block that bears it', () => {

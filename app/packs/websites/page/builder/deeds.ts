@@ -177,6 +177,10 @@ export function _wsAddItem(blockId: string, key: string): void {
   drawLeft();
 }
 
+export function _wsNewPage(title: string): void {
+  S.newPage = title;
+}
+
 export function _wsAddPage(sent?: Event): void {
   sent?.preventDefault();
   const typed = byId<HTMLInputElement>('wsNewPage');
@@ -190,7 +194,7 @@ export function _wsAddPage(sent?: Event): void {
     .replace(/^-|-$/g, '');
   const page = { id: freshId('pg'), slug, title, nav: true, description: '', blocks: [block] };
   S.site.pages.push(page);
-  Object.assign(S, { pageId: page.id, open: block.id });
+  Object.assign(S, { pageId: page.id, open: block.id, newPage: '' });
   render();
   touch();
 }

@@ -76,7 +76,7 @@ function pagesTab(): Html {
   );
   return html`${list}
     <form class="row ws-new" onsubmit="${call('_wsAddPage', event)}">
-      ${field({ label: 'A new page', bare: true, more: { id: 'wsNewPage', placeholder: 'Title of a new page' } })}
+      ${field({ label: 'A new page', bare: true, value: S.newPage, input: call('_wsNewPage', value), more: { id: 'wsNewPage', placeholder: 'Title of a new page' } })}
       ${button({ label: 'Add page', small: true, more: { type: 'submit' } })}
     </form>
     ${

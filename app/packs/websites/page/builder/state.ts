@@ -15,6 +15,8 @@ export interface Builder {
   pageId: string;
   open: string;
   postId: string;
+  /** The title that is being typed for a new page. */
+  newPage: string;
   /** The list of blocks to add is open. */
   adding: boolean;
   view: 'phone' | 'desktop';
@@ -31,6 +33,7 @@ export const S: Builder = {
   pageId: '',
   open: '',
   postId: '',
+  newPage: '',
   adding: false,
   view: 'desktop',
   dirty: false,
