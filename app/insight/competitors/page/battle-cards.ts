@@ -55,6 +55,7 @@ export function _bcHtml(answer: BattleCards | Refused | undefined, isReadOnly = 
   if (answer.noType)
     return empty({
       text: html`<span>No competitor-shaped entity yet. Install the <b>competitor</b> type from the Sales pack (Settings → Industry packs), or add a <code>researchedDate</code> field to a type you already have.</span>`,
+      action: button({ label: 'See the Sales pack', small: true, press: call('_vpOpen', 'sales') }),
     });
   if (answer.competitors.length) return html`${answer.competitors.map((competitor) => battleCard(competitor, isReadOnly))}`;
   return empty({

@@ -231,7 +231,8 @@ registerSection({
 });
 registerSection({
   type: 'club_member_dues',
-  label: 'Dues',
+  label: 'Member’s dues',
+  labelEntity: 'Dues',
   desc: 'What the member owes and has paid',
   defaultSize: { w: 6, h: 4 },
   fits: ['club_member'],

@@ -2,6 +2,7 @@ import { call, event, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { iconButton } from '#core/page/kit/button.ts';
 import { figure, pill } from '#core/page/kit/marks.ts';
+import { capital } from '#core/shared/capital.ts';
 import { cellText } from '#book/records/shared/cell-value.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
 import { isRefType, readRef, refBeside } from '#book/records/shared/ref-routes.ts';
@@ -45,6 +46,8 @@ function writeValue(key: string, value: unknown, type: string): Html {
   if (type === 'percent' && number !== undefined) return figure(`${_trim(number)}%`);
   if (type === 'number' && number !== undefined) return figure(_grp(number));
   if (type === 'pill') return pill(text, 'muted');
+  // What kind of event it is was stored as one word in small letters.
+  if (key === 'event_type') return html`<span>${capital(text)}</span>`;
   const date = type === 'date' ? _rcDate(key, value) : undefined;
   const tone = date?.color === '#dc2626' ? 'late' : date?.color ? 'soon' : '';
   return date ? html`<span title="${date.rel}">${figure(date.text, tone)}</span>` : html`<span title="${text}">${clockText(text)}</span>`;

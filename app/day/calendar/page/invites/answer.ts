@@ -3,7 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { drawInto, typed } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { field, openDialog, select } from '#core/page/kit.ts';
+import { button, field, openDialog, select } from '#core/page/kit.ts';
 import { type Answer, answerInvite, answerWords, type InviteState, inviteState } from '../../shared/invites.ts';
 import { readAccepted } from './accepted.ts';
 
@@ -31,6 +31,10 @@ function howLine({ can, why, google, canMail, fromOther, invitedAs, sendFrom }: 
   return canMail && fromOther ? `${way} ${other}` : way;
 }
 
+/** Only a mailbox or Google Calendar is missing. */
+const isUnconnected = ({ can, fromInvite, mineOrganizer, invitedAs }: InviteState): boolean =>
+  !can && fromInvite && !mineOrganizer && invitedAs !== '';
+
 function organizerFields({ guests }: InviteState): Html {
   const people = guests.map(({ email, name }) => ({ value: email, label: name ? `${name} · ${email}` : email }));
   return html`${select({ label: 'Who sent it?', choices: [{ value: '', label: 'Choose the organizer' }, ...people], more: { id: 'zvRsvpOrg' } })}
@@ -57,6 +61,7 @@ function content(of: State): Html {
     ${given && html`<p>Your answer: <b>${answerWords[given]}</b>${sent}</p>`}
     ${!organizer && can && !google && organizerFields(data)}
     <p class="muted">${howLine(data)}</p>
+    ${isUnconnected(data) && html`<div class="acts">${button({ label: 'Open the settings', kind: 'primary', press: call('_zvRsvpSettings') })}</div>`}
     ${can && html`<div class="acts">${buttons}</div>`}`;
 }
 
@@ -86,6 +91,12 @@ export async function _zvRsvpOpen(id: string): Promise<void> {
   if (answer.ok) own.data = answer;
   else own.err = answer.error || 'The invite could not be read.';
   draw(own);
+}
+
+/** Leads to where mail and Google Calendar are connected. */
+export async function _zvRsvpSettings(): Promise<void> {
+  document.querySelector<HTMLDialogElement>('#zvRsvpWin')?.close();
+  await on._handleCmdNavigation({ page: 'config', tab: 'integrations' });
 }
 
 export async function _zvRsvpGo(given: Answer): Promise<void> {

@@ -16,7 +16,7 @@ const ofInvite = [
   '_zvInviteSend',
 ] as const;
 const answers: Loader<typeof import('./answer.ts')> = loader(() => import('./answer.ts'));
-const ofAnswers = ['_zvRsvpGo', '_zvRsvpOpen'] as const;
+const ofAnswers = ['_zvRsvpGo', '_zvRsvpOpen', '_zvRsvpSettings'] as const;
 const guests: Loader<typeof import('../google/guests.ts')> = loader(() => import('../google/guests.ts'));
 const ofGuests = ['_zvGcalGuestAdd', '_zvGcalGuestOff', '_zvGcalGuests'] as const;
 

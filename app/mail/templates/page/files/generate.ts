@@ -58,15 +58,16 @@ export function _emlRunDone(done: HTMLElement, buttonId: string, statusId: strin
   done.remove();
 }
 
-export function runRow(buttonId: string, statusId: string, press: Call, isReady: boolean): Html {
+/** How the run goes, and its button; `close` stands before it where the dialog has one. */
+export function runRow(buttonId: string, statusId: string, press: Call, isReady: boolean, close?: Html): Html {
   const go = button({ label: 'Generate', kind: 'primary', disabled: !isReady, press, more: { id: buttonId } });
-  return html`<div class="template-run">${statusLine(statusId)}${go}</div>`;
+  return html`<div class="template-run">${statusLine(statusId)}${close}${go}</div>`;
 }
 
-function templatePane(prefix: 'bulk' | 'all', changed: Call, buttonId: string, run: Call): Html {
+function templatePane(prefix: 'bulk' | 'all', changed: Call, buttonId: string, run: Call, close?: Html): Html {
   return html`${select({ label: 'Template', choices: [], change: changed, more: { id: `${prefix}EmailTemplate` } })}
     ${field({ label: 'Subject', more: { id: `${prefix}EmailSubject`, placeholder: 'The template’s own' } })}
-    <div id="${prefix}EmailPreviewWrap" hidden>${sheet(`${prefix}EmailPreview`)}</div>${runRow(buttonId, `${prefix}EmailStatus`, run, false)}`;
+    <div id="${prefix}EmailPreviewWrap" hidden>${sheet(`${prefix}EmailPreview`)}</div>${runRow(buttonId, `${prefix}EmailStatus`, run, false, close)}`;
 }
 
 /** Previews the chosen template, with markers where each person's own values will stand. */
@@ -90,8 +91,8 @@ async function previewChoice(
 }
 
 /** The pane for template files; it is filled once it stands in the page, by `offerTemplateFiles`. */
-export const templateFilePane = (): Html =>
-  templatePane('all', call('onAllEmailTemplateChange'), 'allEmailGenBtn', call('generateAllEmails'));
+export const templateFilePane = (close?: Html): Html =>
+  templatePane('all', call('onAllEmailTemplateChange'), 'allEmailGenBtn', call('generateAllEmails'), close);
 
 export async function offerTemplateFiles(): Promise<void> {
   const answer = await ask(templateFiles, {});
@@ -144,12 +145,12 @@ export async function runBulkEmail(): Promise<void> {
 }
 
 /** The two ways of a dialog for message files: from a template file, or the other one. */
-export function emailTabs(prefix: string, other: string, otherPane: Html): Html {
+export function emailTabs(prefix: string, other: string, otherPane: Html, close?: Html): Html {
   const tabs = tabRow('Source', 'keys', [
     [`${prefix}EmailTab1`, 'Template', call('switchEmailTab', prefix, 'template')],
     [`${prefix}EmailTab2`, other, call('switchEmailTab', prefix, 'oneoff')],
   ]);
-  return html`${tabs}<div id="${prefix}TemplateTab">${templateFilePane()}</div><div id="${prefix}OneoffTab">${otherPane}</div>`;
+  return html`${tabs}<div id="${prefix}TemplateTab">${templateFilePane(close)}</div><div id="${prefix}OneoffTab">${otherPane}</div>`;
 }
 
 export function switchEmailTab(given: string, tab: string): void {

@@ -24,7 +24,7 @@ let written = '';
 
 const contentOf = (prefix: string): string => typed(`${prefix}OneoffSubject`) + on._zvHtmlToPlain(valueOf(`${prefix}OneoffHtml`));
 
-function oneoffPane(prefix: string): Html {
+function oneoffPane(prefix: string, close: Html): Html {
   const id = (part: string): string => `${prefix}Oneoff${part}`;
   const view = (part: string, label: string, key: string): [string, string, Call] => [
     id(`Tab${part}`),
@@ -47,7 +47,7 @@ function oneoffPane(prefix: string): Html {
     <textarea id="${id('Text')}" class="template-plain" aria-label="Plain text" readonly hidden></textarea>${sheet(id('Preview'), true)}
     <div id="${id('Followups')}"></div>
     <div class="block-bar">${button({ label: 'Add a follow-up', icon: 'plus', small: true, press: call('_oneoffAddFollowup', prefix), more: { id: id('AddFu') } })}</div>
-    ${runRow(id('GenBtn'), id('Status'), call('generateOneoffEmails', prefix), true)}`;
+    ${runRow(id('GenBtn'), id('Status'), call('generateOneoffEmails', prefix), true, close)}`;
 }
 
 /** The record's own address, else the ticked people of an account, else all of them. */
@@ -70,9 +70,9 @@ export async function _oneoffOpen(): Promise<void> {
   if (typeof people === 'string') return void showToast({ kind: 'error', title: 'Could not read the contacts', msg: people });
   [audience.people, written] = [people, ''];
   const whom = people.length === 1 ? `For ${people[0]?.email}` : `One file each for ${counted(people.length, 'contact')}`;
-  const body = html`<p class="muted">${whom}, to be sent from your mail program.</p>${emailTabs(prefix, 'One-off', oneoffPane(prefix))}`;
-  const actions = button({ label: 'Close', press: call('_oneoffClose', prefix) });
-  const dialog = openForm({ id: dialogId, title: 'Message files', width: 720, body, actions }, () => contentOf(prefix) !== written);
+  const close = button({ label: 'Close', press: call('_oneoffClose', prefix) });
+  const body = html`<p class="muted">${whom}, to be sent from your mail program.</p>${emailTabs(prefix, 'One-off', oneoffPane(prefix, close), close)}`;
+  const dialog = openForm({ id: dialogId, title: 'Message files', width: 720, body }, () => contentOf(prefix) !== written);
   dialog.addEventListener('rte-change', () => setValue(`${prefix}OneoffText`, on._zvHtmlToPlain(valueOf(`${prefix}OneoffHtml`))));
   on._rteSetAttachments(`${prefix}OneoffHtml`, []);
   switchEmailTab(prefix, 'oneoff');
