@@ -2,6 +2,7 @@
 import { readFile } from 'node:fs/promises';
 import { chromium as driver, type Browser, type BrowserContextOptions, type Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { records } from '#book/records/server/index.ts';
 import { publishing, rooms, zoneActivity } from '#zones/hub/server/door.ts';
 import { hub } from '#zones/hub/server/index.ts';
 import type { Act } from '#zones/hub/shared/acts.ts';
@@ -21,7 +22,9 @@ let world: World<[string]>;
 
 beforeAll(async () => {
   [browser, accounts] = await Promise.all([driver.launch({ executablePath: findProgram(chromium) ?? '' }), startAccounts()]);
-  world = await startWorld([hub], ['ann@quill.example'] as [string], { more: { SIGN_IN_KEY: 'web-key', SIGN_IN_URL: accounts.url } });
+  world = await startWorld([records, hub], ['ann@quill.example'] as [string], {
+    more: { SIGN_IN_KEY: 'web-key', SIGN_IN_URL: accounts.url },
+  });
 });
 afterAll(() => Promise.all([browser.close(), accounts.close(), world[Symbol.asyncDispose]()]));
 
