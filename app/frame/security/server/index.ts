@@ -34,7 +34,7 @@ export const security: ServerFeature = {
   ],
   erase: (app) => app.use(installIdentity).forget(),
   start(app) {
-    app.after('the install identity', 0, () => app.use(installIdentity)._ensureInstallId());
+    app.config.whenOpen(() => app.use(installIdentity)._ensureInstallId());
     app.config.whenOpen(() => mintedKey(app.config, 'ingestToken', 24));
     app.config.whenOpen(() => app.after('the sealing of older settings', 5_000, () => sealOlderCopies(app)));
   },
