@@ -36,8 +36,8 @@ test('replies are worked through by keyboard, and answers to a questionnaire out
   await box.press('Control+Enter');
   await expect.poll(() => smtp.deliveries.length).toBe(1);
   const sent = _imapParseMessage(smtp.deliveries[0]!.source);
-  // Which of the sample's mails is the newest hangs on the time of day.
-  expect(sent.headers.get('in-reply-to')).toMatch(/^<(told-|meeting\.)/);
+  const { records } = (await (await app.request('/api/entity/email')).json()) as { records: { id: string; messageId?: string }[] };
+  expect(sent.headers.get('in-reply-to')).toBe(records.find(({ id }) => id === first)?.messageId);
   expect(sent.html).toMatch(/Thursday at nine suits us\..*Elin, Quill.*<blockquote/s);
   await expect.poll(() => box.getAttribute('data-for')).toBe(second);
 

@@ -34,7 +34,8 @@ test('a seller’s day, from the brief to the wrap-up: what is done in one place
 
   await post('/api/config', { ...mailbox.settings, ...smtp.settings, ...ai.config('openai'), userName: 'Elin Hale' });
   const marsvik = { companyId: 'sea', company: 'Marsvik Seafood', contactId: 'dana' };
-  const startsAt = new Date(Date.now() - 2 * hour).toISOString();
+  // Today's, also right after midnight.
+  const startsAt = new Date(Math.max(Date.now() - 2 * hour, new Date().setHours(0, 0, 0, 0))).toISOString();
   await put('company', { id: 'sea', companyName: 'Marsvik Seafood', companyUrl: 'marsvik.example' });
   await put('contact', { id: 'dana', firstName: 'Dana', lastName: 'Castell', email: 'dana@marsvik.example', companyId: 'sea' });
   await put('opportunity', { id: 'ice', name: 'Ice house', stage: 'Qualified', ...marsvik });

@@ -79,6 +79,7 @@ export const teamSync: ServerFeature = {
   },
   handOver: [handOver],
   syncTables: ['corp_journal', 'rec_hold', 'rec_offer', 'rec_outbox', 'rec_clock'],
+  wiping: { along: { company: ['journal'] } },
   tables: {
     unaudited: ['journal', 'corp_journal', 'rec_outbox', 'rec_clock', 'rec_hold', 'rec_offer', 'sync_state', 'sync_log', 'org_stop'],
     indexed: {

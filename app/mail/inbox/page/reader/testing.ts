@@ -64,6 +64,8 @@ export function layOut({ answers, asked }: Served, messages: InboxMessage[]): vo
 export async function openThread(id: string): Promise<string> {
   const hash = on._inboxMsgThreadHash(on._inboxThreadMsgs.find((message) => message.id === id)!);
   await on._inboxOpenThread(hash);
+  // The rail follows a frame later.
+  await new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn)));
   return hash;
 }
 
