@@ -12,6 +12,18 @@ export const OPP_STAGES: readonly string[] = [
   'Closed Lost',
 ];
 
+/** The stage that a text names or begins to name; empty where that is none, or more than one as with "closed". */
+export function _oppStageOf(given: unknown): string {
+  const words = String(given ?? '')
+    .toLowerCase()
+    .replace(/[^\p{L}]+/gu, ' ')
+    .trim();
+  if (/^(won|closed? won|win)$/.test(words)) return 'Closed Won';
+  if (/^(lost|closed? lost|loss|dead)$/.test(words)) return 'Closed Lost';
+  const begun = words ? OPP_STAGES.filter((stage) => stage.toLowerCase().startsWith(words)) : [];
+  return begun.length > 1 && words.startsWith('c') ? '' : (begun[0] ?? '');
+}
+
 /** Over in any way, also in the words of other systems. A deal is open, won or lost, and nothing else. */
 export function isClosed({ stage }: { stage?: unknown }): boolean {
   return /closed|won|lost|dead|cancel|disqualif/i.test(String(stage ?? ''));

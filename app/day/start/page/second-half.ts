@@ -2,6 +2,7 @@ import { expose, on, wrap } from '#core/page/handlers.ts';
 import { lineOfBox } from './box/hint.ts';
 import { paintHello } from './box/signal.ts';
 import * as handlers from './handlers.ts';
+import { followHome } from './home/home.ts';
 import { isShown, show } from './stage/stage.ts';
 import { ST } from './stage/state.ts';
 import { joinDashboard } from './blocks/slot.ts';
@@ -39,6 +40,10 @@ wrap('_zvChatHomeShowing', 'start', (before) => () => before() && !(ST.barOff &&
 wrap('_footerLogoSignal', 'start', (before) => () => {
   before();
   paintHello();
+});
+wrap('_zvDataApply', 'start', (before) => (changed) => {
+  before(changed);
+  followHome(changed);
 });
 // Messages, a colleague's conversation and the help show where the assistant's answers do.
 function showTalk(): void {

@@ -137,6 +137,25 @@ test('where nobody is called that, those who nearly are stand over the box; one 
   opened.mockRestore();
 });
 
+test('the home page follows what another window writes, and a list that comes after its text was sent is not shown', async () => {
+  answers['/api/start/needs'] = {
+    ok: true,
+    rows: [{ kind: 'tasks', icon: 'check', title: '2 tasks', sub: '', n: 2, open: {} }],
+    setup: {},
+  };
+  on._zvDataApply(new Set(['activity']));
+  await vi.waitFor(() => expect(find('.zvh')?.textContent).toContain('2 tasks'));
+
+  answers['/api/entity-search'] = { ok: true, results: [{ id: 'c1', entityType: 'company', name: 'Marsvik', sub: '' }] };
+  box().focus();
+  box().value = 'marsvik';
+  box().dispatchEvent(new InputEvent('input', { bubbles: true }));
+  box().value = '';
+  await new Promise((done) => setTimeout(done, 250));
+  answers['/api/entity-search'] = { ok: true, results: [] };
+  expect(find('#zvsFind')).toBeNull();
+});
+
 test('tasks are worked by what is typed, one after another; a failure is said and the others still go', async () => {
   const rows = ['One', 'Two', 'Three'].map((subject, at) => ({ id: `t${at + 1}`, subject, who: '', due: '2026-03-02', overdue: true }));
   answers['/api/start/tasks-due'] = { ok: true, today: '2026-03-03', rows };

@@ -11,6 +11,7 @@ import { type Fields, firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { dueDay as dayOfDue } from '#day/calendar/shared/due.ts';
 import { isMeeting } from '#day/meetings/shared/log.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { teammates } from '#team/sync/server/door.ts';
 import type { RecordRef } from '../shared/view.ts';
 
@@ -39,9 +40,9 @@ const fields = [
 export type Task = Readonly<Lite<(typeof fields)[number]>>;
 
 export interface Agenda {
-  /** Open tasks that have a day, by that day; the earliest first. */
+  /** Open tasks that have a day, by that day; the earliest first. Errands of the user's own life are none. */
   tasks: readonly Task[];
-  /** By the day on which they begin. */
+  /** By the day on which they begin; also those of the user's own life, for their hours are taken. */
   meetings: ReadonlyMap<string, readonly Task[]>;
   /** How many tasks were done on a day. */
   done: ReadonlyMap<string, number>;
@@ -90,12 +91,16 @@ async function read(store: Store, own: ReadonlySet<string>): Promise<Agenda> {
 
 export const agendaService: Provided = provide(agenda, ({ store, ...app }: App) => {
   const own = (): ReadonlySet<string> => app.use(teammates).ownInstalls();
-  return keptBy(
+  const all = keptBy(
     app,
     'the agenda',
     () => `${store.tableVersion('activity')} ${[...own()].join(' ')}`,
     () => read(store, own()),
   );
+  return async () => {
+    const [{ tasks, ...rest }, isErrand] = await Promise.all([all(), app.use(wall).errands()]);
+    return { ...rest, tasks: tasks.filter((task) => !isErrand(task)) };
+  };
 });
 
 /** The tasks that are due by today, the oldest first. */

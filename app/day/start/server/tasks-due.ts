@@ -6,11 +6,12 @@ import { keptBy } from '#core/server/perf/table-watch.ts';
 import { refuse } from '#core/server/reply.ts';
 import { isTableName, type Table } from '#core/shared/records.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import { firstText, type Fields } from '#book/records/shared/first-text.ts';
+import type { Fields } from '#book/records/shared/first-text.ts';
 import { moveWithDate } from '#day/calendar/shared/activity-days.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { teammates } from '#team/sync/server/door.ts';
 import { actOnTask, type DueTask, taskMoves, tasksDue } from '../shared/tasks-due.ts';
-import { aboutOf, actWho, dueDay, dueTasks, refOf } from './agenda.ts';
+import { actWho, dueDay, dueTasks, refOf } from './agenda.ts';
 
 /** So many days after a day; empty for what is no day. */
 export function addDays(day: string, days: number): string {
@@ -49,6 +50,7 @@ export const dueService: Provided = provide(dueRows, (app: App) => {
       localDay(new Date(app.now())),
       ...app.use(teammates).ownInstalls(),
       store.tableVersion('activity'),
+      app.use(wall).version(),
       ...[...named].map(store.tableVersion),
     ].join(' ');
 
@@ -59,8 +61,7 @@ export const dueService: Provided = provide(dueRows, (app: App) => {
     await eachInSteps(tasks, (task) => {
       const [ref, due] = [refOf(task), dueDay(task)];
       const who = actWho(store, task, memo);
-      const companyId = firstText(aboutOf(store, task, memo).company, 'id');
-      rows.push({ id: task.id, subject: String(task.subject ?? ''), who, companyId, due, overdue: due < today, ...(ref && { ref }) });
+      rows.push({ id: task.id, subject: String(task.subject ?? ''), who, due, overdue: due < today, ...(ref && { ref }) });
     });
     named = new Set([...memo.keys()].map((key) => key.slice(0, key.indexOf(':'))).filter(isTableName));
     return { today, rows };

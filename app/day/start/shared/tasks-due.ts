@@ -6,8 +6,6 @@ export interface DueTask {
   subject: string;
   /** The person, the record and the company it is about, as far as the subject doesn't name them. */
   who: string;
-  /** The company that it belongs to, by itself or by its person or deal; else empty. */
-  companyId: string;
   /** `YYYY-MM-DD`. */
   due: string;
   overdue: boolean;

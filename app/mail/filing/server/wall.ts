@@ -10,7 +10,7 @@ import { presync } from '#mail/mailbox/shared/account-query.ts';
 import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
 import { _mailAcctSide, type Side } from '#mail/mailbox/shared/mailbox-side.ts';
 import type { MailRow } from '#mail/mailbox/shared/message.ts';
-import { _coSideOf, isSide, madeFromMail, showsIn, sideFields, type OffWork } from '../shared/wall.ts';
+import { _coSideOf, isSide, linkFields, madeFromMail, showsIn, sideFields, type OffWork } from '../shared/wall.ts';
 
 export type SideOf = (companyId: string) => Side | '';
 
@@ -21,6 +21,8 @@ export interface MemoryHit {
   refId?: string;
 }
 
+type Linked = { readonly [Field in (typeof linkFields)[number]]?: unknown };
+
 /** Every side is empty for what stands on both, or is not on file. */
 export interface Wall {
   /** The side of one company; for many, take the map. */
@@ -30,6 +32,8 @@ export interface Wall {
   offWork(): Promise<OffWork>;
   /** Changes whenever a company may have changed its side. */
   version(): number;
+  /** Tells the activities that are about places of the user's own life, or about people and deals there: they are no work. */
+  errands(): Promise<(activity: Linked) => boolean>;
   _zvSideResolver(): Promise<{ coSide: SideOf; mailSide(mail: MailRow, dir: 'in' | 'out'): Side | '' }>;
   /** Companies, contacts, deals and leads on one side, which is work unless another is named; other types are not walled. */
   _wallFilter<Row extends { id: string; companyId?: unknown }>(type: string, records: readonly Row[], side?: string): Promise<Row[]>;
@@ -80,6 +84,15 @@ async function readOffWork(store: Store): Promise<OffWork> {
   return off;
 }
 
+/** The places of the user's own life, with the people and deals under them. */
+async function readOwnLife(store: Store, { life }: OffWork): Promise<ReadonlySet<string>> {
+  const own = new Set(life);
+  await eachInSteps(inChunks(life), (ids) => {
+    for (const table of ['contact', 'opportunity'] as const) for (const id of selectBy(store, table, 'companyId', ids, 'id')) own.add(id);
+  });
+  return own;
+}
+
 async function readSides(store: Store, { life, both }: OffWork): Promise<LargeMap<Side | ''>> {
   const sides = new LargeMap<Side | ''>();
   for (const table of ['company', 'partner'] as const)
@@ -110,6 +123,7 @@ export function makeWall(app: App): Wall {
   });
   const offWork = keptBy(app, 'companies off the work side', watch.version, () => readOffWork(store));
   const sides = keptBy(app, 'sides of companies', watch.version, async () => readSides(store, await offWork()));
+  const ownLife = keptBy(app, 'records of the life side', watch.version, async () => readOwnLife(store, await offWork()));
   const accounts = new WeakMap<readonly IndexedMail[], Promise<LargeMap<string>>>();
 
   async function _wallSideMap(): Promise<SideOf> {
@@ -126,6 +140,10 @@ export function makeWall(app: App): Wall {
     _wallSideMap,
     _zvSideResolver,
     offWork,
+    async errands() {
+      const own = await ownLife();
+      return (activity) => own.has(String(linkFields.map((field) => activity[field]).find(Boolean)));
+    },
     _sideOf: (companyId) => sidesOf(store, [companyId])[0]?.[1] ?? partnerSide(store.get('partner', companyId)),
     async _wallFilter(type, records, side) {
       const mode = (side || 'work').toLowerCase();

@@ -42,6 +42,9 @@ export function _spaceKeep(
 export const sideFields = ['space', 'isPartner', '_etype', 'isCustomer', 'customerOverride', 'placeKindSet', 'source'] as const;
 export type Sided = { readonly [Field in (typeof sideFields)[number]]?: unknown };
 
+/** The fields by which an activity names what it is about; the first that is filled tells its side. */
+export const linkFields = ['companyId', 'entityId', 'contactId', 'opportunityId'] as const;
+
 /** What shows that the user does business with a company: records under it, or a rule that names it a partner. */
 export interface WorkEvidence {
   contacts?: number | boolean;

@@ -6,7 +6,7 @@ import { route, type Route } from '#core/shared/route.ts';
 import { proposals } from '#ai/agents/server/door.ts';
 import { isProposal, type Approval } from '#ai/agents/shared/proposal.ts';
 import { actOnProposal } from '#ai/agents/shared/queue-routes.ts';
-import { OPP_STAGES } from '#book/deals/shared/stages.ts';
+import { _oppStageOf, OPP_STAGES } from '#book/deals/shared/stages.ts';
 import { cellText } from '#book/records/shared/cell-value.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import type { UnsavedRule } from '#outreach/automations/shared/routes.ts';
@@ -14,7 +14,6 @@ import { recordTypeOf } from '#outreach/automations/shared/triggers.ts';
 import { aFlag, anObject, aText, inputOf, type ToolInput } from '../../shared/tool.ts';
 import { ToolRefusal, type AiTool } from '../door.ts';
 import { _aiResolveByName, listOf, typeNamed } from './arguments.ts';
-import { _oppStageOf } from './deal-update.ts';
 import { storedKeys } from './field-rules.ts';
 
 interface Trigger {

@@ -1,7 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { updateDeal } from '#book/deals/shared/deal-routes.ts';
-import { OPP_STAGES } from '#book/deals/shared/stages.ts';
+import { _oppStageOf, OPP_STAGES } from '#book/deals/shared/stages.ts';
 import { readDay } from '#book/records/shared/calendar-day.ts';
 import { cellText } from '#book/records/shared/cell-value.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
@@ -28,18 +28,6 @@ const _OPP_FIELDS: ReadonlyMap<string, string> = new Map(
     '': 'reason closereason winlossreason',
   }).flatMap(([field, names]) => names.split(' ').map((name) => [name, field])),
 );
-
-/** The stage that a text names or begins to name; empty where that is none, or more than one as with "closed". */
-export function _oppStageOf(given: unknown): string {
-  const words = text(given)
-    .toLowerCase()
-    .replace(/[^\p{L}]+/gu, ' ')
-    .trim();
-  if (/^(won|closed? won|win)$/.test(words)) return 'Closed Won';
-  if (/^(lost|closed? lost|loss|dead)$/.test(words)) return 'Closed Lost';
-  const begun = words ? OPP_STAGES.filter((stage) => stage.toLowerCase().startsWith(words)) : [];
-  return begun.length > 1 && words.startsWith('c') ? '' : (begun[0] ?? '');
-}
 
 /** `YYYY-MM-DD`; empty for no text, null for one that is no date. A date without a year is this year's. */
 export function _oppDate(given: unknown, now: Date = new Date()): string | null {

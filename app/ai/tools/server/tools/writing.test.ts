@@ -2,12 +2,13 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { withCallerMark } from '#core/server/caller-mark.ts';
 import { tableName } from '#core/shared/records.ts';
 import { outsideMark } from '#ai/mcp/shared/allow.ts';
+import { _oppStageOf } from '#book/deals/shared/stages.ts';
 import { columns } from '#book/records/server/door.ts';
 import { confirmRecord } from '#book/records/shared/review-routes.ts';
 import { saveRule, type UnsavedRule } from '#outreach/automations/shared/routes.ts';
 import type { PendingCreate, ToolInput } from '../../shared/tool.ts';
 import { startToolApp, type ToolApp } from '../testing.ts';
-import { _oppDate, _oppStageOf } from './deal-update.ts';
+import { _oppDate } from './deal-update.ts';
 
 let app: ToolApp;
 let enriched: unknown[];

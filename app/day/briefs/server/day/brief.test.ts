@@ -3,6 +3,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import { startNeeds } from '#day/start/shared/needs.ts';
 import { briefAction, briefMutes, briefSnooze, eveningWrap, morningBrief, unmute, type MorningBrief } from '../../shared/morning-brief.ts';
 import { _addrsOf } from './engagement.ts';
 import { mondayOf } from './wrap.ts';
@@ -95,10 +96,15 @@ test('errands and deals of the user’s own life are no part of the working day'
       stageEnteredAt: ago(90 * 86_400_000),
     });
   }
+  const paid = { subject: 'Paid', status: 'done', completedAt: ago(0) };
+  await app.store.put('activity', { id: 'did', ...paid });
+  await app.store.put('activity', { id: 'did there', ...paid, companyId: 'dentist' });
   const { today, closing, stalling } = await briefOf(app);
   expect([today, closing, stalling].map((part) => part.map(({ id }) => id))).toEqual([['call sea'], ['sea'], ['sea']]);
+  expect(await app.api(eveningWrap, {})).toMatchObject({ open: [{ id: 'call sea' }], done: [{ id: 'did' }], tasksDone: 1 });
+  expect(await app.api(startNeeds, {})).toMatchObject({ rows: [{ kind: 'tasks', n: 1 }] });
   await app.store.patch('company', 'dentist', { space: 'work' });
-  expect((await briefOf(app)).summary).toMatchObject({ today: 2, closing: 2, stalling: 2 });
+  expect((await briefOf(app)).summary).toMatchObject({ today: 2, closing: 2 });
 });
 
 test('only real opens make a suggestion, and each tracked mail counts once', async () => {

@@ -13,7 +13,6 @@ import { nameIndex, type Names } from '#book/search/server/door.ts';
 import { calendarMeetingsOn, peopleOf } from '#day/calendar/server/door.ts';
 import { joinUrlOf } from '#day/calendar/shared/join-link.ts';
 import { dueRows, isHeld } from '#day/start/server/door.ts';
-import { wall } from '#mail/filing/server/door.ts';
 import { hotList } from '#outreach/automations/shared/routes.ts';
 import {
   morningBrief,
@@ -153,9 +152,7 @@ const mostListed = 200;
 async function todayFor(app: App, hidden: Hidden): Promise<TodayTask[]> {
   const due = await app.use(dueRows)();
   const who = _taskWhoCtx(app.store);
-  const sideOf = await app.use(wall)._wallSideMap();
-  // An errand at a shop or clinic of the user's own life is no work.
-  const rows = due.rows.filter(({ id, companyId }) => !hidden.isSnoozed('today', id) && sideOf(companyId) !== 'life');
+  const rows = due.rows.filter(({ id }) => !hidden.isSnoozed('today', id));
   return rows.map(({ id, subject, who: line, due: dueDate, overdue, ref }, at): TodayTask => {
     const task = at < mostTold ? app.store.get('activity', id) : null;
     if (task) return { ..._taskRow(task, who), dueDate, overdue, meetingTime: task.meetingTime ?? '' };

@@ -5,6 +5,8 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { historyOf } from '#book/deals/shared/stages.ts';
 import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { dueDay, dueRows, isHeld } from '#day/start/server/door.ts';
+import { wall } from '#mail/filing/server/door.ts';
+import { linkFields } from '#mail/filing/shared/wall.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
 import { bulkKey } from '#mail/mailbox/shared/inbox-lists.ts';
 import { teammates } from '#team/sync/server/door.ts';
@@ -29,6 +31,7 @@ type Tasks = Pick<EveningWrap, 'tasksDone' | 'done' | 'open' | 'ahead'>;
 async function tasksOf(app: App, today: string): Promise<Tasks> {
   const { store } = app;
   const own = app.use(teammates).ownInstalls();
+  const isErrand = await app.use(wall).errands();
   const [done, ahead] = [[] as string[], [] as { id: string; day: string }[]];
   const isThisWeek = (day: string): boolean => day > today && mondayOf(day) === mondayOf(today);
   const tomorrow = localDay(new Date(Date.parse(`${today}T12:00`) + 86_400_000));
@@ -41,8 +44,10 @@ async function tasksOf(app: App, today: string): Promise<Tasks> {
       'activityType',
       'readerName',
       'syncedFromInstall',
+      ...linkFields,
     ]),
     (row) => {
+      if (isErrand(row)) return;
       // What the reader of a page or a colleague logged was not done by the user.
       if (row.readerName || (row.syncedFromInstall && !own.has(String(row.syncedFromInstall)))) return;
       const [status, day] = [String(row.status ?? ''), dueDay(row)];

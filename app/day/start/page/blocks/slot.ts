@@ -5,7 +5,7 @@ import { card, empty } from '#core/page/kit.ts';
 import type { StartBlock } from '../../shared/blocks.ts';
 import { _zvStartOneLine } from '../../shared/one-line.ts';
 import { basics, loadHome } from '../home/home.ts';
-import { agendaRows, iconOf, metricBoxes, recentChips, recents } from '../home/pieces.ts';
+import { iconOf, metricBoxes, recentChips, recents, todayRows } from '../home/pieces.ts';
 import { ST } from '../stage/state.ts';
 
 function contentOf({ part, k }: StartBlock): { title: string; body: Html } {
@@ -13,7 +13,7 @@ function contentOf({ part, k }: StartBlock): { title: string; body: Html } {
   const last = recents(6);
   const waiting = empty({ text: 'Looking…' });
   if (part === 'day') return { title: 'Your day', body: today ? metricBoxes(_zvStartOneLine(today.metrics)) : waiting };
-  if (part === 'agenda') return { title: 'Today', body: today ? agendaRows(today.items, 4) : waiting };
+  if (part === 'agenda') return { title: 'Today', body: today ? todayRows(today.items) : waiting };
   if (part === 'recent') return { title: 'Opened last', body: last.length > 0 ? recentChips(last) : empty({ text: 'Nothing yet.' }) };
   const at = basics().findIndex((tile) => tile.k === k);
   const tile = basics()[at];

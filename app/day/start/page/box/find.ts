@@ -5,7 +5,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import { type RecordHit, recordSearch } from '#book/search/shared/record-search.ts';
 import { startFuzzy } from '../../shared/ask.ts';
-import { openRec } from '../stage/records.ts';
+import { openFound, openRec } from '../stage/records.ts';
 import { isUpdating, endHint } from './hint.ts';
 
 const mostRows = 7;
@@ -73,7 +73,7 @@ interface Found {
 
 /** Records by that name, else those that may have been meant; nothing after a failure. */
 async function find(q: string): Promise<Found | undefined> {
-  const answer = await ask(recordSearch, { q });
+  const answer = await ask(recordSearch, { q, mode: on._zvUiMode() });
   if (!answer.ok) return undefined;
   const exact = answer.results.filter(({ id, otherSide }) => id && !otherSide).slice(0, mostRows);
   if (exact.length > 0 || (q.match(/[a-z]/gi) ?? []).length < 3) return { items: exact, isNear: false };
@@ -88,8 +88,8 @@ async function find(q: string): Promise<Found | undefined> {
 }
 
 const search = typedSearch(pauseMs, find, (found, text) => {
-  // A failed search changes nothing.
-  if (!found) return;
+  // A failed search changes nothing, and a text that was sent meanwhile needs no list.
+  if (!found || chatBox()?.value.trim() !== text) return;
   ({ items, isNear: dym } = found);
   const [first] = items;
   const isChosen = first && (dym ? items.length === 1 && !isAsked.test(text) : isMeant(text, first));
@@ -112,7 +112,8 @@ export function _zvsFindOpen(at: number): void {
   box.value = '';
   if (isUpdating()) {
     endHint();
-    return void on._zvsAsk(`update ${found.name}`);
+    // This very record: another may have the same name.
+    return openFound(found.entityType, found.id, { said: `update ${found.name}` });
   }
   if (on._ZV_CHAT.open) on._zvChatClose();
   openRec(found.entityType, found.id);

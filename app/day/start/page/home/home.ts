@@ -2,16 +2,18 @@ import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, icon, sectionHead } from '#core/page/kit.ts';
+import { touches } from '#core/page/panels.ts';
 import { _zvStartOneLine } from '../../shared/one-line.ts';
 import { type BasicsTile, startHome } from '../../shared/home.ts';
 import { focusBox } from '../box/hint.ts';
 import { paintHello } from '../box/signal.ts';
 import type { ViewState } from '../../shared/view.ts';
+import { isShown } from '../stage/stage.ts';
 import { addView, ST } from '../stage/state.ts';
 import { adoptBlocks, layoutSwitch, paintBlocks, showsBlocks } from '../blocks/blocks.ts';
 import { drawChips } from '../stage/chips.ts';
-import { drawHomeAgain, freshMs, loadNeeds, needs } from './needs.ts';
-import { agendaRows, iconOf, metricBoxes, recentChips, recents } from './pieces.ts';
+import { drawHomeAgain, freshMs, loadNeeds, needs, outdateNeeds } from './needs.ts';
+import { iconOf, metricBoxes, recentChips, recents, todayRows } from './pieces.ts';
 import { walkthroughGroups } from './walkthroughs.ts';
 
 const usual: readonly BasicsTile[] = [
@@ -49,7 +51,7 @@ function homeView(): Html {
     <div id="zvStartGuide"></div>
     ${today && metricBoxes(_zvStartOneLine(today.metrics))}
     ${needs()}${doRow()}
-    ${today && today.items.length > 0 && card({ title: 'Today', actions: day, body: agendaRows(today.items, 4) })}
+    ${today && today.items.length > 0 && card({ title: 'Today', actions: day, body: todayRows(today.items) })}
     ${walkthroughGroups(ST.pack?.howto ?? [])}
     ${records.length > 0 && html`${sectionHead({ title: 'Pick up where you left off' })}${recentChips(records)}`}
     ${pageEnd()}
@@ -57,13 +59,14 @@ function homeView(): Html {
 }
 
 let drawnFrom = '';
-let readAt = 0;
+let [readAt, reads] = [0, 0];
 
 /** Reads the day and what the user's work means for this page; a failed read leaves what was there. */
 export async function loadHome(): Promise<void> {
   readAt = Date.now();
+  const own = ++reads;
   const answer = await ask(startHome, {});
-  if (!answer.ok) return;
+  if (!answer.ok || own !== reads) return;
   Object.assign(ST, { home: answer, pack: answer.pack, listingsOn: answer.listingsOn });
   const now = JSON.stringify(answer);
   if (now === drawnFrom) return;
@@ -72,6 +75,22 @@ export async function loadHome(): Promise<void> {
   paintBlocks();
   drawChips();
 }
+
+function readWhatIsOld(): void {
+  void loadNeeds();
+  if (Date.now() - readAt > freshMs) void loadHome();
+}
+
+/** The home page follows what is written in any window. Mail comes in all the time: it is looked at once a minute. */
+export function followHome(changed: Set<string>): void {
+  if (touches(changed, ['activity', 'automation_pending', 'prospect_room', 'relay_bounce'])) {
+    readAt = 0;
+    outdateNeeds();
+  }
+  if (isShown() && ST.cur?.view === 'home') readWhatIsOld();
+}
+// Whoever comes back in the morning finds that day.
+addEventListener('focus', () => followHome(new Set()));
 
 /** The product's name and what it stands for. */
 function helloHtml(): Html {
@@ -100,8 +119,7 @@ addView('home', {
     paintHello();
     if (state !== shown) comeHome();
     shown = state;
-    void loadNeeds();
+    readWhatIsOld();
     void on._zvGuidePaint('zvStartGuide');
-    if (Date.now() - readAt > freshMs) void loadHome();
   },
 });

@@ -16,7 +16,8 @@ const mostShown = 6;
 
 let rows: NeedRow[] | undefined;
 let setup: SetupDone = {};
-let readAt = 0;
+/** When the last read began, and when something was written that it may not know of. */
+let [readAt, changedAt] = [0, 0];
 let isReading = false;
 /** The last read failed; what was known before stays. */
 let hasFailed = false;
@@ -30,22 +31,29 @@ export function drawHomeAgain(): void {
 }
 
 export async function loadNeeds(): Promise<void> {
-  if (isReading || Date.now() - readAt < freshMs) return;
+  if (isReading || (readAt > changedAt && Date.now() - readAt < freshMs)) return;
   isReading = true;
-  const own = generation;
+  const [own, began] = [generation, Date.now()];
   const answer = await ask(startNeeds, { mode: on._zvUiMode() === 'life' ? 'life' : 'work' });
   isReading = false;
   if (own !== generation) {
     readAt = 0;
     return loadNeeds();
   }
-  readAt = Date.now();
+  readAt = began;
   hasFailed = !answer.ok;
   if (answer.ok) ({ rows, setup } = answer);
   const now = JSON.stringify([rows, setup, hasFailed]);
-  if (now === signature) return;
-  signature = now;
-  drawHomeAgain();
+  if (now !== signature) {
+    signature = now;
+    drawHomeAgain();
+  }
+  if (changedAt >= began) await loadNeeds();
+}
+
+/** What was read so far is old. */
+export function outdateNeeds(): void {
+  changedAt = Date.now();
 }
 
 function needRow({ title, sub, icon, urgent, clear }: NeedRow, at: number): Html {
@@ -115,7 +123,7 @@ export async function _zvsNeedClear(at: number): Promise<void> {
 }
 
 export async function _zvsNeedsRefresh(): Promise<void> {
-  readAt = 0;
+  outdateNeeds();
   await loadNeeds();
 }
 

@@ -52,6 +52,14 @@ export function agendaRows(entries: readonly DayEntry[], most = 99, none = 'Noth
   return entries.length > 0 ? lateRows(entries.slice(0, most), agendaRow, 14) : empty({ text: none });
 }
 
+const mostToday = 4;
+
+/** A few rows of today: of a full day, what is still to come. */
+export function todayRows(entries: readonly DayEntry[]): Html {
+  const next = entries.findIndex(({ past, done }) => !past && !done);
+  return agendaRows(entries.slice(Math.max(0, Math.min(next, entries.length - mostToday))), mostToday);
+}
+
 export interface Recent extends RecordRef {
   label: string;
   sub?: string | undefined;

@@ -37,10 +37,12 @@ export async function ai(text: string): Promise<void> {
 type Search = Extract<Understood, { view: 'search' }>;
 
 /** The records of a name, else those whose names are nearly so. */
-async function findNamed({ term, type }: Search): Promise<RecordHit[] | undefined> {
-  const answer = await ask(recordSearch, { q: term, ...(type && { type }) });
+async function findNamed({ term, type, update }: Search): Promise<RecordHit[] | undefined> {
+  const answer = await ask(recordSearch, { q: term, mode: on._zvUiMode(), ...(type && { type }) });
   if (!answer.ok) return undefined;
   const found = answer.results.filter(({ id, otherSide }) => id && !otherSide).slice(0, mostPicks);
+  // A stage is that of a deal first, and may be anyone's.
+  if (!found.length && type && update) return findNamed({ view: 'search', term });
   const near = found.length ? undefined : await ask(startFuzzy, { q: term, type });
   if (!near?.ok) return found;
   return near.rows.map(({ type: entityType, id, name, sub }) => {

@@ -36,14 +36,26 @@ describe('a typed request', () => {
     ['update Dana Castell', { view: 'search', term: 'Dana Castell', update: {} }],
     ['update the Marsvik roof price to 1.04M', { view: 'search', term: 'Marsvik roof', update: { field: 'price', value: '1.04M' } }],
     ['change Dana’s phone number to 555 0199', { view: 'search', term: 'Dana', update: { field: 'phone number', value: '555 0199' } }],
-    ['set the stage of Marsvik roof to Proposal', { view: 'search', term: 'Marsvik roof', update: { field: 'stage', value: 'Proposal' } }],
+    [
+      'set the stage of Marsvik roof to Proposal',
+      { view: 'search', term: 'Marsvik roof', type: 'opportunity', update: { field: 'stage', value: 'Proposal' } },
+    ],
+    [
+      'move the Marsvik deal to negotiation',
+      { view: 'search', term: 'Marsvik', type: 'opportunity', update: { field: 'stage', value: 'negotiation' } },
+    ],
+    ['update company Marsvik', { view: 'search', term: 'Marsvik', type: 'company', update: {} }],
     ['create a rudi zadu for Dana Castell', { view: 'act', act: 'home_zone', who: 'Dana Castell' }],
     ['Add a buyer Dana Castell', { view: 'act', act: 'add_buyer', who: 'Dana Castell' }],
     ['back up my data', { view: 'act', act: 'backup', who: '' }],
     ['my meetings', { view: 'act', act: 'day_items', who: 'meetings' }],
     ['meetings tomorrow', { view: 'day', date: addDays(today, 1) }],
     ['what’s due?', { view: 'act', act: 'tasks_due', who: '' }],
+    ['tasks for tomorrow', { view: 'day', date: addDays(today, 1) }],
     ['marsvik seafood', { view: 'search', term: 'marsvik seafood' }],
+    ['marsvik', { view: 'search', term: 'Marsvik Seafood', type: 'company' }],
+    ['dana', { view: 'search', term: 'dana' }],
+    ['zones@mail.zovira.app', { view: 'search', term: 'zones@mail.zovira.app' }],
     ['marsvki seafodo', { view: 'search', term: 'Marsvik Seafood', type: 'company' }],
   ])('“%s” is placed without AI', async (q, understood) => {
     expect(await app.api(startAsk, { q })).toEqual({ ok: true, ...understood });
@@ -57,6 +69,8 @@ describe('a typed request', () => {
     'add an event to my calendar tomorrow',
     'set a reminder for friday',
     'change my password',
+    'open deals in March',
+    'companies with no contacts',
     'update me on the Marsvik deal',
     'thanks',
   ])('“%s” is left to the assistant', async (q) => {

@@ -1,5 +1,6 @@
 /** What a typed request asks for, by its words alone. */
 import type { ListFilter, Understood, UpdateHint } from '../../shared/ask.ts';
+import { _oppStageOf } from '#book/deals/shared/stages.ts';
 import { findDay } from './dates.ts';
 import { findAmounts } from './listing-filter.ts';
 import type { TypeWords } from './types.ts';
@@ -33,7 +34,7 @@ const wordsOf = (text: string): string[] => text.split(/[ ,]+/).filter(Boolean);
 const dayNouns = new Set(['day', 'calendar', 'agenda', 'schedule', 'plate', 'meetings', 'appointments']);
 /** All that a request for a day is made of, beside the day itself. */
 const ofDay = new Set(
-  "show see open what what's whats is does do are how how's am me i have got look looking like on for the my a of busy free up coming happening going plan plans meeting".split(
+  "show see open what what's whats is does do are how how's am me i have got look looking like on for the my a of busy free up coming happening going plan plans meeting calls events tasks to-dos todos to due".split(
     ' ',
   ),
 );
@@ -77,7 +78,7 @@ const orders = things.map(([name, noun]) => {
 const sayings: readonly (readonly [act: string, words: RegExp])[] = [
   [
     'tasks_due',
-    /^(?:(?:show|see|open|what are) )?(?:me )?(?:my |the )?(?:open |overdue |due )?(?:tasks?|to-?dos?)(?: (?:that are )?due)?(?: today)?$|^what(?:'s| is) (?:due|overdue)(?: today)?$/,
+    /^(?:(?:show|see|open|what are) )?(?:me )?(?:my |the )?(?:open |overdue |due )?(?:tasks?|to[- ]?dos?)(?: list)?(?: (?:that are )?due)?(?: today)?$|^what(?:'s| is) (?:due|overdue)(?: today)?$/,
   ],
   ['seller_pages', /^(?:(?:show|see|open) )?(?:me )?(?:my |the |all )*seller pages$/],
   ['backup', /^back ?up(?: (?:my|the) (?:data|book|records))?(?: now)?$/],
@@ -122,6 +123,9 @@ const act: Reader = (text, _, typed) => {
 const states = ['open', 'won', 'lost', 'closed', 'active', 'inactive', 'pending', 'hot', 'paid', 'unpaid', 'draft'];
 const lead = /^(?:(?:bring up|pull up|show|list|see|find|give|get|all|me|my|our|the|of|every|which|what) +)*/;
 const clause = /^(?:(?:in|at|near|from|with|named|called|about|for|by|matching|like) +)(.+)$/;
+/** What speaks of a time, of what is missing or of the user stands in no record as it was typed. */
+const noWords =
+  /^(?:early |mid |late )?(?:january|february|march|april|may|june|july|august|september|october|november|december|q[1-4])(?: +\d+)?$|^\d{4}$|\b(?:no|any|me|us|this|last|next|past|today|tomorrow|yesterday|days?|weeks?|months?|quarters?|years?)\b/;
 
 interface Noun {
   type: string;
@@ -148,7 +152,8 @@ const list: Reader = (text, speech, typed) => {
   // One of them by its name is no list of them.
   const left = words.slice(name.length).trim();
   const q = clause.exec(left)?.[1];
-  if (left && !q) return undefined;
+  const isNamed = /^(?:named|called) /.test(left);
+  if (left && (!q || (!isNamed && (noWords.test(q) || speech.fields.has(q))))) return undefined;
   const f: ListFilter = { ...amounts, ...(q && { q: asTyped(typed, q) }), ...(state && { state }), ...(noun.buyers && { buyers: true }) };
   return { view: 'list', type: noun.type, f };
 };
@@ -170,7 +175,9 @@ const listings: Reader = (text, speech) => {
 // One record
 
 const bring = /^(?:(bring up|pull up|look up)|find|open|show me|show|go to|search for|search|who is) +(.+)$/;
-const change = /^(?:(update)|change|edit|set) +(?!me\b)(.+)$/;
+const change = /^(?:(update)|change|edit|set|move) +(?!me\b)(.+)$/;
+/** Fields by which a deal is meant, whoever it is named after. */
+const ofDeals = /^(?:deal )?(?:stage|amount|close date|closing|next step)$/i;
 const mostWords = 6;
 
 /** "marsvik roof price to 1.04M": the name, the field before "to", and the value after it. */
@@ -191,21 +198,34 @@ function splitUpdate(text: string, { fields }: Speech): { term: string; update: 
       .replace(/['’]s$/, '');
     return { term, update: hint(field) };
   }
-  return { term: before, update: hint([]) };
+  return { term: words.join(' '), update: hint([]) };
+}
+
+/** "Deal Marsvik" and "the Marsvik deal" say of what type it is. */
+function typeOf(term: string, speech: Speech): { term: string; type?: string } {
+  const [noun, words = ''] = nounOf(term.toLowerCase(), speech) ?? [];
+  const rest = term.slice(words.length).trim();
+  if (noun && rest) return { term: rest, type: noun.type };
+  const [, name] = /^(.+?)(?:['’]s)? +(?:deal|opportunity)$/i.exec(term) ?? [];
+  return name ? { term: name, type: 'opportunity' } : { term };
 }
 
 const search: Reader = (text, speech, typed) => {
   const [, isUpdate, changed] = change.exec(text) ?? [];
   if (changed) {
     const { term, update } = splitUpdate(asTyped(typed, changed), speech);
+    const named = typeOf(term, speech);
+    const type = named.type ?? (ofDeals.test(update.field ?? '') ? 'opportunity' : undefined);
+    if (type === 'opportunity' && !update.field && _oppStageOf(update.value)) update.field = 'stage';
     // "Change my password" is about no record.
-    return isUpdate || update.field ? { view: 'search', term, update } : undefined;
+    return isUpdate || update.field ? { view: 'search', term: named.term, ...(type && { type }), update } : undefined;
   }
   const [, isName, said] = bring.exec(text) ?? [];
   const wanted = said?.replace(/^the +/, '');
   if (!wanted || wordsOf(wanted).length > mostWords) return undefined;
   const [noun, words] = nounOf(wanted, speech) ?? [];
   const name = noun && words ? wanted.slice(words.length).trim() : '';
+  if (clause.test(name)) return undefined;
   return {
     view: 'search',
     term: asTyped(typed, name || wanted),

@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { nameIndex } from '#book/search/server/door.ts';
 import { startAsk, type Understood } from '../../shared/ask.ts';
 import { hasListings, packOf } from '../pack.ts';
@@ -18,12 +19,18 @@ const mostWords = 5;
 
 /** The record that a text without any other word names, also with a letter or two that are wrong. */
 async function bareName(text: string, app: App): Promise<Understood | undefined> {
+  const names = await app.use(nameIndex)();
+  if (names.withAddress(text).length > 0) return { view: 'search', term: text };
   if (text.split(/\s+/).length > mostWords || /[?!.,;:]/.test(text) || talk.test(text)) return undefined;
-  const [mention] = (await app.use(nameIndex)()).mentionedIn(text);
+  const [mention] = names.mentionedIn(text);
   if (mention?.start === 0 && mention.end === text.length) return { view: 'search', term: text };
+  const [first, other] = /\s/.test(text) ? [] : names.beginningWith(text);
+  // "Marsvik" is the company, and not all who work there.
+  const only = first && !other && displayName(first.type, app.store.get(first.type, first.id) ?? {});
+  if (first) return { view: 'search', term: only || text, ...(only && { type: first.type }) };
   const [nearest] = await app.use(nearNames).find(text);
-  // A name that has more words than were typed is no slip of the finger.
-  const isWhole = nearest && Number.isInteger(nearest.score) && nearest.score > 0;
+  // A name that has more words than were typed is no slip of the finger, and one word may begin many.
+  const isWhole = nearest && Number.isInteger(nearest.score) && (nearest.score > 0 || /\s/.test(text));
   return isWhole ? { view: 'search', term: nearest.name, type: nearest.type } : undefined;
 }
 

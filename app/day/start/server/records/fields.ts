@@ -8,7 +8,7 @@ import { recordType } from '#core/server/record-type.ts';
 import { refuse } from '#core/server/reply.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
 import { contactStatuses } from '#book/contacts/shared/contact-status.ts';
-import { OPP_STAGES } from '#book/deals/shared/stages.ts';
+import { _oppStageOf, OPP_STAGES } from '#book/deals/shared/stages.ts';
 import { customTypes, fieldFormats } from '#book/records/server/door.ts';
 import { _cfDayOf, localDay, readDay, shownForm } from '#book/records/shared/calendar-day.ts';
 import { labelOf, STAMPS } from '#book/records/shared/columns.ts';
@@ -209,7 +209,10 @@ function plannedValue(app: App, type: Table, record: AnyRecord, { key, label, ki
   if (kind === 'email' && !isMailAddress(typed)) return `${label}: “${typed}” is no e-mail address.`;
   const option = kind === 'pill' && offered[`${type}.${key}`]?.find((one) => one.toLowerCase() === typed.toLowerCase());
   if (option) return { to: option };
-  if (type === 'opportunity' && key === 'stage') return `${label}: there is no stage “${typed}”. The stages are ${OPP_STAGES.join(', ')}.`;
+  // "Won" is what people say of the last stage but one.
+  const stage = type === 'opportunity' && key === 'stage' && _oppStageOf(typed);
+  if (stage) return { to: stage };
+  if (stage === '') return `${label}: there is no stage “${typed}”. The stages are ${OPP_STAGES.join(', ')}.`;
   // A price is stored as a number, also where the type's definition doesn't say so.
   const amount = kind === 'currency' ? readAmount(typed) : undefined;
   if (kind === 'currency' && amount === undefined) return `${label}: “${typed}” is no amount. Write it like 1.04M or 875k.`;

@@ -72,14 +72,16 @@ export function openAp(kind: string, who = ''): void {
   if (words.length) _zvsApFind(view.q);
 }
 
+/** Whoever types into another field meanwhile stays there. */
 function focusBack(): void {
   const box = document.querySelector<HTMLInputElement>('#zvsApQ');
+  if (box === document.activeElement || document.activeElement?.matches('#zvStartStage :is(input, textarea, select)')) return;
   box?.focus();
   box?.setSelectionRange(box.value.length, box.value.length);
 }
 const finding = typedSearch(
   220,
-  (q) => ask(recordSearch, { type: 'contact', q }),
+  (q) => ask(recordSearch, { type: 'contact', q, mode: on._zvUiMode() }),
   (answer) => {
     const view = mine();
     if (!view) return;
