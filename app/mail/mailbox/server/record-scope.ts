@@ -9,6 +9,7 @@ import { plainAddress } from '../shared/account-query.ts';
 import { _cAddrs, type IndexedMail } from '../shared/inbox-lists.ts';
 import { directionOf, timeOf, type AnyMail, type MailTable } from '../shared/message.ts';
 import { _ownMailIdentity } from '../shared/own-mail.ts';
+import { subjectPrefixes } from '../shared/reading/languages.ts';
 import type { MailContext } from './filing/context.ts';
 import { addressesOn, companyOf, isListed, recipientsOf } from './mail-index/describe.ts';
 import { indexKeeper } from './mail-index/keeper.ts';
@@ -99,12 +100,7 @@ export async function mailInScope(app: App, scope: RecordScope): Promise<ScopedM
   return sortInSteps<ScopedMail>(readSet ? readSet.mails.filter(({ bok }) => bok) : await walkFor(app, scope), newestFirst);
 }
 
-const plainSubject = ({ subject = '' }: AnyMail): string =>
-  subject
-    .toLowerCase()
-    .replace(/^(?:\s*(?:re|fwd?|aw)\s*:)+/, '')
-    .replace(/\s+/g, ' ')
-    .trim();
+const plainSubject = ({ subject = '' }: AnyMail): string => subject.replace(subjectPrefixes, '').replace(/\s+/g, ' ').trim().toLowerCase();
 
 /** A mail is an event's when it was sent for it, answers what was, or has the subject of that. */
 export function eventTest(eventId: string, sends: readonly AnyMail[]): (mail: AnyMail) => boolean {

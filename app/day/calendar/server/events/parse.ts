@@ -2,6 +2,7 @@
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { localClock } from '../../shared/activity-days.ts';
 import type { EventCandidate } from '../../shared/events.ts';
+import { subjectPrefixes } from '#mail/mailbox/shared/reading/languages.ts';
 import { _EVT_MONTHS, daysIn, momentOf, namedZone, timesIn } from '../../shared/written-time.ts';
 
 const mostText = 16_000;
@@ -92,7 +93,7 @@ export function _eventDetect(text: string, subject: string, now?: Date): EventCa
   if (!event.date || !event.timeStart) return null;
   if ([chrome, greets, signsOff].some((list) => list.test(event.venue))) event.venue = '';
   if (event.name && !chrome.test(event.name) && !greets.test(event.name)) return event;
-  const name = subject.replace(/^\s*(?:re|fwd?)\s*:\s*/i, '').trim();
+  const name = subject.replace(subjectPrefixes, '').trim();
   return name.length < 4 ? null : { ...event, name: name.slice(0, 140) };
 }
 

@@ -1,4 +1,5 @@
 /** Which messages make one conversation. The lists, the reader and the server all group by this one rule. */
+import { subjectPrefixes } from '#mail/mailbox/shared/reading/languages.ts';
 import { _zvBareAddr } from './names.ts';
 
 /** What grouping reads of a message. */
@@ -27,11 +28,10 @@ export interface Thread<Message extends Groupable = Groupable> {
   latest: Message;
 }
 
-const prefixes = /^(?:\s*(?:re|fwd?)\s*:)+/i;
 const noSubject = '(no subject)';
 
 export function _inboxCleanSubject(subject: unknown): string {
-  const words = String(subject ?? '').replace(prefixes, '');
+  const words = String(subject ?? '').replace(subjectPrefixes, '');
   return words.replace(/\s+/g, ' ').trim() || noSubject;
 }
 
@@ -120,7 +120,7 @@ export function _mailGroupThreads<Message extends Groupable>(messages: readonly 
     const topic = topicOf(message);
     if (!topic) return;
     const hasParent = _mailMsgIds({ ...message, messageId: '' }).some((id) => present.has(bare(id)));
-    const isLoose = !hasParent && (!message.messageId || prefixes.test(message.subject ?? ''));
+    const isLoose = !hasParent && (!message.messageId || subjectPrefixes.test(message.subject ?? ''));
     if (isLoose) join(at, lastOnTopic.get(topic) ?? at);
     lastOnTopic.set(topic, at);
   });

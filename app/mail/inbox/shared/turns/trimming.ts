@@ -2,6 +2,7 @@
  * Where a person's own words end: before the quoted chain, a gateway's banner, the letterhead under a signature, and the
  * history that the app adds to its replies, which would else be quoted again with every exchange.
  */
+import { quoteStart } from '#mail/mailbox/shared/reading/quoted-lines.ts';
 import { _ebStripSignature } from '#mail/mailbox/shared/reading/segments.ts';
 import { _CAP_SIGNOFF_RE } from '#mail/mailbox/shared/reading/signature.ts';
 
@@ -30,7 +31,7 @@ const historyStarts = [
 
 /** Where quoted history begins, or -1. */
 export function _zvHistoryCutIndex(text: string): number {
-  const found = historyStarts.map((start) => text.search(start)).filter((at) => at >= 0);
+  const found = [quoteStart(text), ...historyStarts.map((start) => text.search(start))].filter((at) => at >= 0);
   return found.length ? Math.min(...found) : -1;
 }
 

@@ -1,3 +1,5 @@
+import { quoteStart } from '../../shared/reading/quoted-lines.ts';
+
 const banner =
   /^(?:\[?external\b.*|caution\b.*|warning\b.*(?:sender|outside|external|email).*|this (?:e-?mail|message) (?:originated|came|was sent) from outside.*|you don['’]t often get (?:e-?mail|mail) from.*|.*learn why this is important.*|do not click (?:any )?links.*)$/i;
 const longestBanner = 200;
@@ -28,19 +30,9 @@ const markers = [
   ...['Mon', 'Tue', 'Wed', 'Thu', 'Fri', 'Sat', 'Sun'].map((day) => `On ${day},`),
 ];
 
-/** Where "On …, … wrote:" begins; it may wrap over lines. */
-function attribution(text: string): number {
-  for (let at = text.indexOf('\nOn '); at >= 0; at = text.indexOf('\nOn ', at + 1)) {
-    const end = text.indexOf('\n', at + 1);
-    const [, upToNext = ''] = text.slice(at, (end < 0 ? text.length : end) + 320).split('\nOn ');
-    if (/\swrote:/.test(upToNext.split('\n\n')[0]!)) return at;
-  }
-  return -1;
-}
-
 /** What the writer of a mail wrote, without the mails that it quotes. */
 export function _zvMailTrimQuote(given: string): string {
   const text = given.replaceAll('\r', '');
-  const cuts = [...markers.map((marker) => text.indexOf(`\n${marker}`)), attribution(text)].filter((at) => at > 0);
+  const cuts = [...markers.map((marker) => text.indexOf(`\n${marker}`)), quoteStart(text)].filter((at) => at > 0);
   return _zvMailStripBanner(cuts.length ? text.slice(0, Math.min(...cuts)) : text);
 }

@@ -1,5 +1,6 @@
 import { _ebZvCard, _ebZvCard2, _ebZvCard3 } from './cards.ts';
 import { _ebFirstNonBlank, _ebHeaderBlockEnd, _ebHeaderKey, headerValue } from './header-block.ts';
+import { isForeignAttribution, opensForeignMail, withoutVerb } from './languages.ts';
 import { _ebDeMailto, _ebExtractEmail, _ebExtractWho, nameAtEndOf } from './names.ts';
 
 /** Where a quoted message begins in a mail's text. */
@@ -18,9 +19,9 @@ export interface QuotedSender {
   email: string;
 }
 
-/** "On Tuesday, Ann Lee <ann@…> wrote:" */
+/** "On Tuesday, Ann Lee <ann@…> wrote:", in any language. */
 export function _ebQuoteHeader(line: string): boolean {
-  return line.length < 2000 && /^on\s.+\bwrote\s*:?$/i.test(line.trim());
+  return line.length < 2000 && (/^on\s.+\bwrote\s*:?$/i.test(line.trim()) || isForeignAttribution(line));
 }
 
 const isForward = (line: string): boolean => line.includes('forwarded message') || line === 'begin forwarded message:';
@@ -46,7 +47,7 @@ export function _ebBoundaryAt(lines: readonly string[], at: number): Boundary | 
   if (_ebZvCard(lines[at]!)) return starts(at + 1);
   const card = _ebZvCard2(lines, at) ?? _ebZvCard3(lines, at);
   if (card) return starts(card.end + 1);
-  const end = _ebHeaderBlockEnd(lines, at);
+  const end = _ebHeaderBlockEnd(lines, opensForeignMail(line) ? next : at);
   return end < 0 ? undefined : starts(end);
 }
 
@@ -61,11 +62,11 @@ export function _ebParseHeaderWho(lines: readonly string[], at: number): QuotedS
 const trimEnd = (text: string): string => text.replace(/[,\s]+$/, '').trim();
 
 function fromQuoteHeader(line: string): QuotedSender {
-  const said = line.replace(/^on\s+/i, '').replace(/\s*wrote\s*:?$/i, '');
+  const said = isForeignAttribution(line) ? withoutVerb(line) : line.replace(/^on\s+/i, '').replace(/\s*wrote\s*:?$/i, '');
   const email = _ebExtractEmail(said);
   const rest = _ebDeMailto(said);
   const address = email ? rest.toLowerCase().indexOf(email) : -1;
-  const before = address < 0 ? rest : rest.slice(0, address).replace(/<\s*$/, '');
+  const before = address < 0 ? rest : rest.slice(0, address).replace(/[<(]+\s*$/, '');
   const who = nameAtEndOf(before);
   const isBracketed = address > 0 && rest[address - 1] === '<';
   const date = who && (address < 0 || isBracketed) ? trimEnd(before.slice(0, before.lastIndexOf(who))) : '';
@@ -74,7 +75,7 @@ function fromQuoteHeader(line: string): QuotedSender {
 
 function fromHeaderBlock(lines: readonly string[], at: number): QuotedSender {
   const line = lines[at]?.toLowerCase() ?? '';
-  const start = isForward(line.trim()) || isOriginal(line) ? _ebFirstNonBlank(lines, at + 1) : at;
+  const start = isForward(line.trim()) || isOriginal(line) || opensForeignMail(line) ? _ebFirstNonBlank(lines, at + 1) : at;
   const end = _ebHeaderBlockEnd(lines, start);
   const range = lines.slice(start, end < 0 ? start + 8 : end);
   const valueOf = (...keys: string[]): string => {

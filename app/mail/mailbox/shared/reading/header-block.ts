@@ -1,16 +1,20 @@
+import { headerKeyOf } from './languages.ts';
+
 const mostLines = 14;
 const mostContinued = 3;
 
 const isBlank = (line: string | undefined): boolean => !line?.trim();
 
-/** The name of a mail header that a line begins with, in lower case; empty for any other line. */
+const isEnglish = (line = ''): boolean => /^\s*\*?(?:from|sent|date|to|b?cc|subject|reply-to|importance|attachments)\*?\s*:/i.test(line);
+
+/** The English name of the mail header that a line begins with, in lower case; empty for any other line. */
 export function _ebHeaderKey(line: string): string {
-  return /^\s*\*?(from|sent|date|to|cc|bcc|subject|reply-to|importance|attachments)\*?\s*:/i.exec(line)?.[1]?.toLowerCase() ?? '';
+  return headerKeyOf(line);
 }
 
 export function headerValue(line: string): string {
   return line
-    .slice(line.indexOf(':') + 1)
+    .slice(line.search(/[:：]/) + 1)
     .replace(/^\*+/, '')
     .trim();
 }
@@ -27,6 +31,7 @@ export function _ebHeaderBlockEnd(lines: readonly string[], start: number): numb
   const seen = new Set<string>();
   let hits = 0;
   let blanks = 0;
+  const isForeign = !isEnglish(lines[start]);
   let at = start;
   for (; at < lines.length && at - start < mostLines; at += 1) {
     const line = lines[at]!;
@@ -34,14 +39,15 @@ export function _ebHeaderBlockEnd(lines: readonly string[], start: number): numb
       if (++blanks === 2 && hits) break;
       continue;
     }
-    const key = _ebHeaderKey(line);
+    const key = isForeign || isEnglish(line) ? _ebHeaderKey(line) : '';
     if (!key) break;
     seen.add(key);
     hits += 1;
     blanks = 0;
     if (!headerValue(line)) at = continued(lines, at);
   }
-  const isAnchored = ['sent', 'date', 'to', 'subject'].some((key) => seen.has(key));
+  // In other languages these are everyday words: a journey goes "Da: Roma, A: Milano".
+  const isAnchored = (isForeign ? ['subject'] : ['sent', 'date', 'to', 'subject']).some((key) => seen.has(key));
   return hits >= 2 && seen.has('from') && isAnchored ? at : -1;
 }
 

@@ -1,4 +1,5 @@
-import { _ebQuoteHeader } from './boundary.ts';
+import { _ebBoundaryAt, _ebQuoteHeader } from './boundary.ts';
+import { opensForeignQuote } from './languages.ts';
 
 /** A line of a mail without its quote marks. */
 export interface QuotedLine {
@@ -16,14 +17,18 @@ const longestAttribution = 5;
 /** The full stops of "9:30 a.m." and "Harlow Inc." end none. */
 const endsSentence = /(?:[!?]|\s\p{Ll}{2,}\.)\s*$/u;
 
+/** In most other languages such a line begins with the day, too. */
+const opensOtherwise = /^(?:il giorno )?(?:\p{L}+[.,]*\s+){0,2}\d/iu;
+
 /** "On … wrote:" as one line, and over how many a mail program has wrapped it. */
 function attributionAt(lines: readonly QuotedLine[], at: number): { text: string; length: number } | undefined {
   let text = lines[at]!.text.trim();
-  if (!text.startsWith('On ') || _ebQuoteHeader(text)) return undefined;
+  const opens = text.startsWith('On ') ? /^On / : opensOtherwise;
+  if (!opens.test(text) || _ebQuoteHeader(text)) return undefined;
   for (let length = 2; length <= longestAttribution; length += 1) {
     const line = lines[at + length - 1];
     const more = line?.text.trim();
-    if (!line || !more || more.startsWith('On ') || endsSentence.test(text.slice(-40))) return undefined;
+    if (!line || !more || opens.test(more) || endsSentence.test(text.slice(-40))) return undefined;
     // The bracket that closes an address may have been wrapped to where it reads as a quote mark.
     const closesAddress = line.depth > lines[at]!.depth && text.lastIndexOf('<') > text.lastIndexOf('>');
     text += `${closesAddress ? '> ' : text.endsWith('<') ? '' : ' '}${more}`;
@@ -52,4 +57,18 @@ export function quotedLines(body: string): QuotedLine[] {
     at += (attribution?.length ?? 1) - 1;
   }
   return mended;
+}
+
+/** Where a text begins to quote with a line that says who wrote, or with headers in another language than English; -1 without one. */
+export function quoteStart(text: string): number {
+  const raw = text.split('\n');
+  const lines = raw.map(unmarked);
+  const texts = lines.map((line) => line.text);
+  let index = 0;
+  for (const [at, line] of texts.entries()) {
+    const isQuote = _ebQuoteHeader(line) || attributionAt(lines, at) || (opensForeignQuote(line) && _ebBoundaryAt(texts, at));
+    if (isQuote) return index;
+    index += raw[at]!.length + 1;
+  }
+  return -1;
 }

@@ -5,6 +5,7 @@ import { _ebHeaderBlockEnd } from './header-block.ts';
 import { _fixMojibake } from './mojibake.ts';
 import { _ebExtractWho } from './names.ts';
 import { _bodyCarriesQuote } from './quote.ts';
+import { quoteStart } from './quoted-lines.ts';
 import { _emailThreadSegments } from './segments.ts';
 import { _capPickTitleOrg, _sigTitleLine, _titleNotTheirs, _zvFooterless } from './signature.ts';
 
@@ -121,6 +122,33 @@ test.each([
   expect(_bodyCarriesQuote(body)).toBe(true);
 });
 
+const ann = 'Ann Lee <ann@harlow.example>';
+test.each([
+  `Am Mo., 5. Jan. 2026 um 9:30 Uhr schrieb Ann Lee <\nann@harlow.example>:`,
+  'Am 05.01.26 um 09:30 schrieb Ann Lee:',
+  `Le lun. 5 janv. 2026 à 09:30, ${ann} a\nécrit :`,
+  'El lun, 5 ene 2026 a las 9:30, Ann Lee (<ann@harlow.example>) escribió:',
+  `Il giorno lun 5 gen 2026 alle ore 09:30 ${ann} ha scritto:`,
+  `pon., 5 sty 2026 o 09:30 ${ann} napisał(a):`,
+  `пн, 5 янв. 2026 г. в 09:30, ${ann}:`,
+  `${ann} 于2026年1月5日周一 09:30写道：`,
+  `Von: ${ann}\nGesendet: Montag, 5. Januar 2026 09:30\nAn: Bo\nBetreff: Tore`,
+  `De : ${ann}\nEnvoyé : lundi 5 janvier 2026 09:30\nÀ : Bo\nObjet : Portes`,
+  `-------- Weitergeleitete Nachricht --------\nBetreff: \tTore\nDatum: \tMon, 5 Jan 2026\nVon: \t${ann}`,
+])('%j begins what Ann wrote, whatever the language', (heading) => {
+  const body = `Vier.\n\nMit freundlichen Grüßen\nBo Kay\n\n${heading}\n\n> Wie viele Tore?`;
+  expect(_emailThreadSegments(body, 'Bo Kay').map(({ who, text }) => [who, text.replace(/^> /, '')])).toEqual([
+    ['Bo Kay', 'Vier.'],
+    ['Ann Lee', 'Wie viele Tore?'],
+  ]);
+  expect(quoteStart(body)).toBe(body.indexOf(heading));
+});
+
+test.each(['Da: Roma\nA: Milano\nData: 5 marzo', 'Um 9:30 rief Ann an:\nvier Tore', 'From: Ann\nTo: Bo\n\nA: four'])(
+  '%j quotes nobody in another language',
+  (text) => expect(quoteStart(text)).toBe(-1),
+);
+
 test.each([
   ['Hi Bo,\nThanks!\nSee you Monday.', 'Hi Bo,\nThanks!\nSee you Monday.'],
   ['Thanks!\nPlease send the quote by Friday\n\nBest,\nAnn', 'Thanks!\nPlease send the quote by Friday'],
@@ -170,7 +198,11 @@ test('no text holds the reader up', () => {
     `On ${'x '.repeat(100_000)}`,
     '[mailto:'.repeat(20_000),
     '-'.repeat(200_000),
+    'Am 5. 9:30 '.repeat(20_000),
+    '5 9:30\n'.repeat(30_000),
+    'mit '.repeat(50_000),
   ]) {
+    quoteStart(text);
     _bodyCarriesQuote(text);
     _emailThreadSegments(text.slice(0, 100_000));
     _ebExtractWho(text);

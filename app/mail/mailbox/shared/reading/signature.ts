@@ -1,3 +1,5 @@
+import { foreignDevices, foreignEndings } from './languages.ts';
+
 const roles =
   `chief|ceo|cfo|cto|coo|cmo|cio|president|vice president|vp|svp|evp|founder|co-founder|owner|partner|principal|director|head|manager|
   lead|supervisor|coordinator|specialist|analyst|engineer|developer|architect|designer|consultant|advisor|adviser|agent|broker|realtor|
@@ -17,8 +19,8 @@ const endings = [
 ];
 /** A line that ends a letter. No blank in it can be taken in two ways: a line full of them would hold the reader up. */
 export const _CAP_SIGNOFF_RE: RegExp = new RegExp(
-  `^\\s*(?:(?:${endings.join('|')})\\s*(?:[,.!]\\s*)?|sent from my \\w[^\\n]*|get outlook for [^\\n]*)$`,
-  'i',
+  `^\\s*(?:(?:${endings.join('|')}|${foreignEndings})\\s*(?:[,.!]\\s*)?|sent from my \\w[^\\n]*|get +outlook for [^\\n]*|${foreignDevices})$`,
+  'iu',
 );
 const _CAP_LABEL_RE =
   /^(?:office|mobile|cell|tel|telephone|phone|fax|direct|main|email|e-mail|web|website|linkedin|address|[motpefw])\b\s*[:.|]/i;

@@ -1,0 +1,82 @@
+/** What mail programs write around a quoted mail, in the languages that the app's users get mail in. */
+
+const written: Record<string, string> = {
+  from: 'from|von|de|da|van|från|fra|lähettäjä|od|от|发件人|寄件者|差出人|보낸 사람',
+  sent: `sent|gesendet|envoyé|envoyé le|enviado|enviada|enviado el|enviado em|enviada em|inviato|verzonden|skickat|sendt|lähetetty|wysłano|
+    wysłane|odesláno|отправлено|发送时间|寄件日期|送信日時|보낸 날짜`,
+  date: 'date|datum|fecha|data|dato|päivämäärä|дата|日期|日時|日付|날짜',
+  to: 'to|an|à|para|a|aan|till|til|vastaanottaja|do|komu|кому|收件人|收件者|宛先|받는 사람',
+  cc: 'cc|kopie|copie à|kopia|kopi|kopio|dw|копия|抄送|副本|참조',
+  bcc: 'bcc',
+  subject: 'subject|betreff|objet|asunto|oggetto|assunto|onderwerp|ämne|emne|aihe|temat|předmět|тема|主题|主旨|件名|제목',
+  'reply-to': 'reply-to|antwort an|répondre à|responder a|rispondi a',
+  importance: 'importance|priorität|wichtigkeit',
+  attachments: 'attachments|anlagen|anhänge|pièces jointes|datos adjuntos|allegati|bijlagen',
+};
+const keys = new Map(Object.entries(written).flatMap(([key, names]) => names.split(/\|\s*/).map((name) => [name, key] as const)));
+
+/** The English name of the mail header that a line begins with; empty for any other line. */
+export function headerKeyOf(line: string): string {
+  const name = /^\s*\*?([\p{L}\p{M}][\p{L}\p{M} -]{0,20}?)\*?\s*[:：]/u.exec(line)?.[1] ?? '';
+  return name && (keys.get(name.normalize('NFC').toLowerCase()) ?? '');
+}
+
+/** The same in HTML whose lines were joined. */
+export const foreignHeaders: RegExp = new RegExp(
+  `^(?:${written['from']!.replace('from|', '')}) ?[:：].*(?:${written['subject']!.replace('subject|', '')}|subject) ?[:：]`,
+  'iu',
+);
+
+const verbs = `schrieb|schreef|skrev|a écrit|escribió|escreveu|ha scritto|napisał|napisała|napisał\\(a\\)|napsal|napsala|napsal\\(a\\)|
+  kirjoitti|пишет|писал|написал|написала`.replace(/\s*\n\s*/g, '');
+const wrote = new RegExp(`(?<![\\p{L}])(?:${verbs})(?![\\p{L}(])|写道|寫道|님이 작성`, 'iu');
+const clock = /\d{1,2}[:.h]\d{2}/;
+
+/** "Am 5. Jan. 2026 um 9:30 Uhr schrieb Ann Lee <ann@…>:". Some languages have no verb there, but a day, a time and an address. */
+export function isForeignAttribution(line: string): boolean {
+  const text = line.normalize('NFC').trim();
+  if (text.length > 400 || !/[:：]$/.test(text) || !/\d/.test(text)) return false;
+  return wrote.test(text)
+    ? /\d{4}/.test(text) || clock.test(text)
+    : /\d{4}/.test(text) && clock.test(text) && /<[^<>\s]+@[^<>\s]+>\s*[:：]$/.test(text);
+}
+
+/** Such a line without its verb and colon. */
+export function withoutVerb(line: string): string {
+  const said = line.normalize('NFC').replace(/\s*[:：]\s*$/, '');
+  return said
+    .replace(wrote, ', ')
+    .replace(/[\s,]+$/, '')
+    .trim();
+}
+
+/** Names the mail below as one that was sent on, or answered: its headers must follow. */
+export function opensForeignMail(line: string): boolean {
+  const text = line.trim();
+  return (
+    /^-{3,}\s?\p{L}[^-]{3,60}-{3,}$/u.test(text) ||
+    /^(?:anfang der weiterge|début du message|inicio del mensaje|inizio (?:del )?messaggio|início da mensagem|begin doorgest)[^:]{0,40}:$/i.test(
+      text,
+    )
+  );
+}
+
+/** Whether a line can begin the headers of a quoted mail in another language than English. */
+export function opensForeignQuote(line: string): boolean {
+  return opensForeignMail(line) || (headerKeyOf(line) === 'from' && !/from/i.test(line));
+}
+
+const prefixes = 're|fwd?|aw|wg|sv|vb|vs|rv|tr|res|enc|antw|doorst|odp|pd|回复|答复|转发|回覆|轉寄';
+/** What stands before the subject of an answer, or of a mail that was sent on. */
+export const subjectPrefixes: RegExp = new RegExp(`^(?:\\s*(?:${prefixes})(?:\\[\\d+\\])?\\s*[:：])+\\s*`, 'i');
+
+/** Words that end a letter. */
+export const foreignEndings: string = [
+  '(?:(?:mit|viele|beste|liebe|herzliche|schöne|freundliche[mnrs]?) )*(?:grüße|grüßen|grüsse|grüssen|gruß|gruss)(?: aus \\p{L}+)?|mfg',
+  '(?:bien |très )?cordialement|bien à vous|(?:meilleures|sincères) salutations|salutations distinguées',
+  '(?:un )?(?:cordial )?saludos?(?: cordiales)?|atentamente|(?:cordiali|distinti) saluti|un saluto|atenciosamente|(?:com os melhores )?cumprimentos',
+  '(?:met )?(?:vriendelijke|hartelijke) groet(?:en)?|(?:med )?(?:vänliga?|venlig|vennlig|bästa) (?:hälsning(?:ar)?|hilsen)|mvh|hilsen',
+  '(?:ystävällisin )?terveisin|pozdrawiam(?: serdecznie)?|z poważaniem|s pozdravem|с уважением',
+].join('|');
+export const foreignDevices =
+  '(?:von meinem|envoyé de(?:puis)?|enviado (?:desde|do)|inviato da|verstuurd vanaf|skickat från|sendt fra) \\p{L}[^\\n]*';
