@@ -15,6 +15,13 @@ test('a designed mail keeps its looks', () => {
 
 const img = '<img />';
 const a = `<a ${link}>x</a>`;
+
+test('the lines of a mail from Outlook stay as tight as its style sheet sets them', () => {
+  const sheet = '<style>p.MsoNormal, li.MsoNormal\n\t{margin:0cm;font-size:11pt}</style>';
+  expect(_sanitizeHtmlAllow(`${sheet}<p class="MsoNormal" style="color:red">a</p>`)).toBe('<p style="margin:0;color:red">a</p>');
+  expect(_sanitizeHtmlAllow('<style>td p {color:red}</style><p>a</p>')).toBe('<p>a</p>');
+});
+
 test.each([
   ['a script', '<script>alert(1)</script>x', 'x'],
   ['a script in pieces', '<scr<script>ipt>alert(1)</scr</script>ipt>', 'ipt&gt;alert(1)ipt&gt;'],

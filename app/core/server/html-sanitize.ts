@@ -90,21 +90,30 @@ const attributes = {
   ul: ['type'],
 };
 
+/** Outlook sets its paragraphs tight in a style sheet, which goes as all of them do. */
+const tightSheet = /\bp(?:\.\w+)?\s*(?:,[^{}]{0,200})?\{\s*margin(?:-top)?\s*:\s*0/i;
+const longestSheet = 50_000;
+
 /** Mail bodies and other HTML from outside, rebuilt from listed tags and attributes so that it may stand inside the app's own page. */
 export function _sanitizeHtmlAllow(html: string): string {
+  const lineStyle = tightSheet.test(html.slice(0, longestSheet)) ? 'margin:0;' : '';
   return sanitizeHtml(html, {
     allowedTags: tags,
     allowedAttributes: attributes,
     allowedSchemes: ['http', 'https', 'mailto', 'tel', 'cid', 'data'],
     nonTextTags: ['script', 'style', 'textarea', 'option', 'xmp', 'title'],
     parseStyleAttributes: false,
-    transformTags: { '*': (tagName, given) => ({ tagName, attribs: safeAttributes(tagName, given) }) },
+    transformTags: { '*': (tagName, given) => ({ tagName, attribs: safeAttributes(tagName, given, tagName === 'p' ? lineStyle : '') }) },
   });
 }
 
-function safeAttributes(tag: string, { style = '', href = '', src = '', ...rest }: sanitizeHtml.Attributes): sanitizeHtml.Attributes {
+function safeAttributes(
+  tag: string,
+  { style = '', href = '', src = '', ...rest }: sanitizeHtml.Attributes,
+  sheet: string,
+): sanitizeHtml.Attributes {
   const safe = {
-    style: safeStyle(style),
+    style: safeStyle(sheet + style),
     href: tag === 'a' ? cleanAddress(href, /^(?:mailto|tel):/i, mayLeadTo) : '',
     src: tag === 'img' ? cleanAddress(src, /^(?:data:image\/|cid:)/i, mayLoad) : '',
   };

@@ -14,6 +14,14 @@ export function _zvHtmlIsRich(content: string): boolean {
   return count('<img') + count('<table') >= 2 || (content.length > 4000 && count('style=') >= 12);
 }
 
+/** As base64; most logos of signatures are smaller. */
+const smallestPhoto = 20_000;
+
+/** Whether a photograph or a screenshot stands in the text: the mail may be all about it. */
+export function holdsPhoto(content: string): boolean {
+  return content.split(/src="data:image\//i).some((rest, at) => at > 0 && rest.indexOf('"') > smallestPhoto);
+}
+
 export function _zvQuoteNameOf(given = ''): string {
   const written = given.trim();
   const bracket = written.indexOf('<');

@@ -4,6 +4,7 @@ import { ask } from '#core/page/ask.ts';
 import type { InboxMessage } from '#mail/inbox/shared/message.ts';
 import { readMessage } from '#mail/inbox/shared/routes.ts';
 import { _ebQuoteHeader } from '#mail/mailbox/shared/reading/boundary.ts';
+import { foreignHeaders } from '#mail/mailbox/shared/reading/languages.ts';
 import { _mailStripMeetingBoiler, _zvHtmlIsRich, _zvOwnLookHtml, _zvQuoteNameOf, quoteMarkers } from '../../shared/quoting.ts';
 import { inert } from '../editor/dom.ts';
 import type { ThreadContext } from '../state.ts';
@@ -40,13 +41,23 @@ function cutFrom(body: HTMLElement, first: Node | undefined): void {
   rest.deleteContents();
 }
 
+/** What stands before the quote in "On Monday, Ann wrote: …", and in its likes. */
+function attributionOf(words: string): string {
+  const heads = [...words.matchAll(/[:：](?=\s|$)/g)].map(({ index }) => words.slice(0, index + 1));
+  return heads.find(_ebQuoteHeader) ?? '';
+}
+
 function beginsHistory(element: Element): boolean {
   if (element.matches('[data-zvquote], .gmail_quote, .yahoo_quoted, #divRplyFwdMsg, #appendonsend')) return true;
   if (!element.matches('div, p, blockquote')) return false;
   const words = element.textContent.trim().slice(0, 600).replace(/\s+/g, ' ');
-  const opening = /^.*?\bwrote ?:/.exec(words)?.[0] ?? '';
-  const isQuoteHead = _ebQuoteHeader(opening) && /\d:\d\d|\d{4}/.test(opening.slice(0, 60)) && !element.querySelector('div, p');
-  return isQuoteHead || words.search(quoteMarkers) === 0 || /^(from:.*(sent|date):.*subject:|-{3,} ?original message)/i.test(words);
+  const isQuoteHead = /\d:\d\d|\d{4}/.test(attributionOf(words).slice(0, 60)) && !element.querySelector('div, p');
+  return (
+    isQuoteHead ||
+    words.search(quoteMarkers) === 0 ||
+    /^(from:.*(sent|date):.*subject:|-{3,} ?original message)/i.test(words) ||
+    foreignHeaders.test(words)
+  );
 }
 
 /** A message without the history that it quotes, its sender's signature and banners. A message that is all quote stays whole. */
@@ -54,7 +65,9 @@ export function _zvQuoteTrimHtml(content: string, senderName = ''): string {
   const whole = _zvKillBanners(content);
   const body = inert(whole);
   cutFrom(body, [...body.querySelectorAll('*')].find(beginsHistory));
-  for (const signature of body.querySelectorAll('[data-zv-sig], .gmail_signature, #Signature')) signature.remove();
+  // A newsletter begins with words that only lists of mail show.
+  const unseen = '[style*="display:none" i], [style*="display: none" i]';
+  for (const left of body.querySelectorAll(`[data-zv-sig], .gmail_signature, #Signature, ${unseen}`)) left.remove();
   // Other signatures are a small table at the end that names the sender.
   const table = [...body.querySelectorAll('table:not(table table)')].at(-1);
   const signed = table?.textContent.trim() ?? '';

@@ -3,6 +3,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html, trusted } from '#core/page/html.ts';
 import { avatar } from '#core/page/kit.ts';
 import { _clock } from '#book/records/shared/time-of-day.ts';
+import { holdsPhoto } from '#mail/composer/shared/quoting.ts';
 import { _zvBareAddr, domainOf } from '../../shared/turns/names.ts';
 import { turnTime } from '../../shared/turns/turns.ts';
 import { _inboxDomColor, _msgColorFor, _zvTurnPrimeDom, type Colours, pairInForce, ownColours } from './colours.ts';
@@ -75,7 +76,7 @@ function bubble(turn: ShownTurn, { bg, bd, tx, ink, time, company }: Dress): Htm
     ${avatar({ name, picture: turn.picture ?? photoOf(address) })}
     <div class="bub" style="${style}">
       <header><b${attributes({ title: address || undefined })}>${name}</b>${company && html`<span class="bub-org cut">${company}</span>`}<time>${turn.state ?? time}</time></header>
-      <div${attributes({ class: 'bub-text', 'data-links-of': isOwn ? undefined : _zvBareAddr(turn.mFrom) || address, ...rich })}>${linked(text)}</div>${_turnCutHtml(turn)}${files}
+      <div${attributes({ class: 'bub-text', dir: 'auto', 'data-links-of': isOwn ? undefined : _zvBareAddr(turn.mFrom) || address, ...rich })}>${linked(text)}</div>${_turnCutHtml(turn)}${files}
     </div>
   </div>`;
 }
@@ -131,7 +132,7 @@ interface Design {
 async function designOf(id: string): Promise<Design | undefined> {
   const { html: fetched, own, mine = false } = await on._zvQuoteFetchHtmlX(id);
   const measured = fetched.replace(/data:image\/[\w.+-]+;base64,[\w+/=]+/g, '');
-  const isDesigned = own || mine ? _zvNoteIsRich(fetched) : on._zvHtmlIsRich(fetched);
+  const isDesigned = own || mine ? _zvNoteIsRich(fetched) : on._zvHtmlIsRich(fetched) || holdsPhoto(fetched);
   if (!isDesigned || measured.length > longestRich) return undefined;
   const markup = _zvDropDeadDecor(_zvStripEmbeddedHistoryHtml(fetched));
   return markup ? { markup, mine } : undefined;

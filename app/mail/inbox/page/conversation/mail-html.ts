@@ -109,8 +109,6 @@ const isBlank = (node: Node): boolean =>
 export function tidyQuoted(markup: string): string {
   const body = parsed(markup);
   for (const end of body.querySelectorAll('*')) if (end.localName === 'o:p') end.replaceWith(...end.childNodes);
-  // Such paragraphs are spaced by blank ones between them.
-  for (const line of body.querySelectorAll<HTMLElement>('.MsoNormal')) line.style.margin = '0';
   for (const signature of body.querySelectorAll('[data-zv-sig]')) if (isBlank(signature)) signature.remove();
   for (const parent of [body, ...body.querySelectorAll('div, td, blockquote')]) {
     const blocks = [...parent.children].filter((child) => child.matches('p, div'));

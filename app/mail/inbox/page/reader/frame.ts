@@ -12,7 +12,8 @@ import { _zvLinkGuardFrame } from './link-guard.ts';
 export function frameHtml(message: InboxMessage, rerender: string): Html {
   const { id, dir, from, bodyHtml = '', bodyText, body, remote } = message;
   const pictures = showsPictures(message);
-  const content = bodyHtml || html`<div style="white-space:pre-wrap">${linked(bodyText || body || '(no body stored)')}</div>`.text;
+  const content =
+    bodyHtml || html`<div dir="auto" style="white-space:pre-wrap">${linked(bodyText || body || '(no body stored)')}</div>`.text;
   const own = {
     sandbox: 'allow-same-origin',
     scrolling: undefined,
@@ -63,7 +64,7 @@ export function _inboxSizeFrame(frame: HTMLIFrameElement): void {
   const inside = frame.contentDocument;
   if (!inside?.body) return void (frame.style.height = '340px');
   // The root is never less tall than the frame, so it would grow with every look.
-  const content = (): number => inside.body.scrollHeight;
+  const content = (): number => on.mailHeight(frame);
   const fitted = (height: number): number => Math.round(Math.min(height + 22, 0.72 * innerHeight));
   frame.style.height = `${fitted(content() || 300)}px`;
   if (prepared.has(inside)) return;
@@ -72,7 +73,8 @@ export function _inboxSizeFrame(frame: HTMLIFrameElement): void {
   _zvLinkGuardFrame(frame, frame.dataset['from'] ?? '');
   listenInside(frame, inside);
   const grow = (): void => {
-    if (content() && fitted(content()) > parseInt(frame.style.height)) frame.style.height = `${fitted(content())}px`;
+    const height = content();
+    if (height && fitted(height) > parseInt(frame.style.height)) frame.style.height = `${fitted(height)}px`;
   };
   for (const ms of measuredAgainMs) setTimeout(grow, ms);
   for (const picture of inside.images) if (!picture.complete) picture.addEventListener('load', grow);

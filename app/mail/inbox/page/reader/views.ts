@@ -59,7 +59,7 @@ function mailCard(message: InboxMessage): Html {
   return html`<article class="${dir === 'in' ? 'mail-card' : 'mail-card out'}">
     <header>${_inboxArrow(message)}<b class="cut">${subject || '(no subject)'}</b><time>${whenOf(at)}</time></header>
     ${people && html`<p class="zvR-from">${people}</p>`}
-    <div${attributes({ class: 'mail-card-text', tabindex: 0, 'data-links-of': dir === 'in' && _zvBareAddr(from) })}>${linked(body || _zvMailBodyText(message) || '(no body stored)')}</div>
+    <div${attributes({ class: 'mail-card-text', dir: 'auto', tabindex: 0, 'data-links-of': dir === 'in' && _zvBareAddr(from) })}>${linked(body || _zvMailBodyText(message) || '(no body stored)')}</div>
     ${quoted && _inboxQuotedHtml(id, quoted)}${filesOf(message)}
     <p id="sum_${id}" aria-live="polite"></p>
     <footer>

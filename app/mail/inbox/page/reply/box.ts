@@ -192,6 +192,7 @@ function formOf(hash: string): HTMLElement {
   const box = {
     id: `msgv_${hash}`,
     class: 'text zvMsgvEd',
+    dir: 'auto',
     contenteditable: 'true',
     role: 'textbox',
     'aria-multiline': 'true',

@@ -46,12 +46,25 @@ export function mailFrame(content: string, pictures: boolean, more: Record<strin
   return html`<iframe${attributes(own)}></iframe>`;
 }
 
+const smallestZoom = 0.6;
+
+/** How tall a frame's mail is. A newsletter that is laid out for a wider window is first made small enough to show whole. */
+export function mailHeight({ contentDocument, dataset }: HTMLIFrameElement): number {
+  if (!contentDocument?.body) return 0;
+  const { body, documentElement: root } = contentDocument;
+  const width = String(root.clientWidth);
+  if (dataset['fits'] !== width) body.style.zoom = '1';
+  dataset['fits'] = width;
+  if (root.scrollWidth > root.clientWidth)
+    body.style.zoom = String(Math.max(smallestZoom, (Number(body.style.zoom) * root.clientWidth) / root.scrollWidth));
+  return Math.ceil(body.scrollHeight * Number(body.style.zoom));
+}
+
 /** Makes the frames in an element as tall as what they hold, now and when their pictures arrive. */
 export function fitFrames(inside: ParentNode): void {
   for (const frame of inside.querySelectorAll<HTMLIFrameElement>('.mail-frame')) {
     const fit = (): void => {
-      const body = frame.contentDocument?.body;
-      if (body) frame.style.height = `${body.scrollHeight}px`;
+      if (frame.contentDocument?.body) frame.style.height = `${mailHeight(frame)}px`;
     };
     frame.addEventListener('load', () => {
       fit();

@@ -121,6 +121,11 @@ test('a mail of HTML alone is read as text too', () => {
   expect([body, kept.trim()]).toEqual(['Fish &amp; chips\na\nb ü <c>', html]);
 });
 
+test('the text of an HTML mail breaks where the mail shows a new line, not where its source was wrapped', () => {
+  const html = '<div>Can you send\n   a <b>new</b> one?</div><div><img src="cid:a"></div>\n<div>By Friday</div>';
+  expect(_imapParseMessage(message('Content-Type: text/html', '', html)).body).toBe('Can you send a new one?\n\nBy Friday');
+});
+
 test('a failure report gives its status, and the address in its later text', () => {
   const report = _imapParseMessage(
     message(

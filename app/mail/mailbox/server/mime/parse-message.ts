@@ -1,6 +1,6 @@
 import type { StoredFile } from '../../shared/message.ts';
 import { splitHead, type MailHeaders } from './headers.ts';
-import { _imapWalkParts, isShownIn, type MimePart } from './parts.ts';
+import { _imapWalkParts, isDrawable, isShownIn, type MimePart } from './parts.ts';
 import { _imapStripHtml } from './strip-html.ts';
 import { decodedPieces, decodeText, transferDecoded, unflowed } from './text.ts';
 
@@ -92,7 +92,10 @@ function readingText(text: string): string {
 
 /** The reading text of a mail that has no other. */
 export function textOfHtml(html: string): string {
-  return readingText(_imapStripHtml(html.slice(0, htmlRead), 2 * longestBody)).slice(0, longestBody);
+  const text = _imapStripHtml(html.slice(0, htmlRead), 2 * longestBody)
+    .replace(/ {2,}/g, ' ')
+    .replace(/^ /gm, '');
+  return readingText(text).slice(0, longestBody);
 }
 
 function filesOf(parts: MimePart[], html: string): Pick<ParsedMessage, 'attachments' | 'large'> {
@@ -118,7 +121,7 @@ function storedFile(part: MimePart, html: string, bytes?: Buffer): StoredFile {
     mime,
     size: b64?.length ?? part.size,
     ...(cid && { cid }),
-    ...(mime.startsWith('image/') && isShownIn(html, cid) && { inline: true }),
+    ...(isDrawable(mime) && isShownIn(html, cid) && { inline: true }),
     ...((mime === 'text/calendar' || /\.ics$/i.test(name)) && { calendar: true }),
     ...(b64 === undefined ? { cleared: true } : { b64 }),
   };

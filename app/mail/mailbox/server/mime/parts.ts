@@ -75,6 +75,9 @@ function leafType(value: string): string {
   return !type || type.startsWith('multipart/') ? 'text/plain' : type;
 }
 
+/** Whether a picture of this type can be shown in the text; others are files. */
+export const isDrawable = (mime: string): boolean => /^image\/(?:png|jpe?g|gif|webp|bmp)$/.test(mime);
+
 /** Whether an HTML shows the part with this Content-ID; some programs write it as a web address does. */
 export function isShownIn(html: string, cid: string): boolean {
   return cid !== '' && [cid, encodeURIComponent(cid)].some((name) => html.includes(`cid:${name}`));

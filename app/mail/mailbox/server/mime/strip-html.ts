@@ -10,18 +10,21 @@ export function _imapStripHtml(html: string, enough: number = Infinity): string 
   let text = '';
   let letters = 0;
   let skipped = 0;
+  let pre = 0;
   const parser = new Parser({
     onopentagname(name) {
       if (unread.has(name)) skipped += 1;
+      if (name === 'pre') pre += 1;
       text += name === 'br' ? '\n' : ' ';
     },
     ontext(piece) {
       if (skipped) return;
-      text += piece;
+      text += pre ? piece : piece.replace(/\s+/g, ' ');
       letters += piece.trim().length;
     },
     onclosetag(name) {
       if (unread.has(name)) skipped -= 1;
+      if (name === 'pre') pre -= 1;
       if (name !== 'br') text += endsLine.has(name) ? '\n' : ' ';
     },
   });

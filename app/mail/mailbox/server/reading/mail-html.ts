@@ -7,19 +7,19 @@ import { mailHtml, type MailHtml } from '../../shared/mail-html.ts';
 import type { Email, EmailSend } from '../../shared/message.ts';
 import { mailFiles } from '../door.ts';
 import { longestPlain } from '../mime/parse-message.ts';
-import { isShownIn } from '../mime/parts.ts';
+import { isDrawable, isShownIn } from '../mime/parts.ts';
 import { _sanitizeEmailHtml } from './safe-html.ts';
 
-const longestPicture = 2_000_000;
+/** A telephone's photographs have 2 to 8 MB. */
+const longestPicture = 10_000_000;
 /** Of all together, as text: a mail may name one picture any number of times. */
 const longestPictures = 30_000_000;
-const pictures = /^image\/(png|jpe?g|gif|webp|bmp)$/;
 
 /** A picture that came with a mail, as an address that holds it; empty when there is none to show. */
 function pictureOf(app: App, mail: Email | EmailSend, cid: string): string {
   const at = mail.attachments?.findIndex((file) => file.cid === unescape(cid)) ?? -1;
   const mime = mail.attachments?.[at]?.mime ?? '';
-  const bytes = pictures.test(mime) ? app.use(mailFiles).read(mail, at) : null;
+  const bytes = isDrawable(mime) ? app.use(mailFiles).read(mail, at) : null;
   const whole = bytes && Buffer.concat([...bytes]);
   return whole && whole.length <= longestPicture ? `data:${mime};base64,${whole.toString('base64')}` : '';
 }
