@@ -22,7 +22,7 @@ export function contactStatusOf(text: string): ContactStatus | undefined {
 
 /** Whether a status says that the person asked not to be written to, in any of the ways it was ever stored. */
 export function isOptedOut(status: string | undefined): boolean {
-  return /^(opt[^a-z]?out|remove)$/i.test(status?.trim() ?? '');
+  return /^(opt(ed)?[^a-z]?out|remove|unsubscribed?|do[^a-z]?not[^a-z]?(contact|e?-?mail))$/i.test(status?.trim() ?? '');
 }
 
 /** Fields of people and leads that say the same as the status does: colleagues, imports and a reply's "Unsubscribe" set them. */

@@ -53,6 +53,8 @@ export const allMail: Service<AllMail> = service('all mail');
 export interface MailSync {
   /** Brings in what is new in every connected mailbox; answers `busy` at once while another call does. */
   _inboxSyncAll(config: Config): Promise<SyncAnswer>;
+  /** The same, after the one that is under way: what came before this call is here then. */
+  syncNow(config: Config): Promise<SyncAnswer>;
 }
 export const mailSync: Service<MailSync> = service('mail sync');
 

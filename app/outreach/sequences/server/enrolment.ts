@@ -2,18 +2,18 @@ import type { Contact } from '#book/contacts/shared/contact.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
 import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import { Refusal } from '#core/server/reply.ts';
-import { _doNotContact } from '../shared/do-not-contact.ts';
 import { _evAnchorMs } from '../shared/event-times.ts';
 import { enrolStagger, inOrder, plan, type Timing } from '../shared/plan.ts';
 import { _anchorSpreadMs } from '../shared/schedule.ts';
 import { hasStatus, type ScheduledEmail } from '../shared/scheduled-email.ts';
 import type { Sequence, Step } from '../shared/sequence.ts';
 import { eventMail, sendQueue, type Enrolled, type Enrolment, type EnrolOptions } from './door.ts';
-import { personOf } from './person.ts';
+import { isBarred, personOf, sharingAddress } from './person.ts';
 import { outOfSequence } from './status-effects.ts';
 
 export function _seqTimingDeps(app: App, sequence: Sequence): Timing {
@@ -67,14 +67,23 @@ export function checkContactBlocked(people: readonly Contact[]): { blocked: fals
   return reason ? { blocked: true, reason } : { blocked: false };
 }
 
+async function waitingSteps({ store }: App, contactId: string): Promise<ScheduledEmail[]> {
+  const rows = await store.find('scheduled_email', { contactId });
+  return rows.filter((row) => row.sequenceId && hasStatus(row, ['pending', 'paused', 'processing', 'handed']));
+}
+
 /** `force` lets a person be in two sequences, but never twice in one. */
-function whyNot(contact: Contact, rows: readonly ScheduledEmail[], sequenceId: string, force: boolean): string {
+async function whyNot(app: App, contact: Contact, sequenceId: string, force: boolean): Promise<string> {
   if (!contact.email?.trim()) return 'no email address';
   if (isUnderReview(contact)) return 'waits for your review';
-  if (_doNotContact(contact)) return 'do not contact';
+  if (await isBarred(app, contact)) return 'do not contact';
   if (hasCallBooked(contact)) return 'call booked';
-  const waiting = rows.filter((row) => row.sequenceId && hasStatus(row, ['pending', 'paused', 'processing', 'handed']));
-  return waiting.some((row) => !force || row.sequenceId === sequenceId) ? 'already in a sequence' : '';
+  if ((await waitingSteps(app, contact.id)).some((row) => !force || row.sequenceId === sequenceId)) return 'already in a sequence';
+  // Of a couple each may be a guest of an event.
+  for (const other of force ? [] : await sharingAddress(app, contact))
+    if ((await waitingSteps(app, other.id)).some((row) => row.sequenceId === sequenceId))
+      return `${displayName('contact', other)} has the same address and is in it already`;
+  return '';
 }
 
 /** A step that falls behind its event, or whose time at the event has passed, is left out. */
@@ -111,10 +120,11 @@ export function makeEnrolment(app: App): Enrolment {
     let enrolled = 0;
     for (const contactId of new Set(contactIds)) {
       await pause();
-      const rows = await store.find('scheduled_email', { contactId });
       const contact = personOf(store, contactId);
       const steps = datedSteps(sequence, timing, contactId, began + enrolStagger(enrolled));
-      const reason = contact ? whyNot(contact, rows, sequenceId, force) || (steps.length ? '' : 'no step is left to send') : 'not on file';
+      const reason = contact
+        ? (await whyNot(app, contact, sequenceId, force)) || (steps.length ? '' : 'no step is left to send')
+        : 'not on file';
       if (reason) reasons.set(contactId, reason);
       if (reason || !contact) continue;
       await Promise.all([

@@ -1,6 +1,10 @@
+import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
+import { nameIndex } from '#book/search/server/door.ts';
+import type { App } from '#core/server/app.ts';
 import type { Store } from '#core/server/store.ts';
+import { _doNotContact } from '../shared/do-not-contact.ts';
 
 /** Whom a queued message goes to: a contact, or somebody who registered for an event and is no contact yet. */
 export function personOf({ get }: Pick<Store, 'get'>, id: string): Contact | null {
@@ -22,4 +26,15 @@ function asContact(lead: Lead | null): Contact | null {
     jobTitle,
     status,
   };
+}
+
+/** The other people on file with a person's address: often the same person once more. */
+export async function sharingAddress({ store, use }: App, { id, email = '' }: Contact): Promise<(Contact | Lead)[]> {
+  const known = email.trim() ? (await use(nameIndex)()).withAddress(email) : [];
+  return known.flatMap((one) => (one.type !== 'company' && one.id !== id && store.get(one.type, one.id)) || []);
+}
+
+/** Whether a person must never be mailed, by their own record or by another with their address. */
+export async function isBarred(app: App, person: Contact): Promise<boolean> {
+  return _doNotContact(person) || (await sharingAddress(app, person)).some(hasOptedOut);
 }

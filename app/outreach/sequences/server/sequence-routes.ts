@@ -154,13 +154,13 @@ export const sequenceRoutes: Answered[] = [
 
   answer(
     enrollAddress,
-    { email: z.string(), sequence: z.string(), fromAccount: text },
-    async ({ email, sequence, fromAccount }, { store, use }) => {
+    { email: z.string(), contactId: text, sequence: z.string(), fromAccount: text },
+    async ({ email, contactId, sequence, fromAccount }, { store, use }) => {
       const address = comparable(email.replaceAll('\u200b', ''));
       const people = (await use(nameIndex)())
         .withAddress(address)
         .flatMap(({ type, id }) => (type === 'contact' && store.get('contact', id)) || []);
-      const [contact] = people;
+      const contact = people.find(({ id }) => id === contactId) ?? people[0];
       if (!contact) return refuse(404, `No contact has the address ${address}.`);
       const check = checkContactBlocked(people);
       const reason = check.blocked

@@ -182,14 +182,19 @@ test('without a mailbox a due mail becomes a draft, which can be put back', asyn
 
 test('today’s follow-ups are listed and can be sent at once; a template can be tried', async () => {
   await startSequence(app, []);
-  await app.store.put('contact', { id: 'ann', firstName: 'Ann', email: 'ann@x.io' });
+  for (const id of ['ann', 'ben']) await app.store.put('contact', { id, firstName: id, email: `${id}@x.io` });
   app.now = () => new Date(2027, 0, 6, 8).getTime();
-  for (const day of [4, 6, 7])
-    await app.api(scheduleEmail, { contactId: 'ann', followupId: 'Fu-1', dueAt: new Date(2027, 0, day, 15).toISOString() });
+  for (const [contactId, day] of [
+    ['ben', 4],
+    ['ann', 6],
+    ['ann', 7],
+  ] as const)
+    await app.api(scheduleEmail, { contactId, followupId: 'Fu-1', dueAt: new Date(2027, 0, day, 15).toISOString() });
   const { due, days, overdue } = await askSelf(app, dueFollowUps, {});
   expect([due[0]?.nextType, days.map(({ count }) => count), overdue.length]).toEqual(['Mail 1', [1, 1, 0, 0, 0, 0, 0], 1]);
   await app.api(startWorker, { mode: 'followups' });
-  await expect.poll(() => statusesOf(app, 'ann'), { timeout: 60_000 }).toEqual(['sent', 'sent', 'pending']);
+  await expect.poll(() => statusesOf(app, 'ann'), { timeout: 60_000 }).toEqual(['sent', 'pending']);
+  expect(await statusesOf(app, 'ben')).toEqual(['sent']);
   expect(await app.api(testFollowUp, { followupId: 'Fu-2', vars: { FirstName: 'Test', Email: 't@example.com' } })).toMatchObject({
     file: expect.stringContaining('Hello 2, Test'),
   });

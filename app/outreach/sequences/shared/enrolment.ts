@@ -6,9 +6,9 @@ export const enrollContacts: Route<
   { ok?: true; enrolled?: number; blocked?: number }
 > = route('POST', '/api/sequence/enroll');
 
-/** The same for one person, by their address. */
+/** The same for one person, by their address; `contactId` tells which of those who share it. */
 export const enrollAddress: Route<
-  { email: string; sequence: string; fromAccount?: string | undefined },
+  { email: string; contactId?: string | undefined; sequence: string; fromAccount?: string | undefined },
   { ok: true } | { ok: false; blocked: { reason?: string }[]; error?: string }
 > = route('POST', '/api/enroll-sequence');
 export const unenrollContact: Route<{ contactId: string; reason: string }, { ok?: true; cancelled?: number }> = route(

@@ -34,7 +34,8 @@ export function waitOf({ waitDays = 0 }: Pick<Step, 'waitDays'>, delayDays: numb
   return waitDays >= 1 ? waitDays : Math.max(1, delayDays || 1);
 }
 
-function dayIn(ms: number, zone: string | undefined): string {
+/** The calendar day of an instant; on this computer's clock when the zone is empty. */
+export function dayIn(ms: number, zone: string | undefined): string {
   if (!zone) return localDay(new Date(ms));
   const { year, month, day } = _schedPartsInTz(ms, zone);
   return `${year}-${month}-${day}`;

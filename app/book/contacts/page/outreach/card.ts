@@ -109,8 +109,8 @@ export async function enrollCompanyContacts(): Promise<void> {
   document.getElementById('companyEnrollBtn')?.toggleAttribute('disabled', true);
   say('companyEnrollStatus', 'Enrolling...', 'soon');
   const refusals: string[] = [];
-  for (const { email = '' } of whom) {
-    const answer = await ask(enrollAddress, { email, sequence, fromAccount });
+  for (const { id: contactId, email = '' } of whom) {
+    const answer = await ask(enrollAddress, { email, contactId, sequence, fromAccount });
     if (!answer.ok) refusals.push(answer.error || 'no reason given');
   }
   const [refused, enrolled] = [refusals.length, whom.length - refusals.length];

@@ -17,7 +17,7 @@ export function makeMailSync(app: App): MailSync {
   const imap: ImapRail = { places, sentFolders: makeSentFolders(app.log) };
   const graph = makeGraphMailbox(app, places);
   const gmail = makeGmailRails(app, places);
-  let _zvSyncRunning = false;
+  let _zvSyncRunning: Promise<SyncAnswer> | undefined;
 
   function railsOf(config: Config): Rail[] {
     const byPassword = imapAccounts(config).map((account): Rail => ({
@@ -30,15 +30,20 @@ export function makeMailSync(app: App): MailSync {
     const read = new Set(byPassword.map((rail) => rail.account));
     return [...byPassword, ...[...outlook, ...gmail(config)].filter((rail) => !read.has(rail.account.toLowerCase()))];
   }
+  async function _inboxSyncAll(config: Config): Promise<SyncAnswer> {
+    if (_zvSyncRunning) return { ...nothing(), busy: true };
+    _zvSyncRunning = _inboxSyncAllInner(app, railsOf(config), makeIntake(app, config));
+    try {
+      return await _zvSyncRunning;
+    } finally {
+      _zvSyncRunning = undefined;
+    }
+  }
   return {
-    async _inboxSyncAll(config) {
-      if (_zvSyncRunning) return { ...nothing(), busy: true };
-      _zvSyncRunning = true;
-      try {
-        return await _inboxSyncAllInner(app, railsOf(config), makeIntake(app, config));
-      } finally {
-        _zvSyncRunning = false;
-      }
+    _inboxSyncAll,
+    async syncNow(config) {
+      while (_zvSyncRunning) await _zvSyncRunning.catch(() => {});
+      return _inboxSyncAll(config);
     },
   };
 }

@@ -6,19 +6,22 @@ import { pause } from '#core/server/pause.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
+import { mailSync } from '#mail/mailbox/server/door.ts';
 import { mergeValues } from '#mail/templates/server/door.ts';
 import { _applyEmailVarMap as applyVars } from '#mail/templates/shared/merge-variables.ts';
 import { textSteps } from '#outreach/texts/server/door.ts';
 import { trackingFigures } from '#outreach/tracking/server/door.ts';
 import { _doNotContact } from '../../shared/do-not-contact.ts';
+import { minuteMs } from '../../shared/schedule.ts';
 import { beforeRestore, type ScheduledEmail } from '../../shared/scheduled-email.ts';
 import { armFor } from '../ab-tests.ts';
 import { eventMail, sendQueue, teamStops, type QueueWorker } from '../door.ts';
 import { pendingRows } from '../pending.ts';
-import { personOf } from '../person.ts';
+import { isBarred, personOf } from '../person.ts';
 import { settleClaims } from './claims.ts';
 import { deliver, relayFor, senderOf } from './deliver.ts';
 import { noteFinish } from './file-sent.ts';
+import { isTooLate, keepDistance, tooLate } from './late.ts';
 import { composeLetter, type Insights } from './letter.ts';
 import { linkedinTask } from './linkedin.ts';
 
@@ -28,11 +31,15 @@ interface Pass {
   offline: Set<string>;
 }
 
+/** How old the last look into the mailboxes may be when something goes out. */
+const freshMs = 5 * minuteMs;
+
 export function makeQueueWorker(app: App): QueueWorker {
   const { store } = app;
   const queue = app.use(sendQueue);
   const now = (): string => new Date(app.now()).toISOString();
   let _schedWorkerRunning = false;
+  let lookedAt = 0;
 
   const settle = ({ id }: ScheduledEmail, fields: Partial<ScheduledEmail>): Promise<unknown> =>
     queue.change(id, ['pending', 'processing'], { claim: undefined, error: undefined, ...fields });
@@ -111,10 +118,12 @@ export function makeQueueWorker(app: App): QueueWorker {
     if (!isDue(row)) return;
     const contact = personOf(store, row.contactId ?? '');
     if (!contact) return drop(row, 'contact deleted');
-    if (_doNotContact(contact)) return drop(row, 'do not contact');
-    if (row.channel === 'text') await sendText(row, contact);
+    if (await isBarred(app, contact)) return drop(row, 'do not contact');
+    if (isTooLate(app, row)) await drop(row, tooLate);
+    else if (row.channel === 'text') await sendText(row, contact);
     else if (row.channel === 'linkedin') await makeTask(row, contact);
     else await sendMail(row, contact, pass);
+    await keepDistance(app, row);
     return noteFinish(app, row);
   }
 
@@ -130,13 +139,21 @@ export function makeQueueWorker(app: App): QueueWorker {
     return due;
   }
 
+  /** Somebody may have answered while the computer slept, and the queue wakes before the mailboxes do. */
+  async function hearAnswers(): Promise<void> {
+    if (app.now() - lookedAt < freshMs) return;
+    const { inbox } = await app.use(mailSync).syncNow(app.loadConfig());
+    if (inbox.ok) lookedAt = app.now();
+  }
+
   async function runPass(): Promise<void> {
     await settleClaims(app);
     await app.use(teamStops).bringIn();
-    const due = await dueRows();
-    if (!due.length) return;
+    if (!(await dueRows()).length) return;
+    await hearAnswers();
     // Somebody may have unsubscribed since the last look.
     if (store.count('email_track')) await app.use(trackingFigures).sync();
+    const due = await dueRows();
     await app.use(eventMail).prePull(due);
     const pass: Pass = { insights: {}, offline: new Set() };
     for (const row of due) {

@@ -1,0 +1,97 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
+import { features } from '#features.server.ts';
+import { mailSync } from '#mail/mailbox/server/door.ts';
+import { startMailbox, startSmtp } from '../../../../../services/stand-ins/mail.ts';
+import { rowsOf, startSequence, statusesOf } from '../../../../../tests/kit/outreach.ts';
+import { scheduleEmail } from '../../shared/enrolment.ts';
+import { dayMs } from '../../shared/schedule.ts';
+import { enrolment, queueWorker } from '../door.ts';
+
+async function start(): Promise<TestApp> {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  return app;
+}
+const pass = (app: TestApp): Promise<void> => app.use(queueWorker).processScheduledEmails();
+const daysOf = async (app: TestApp, id: string, from: number): Promise<(number | string)[]> =>
+  (await rowsOf(app, id)).map(({ status, dueAt }) => (status === 'pending' ? Math.round((Date.parse(dueAt!) - from) / dayMs) : status!));
+
+test('what fell due while the computer was off goes one by one, at the distance that it had', async () => {
+  const app = await start();
+  await startSequence(app, ['ann']);
+  await app.store.put('contact', { id: 'ben', email: 'ben@x.io' });
+  const [began, back] = [Date.now(), Date.now() + 30 * dayMs];
+  for (const days of [2, 6])
+    await app.api(scheduleEmail, { contactId: 'ben', followupId: 'Fu-1', dueAt: new Date(began + days * dayMs).toISOString() });
+  app.now = () => back;
+  await pass(app);
+  expect([await daysOf(app, 'ann', back), await daysOf(app, 'ben', back)]).toEqual([
+    ['sent', 3, 6],
+    ['sent', 4],
+  ]);
+});
+
+test('a reminder that its event has overtaken never goes, nor does an invitation to it', async () => {
+  const app = await start();
+  await app.store.put(tableName('marketing_event'), { id: 'dinner', name: 'Harbor dinner', date: '2030-03-12', time: '17:00' } as never);
+  const steps = [
+    { stepNum: 1, followupId: 'Fu-1' },
+    { stepNum: 2, followupId: 'Fu-2', anchor: 'event_day_before' },
+    { stepNum: 3, followupId: 'Fu-3', anchor: 'event_day_of' },
+  ];
+  const [reminders, invites] = [await startSequence(app, [], { steps }), await startSequence(app, [])];
+  for (const id of [reminders, invites]) await app.store.patch('sequence', id, { eventId: 'dinner' });
+  for (const id of ['ann', 'ben']) await app.store.put('contact', { id, email: `${id}@x.io` });
+  app.now = () => new Date(2030, 2, 6, 12).getTime();
+  await app.use(enrolment).enroll(['ann'], reminders);
+  await app.use(enrolment).enroll(['ben'], invites);
+  app.now = () => new Date(2030, 2, 6, 13).getTime();
+  await pass(app);
+  expect([await statusesOf(app, 'ann'), await statusesOf(app, 'ben')]).toEqual([
+    ['sent', 'pending', 'pending'],
+    ['sent', 'pending'],
+  ]);
+  app.now = () => new Date(2030, 2, 12, 14).getTime();
+  await pass(app);
+  expect([await statusesOf(app, 'ann'), await statusesOf(app, 'ben')]).toEqual([
+    ['sent', 'cancelled', 'sent'],
+    ['sent', 'cancelled'],
+  ]);
+});
+
+test('who answered while the computer slept is heard before the next step goes', async () => {
+  const app = await start();
+  const [smtp, mailbox] = await Promise.all([startSmtp('me@quill.example'), startMailbox()]);
+  onTestFinished(async () => void (await Promise.all([smtp.close(), mailbox.close()])));
+  mailbox.deliver('From: bo@x.io\r\nSubject: Welcome\r\n\r\nHello');
+  await app.saveConfig({ ...mailbox.settings, ...smtp.settings });
+  await startSequence(app, ['ann', 'ben']);
+  await app.use(mailSync).syncNow(app.loadConfig());
+  const woke = Date.now() + dayMs;
+  app.now = () => woke;
+  mailbox.deliver(
+    'From: ann@marsvik.example\r\nTo: me@quill.example\r\nSubject: Re: Hello\r\nMessage-ID: <1@x>\r\n\r\nNot now, thank you.',
+  );
+  await pass(app);
+  expect([(await statusesOf(app, 'ann'))[0], (await statusesOf(app, 'ben'))[0]]).toEqual(['paused', 'sent']);
+  expect(smtp.deliveries.flatMap(({ to }) => to)).toEqual(['ben@marsvik.example']);
+});
+
+test('of two records with one address one is in a sequence, and an opt-out of either holds', async () => {
+  const app = await start();
+  const sequenceId = await startSequence(app, []);
+  for (const [id, email, status = ''] of [
+    ['ann', 'a@x.io'],
+    ['anna', 'A@x.io'],
+    ['ben', 'b@x.io'],
+    ['benny', 'b@x.io', 'opt-out'],
+  ] as const)
+    await app.store.put('contact', { id, firstName: id, email, status });
+  expect(await app.use(enrolment).enroll(['ann', 'anna', 'ben'], sequenceId)).toEqual({
+    enrolled: 1,
+    blocked: 2,
+    reasons: { anna: 'ann has the same address and is in it already', ben: 'do not contact' },
+  });
+});
