@@ -91,6 +91,20 @@ test('recipients come from the account, the book or the keyboard, each once', as
   expect(on._engRecipients()).toEqual(['ann@x.example', 'bodil@y.example', 'new@z.example']);
 });
 
+test('a mail that is written after a record’s page was left has nothing to do with its account', async () => {
+  const page = { type: 'company', id: 'c9', record: { id: 'c9' } };
+  on._entityDetailState = { ...page, mountEl: document.createElement('div') };
+  on._openEntityEngageModal('email', ['ann@x.example']);
+  get('engSubject').value = 'Hello';
+  on._engApplyToEditor('<p>Hello there</p>');
+  expect(on._engRecipLocal('')).toEqual([]);
+  await on._entityEngageSend();
+  expect(on._mailCtx?.companyId).toBe('');
+  on._mailJustSent = true;
+  await on._inboxComposeClose();
+  on._entityDetailState = null;
+});
+
 test('for several people the tokens are named before the mail goes, and its follow-ups are scheduled only after it has', async () => {
   on._openEntityEngageModal('email', ['ann@x.example', 'bo@x.example', 'new@z.example']);
   await on._entityEnsureTemplates();

@@ -178,7 +178,7 @@ export async function _briefMatchEmail(email: string, name: string, contactId: s
   const [firstName = '', ...rest] = name.trim().split(/\s+/);
   try {
     const person = { email, name, firstName, lastName: rest.join(' '), id: contactId };
-    on._entityContactObjs[email.toLowerCase()] = { ...person, jobTitle: '', companyId: '', company: '', url: '' };
+    on._entityContactObjs[email] = { ...person, jobTitle: '', companyId: '', company: '', url: '' };
     await on._openEntityEngageModal('email', [email]);
   } catch {
     on.showToast({ kind: 'error', title: 'Could not open the composer' });

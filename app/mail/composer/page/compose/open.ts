@@ -27,7 +27,7 @@ import { composer, drawerId, fieldOf, isReply, type MailContext, type ThreadCont
 import { draftIntoComposer } from './ai.ts';
 import { _mailAttachAll, _mailAttRender, _mailDocPick, attachFilesOf } from './attachments.ts';
 import { dropDraft, holdsWork, saveAfterPause, saveAloud } from './drafts.ts';
-import { _mailEnsureModalHost, bringForward, hostFor, leaveHost } from './host.ts';
+import { _mailEnsureModalHost, bringForward, hostFor, leaveHost, waitForDraft } from './host.ts';
 import { _mailFromPickerHtml } from './recipients.ts';
 import { _mailAutoSignature } from './signature.ts';
 import { viewHtml } from './view.ts';
@@ -244,8 +244,9 @@ export async function _inboxOpenDraft(id: string): Promise<void> {
     replyToId: answers?.id ?? '',
   };
   const kind = isReply(answers?.mode) ? 'reply' : draft.kind === 'followup' ? 'followup' : 'oneoff';
+  const onSent = waitForDraft.get(id);
   await open(
-    { mode: answers?.mode ?? 'new', hash, to, cc, subject, companyId, kind, source: 'drafts', draftId: id, bodyHtml, body },
+    { mode: answers?.mode ?? 'new', hash, to, cc, subject, companyId, kind, source: 'drafts', draftId: id, bodyHtml, body, onSent },
     draft,
   );
 }

@@ -17,7 +17,7 @@ import { _sub } from '../../shared/merge-variables.ts';
 import { _engPlainToHtml, followupTemplates, renderPreview } from '../../shared/template.ts';
 import { byId, closeForm, markTabs, openForm, setChoices, setValue, sheet, showOnSheet, statusLine, tabRow, valueOf } from '../forms.ts';
 import { plannedFollowUps, schedule } from './follow-ups.ts';
-import { _engRecipients, setRecipients } from './recipients.ts';
+import { _engRecipients, pageInView, setRecipients } from './recipients.ts';
 import { variantsPane } from './variants.ts';
 
 const dialogId = 'entityEngageOverlay';
@@ -73,7 +73,7 @@ function emailPane(): Html {
 }
 
 export function _openEntityEngageModal(mode: 'email' | 'enroll', emails: readonly string[] = [], roomId?: string): void {
-  const page = on._entityDetailState;
+  const page = pageInView();
   _engLhSource = roomId && page ? { type: page.type, id: page.id } : null;
   const tabs = tabRow('Engage', 'keys', [
     ['engTabEmail', 'Email', call('_entityEngageTab', 'email')],
@@ -176,7 +176,7 @@ async function filled(): Promise<{ subject: string; body: string }> {
     jobTitle = '',
     companyId: theirs = '',
   } = on._entityContactObjs[email] ?? {};
-  const page = on._entityDetailState;
+  const page = pageInView();
   const companyId = page?.type === 'company' ? page.id : firstText(page?.record ?? {}, 'companyId') || theirs;
   const fallbackVars = { FirstName: firstName, LastName: lastName, Email: email, Company: company, Url: url, URL: url, JobTitle: jobTitle };
   const written = { subject: valueOf('engSubject'), body: bodyNow() };
@@ -207,7 +207,7 @@ export async function _engRenderPreview(): Promise<void> {
 }
 
 export async function _entityEngageAiWrite(): Promise<void> {
-  const [record, pressed] = [_engLhSource ?? on._entityDetailState, byId<HTMLButtonElement>('engAiBtn')];
+  const [record, pressed] = [_engLhSource ?? pageInView(), byId<HTMLButtonElement>('engAiBtn')];
   if (!record?.id || !pressed) return say(status, 'No record is loaded — open this from an entity page or a shared account.', 'soon');
   say(status, 'Writing with full account context…');
   pressed.disabled = true;
@@ -225,7 +225,7 @@ export async function _entityEngageAiWrite(): Promise<void> {
 /** Hands the mail to the composer: filled in for one person, as it is written for several. Its follow-ups wait until it has gone. */
 export async function _entityEngageSend(): Promise<void> {
   addTyped();
-  const [recipients, planned, page] = [_engRecipients(), plannedFollowUps(), on._entityDetailState];
+  const [recipients, planned, page] = [_engRecipients(), plannedFollowUps(), pageInView()];
   if (!recipients.length) return say(status, 'Add at least one recipient.', 'soon');
   const { subject, body } = recipients.length === 1 ? await filled() : { subject: valueOf('engSubject'), body: bodyNow() };
   if (!byId<HTMLDialogElement>(dialogId)?.open) return;
@@ -264,6 +264,7 @@ async function offerSequences(): Promise<void> {
 }
 
 export async function _entityEngageEnroll(): Promise<void> {
+  addTyped();
   const [sequence, recipients, pressed] = [valueOf('engSeq'), _engRecipients(), byId<HTMLButtonElement>('engEnrollBtn')];
   if (!sequence) return say(status, 'Pick a sequence first.', 'soon');
   if (!recipients.length) return say(status, 'Add at least one recipient.', 'soon');
@@ -272,7 +273,7 @@ export async function _entityEngageEnroll(): Promise<void> {
   const reasons: string[] = [];
   let enrolled = 0;
   for (const email of recipients) {
-    const answer = await ask(enrollAddress, { email, sequence });
+    const answer = await ask(enrollAddress, { email, sequence, contactId: on._entityContactObjs[email]?.id });
     const reason = !answer.ok && ('blocked' in answer ? answer.blocked[0]?.reason : answer.error);
     if (answer.ok) enrolled++;
     else if (reason) reasons.push(`${email}: ${reason}`);

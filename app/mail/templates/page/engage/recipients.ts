@@ -4,6 +4,7 @@ import { show, typed } from '#core/page/form-lines.ts';
 import { call, event, type Handlers, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { iconButton, pill } from '#core/page/kit.ts';
+import { shownPanel } from '#core/page/panels.ts';
 import { showToast } from '#core/page/toast.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
@@ -31,6 +32,24 @@ const nobody: Person = { email: '', firstName: '', lastName: '', name: '', id: '
 const fullName = ({ firstName, lastName }: Partial<Person>): string => [firstName, lastName].filter(Boolean).join(' ');
 const nameOf = (person: Partial<Person> | undefined, email: string): string => person?.name || fullName(person ?? {}) || email;
 const withAddress = (name: string, email: string): string => (name === email ? email : `${name} <${email}>`);
+
+/** The record page on screen. The last one stays known on the pages that the user goes on to, and is nothing to the mails written there. */
+export function pageInView(): Handlers['_entityDetailState'] {
+  const page = on._entityDetailState;
+  return page?.mountEl?.checkVisibility() === false ? null : page;
+}
+
+const divedCompany = (): string => {
+  const { entityType, companyId = '' } = on._ddState;
+  return shownPanel() === 'deepdive' && entityType === 'company' ? companyId : '';
+};
+
+/** Those of the record on screen, or of the company in the Deep Dive. */
+function accountPeople(): Person[] {
+  const [known, companyId] = [Object.values(on._entityContactObjs), divedCompany()];
+  const isLeft = on._entityDetailState && !pageInView();
+  return isLeft ? known.filter((one) => companyId && one.companyId === companyId) : known;
+}
 
 export function _engRecipients(): string[] {
   return _engRecipientsEdit;
@@ -78,7 +97,7 @@ export function _engAddRecipient(): void {
 export function _engRecipLocal(query: string): Hit[] {
   const taken = _engRecipHave();
   const fits = ({ name, email }: Hit): boolean => !taken.has(email.toLowerCase()) && `${name} ${email}`.toLowerCase().includes(query);
-  const account = Object.values(on._entityContactObjs)
+  const account = accountPeople()
     .filter(({ email, name }) => email && name !== email)
     .map((one): Hit => ({ email: one.email, name: nameOf(one, one.email), sub: one.jobTitle || one.company, src: 'account' }))
     .filter(fits)
@@ -184,10 +203,9 @@ export function _engRecipKey(press: KeyboardEvent): void {
 /** Learns the account's people where no card has told of them. */
 export async function _engRecipPrime(): Promise<void> {
   void on._zvOrgPeople();
-  const page = on._entityDetailState;
-  const { entityType, companyId: dived } = on._ddState;
-  const companyId = page?.type === 'company' ? page.id : entityType === 'company' && dived;
-  if (Object.keys(on._entityContactObjs).length || !companyId) return;
+  const page = pageInView();
+  const companyId = page?.type === 'company' ? page.id : divedCompany();
+  if (accountPeople().length || !companyId) return;
   const answer = await ask(companyContacts, { companyId });
   for (const { record, name, entityId } of answer.ok ? answer.links : []) {
     const { firstName = '', lastName = '', jobTitle, title = '', company = '' } = record;
