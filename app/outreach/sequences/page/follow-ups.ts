@@ -6,6 +6,8 @@ import { show } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, iconButton, pageHead, pill, row, partHead, tryAgain } from '#core/page/kit.ts';
+import { showConfirm } from '#core/page/questions.ts';
+import { counted } from '#core/shared/counted.ts';
 import { dueFollowUps, type DueFollowUps, type DuePerson } from '../shared/queue-routes.ts';
 import { byId, draw, enable, runLine, sayRun } from './parts.ts';
 
@@ -107,6 +109,11 @@ function endRun(state: 'done' | 'error', words: string): void {
 
 export async function runFollowupScript(): Promise<void> {
   if (on.isRunning) return sayRun('followup', 'error', 'Script is already running.');
+  const { due = [], overdue = [] } = known ?? {};
+  const people = new Set([...due, ...overdue].map(({ email }) => email)).size;
+  if (!people) return sayRun('followup', 'error', 'Nobody is due today or overdue.');
+  const title = `Send the follow-ups of ${counted(people, 'person', 'people')} now?`;
+  if (!(await showConfirm(title, ['Everybody who is due today or overdue gets theirs, ticked or not.'], 'Send them'))) return;
   on.logTarget = 'followupLog';
   draw('followupLog', '');
   on.appendLog('$ outreach-worker [followups]');

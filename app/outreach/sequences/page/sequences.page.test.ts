@@ -12,7 +12,7 @@ const followups = [{ id: 'a', name: '<Hello>', subject: 'Hi {{FirstName}}', body
 const served = serve({
   '/api/sequences': { ok: true, sequences: [{ id: 's', name: 'Cold rooms', delayDays: 3, fromAccount: 'old@x.io', steps }] },
   '/api/followup-templates': { ok: true, followups },
-  '/api/scheduled-emails': { ok: true, scheduled: [row], names: { c: 'Ann' } },
+  '/api/scheduled-emails': { ok: true, scheduled: [row], names: { c: 'Ann' }, leads: [] },
   '/api/sequence': { ok: true },
   '/api/sequence/reflow': { ok: true, people: 12, moved: 9, added: 0, cancelled: 3, cut: 0 },
   '/api/config': {},

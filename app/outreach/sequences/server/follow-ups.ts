@@ -12,6 +12,7 @@ import type { ScheduledEmail } from '../shared/scheduled-email.ts';
 import { normalizeBodyForEmail } from './body/normalize.ts';
 import { queueWorker, sendQueue, type FollowUps } from './door.ts';
 import { pendingRows } from './pending.ts';
+import { personOf } from './person.ts';
 import { writeDraft } from './worker/deliver.ts';
 import { asHtml } from './worker/letter.ts';
 
@@ -32,7 +33,7 @@ async function whoIsDue(app: App): Promise<DueFollowUps> {
   const byDay = new Map(['overdue', ...dates].map((date) => [date, new Map<string, DuePerson>()]));
   await eachInSteps(await mailsDueBefore(app, midnight(app, 7)), ({ contactId = '', dueAt = '', followupName, stepNum }) => {
     const people = byDay.get(localDay(new Date(dueAt))) ?? byDay.get('overdue')!;
-    const contact = !people.has(contactId) && app.store.get('contact', contactId);
+    const contact = !people.has(contactId) && personOf(app.store, contactId);
     if (!contact) return;
     const { email = '', firstName = '', lastName = '', company = '', linkedIn = '', nam = '' } = contact;
     people.set(contactId, {

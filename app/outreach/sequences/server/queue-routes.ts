@@ -32,6 +32,8 @@ import { personOf } from './person.ts';
 import { asHtml, composeLetter, workingFolder } from './worker/letter.ts';
 
 const iso = (ms: number): string => new Date(ms).toISOString();
+/** At the same hour, also where the clocks change in between. */
+const daysOn = (ms: number, days: number): string => iso(new Date(ms).setDate(new Date(ms).getDate() + days));
 const goneWords = 'This email is not in the queue any more.';
 
 /** The rows that an index finds for a query; not all of them match it. */
@@ -103,7 +105,7 @@ function actionsOf(app: App, addDays: number): Record<BulkAction, (row: Schedule
   return {
     'send-now': (row) => change(row, ['pending'], () => ({ dueAt: nextInRun() })),
     cancel: (row) => change(row, ['pending', 'paused', 'handed'], () => ({ status: 'cancelled', cancelledAt: iso(app.now()) })),
-    reschedule: (row) => change(row, activeStatuses, () => ({ dueAt: iso((Date.parse(row.dueAt ?? '') || app.now()) + addDays * dayMs) })),
+    reschedule: (row) => change(row, activeStatuses, () => ({ dueAt: daysOn(Date.parse(row.dueAt ?? '') || app.now(), addDays) })),
     resume: (row) =>
       change(row, ['paused'], () => ({
         status: 'pending',
@@ -168,7 +170,8 @@ export const queueRoutes: Answered[] = [
       rows,
       ({ contactId = '' }) => names.has(contactId) || names.set(contactId, displayName('contact', personOf(store, contactId) ?? {})),
     );
-    return listReply(asked, 'scheduled', version, () => listOf(rows), { names: Object.fromEntries(names) });
+    const leads = [...names.keys()].filter((id) => !store.get('contact', id) && store.get('lead', id));
+    return listReply(asked, 'scheduled', version, () => listOf(rows), { names: Object.fromEntries(names), leads });
   }),
 
   answer(queueCounts, {}, async (_, app) => {

@@ -17,8 +17,13 @@ export interface QueueQuery {
   /** `YYYY-MM-DD`: what falls due on that local day. */
   day?: Maybe;
 }
-/** The soonest first, with the names of their contacts. */
-export const scheduledEmails: Route<QueueQuery, { ok: true; scheduled: ScheduledEmail[]; names: { [contactId: string]: string } }> = route(
+export interface QueuePeople {
+  names: { [contactId: string]: string };
+  /** Those who are no contacts yet, such as guests of an event. */
+  leads: string[];
+}
+/** The soonest first, with whom they go to. */
+export const scheduledEmails: Route<QueueQuery, { ok: true; scheduled: ScheduledEmail[] } & QueuePeople> = route(
   'GET',
   '/api/scheduled-emails',
 );

@@ -38,7 +38,7 @@ export function tellCaller(callback: () => unknown): void {
 }
 
 /** Who is to hear of it when a draft that was closed in this window is sent after all. */
-export const waitForDraft = new Map<string, NonNullable<ComposeOptions['onSent']>>();
+export const waitForDraft: Map<string, NonNullable<ComposeOptions['onSent']>> = new Map();
 
 /** Ends a mail's time in the composer, and gives back the room that it took. */
 export function leaveHost(writing: Writing, { keepHost }: { keepHost?: boolean } = {}): void {

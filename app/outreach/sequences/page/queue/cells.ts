@@ -4,7 +4,7 @@ import { button, figure, iconButton, pill, type Column } from '#core/page/kit.ts
 import { counted } from '#core/shared/counted.ts';
 import type { ScheduledEmail } from '../../shared/scheduled-email.ts';
 
-export type QueueRow = ScheduledEmail & { who: string };
+export type QueueRow = ScheduledEmail & { who: string; isLead: boolean };
 
 export function _humanRelativeTime(date: Date, now: Date = new Date()): string {
   const minutes = Math.floor(Math.abs(date.getTime() - now.getTime()) / 60_000);
@@ -87,8 +87,8 @@ export const queueColumns: Column<QueueRow>[] = [
     label: 'To',
     width: 120,
     most: 190,
-    write: ({ who, contactId = '' }) =>
-      html`<button type="button" class="link cut" onclick="${call('_openEntityPage', 'contact', contactId)}">${who}</button>`,
+    write: ({ who, isLead, contactId = '' }) =>
+      html`<button type="button" class="link cut" onclick="${call('_openEntityPage', isLead ? 'lead' : 'contact', contactId)}">${who}</button>`,
   },
   { key: 'kind', label: 'Kind', width: 190, most: 300, write: kindCell },
   { key: 'followupName', label: 'Message', width: 190, most: 300, write: (row) => html`<span class="cut">${wordsOf(row)}</span>` },

@@ -8,7 +8,7 @@ import { button, chip, field, iconButton, openTable, pageHead, rowsOf, select, s
 import { readAgain } from '#core/page/long-list.ts';
 import { capital } from '#core/shared/capital.ts';
 import { request } from '#core/shared/route.ts';
-import { queueCounts, scheduledEmails, type QueueQuery, type QueueType } from '../../shared/queue-routes.ts';
+import { queueCounts, scheduledEmails, type QueuePeople, type QueueQuery, type QueueType } from '../../shared/queue-routes.ts';
 import type { ScheduledEmail } from '../../shared/scheduled-email.ts';
 import { byId, draw, enable } from '../parts.ts';
 import { queueColumns, type QueueRow } from './cells.ts';
@@ -93,9 +93,10 @@ export async function reload(): Promise<void> {
 
 /** Throws a sentence when the rows can't be had. */
 export async function readQueue(query: QueueQuery): Promise<QueueRow[]> {
-  const named = (row: ScheduledEmail, { names }: { names: { [id: string]: string } }): QueueRow => ({
+  const named = (row: ScheduledEmail, { names, leads }: QueuePeople): QueueRow => ({
     ...row,
     who: names[row.contactId ?? ''] || '(deleted)',
+    isLead: leads.includes(row.contactId ?? ''),
   });
   return (await readAgain(request(scheduledEmails, query).path, 'scheduled', named)).rows;
 }

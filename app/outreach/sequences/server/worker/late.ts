@@ -3,7 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { _evWindowMs } from '#day/calendar/shared/event-clock.ts';
 import { _evStartHM, ZV_ANCHOR_MAP } from '../../shared/event-times.ts';
 import { dayIn, plan } from '../../shared/plan.ts';
-import { _anchorSpreadMs, dayMs } from '../../shared/schedule.ts';
+import { _anchorSpreadMs, dayMs, type SendSchedule } from '../../shared/schedule.ts';
 import { hasStatus, type ScheduledEmail } from '../../shared/scheduled-email.ts';
 import { eventMail, sendQueue } from '../door.ts';
 import { _seqTimingDeps } from '../enrolment.ts';
@@ -37,7 +37,7 @@ export async function keepDistance(
   { id, contactId = '', sequenceId = '', kind, anchor, dueAt = '' }: ScheduledEmail,
 ): Promise<void> {
   const { store, use } = app;
-  const sched = sequenceId ? { ...app.loadConfig().sendSchedule, countWeekends: true } : {};
+  const sched: SendSchedule = sequenceId ? { ...app.loadConfig().sendSchedule, countWeekends: true } : {};
   const dayOf = (at: string | number): number => Date.parse(dayIn(new Date(at).getTime(), sched.tz));
   const [today, lateMs] = [dayOf(app.now()), dayOf(app.now()) - dayOf(dueAt)];
   const row = store.get('scheduled_email', id);
