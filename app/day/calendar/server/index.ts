@@ -8,7 +8,7 @@ import { makeBookingSweep } from './booking/sweep.ts';
 import { feedReader, googleCal } from './door.ts';
 import { answerBusy } from './feeds/busy.ts';
 import { makeFeedReader } from './feeds/reader.ts';
-import { _importInviteMeetings } from './events/from-ics.ts';
+import { _importInviteMeetings } from './events/invitations.ts';
 import { eventRoutes } from './events/routes.ts';
 import { feedRoutes } from './feeds/routes.ts';
 import { makeGoogleCal } from './google/connector.ts';
@@ -31,7 +31,7 @@ export const calendar: ServerFeature = {
     ...eventRoutes,
     ...reminderRoutes,
   ],
-  tables: { indexed: { activity: ['meetingStart', 'gcalEventId', 'icsUid', 'eventId'], meeting: ['emailId', 'startsAt', 'via'] } },
+  tables: { indexed: { activity: ['meetingStart', 'gcalEventId', 'icsUid', 'eventId'], meeting: ['emailId', 'startsAt', 'via', 'uid'] } },
   // Whoever has the address of a calendar can read it.
   config: { secrets: ['calendarFeeds[].url'] },
   cardContracts: { activities: activitiesCard },

@@ -1,7 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { Timed } from '#day/start/server/door.ts';
-import { teammates } from '#team/sync/server/door.ts';
 import type { Meeting } from '../shared/meeting.ts';
 import { startingBetween } from './starting.ts';
 
@@ -13,17 +12,16 @@ const namesOf = (start: string | undefined, ...words: (string | undefined)[]): s
   words.flatMap((word) => (word ? `${word.trim().toLowerCase()}|${Date.parse(start ?? '')}` : []));
 
 /** The meetings of a day, `YYYY-MM-DD`, that a calendar or an invitation holds and that are not on the books; each once. */
-export function calendarMeetingsOn({ store, use }: Pick<App, 'store' | 'use'>, date: string): Meeting[] {
+export function calendarMeetingsOn(app: Pick<App, 'store' | 'use'>, date: string): Meeting[] {
+  const { store } = app;
   const [from, to] = [Date.parse(`${date}T00:00`), Date.parse(`${date}T24:00`) - 1];
-  const onBooks = store.findLeanIds('activity', startingBetween(store, 'activity', from, to));
-  const own = use(teammates).ownInstalls();
+  const onBooks = store.findLeanIds('activity', startingBetween(app, 'activity', from, to));
   const known = new Set(
-    onBooks.flatMap(({ meetingStart, subject, meetingUrl, joinUrl, gcalEventId, icsUid, syncedFromInstall }) =>
-      // The log of a colleague who was there too stands on no day of the user's.
-      syncedFromInstall && !own.has(syncedFromInstall) ? [] : namesOf(meetingStart, subject, meetingUrl, joinUrl, gcalEventId, icsUid),
+    onBooks.flatMap(({ meetingStart, subject, meetingUrl, joinUrl, gcalEventId, icsUid }) =>
+      namesOf(meetingStart, subject, meetingUrl, joinUrl, gcalEventId, icsUid),
     ),
   );
-  return store.findLeanIds('meeting', startingBetween(store, 'meeting', from, to)).filter((meeting) => {
+  return store.findLeanIds('meeting', startingBetween(app, 'meeting', from, to)).filter((meeting) => {
     const names = namesOf(meeting.startsAt, meeting.subject, meeting.url, meeting.gcalId, meeting.uid);
     const isKnown = names.some((name) => known.has(name));
     for (const name of names) known.add(name);

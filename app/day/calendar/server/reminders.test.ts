@@ -26,6 +26,7 @@ const reminded = async (): Promise<string[]> => (await due()).filter(({ needRemi
 test('a meeting is reminded of once, again after a snooze, and never after it was dismissed', async () => {
   await app.store.put('activity', { id: 'own', subject: 'Review', meetingStart: at(20), meetingUrl: 'https://x.zoom.us/j/1' });
   await app.store.put('activity', { id: 'done', meetingStart: at(20), status: 'done' });
+  await app.store.put('activity', { id: 'theirs', meetingStart: at(20), syncedFromInstall: 'inst_colleague' });
   await app.store.put('meeting', { id: 'same', subject: 'Invitation', startsAt: at(20), url: 'https://x.zoom.us/j/1' });
   await app.store.put('meeting', { id: 'other', subject: 'Demo', startsAt: at(22) });
   expect(await due()).toEqual([]);

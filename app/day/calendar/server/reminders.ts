@@ -7,6 +7,8 @@ import { refuse } from '#core/server/reply.ts';
 import { isOver } from '#book/notes/shared/activity.ts';
 import type { Lite } from '#core/server/store.ts';
 import { ackMeeting, type MeetingAck, remindMinutes, type Upcoming, upcomingMeetings } from '../shared/reminders.ts';
+import { calendarText } from './events/from-ics.ts';
+import { followInvitation } from './events/invitations.ts';
 import { _meetingFromMail, wordsOf } from './events/meeting-in-mail.ts';
 import { startingBetween } from './starting.ts';
 
@@ -29,10 +31,12 @@ export function makeMeetingSweep(app: App): () => Promise<void> {
   async function meetingIn(id: string): Promise<boolean> {
     const mail = store.get('email', id);
     if (!mail) return false;
-    const { subject = '', from, addr, body = '', html = '' } = mail;
+    const { subject = '', from, addr, body = '', html = '', attachments = [] } = mail;
+    const calendar = attachments.map(calendarText).find(Boolean);
+    if (calendar) await followInvitation(app, calendar, subject || 'invite');
     const found = _meetingFromMail(mail, wordsOf(app, { body, html }), now());
     if (!found?.startsAt || Date.parse(found.startsAt) < now() - graceMs) return false;
-    const { kind, url, when, startsAt, endsAt } = found;
+    const { kind, url, when, startsAt, endsAt, invited } = found;
     const facts = {
       emailId: id,
       subject: subject.slice(0, 200),
@@ -42,6 +46,7 @@ export function makeMeetingSweep(app: App): () => Promise<void> {
       startsAt,
       endsAt,
       from: (from || addr || '').slice(0, 200),
+      ...(invited?.uid && { uid: invited.uid, sequence: invited.sequence }),
     };
     await store.put('meeting', { id: `meet_${id}`, ...facts, createdAt: new Date(now()).toISOString() }, { actor: 'system' });
     return true;
@@ -52,8 +57,11 @@ export function makeMeetingSweep(app: App): () => Promise<void> {
       const at = Date.parse(String(date || createdAt || ''));
       return at > now() - oldestMs && !inboxHidden && !deletedAt && !String(dir ?? direction ?? '').startsWith('out') && !looked.has(id);
     };
-    const waiting: string[] = [];
-    await eachInSteps(await store.findLiteSoon('email', mailFields), (mail) => void (isWanted(mail) && waiting.push(mail.id)));
+    const wanted: Lite<(typeof mailFields)[number]>[] = [];
+    await eachInSteps(await store.findLiteSoon('email', mailFields), (mail) => void (isWanted(mail) && wanted.push(mail)));
+    // The last word on a meeting comes last.
+    const sentAt = ({ date, createdAt }: (typeof wanted)[number]): number => Date.parse(String(date || createdAt));
+    const waiting = wanted.toSorted((a, b) => sentAt(a) - sentAt(b)).map(({ id }) => id);
     let found = 0;
     for (const id of waiting) {
       if (found === mostOfSweep) break;
@@ -90,8 +98,9 @@ type Row = Marks & Omit<Upcoming, 'minutesToStart' | 'needRemind'> & { startsAt:
 const namesOf = ({ url, subject, startsAt }: Row): string[] =>
   [url, subject.toLowerCase()].filter(Boolean).map((name) => `${name}|${Date.parse(startsAt)}`);
 
-function startingSoon({ store, now }: App, withinMin: number): Row[] {
-  const soon = (type: 'activity' | 'meeting'): string[] => startingBetween(store, type, now() - begunMs, now() + withinMin * minute);
+function startingSoon(app: App, withinMin: number): Row[] {
+  const { store, now } = app;
+  const soon = (type: 'activity' | 'meeting'): string[] => startingBetween(app, type, now() - begunMs, now() + withinMin * minute);
   const activities = store.findLeanIds('activity', soon('activity')).map((one) => {
     const { id, subject = '', meetingWhen = '', meetingUrl, joinUrl = '', meetingStart = '' } = one;
     const row = { id, subject, kind: 'Meeting', when: meetingWhen, url: meetingUrl || joinUrl, startsAt: meetingStart };

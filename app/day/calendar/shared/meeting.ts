@@ -27,6 +27,8 @@ export interface Meeting extends BaseRecord {
   via?: 'google' | 'feed' | 'outlook';
   calendar?: string;
   uid?: string;
+  /** Which version of its invitation it was found in. */
+  sequence?: number;
   gcalId?: string;
   gcalLink?: string;
   location?: string;

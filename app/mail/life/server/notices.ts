@@ -15,7 +15,7 @@ const parcelMs = 2 * dayMs;
 
 function appointments(app: App): LifeNotice[] {
   const now = app.now();
-  return startingBetween(app.store, 'activity', now, now + dayMs).flatMap((id) => {
+  return startingBetween(app, 'activity', now, now + dayMs).flatMap((id) => {
     const activity = app.store.get('activity', id);
     const companyId = firstText(activity ?? {}, 'companyId');
     // Work meetings have reminders of their own.

@@ -7,6 +7,7 @@ import { activitiesWith } from '#book/notes/server/door.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { busyTimes } from '#day/calendar/shared/activity-routes.ts';
 import { replySubject } from '#day/briefs/shared/reply-triage.ts';
+import { teammates } from '#team/sync/server/door.ts';
 import { dayFrom, HOUR, isWorkday } from '../../shared/days.ts';
 import { meetingBooked } from '../../shared/mail-book.ts';
 import type { Job, JobContext } from '../door.ts';
@@ -67,14 +68,15 @@ async function busyFrom({ app, now }: JobContext): Promise<Busy[]> {
     if (end > now) busy.push([start, end]);
   }
   // The user's whole calendar counts, also in a run for one account.
-  await eachInSteps(await app.store.findLiteSoon(tableName('meeting'), ['startsAt', 'endsAt']), (meeting) => {
-    add(meeting.startsAt, meeting.endsAt);
+  await eachInSteps(await app.store.findLiteSoon(tableName('meeting'), ['startsAt', 'endsAt', 'doneAt']), (meeting) => {
+    if (!meeting.doneAt) add(meeting.startsAt, meeting.endsAt);
   });
-  await eachInSteps(await app.store.findLiteSoon('activity', ['meetingStart', 'meetingEnd', 'status']), (activity) => {
-    if (activity.meetingStart && activity.status !== 'cancelled') add(activity.meetingStart, activity.meetingEnd);
+  const [own, fields] = [app.use(teammates).ownInstalls(), ['meetingStart', 'meetingEnd', 'status', 'syncedFromInstall'] as const];
+  await eachInSteps(await app.store.findLiteSoon('activity', fields), ({ meetingStart, meetingEnd, status, syncedFromInstall: from }) => {
+    if (meetingStart && status !== 'cancelled' && (!from || own.has(String(from)))) add(meetingStart, meetingEnd);
   });
-  const own = app.answers(busyTimes) ? await app.api(busyTimes, { from: dayFrom(now), to: dayFrom(now, 60) }) : undefined;
-  for (const { start, end, free } of own?.ok ? own.events : []) if (!free) add(start, end);
+  const calendars = app.answers(busyTimes) ? await app.api(busyTimes, { from: dayFrom(now), to: dayFrom(now, 60) }) : undefined;
+  for (const { start, end, free } of calendars?.ok ? calendars.events : []) if (!free) add(start, end);
   return busy;
 }
 

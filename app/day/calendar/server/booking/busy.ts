@@ -29,7 +29,7 @@ export async function readBusy(app: App, config: Config, from: number, to: numbe
   let isPartial = false;
 
   // What began within the last day may still run.
-  const inStore = (type: 'activity' | 'meeting'): string[] => startingBetween(store, type, from - 24 * hour, to);
+  const inStore = (type: 'activity' | 'meeting'): string[] => startingBetween(app, type, from - 24 * hour, to);
   async function ownMeetings(): Promise<void> {
     const fields = ['meetingStart', 'meetingEnd', 'meetingDurationMin', 'status', 'allDay'] as const;
     await eachInSteps(store.findLiteIds('activity', fields, inStore('activity')), (meeting) => {
@@ -39,9 +39,12 @@ export async function readBusy(app: App, config: Config, from: number, to: numbe
     });
   }
   async function knownMeetings(): Promise<void> {
-    await eachInSteps(store.findLiteIds('meeting', ['startsAt', 'endsAt'], inStore('meeting')), ({ startsAt, endsAt }) => {
-      spans.push(spanOf(read(startsAt), read(endsAt), hour));
-    });
+    await eachInSteps(
+      store.findLiteIds('meeting', ['startsAt', 'endsAt', 'doneAt'], inStore('meeting')),
+      ({ startsAt, endsAt, doneAt }) => {
+        if (!doneAt) spans.push(spanOf(read(startsAt), read(endsAt), hour));
+      },
+    );
   }
   async function google(): Promise<void> {
     const taken = await app.use(googleCalendar).freeBusy(await readingToken(app), new Date(from).toISOString(), new Date(to).toISOString());

@@ -5,6 +5,8 @@ import { features } from '#features.server.ts';
 import { importRoute } from '#mail/mailbox/shared/import.ts';
 import { deleteEvent, foundInMail, importCalendar, listEvents, markInserted, parseEvents, saveEvent } from '../../shared/events.ts';
 import { readWhen } from '../../shared/written-time.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { makeMeetingSweep } from '../reminders.ts';
 import { cleanName } from './event-meeting.ts';
 import { _eventDetect, _eventParse, _eventParseAll } from './parse.ts';
 
@@ -124,7 +126,39 @@ test('a calendar file that is dropped is on the calendar once', async () => {
   const text = calendar(stamp(5)).replace('u1@', 'dropped@');
   expect(await app.api(importCalendar, { name: 'visit.ics', text })).toEqual({ ok: true, logged: 1, updated: 0 });
   expect(await app.api(importCalendar, { name: 'visit.ics', text })).toEqual({ ok: true, logged: 0, updated: 1 });
+  const [first, last] = [stamp(20), stamp(22)].map((time) => time.slice(0, 8));
+  const fair = calendar(first!).replace('u1@', 'fair@').replace('DURATION:PT30M', `DTEND;VALUE=DATE:${last}`);
+  await app.api(importCalendar, { name: 'fair.ics', text: fair });
+  const day = (written = ''): string => written.replace(/^(....)(..)/, '$1-$2-');
+  const lastDay = new Date(Date.parse(day(last)) - 86_400_000).toISOString().slice(0, 10);
+  expect(app.store.getAll('activity').at(-1)).toMatchObject({ allDay: true, dueDate: day(first), endDate: lastDay });
   expect(await app.api(importCalendar, { name: 'x.pdf', text: '%PDF' })).toEqual({ ok: false, error: '“x.pdf” holds no meeting.' });
+});
+
+test('a meeting follows its organizer, who moves it and then calls it off', async () => {
+  const sweep = makeMeetingSweep(app);
+  const arrive = async (id: string, text: string, minute: number): Promise<void> => {
+    const file = { name: 'x.ics', mime: 'text/calendar', size: 1, b64: Buffer.from(text.replace('u1@', 'follows@')).toString('base64') };
+    await app.store.put('email', { id, dir: 'in', date: new Date(Date.now() + minute * 60_000).toISOString(), attachments: [file] });
+  };
+  const standing = async (): Promise<unknown[]> => {
+    const [rows, own] = [await app.store.find('meeting', { uid: 'follows@marsvik' }), await app.store.find('activity', { notes: 'Mine' })];
+    return [rows.filter(({ doneAt }) => !doneAt).map(({ emailId }) => emailId), own.map(({ status, dueDate }) => [status, dueDate])];
+  };
+  const [first, second] = [stamp(6), stamp(8)];
+  const dayOf = (written: string): string => localDay(new Date(written.replace(/^(....)(..)(.....)(..)/, '$1-$2-$3:$4:')));
+  await arrive('asked', calendar(first), 0);
+  await sweep();
+  await app.api(importCalendar, { name: 'x.ics', text: calendar(first).replace('u1@', 'follows@') });
+  const put = app.store.getAll('activity').find(({ icsUid }) => icsUid?.includes('follows@'));
+  await app.store.patch('activity', put?.id ?? '', { notes: 'Mine' });
+  expect(await standing()).toEqual([['asked'], [['open', dayOf(first)]]]);
+  await arrive('moved', calendar(second).replace('SEQUENCE:1', 'SEQUENCE:2'), 1);
+  await sweep();
+  expect(await standing()).toEqual([['moved'], [['open', dayOf(second)]]]);
+  await arrive('off', calendar(second, 'CANCEL').replace('SEQUENCE:1', 'SEQUENCE:2'), 2);
+  await sweep();
+  expect(await standing()).toEqual([[], [['cancelled', dayOf(second)]]]);
 });
 
 test('a mail shows the meeting or the event that it announces', async () => {

@@ -1,7 +1,5 @@
 /** Events and meetings in the calendar files that come with mails. */
 import type { App } from '#core/server/app.ts';
-import { pause } from '#core/server/pause.ts';
-import { reasonOf } from '#core/server/trouble.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { localClock } from '../../shared/activity-days.ts';
@@ -129,19 +127,28 @@ function notesOf({ location, url, attendees, description }: InvitedMeeting, sour
   return lines.filter(Boolean).join('\n').slice(0, 1200);
 }
 
-/** Puts one invited meeting on the calendar. Known by its invitation, it keeps what the user decided and wrote. */
-export async function _icsLogMeeting(app: App, meeting: InvitedMeeting, companyId: string, source: string): Promise<Logged> {
+/** Puts one invited meeting on the calendar. Known by its invitation, it keeps what the user decided and wrote; `moved` is the meeting as it stood before its organizer moved it. */
+export async function _icsLogMeeting(
+  app: App,
+  meeting: InvitedMeeting,
+  companyId: string,
+  source: string,
+  moved?: Activity,
+): Promise<Logged> {
   const { store } = app;
   const { start, end, allDay, subject, organizer, sequence, attendees, url } = meeting;
   const icsUid = inviteKey(meeting);
-  const known = icsUid ? (await store.find('activity', { icsUid }))[0] : undefined;
+  const known = (icsUid ? (await store.find('activity', { icsUid }))[0] : undefined) ?? moved;
   const upcoming = Date.parse(start) > app.now();
+  const lastDay = allDay ? new Date(Date.parse(end) - dayMs).toISOString().slice(0, 10) : '';
   const facts: Partial<Activity> = {
     activityType: 'meeting',
     date: start,
     dueDate: allDay ? start.slice(0, 10) : localDay(new Date(start)),
+    ...((lastDay > start.slice(0, 10) || known?.endDate) && { endDate: lastDay }),
     meetingStart: start,
     meetingEnd: end,
+    meetingTime: allDay ? '' : localClock(new Date(start)),
     allDay,
     attendees,
     icsUid,
@@ -162,40 +169,12 @@ export async function _icsLogMeeting(app: App, meeting: InvitedMeeting, companyI
     const { status, completedAt, ...words } = own;
     const unset = known.status ? words : { ...words, status, completedAt };
     const missing = Object.fromEntries(Object.entries(unset).filter(([field]) => !known[field as keyof Activity]));
-    await store.patch('activity', known.id, { ...missing, ...facts });
+    // At another time it wants another answer.
+    const anew = known === moved && { rsvp: {}, meetingWhen: '' };
+    await store.patch('activity', known.id, { ...missing, ...facts, ...anew });
     return { ...answer, id: known.id };
   }
   const id = `act_${Date.now().toString(36)}${Math.random().toString(36).slice(2, 6).padEnd(4, '0')}`;
   await store.put('activity', { id, cardId: `Card-${id}`, ...own, ...facts });
   return { ...answer, id };
-}
-
-const mostFiles = 3;
-const mostOfFile = 3;
-
-/** Logs the meetings of the invitations among a mail's files. Never fails the import that it is part of. */
-export async function _importInviteMeetings(
-  app: App,
-  mail: { companyId?: string; subject?: string },
-  files: readonly MailFile[],
-  person?: { companyId?: string } | null,
-): Promise<Logged[]> {
-  const logged: Logged[] = [];
-  try {
-    const companyId = mail.companyId || person?.companyId || '';
-    const calendars = files.filter((file) => (file.data || file.b64) && calendarText(file)).slice(0, mostFiles);
-    for (const file of calendars) {
-      for (const meeting of invitedMeetings(calendarText(file), app.now()).slice(0, mostOfFile)) {
-        const source = mail.subject || file.name || 'invite';
-        const one = await _icsLogMeeting(app, meeting, companyId, source);
-        logged.push(one);
-        const what = `${one.updated ? 'updated' : 'logged'} from the invite: ${one.subject} (${one.start.slice(0, 16)})`;
-        app.log(`[import] meeting ${what}${companyId && ` on ${companyId}`}`);
-        await pause();
-      }
-    }
-  } catch (error) {
-    app.log(`[import] invite: ${reasonOf(error)}`);
-  }
-  return logged;
 }

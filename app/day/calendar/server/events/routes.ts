@@ -22,6 +22,7 @@ import {
 } from '../../shared/events.ts';
 import { make } from './event-meeting.ts';
 import { _eventFromIcsAttachments, _icsLogMeeting, calendarText, invitedMeetings, inviteKey } from './from-ics.ts';
+import { followInvitation } from './invitations.ts';
 import { _meetingFromMail, type MeetingFound, wordsOf } from './meeting-in-mail.ts';
 import { _eventDetect, _eventParse, _eventParseAll } from './parse.ts';
 
@@ -136,8 +137,10 @@ export const eventRoutes: Answered[] = [
     return { ok: true, candidate: _eventParse(given.slice(0, 16_000), at), candidates: _eventParseAll(given, at) };
   }),
   answer(importCalendar, { name: z.string(), text: z.string() }, async ({ name, text: calendar }, app) => {
-    const meetings = invitedMeetings(calendarText({ name: 'file.ics', text: calendar }), app.now()).slice(0, mostImported);
-    if (!meetings.length) return refuse(400, `“${name}” holds no meeting.`);
+    const given = calendarText({ name: 'file.ics', text: calendar });
+    const changed = given ? await followInvitation(app, given, name) : 0;
+    const meetings = invitedMeetings(given, app.now()).slice(0, mostImported);
+    if (!meetings.length) return changed ? { ok: true, logged: 0, updated: changed } : refuse(400, `“${name}” holds no meeting.`);
     const logged = [];
     for (const meeting of meetings) logged.push(await _icsLogMeeting(app, meeting, '', name));
     const updated = logged.filter((one) => one.updated).length;

@@ -10,7 +10,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { createActivity } from '#day/calendar/shared/activity-routes.ts';
 import type { AfterView, Apply, DealUpdated, HeldMeeting, Plan, SavedRead, TaskMade } from '../../shared/after.ts';
 import { accountOf, gone } from '../log/log.ts';
-import { meetingsBetween } from '../log/meetings-between.ts';
+import { ownMeetingsBetween } from '../log/meetings-between.ts';
 import { aiPlan } from './ai-plan.ts';
 import { gather, type Context } from './context.ts';
 import { fallbackPlan } from './fallback.ts';
@@ -155,7 +155,7 @@ export function makeAfterMeeting(app: App): AfterMeeting {
       return viewOf(context, context.meeting.afterPlan);
     },
     list: () =>
-      meetingsBetween(store, now() - week, now())
+      ownMeetingsBetween(app, now() - week, now())
         .filter(({ status, outcome }) => status === 'done' && outcome !== 'not_held')
         .toSorted((a, b) => (b.meetingStart ?? '').localeCompare(a.meetingStart ?? ''))
         .slice(0, most.listed)

@@ -13,7 +13,7 @@ import type { DetectedMeeting, MeetingEnd, MeetingNotice, MeetingOffer, No, Obse
 import { windowOf, type Span } from '../../shared/log.ts';
 import { meetingLog } from '../door.ts';
 import { accountOf } from '../log/log.ts';
-import { meetingsBetween } from '../log/meetings-between.ts';
+import { ownMeetingsBetween } from '../log/meetings-between.ts';
 import { rowsBetween } from '../prep/sync.ts';
 import { _meetAttendance, _meetInvitedList, _meetMergeAttendees } from './attendance.ts';
 
@@ -88,7 +88,7 @@ export function makeLiveWatch(app: App): LiveWatch {
   async function matchOf(name: string): Promise<Match> {
     // Whoever is in two meetings at once is in two different ones.
     const taken = new Set((await store.find('detected_meeting', { state: 'live' })).map(({ activityId }) => activityId));
-    const activities = meetingsBetween(store, opensFrom(), opensTo()).filter(({ id, status }) => status !== 'cancelled' && !taken.has(id));
+    const activities = ownMeetingsBetween(app, opensFrom(), opensTo()).filter(({ id, status }) => status !== 'cancelled' && !taken.has(id));
     const activity = nowOn(activities, name, windowOf);
     if (!activity) return fromCalendar(name);
     const companyId = accountOf(activity);

@@ -49,7 +49,7 @@ export async function sweepCalendar(
   let logged = 0;
   for (const meeting of ended(app, span)) {
     const { rec, source, subject = 'Meeting', startsAt = '', endsAt = '', uid = '', gcalId = '' } = meeting;
-    const record = rec && (rec.type === 'company' || rec.type === 'contact') ? store.get(rec.type, rec.id) : null;
+    const record = rec && (rec.type === 'company' || rec.type === 'partner' || rec.type === 'contact') ? store.get(rec.type, rec.id) : null;
     if (source !== 'outlook' || !rec || !record || meeting.loggedAs || hasDeclined(meeting)) continue;
     const place = placeOn(rec.type ?? '', { id: rec.id, companyId: Reflect.get(record, 'companyId') });
     const start = Date.parse(startsAt);

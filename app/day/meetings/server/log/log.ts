@@ -9,7 +9,7 @@ import { isMeeting, outcomes, windowOf, type Outcome, type Span, type Swept } fr
 import type { MeetingLog } from '../door.ts';
 import { makeAskedToMove } from './asked-to-move.ts';
 import { sweepCalendar } from './calendar.ts';
-import { meetingIdsBetween, meetingsBetween } from './meetings-between.ts';
+import { meetingIdsBetween, meetingsBetween, ownMeetingsBetween } from './meetings-between.ts';
 
 const minute = 60_000;
 const day = 24 * 60 * minute;
@@ -86,7 +86,10 @@ export function makeLog(app: App): Log {
     if (!transcript || transcript.status === 'failed') return null;
     const spoken = spanOf(transcript);
     const named = transcript.activityId ? store.get('activity', transcript.activityId) : null;
-    const near = !named && spoken ? meetingsBetween(store, spoken.start - day, spoken.end + SLACK) : [];
+    // A colleague's meeting is the one that was recorded only where the account says so too.
+    const between = (from: number, to: number): Activity[] =>
+      transcript.companyId ? meetingsBetween(store, from, to) : ownMeetingsBetween(app, from, to);
+    const near = !named && spoken ? between(spoken.start - day, spoken.end + SLACK) : [];
     const meeting = named ?? matchRecording(transcript, near);
     if (!meeting) return null;
     if (!named) {

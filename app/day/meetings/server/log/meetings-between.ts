@@ -1,6 +1,8 @@
+import type { App } from '#core/server/app.ts';
 import type { Store } from '#core/server/store.ts';
 import { indexedValue } from '#core/server/store/field-sql.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
+import { teammates } from '#team/sync/server/door.ts';
 import { isMeeting } from '../../shared/log.ts';
 
 const day = 86_400_000;
@@ -23,4 +25,10 @@ export function meetingIdsBetween(store: Store, from: number, to: number): strin
 
 export function meetingsBetween(store: Store, from: number, to: number): Activity[] {
   return store.findLeanIds('activity', meetingIdsBetween(store, from, to));
+}
+
+/** The same without those that only a colleague was or is at, as far as that is known. */
+export function ownMeetingsBetween({ store, use }: Pick<App, 'store' | 'use'>, from: number, to: number): Activity[] {
+  const own = use(teammates).ownInstalls();
+  return meetingsBetween(store, from, to).filter(({ syncedFromInstall }) => !syncedFromInstall || own.has(syncedFromInstall));
 }

@@ -1,0 +1,99 @@
+/** Takes in the calendar files that others send: a meeting is put on the calendar, and follows when its organizer moves it or calls it off. */
+import type { App } from '#core/server/app.ts';
+import { pause } from '#core/server/pause.ts';
+import { indexedValue } from '#core/server/store/field-sql.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { type Activity, isOver } from '#book/notes/shared/activity.ts';
+import { parseCalendar } from '../ics/calendar.ts';
+import { type DateTime, dayOf } from '../ics/date-time.ts';
+import { toEpoch } from '../ics/zones.ts';
+import { _icsLogMeeting, calendarText, type InvitedMeeting, invitedMeetings, type Logged, type MailFile } from './from-ics.ts';
+
+/** What a calendar file changes of what was announced before. */
+interface Change {
+  uid: string;
+  sequence: number;
+  /** The start of the one date that it is about, in epoch milliseconds; absent for all of them. */
+  at: number | undefined;
+  /** When the meeting is now; absent for one that was called off. */
+  to: InvitedMeeting | undefined;
+}
+
+function changesIn(text: string, now: number): Change[] {
+  if (/^METHOD:REPLY/im.test(text)) return [];
+  const isOff = /^METHOD:CANCEL/im.test(text);
+  const [{ events, zones }, meetings] = [parseCalendar(text), invitedMeetings(text, now)];
+  const momentOf = (time: DateTime | undefined): number => (time?.date ? dayOf(time) : toEpoch(time, zones));
+  return events.flatMap(({ uid, sequence, rrule, recurrenceId, dtstart }) => {
+    const start = momentOf(dtstart);
+    const to = meetings.find((meeting) => meeting.uid === uid && Date.parse(meeting.start) === start);
+    // A series is known by its dates, which can't be told from one another once it moves as a whole.
+    if (!uid || (!isOff && (rrule || !to))) return [];
+    return { uid, sequence, at: recurrenceId && momentOf({ ...recurrenceId, tzid: recurrenceId.tzid || (dtstart?.tzid ?? '') }), to };
+  });
+}
+
+function activitiesOf({ store }: App, uid: string): Activity[] {
+  store.ensureTable('activity');
+  const key = indexedValue('icsUid');
+  // The key of a date is `ics:`, its invitation's UID, a colon and its start.
+  const found = store.rawAll<{ id: string }>(`SELECT id FROM activity WHERE ${key} > ? AND ${key} < ?`, [`ics:${uid}:`, `ics:${uid};`]);
+  return found.flatMap(({ id }) => store.get('activity', id) ?? []);
+}
+
+/** Brings what is still ahead in line with a calendar file that came; gives how many meetings of the calendar that changed. */
+export async function followInvitation(app: App, text: string, source: string): Promise<number> {
+  const { store, now } = app;
+  const asSystem = { actor: 'system', reason: 'its organizer wrote' };
+  const at = new Date(now()).toISOString();
+  let count = 0;
+  for (const { uid, sequence, at: date, to } of changesIn(text, now())) {
+    const isChanged = (start = '', known = 0): boolean => {
+      const moment = Date.parse(start);
+      const isMeant = moment > now() && (date === undefined || date === moment);
+      return isMeant && (to ? sequence > known && Date.parse(to.start) !== moment : sequence >= known);
+    };
+    for (const { id, emailId, doneAt, startsAt, sequence: known } of await store.find('meeting', { uid }))
+      if (emailId && !doneAt && isChanged(startsAt, known)) await store.patch('meeting', id, { doneAt: at }, asSystem);
+    for (const activity of activitiesOf(app, uid)) {
+      // Whoever takes up a meeting that was called off has their reasons.
+      if (isOver(activity) || activity.cancelledAt || !isChanged(activity.meetingStart, activity.icsSequence)) continue;
+      if (to) await _icsLogMeeting(app, to, activity.companyId ?? '', source, activity);
+      else await store.patch('activity', activity.id, { status: 'cancelled', cancelledAt: at, icsSequence: sequence }, asSystem);
+      app.log(`[import] meeting ${to ? 'moved' : 'called off'} by its organizer: ${activity.subject ?? ''}`);
+      count++;
+    }
+  }
+  return count;
+}
+
+const mostFiles = 3;
+const mostOfFile = 3;
+
+/** Logs the meetings of the invitations among a mail's files. Never fails the import that it is part of. */
+export async function _importInviteMeetings(
+  app: App,
+  mail: { companyId?: string; subject?: string },
+  files: readonly MailFile[],
+  person?: { companyId?: string } | null,
+): Promise<Logged[]> {
+  const logged: Logged[] = [];
+  try {
+    const companyId = mail.companyId || person?.companyId || '';
+    const calendars = files.filter((file) => (file.data || file.b64) && calendarText(file)).slice(0, mostFiles);
+    for (const file of calendars) {
+      await followInvitation(app, calendarText(file), mail.subject || file.name || 'invite');
+      for (const meeting of invitedMeetings(calendarText(file), app.now()).slice(0, mostOfFile)) {
+        const source = mail.subject || file.name || 'invite';
+        const one = await _icsLogMeeting(app, meeting, companyId, source);
+        logged.push(one);
+        const what = `${one.updated ? 'updated' : 'logged'} from the invite: ${one.subject} (${one.start.slice(0, 16)})`;
+        app.log(`[import] meeting ${what}${companyId && ` on ${companyId}`}`);
+        await pause();
+      }
+    }
+  } catch (error) {
+    app.log(`[import] invite: ${reasonOf(error)}`);
+  }
+  return logged;
+}
