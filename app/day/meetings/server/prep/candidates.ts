@@ -12,6 +12,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { Attendee, Meeting } from '#day/calendar/shared/meeting.ts';
 import { _ownMailIdentity, type MailIdentity } from '#mail/mailbox/shared/own-mail.ts';
+import { teammates } from '#team/sync/server/door.ts';
 import type { MeetingCandidate, MeetingPrep, RecordRef } from '../../shared/prep.ts';
 import { accountOf } from '../log/log.ts';
 import { meetingsBetween } from '../log/meetings-between.ts';
@@ -87,10 +88,17 @@ export function makeAhead(app: App): Ahead {
 
   /** Kept until the people or the companies of the book change, or for a while where `mayLag`. */
   function bookFor(own: MailIdentity, mayLag: boolean): Promise<Book> {
-    const key = [store.tableVersion('contact'), store.tableVersion('company'), ...own.emails, ...own.domains].join(' ');
+    const key = [
+      ...(['contact', 'company', 'partner'] as const).map((type) => store.tableVersion(type)),
+      ...own.emails,
+      ...own.domains,
+    ].join(' ');
     if (kept && (kept.key === key || (mayLag && now() - kept.at < fairlyFresh))) return kept.book;
-    const book = (async () =>
-      indexBook(await store.findLiteSoon('contact', contactFields), await store.findLiteSoon('company', companyFields), own))();
+    const book = (async () => {
+      const people = await store.findLiteSoon('contact', contactFields);
+      const partners = (await store.findLiteSoon('partner', companyFields)).map((partner) => ({ ...partner, isPartner: true }));
+      return indexBook(people, [...(await store.findLiteSoon('company', companyFields)), ...partners], own);
+    })();
     kept = { book, key, at: now() };
     book.catch(() => (kept = undefined));
     return book;
@@ -158,9 +166,16 @@ export function makeAhead(app: App): Ahead {
     }
     return { rows: read.rows.filter(isAhead), activities: read.activities };
   }
-  /** The activities that stand on no calendar. */
-  const alone = (rows: readonly Meeting[], activities: readonly Activity[]): Activity[] =>
-    activities.filter((activity) => isAhead(meetingOf(activity)) && !rows.some((row) => isSame(activity, row)));
+  /** The user's activities that stand on no calendar. */
+  function alone(rows: readonly Meeting[], activities: readonly Activity[]): Activity[] {
+    const own = app.use(teammates).ownInstalls();
+    return activities.filter(
+      (activity) =>
+        (!activity.syncedFromInstall || own.has(activity.syncedFromInstall)) &&
+        isAhead(meetingOf(activity)) &&
+        !rows.some((row) => isSame(activity, row)),
+    );
+  }
   const inOrder = <One extends Meeting | MeetingCandidate>(all: readonly One[]): One[] =>
     all.toSorted((a, b) => Date.parse(a.startsAt ?? '') - Date.parse(b.startsAt ?? ''));
 

@@ -8,10 +8,12 @@ const companies = [
   { id: 'quill', companyName: 'Quill', url: 'quill.example' },
   { id: 'orange', companyName: 'Orange' },
   { id: 'tide', companyName: 'Tidewater' },
+  { id: 'brunvoll', name: 'Brunvoll Systems', url: 'brunvoll.example', isPartner: true },
 ];
 const contacts = [
   { id: 'dana', firstName: 'Dana', lastName: 'Lee', email: 'Dana@gmail.com', companyId: 'marsvik', jobTitle: 'Buyer' },
   { id: 'lone', firstName: 'Lone', lastName: 'Berg', email: 'lone@harlow.example', companyId: 'gone', company: 'Berg & Co' },
+  { id: 'siri', firstName: 'Siri', email: 'siri@gmail.com', partnerId: 'brunvoll' },
   { id: 't1', email: 'a@tide-mail.example', companyId: 'harlow' },
   { id: 't2', email: 'b@tide-mail.example', companyId: 'tide' },
   { id: 't3', email: 'c@tide-mail.example', companyId: 'tide' },
@@ -28,6 +30,9 @@ test.each([
   ['the first account with the domain', meeting('Hi', 'new@harlow.example'), 'harlow', 'domain'],
   ['the account of most people at a domain', meeting('Hi', 'new@tide-mail.example'), 'tide', 'domain'],
   ['the longest name in the title', meeting('Call: Marsvik Seafood / Tidewater', 'x@gmail.com'), 'marsvik', 'subject'],
+  ['the partner of a person', meeting('Hi', 'siri@gmail.com'), 'brunvoll', 'contact'],
+  ['the customer, where a partner comes along', meeting('Hi', 'siri@gmail.com', 'new@harlow.example'), 'harlow', 'domain'],
+  ['the partner with the domain', meeting('Hi', 'new@brunvoll.example'), 'brunvoll', 'domain'],
   ['nobody for the user’s own company', meeting('Quill all hands', 'me@quill.example'), undefined, undefined],
   ['nobody for an everyday word or a part of one', meeting('Orange juice in Tidewaters'), undefined, undefined],
 ])('a meeting is with %s', (_, given, id, via) => {

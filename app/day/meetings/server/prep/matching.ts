@@ -18,7 +18,16 @@ type Row = { id: string } & { readonly [field: string]: unknown };
 
 const siteFields = ['url', 'companyUrl', 'website', 'companyWebsite', 'domain', 'companyDomain', 'emailDomain'] as const;
 export const companyFields: readonly string[] = ['companyName', 'name', ...siteFields];
-export const contactFields: readonly string[] = ['firstName', 'lastName', 'name', ...addressFields, 'companyId', 'company', 'jobTitle'];
+export const contactFields: readonly string[] = [
+  'firstName',
+  'lastName',
+  'name',
+  ...addressFields,
+  'companyId',
+  'partnerId',
+  'company',
+  'jobTitle',
+];
 
 /** Words of legal forms, which people leave out of titles. */
 const SUFFIX =
@@ -67,7 +76,7 @@ function domainsOf(company: Row): string[] {
   });
 }
 
-/** By what the people and the companies of the book are known. Built in steps, for a book may be large. */
+/** By what the people and the accounts of the book are known: its companies, and then its partners, marked `isPartner`. Built in steps, for a book may be large. */
 export async function indexBook(contacts: Iterable<Row>, companies: Iterable<Row>, own: MailIdentity): Promise<Book> {
   const ownDomains = new Set(own.domains);
   const ownAddresses = new Set(own.emails.map((address) => address.toLowerCase()));
@@ -94,7 +103,7 @@ export async function indexBook(contacts: Iterable<Row>, companies: Iterable<Row
     if (!address) return;
     book.byEmail.set(address, contact);
     const domain = _domainFromEmail(address);
-    const company = book.coById.get(text(contact['companyId']));
+    const company = book.coById.get(accountIdOf(contact));
     if (!company || tellsNothing(domain) || book.byDomain.has(domain)) return;
     const counted = votes.get(domain) ?? new Map<Row, number>();
     votes.set(domain, counted.set(company, (counted.get(company) ?? 0) + 1));
@@ -120,25 +129,35 @@ export function inferOwn(rows: readonly Pick<Meeting, 'organizer' | 'attendees'>
   return counted >= 3 && most / counted >= 0.6 ? domain : '';
 }
 
-function companyRef(company: Row): RecordRef {
-  const name = displayName('company', company);
-  return { type: 'company', id: company.id, name, company: name, companyId: company.id };
+function accountRef(account: Row): RecordRef {
+  const name = displayName('company', account);
+  return { type: account['isPartner'] ? 'partner' : 'company', id: account.id, name, company: name, companyId: account.id };
 }
+
+/** The id of the company or partner where a person works. */
+const accountIdOf = (contact: Row | undefined): string => text(contact?.['companyId']) || text(contact?.['partnerId']);
 
 function recordOf(external: readonly External[], subject: string, book: Book): { rec: RecordRef; via: Match['via'] } | undefined {
   const known = external.flatMap(({ email }) => book.byEmail.get(email) ?? []);
-  const employer = known.flatMap((contact) => book.coById.get(text(contact['companyId'])) ?? [])[0];
-  if (employer) return { rec: companyRef(employer), via: 'contact' };
-  const [person] = known;
+  const employers = known.flatMap((contact) => book.coById.get(accountIdOf(contact)) ?? []);
+  const owners = external.flatMap(({ domain }) => book.byDomain.get(domain) ?? []);
+  // A partner who comes along to a customer is not whom the meeting is with.
+  const isCustomer = (account: Row): boolean => !account['isPartner'];
+
+  const customer = employers.find(isCustomer);
+  if (customer) return { rec: accountRef(customer), via: 'contact' };
+  const person = known.find((contact) => !book.coById.has(accountIdOf(contact)));
   if (person) {
     const rec = { type: 'contact', id: person.id, name: displayName('contact', person), company: text(person['company']), companyId: '' };
     return { rec, via: 'contact' };
   }
-  const owner = external.flatMap(({ domain }) => book.byDomain.get(domain) ?? [])[0];
-  if (owner) return { rec: companyRef(owner), via: 'domain' };
+  const owner = owners.find(isCustomer);
+  if (owner) return { rec: accountRef(owner), via: 'domain' };
+  if (employers[0]) return { rec: accountRef(employers[0]), via: 'contact' };
+  if (owners[0]) return { rec: accountRef(owners[0]), via: 'domain' };
   const title = ` ${single(norm(subject).replace(SUFFIX, ' ')).trim()} `;
   const named = title.trim() && book.names.find(({ key }) => title.includes(` ${key} `));
-  return named ? { rec: companyRef(named.company), via: 'subject' } : undefined;
+  return named ? { rec: accountRef(named.company), via: 'subject' } : undefined;
 }
 
 /** Whom a meeting is with; `direct` is a record that is known to be it. */
@@ -162,7 +181,7 @@ export function matchMeeting(
         domain: _domainFromEmail(email),
         contactId: contact?.id ?? '',
         title: text(contact?.['jobTitle']),
-        companyId: text(contact?.['companyId']),
+        companyId: accountIdOf(contact),
       },
     ];
   });

@@ -90,7 +90,7 @@ export function makeMeetingPrep(app: App): MeetingPreps {
   const system = { actor: 'system', reason: 'meeting prep' };
   let sweeps = false;
   /** To tell whom the meetings are with, the whole book is read: not each quarter of an hour in which nothing was written. */
-  const comingOf = ['meeting', 'meeting_prep', 'activity', 'contact', 'company'] as const;
+  const comingOf = ['meeting', 'meeting_prep', 'activity', 'contact', 'company', 'partner'] as const;
   const coming = keptBy(
     app,
     'the meetings of the week',
