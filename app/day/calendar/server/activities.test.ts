@@ -42,7 +42,7 @@ test('a partner is an account too, and tasks name whatever they are about', asyn
   const person = await add({ contactId: 'Cont-3' });
   const answer = await app.api(activityList, activitiesFor('partner', 'Part-1'));
   expect(answer.ok && answer.activities.map(({ id }) => id).toSorted()).toEqual([own, person].toSorted());
-  expect(await app.api(activityList, { open: '1' })).toMatchObject({ activities: [{ id: own, entityName: 'Harbor' }] });
+  expect(await app.api(activityList, { open: '1' })).toMatchObject({ activities: [{ id: own, _companyName: 'Harbor' }] });
   await app.store.remove('activity', own);
 });
 
@@ -66,6 +66,20 @@ test('a meeting that is given another day keeps its hour and its length', async 
   ).toMatchObject({
     activity: { meetingStart: '', dueDate: '2026-04-01' },
   });
+});
+
+test('a run of days that is moved past its end keeps its length, unless an end is given', async () => {
+  const activityId = await add({ dueDate: '2026-03-04', endDate: '2026-03-06' });
+  const endAfter = async (updates: object): Promise<unknown> => {
+    await app.api(updateActivity, { action: 'update', activityId, updates });
+    return app.store.get('activity', activityId)?.endDate;
+  };
+  expect(await endAfter({ dueDate: '2026-03-05' })).toBe('2026-03-06');
+  expect(await endAfter({ dueDate: '2026-03-28' })).toBe('2026-03-29');
+  expect(await endAfter({ dueDate: '2026-04-02', endDate: '' })).toBe('');
+  await app.store.patch('activity', activityId, { endDate: '2026-04-04' });
+  await app.store.patch('activity', activityId, { dueDate: '2026-05-02' });
+  expect(app.store.get('activity', activityId)?.endDate).toBe('2026-05-04');
 });
 
 test('activities are done, taken up again and deleted', async () => {

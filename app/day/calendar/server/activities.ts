@@ -7,9 +7,11 @@ import { refuse, type Reply } from '#core/server/reply.ts';
 import type { Lite, Write } from '#core/server/store.ts';
 import { isTableName, newId } from '#core/shared/records.ts';
 import type { Route } from '#core/shared/route.ts';
+import { accountWith } from '#book/companies/server/door.ts';
 import { activitiesWith } from '#book/notes/server/door.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
+import { isAccount } from '#book/records/shared/entity-type.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { nameIndex } from '#book/search/server/door.ts';
@@ -48,17 +50,23 @@ async function activitiesOf(app: App, query: ActivityQuery): Promise<Activity[]>
 /** Each with the names of whom or what it is for, as lists that span records show them. */
 async function named({ store }: App, activities: readonly Activity[]): Promise<ShownActivity[]> {
   const read = new Map<string, object | null>();
+  function recordOf(type: string, id: string): object | undefined | null {
+    if (isAccount(type)) return accountWith(store, id)?.record;
+    return id && isTableName(type) ? store.get(type, id) : null;
+  }
   function about(type: string, id: string): { name: string; companyId: string } {
     const key = `${type}:${id}`;
-    const record = read.has(key) ? read.get(key) : id && isTableName(type) ? store.get(type, id) : null;
+    const record = read.has(key) ? read.get(key) : recordOf(type, id);
     read.set(key, record ?? null);
-    return record ? { name: displayName(type, record), companyId: firstText(record, 'companyId') } : { name: '', companyId: '' };
+    return record
+      ? { name: displayName(type, record), companyId: firstText(record, 'companyId', 'partnerId') }
+      : { name: '', companyId: '' };
   }
   const shown: ShownActivity[] = [];
   await eachInSteps(activities, (activity) => {
     const { contactId, companyId, entityType = '', entityId = '' } = activity;
     const person = about('contact', contactId || (entityType === 'contact' ? entityId : ''));
-    const company = about('company', companyId || (entityType === 'company' ? entityId : person.companyId));
+    const company = about('company', companyId || (isAccount(entityType) ? entityId : person.companyId));
     const entityName = person.name || company.name ? '' : about(entityType, entityId).name;
     shown.push({
       ...activity,
@@ -144,8 +152,9 @@ async function apply(app: App, sent: Change): Promise<Stored | { ok: true } | Re
 /** In place: a meeting that is given another day anywhere, such as in a list, moves with it. */
 export function keepDaysTogether(activity: Activity, before: Activity): void {
   if (activity.dueDate === before.dueDate || activity.meetingStart !== before.meetingStart) return;
-  const dueDate = dueDay(activity.dueDate);
-  if (dueDate) Object.assign(activity, moveWithDate(activity, { dueDate }));
+  const [dueDate, { endDate = '' }] = [dueDay(activity.dueDate), activity];
+  const given = { dueDate, ...(endDate !== (before.endDate ?? '') && { endDate }) };
+  if (dueDate) Object.assign(activity, moveWithDate({ ...activity, dueDate: before.dueDate ?? '' }, given));
 }
 
 const heldByGoogle = ['subject', 'meetingStart', 'meetingEnd', 'status'] as const;

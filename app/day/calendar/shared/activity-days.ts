@@ -27,8 +27,19 @@ export function daysOf({
   return { dateKey, endKey: dueDay(endDate) > dateKey ? dueDay(endDate) : '' };
 }
 
+/** One that runs over several days and is moved past its last keeps their number. */
+function lastDayAfter(activity: Activity, { dueDate = '', endDate }: Partial<Activity>): Partial<Activity> {
+  const { dateKey, endKey } = daysOf(activity);
+  const [to, from, last] = [dueDay(dueDate), dateKey, endKey].map((day) => Date.parse(`${day}T00:00Z`)) as [number, number, number];
+  return endDate === undefined && to > last ? { endDate: new Date(to + last - from).toISOString().slice(0, 10) } : {};
+}
+
 /** A meeting that is only given another day stays at its time of day, and as long as it was. */
-export function moveWithDate(activity: Activity, { dueDate, meetingStart }: Partial<Activity>): Partial<Activity> {
+export function moveWithDate(activity: Activity, updates: Partial<Activity>): Partial<Activity> {
+  return { ...lastDayAfter(activity, updates), ...slotAfter(activity, updates) };
+}
+
+function slotAfter(activity: Activity, { dueDate, meetingStart }: Partial<Activity>): Partial<Activity> {
   const start = new Date(activity.meetingStart ?? '');
   if (!dueDate || meetingStart !== undefined || Number.isNaN(start.getTime()) || localDay(start) === dueDate) return {};
   const length = Date.parse(activity.meetingEnd ?? '') - start.getTime();

@@ -2,18 +2,17 @@ import { ask } from '#core/page/ask.ts';
 import { changedById } from '#core/page/changed-fields.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
-import { counted } from '#core/shared/counted.ts';
 import { button, field, openDialog, select, textArea } from '#core/page/kit.ts';
 import { keepsTyped } from '#core/page/questions.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { noteBehind } from '#book/notes/shared/promise.ts';
 import { updateActivity } from '../../shared/activity-routes.ts';
-import { mailedGuests } from '../../shared/invites.ts';
 import { _activitiesCache } from './cache.ts';
 import { typeChoices } from './add-form.ts';
 import { isOpen, subjectOf } from './card.ts';
 import { slotOf } from '../../shared/slot.ts';
 import { valueOf } from './conflicts.ts';
+import { savedToast } from './new-time.ts';
 
 /** Shows one activity, to be read and changed. */
 export function _activityDetailModal(id: string): void {
@@ -69,12 +68,6 @@ function say(text: string, isWrong = false): void {
   if (line) line.innerHTML = html`<span class="${isWrong ? 'why' : 'muted'}">${text}</span>`.text;
 }
 
-/** Sends the guests of a meeting that was moved its new time, which replaces the old one on their calendars. */
-export async function _activityInviteAgain(id: string): Promise<void> {
-  const meeting = _activitiesCache[id];
-  if (meeting) await on._zvInviteFor(meeting, mailedGuests(meeting));
-}
-
 /** What was changed in the open window. */
 function changesOf(id: string): Partial<Activity> {
   const when = changedById({ dueDate: 'actEditDue', time: 'actEditTimeR' });
@@ -103,18 +96,7 @@ export async function _activityEditSave(id: string): Promise<void> {
   if (!answer.ok) return say(answer.error || 'Save failed', true);
   const { activity } = answer;
   _activitiesCache[id] = activity;
-  const toast = { kind: 'success', title: 'Activity updated' } as const;
-  const { meetingStart = '' } = activity;
-  const attendees = mailedGuests(activity);
-  const isTold = !attendees.length || meetingStart === (before?.meetingStart ?? '');
-  if (isTold || !(Date.parse(meetingStart) > Date.now())) on.showToast(toast);
-  else
-    on.showToast({
-      ...toast,
-      msg: `${counted(attendees.length, 'guest')} still ${attendees.length === 1 ? 'has' : 'have'} the old time.`,
-      actionLabel: 'Send the new time',
-      onclickJs: call('_activityInviteAgain', id),
-    });
+  on.showToast(savedToast('Activity updated', activity, before?.meetingStart));
   _activityDetailModal(id);
   await on._zvCardRefresh(['activities', 'notes']);
 }

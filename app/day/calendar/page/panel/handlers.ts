@@ -3,6 +3,6 @@ export { _actActivityColor, _actBucket, _actBuildEvents, _actState, _actVisible 
 export * from './entry-windows.ts';
 export * from './feeds-window.ts';
 export * from './screen.ts';
-export { _actTaskCtx, _actTaskForClear, _actTaskForPick, _actTaskForSearch, _actTaskForTyped } from './task-for.ts';
+export { _actTaskCtx, _actTaskForClear, _actTaskForKey, _actTaskForPick, _actTaskForSearch, _actTaskForTyped } from './task-for.ts';
 export * from './tasks.ts';
 export { _actEvChip, _actRenderAgenda, _actRenderLegend, _actRenderList, _actRenderMonth, _actRenderWeek, _actSelToggle } from './views.ts';

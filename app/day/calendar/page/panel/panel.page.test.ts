@@ -56,11 +56,14 @@ test('a month shows runs of days, three chips a day, and what the filters leave'
   expect(texts('#actPeriodLabel')).toEqual(['December 28 – January 3, 2026']);
 });
 
-test('an edited meeting keeps its time and its length', async () => {
+test('an edited meeting keeps its time and its length, and those who were mailed its invitation can be told', async () => {
+  const guests = { inviteSequence: 0, attendees: [{ email: 'dana@marsvik.example' }], meetingStart: '2999-12-16T09:00:00.000Z' };
+  answers['POST /api/activities'] = { ok: true, activity: { id: 'fair', ...guests } };
   on._actEditTask('fair');
   control('#actEditDue').value = '2025-12-16';
   await on._actEditTaskSave('fair');
   expect(sent()).toMatchObject([{ updates: { meetingStart: iso(16, '09:00'), meetingEnd: iso(16, '10:30'), meetingTime: '09:00' } }]);
+  expect(texts('.toast').join()).toMatch(/1 guest still has the old time.*Send the new time/s);
 });
 
 test('a new task is for whoever was picked; a refused one stays in its form', async () => {

@@ -4,14 +4,17 @@ import { changedById } from '#core/page/changed-fields.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { type Call, html, type Html } from '#core/page/html.ts';
 import { button, field, select, textArea } from '#core/page/kit.ts';
+import type { ToastOptions } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { Refused } from '#core/shared/route.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
+import { isAccount } from '#book/records/shared/entity-type.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
 import { localClock } from '../../shared/activity-days.ts';
 import { createActivity, settleActivity, updateActivity } from '../../shared/activity-routes.ts';
 import { slotOf } from '../../shared/slot.ts';
 import { typeChoices } from '../activities/add-form.ts';
+import { savedToast } from '../activities/new-time.ts';
 import { _actBuildEvents, _actState, type Entry, notesOf, typeOf } from './entries.ts';
 import { loadActivitiesPanel } from './screen.ts';
 import { _actTaskCtx, _actTaskForClear, showTaskFor, taskForField } from './task-for.ts';
@@ -60,13 +63,18 @@ function slotIn({ day, time }: Values, minutes = 0): Partial<Activity> | null {
 }
 
 /** Tells how a write went, and shows what is stored now. A form that was refused stays, with what was typed. */
-async function write(request: Promise<{ ok: true } | Refused>, done: string, failed: string): Promise<void> {
+async function write<Done extends { ok: true }>(
+  request: Promise<Done | Refused>,
+  done: string | ((answer: Done) => ToastOptions),
+  failed: string,
+): Promise<void> {
   const save = document.querySelector<HTMLButtonElement>('#actSaveBtn');
   if (save) save.disabled = true;
   const answer = await request;
   if (answer.ok || !save) closeWindow();
   else save.disabled = false;
-  on.showToast(answer.ok ? { kind: 'success', title: done } : { kind: 'error', title: failed, msg: answer.error });
+  if (!answer.ok) on.showToast({ kind: 'error', title: failed, msg: answer.error });
+  else on.showToast(typeof done === 'string' ? { kind: 'success', title: done } : done(answer));
   await loadActivitiesPanel();
   if (on._briefData) await on._briefRenderPage();
 }
@@ -86,7 +94,7 @@ function owners(): Partial<Activity> {
   const mentions = [...on._mentionGet(mentionKey)];
   const contactIds = mentions.filter(({ type }) => type === 'contact').map(({ id }) => id);
   const { contactId, opportunityId } = _actTaskCtx;
-  const companyId = mentions.find(({ type }) => type === 'company')?.id ?? _actTaskCtx.companyId;
+  const companyId = mentions.find(({ type }) => isAccount(type ?? ''))?.id ?? _actTaskCtx.companyId;
   return {
     ...(mentions.length && { mentions }),
     ...(contactIds.length && { contactIds }),
@@ -158,7 +166,8 @@ export function _actEditTaskSave(id: string): Promise<void> {
       ...(slotIn(values, minutes) ?? { meetingStart: '', meetingEnd: '', meetingTime: '' }),
     }),
   };
-  return write(ask(updateActivity, { action: 'update', activityId: id, updates }), 'Task updated', 'Could not update');
+  const saved = ask(updateActivity, { action: 'update', activityId: id, updates });
+  return write(saved, ({ activity }) => savedToast('Task updated', activity, ref?.meetingStart), 'Could not update');
 }
 
 export function _actCompleteActivity(activityId: string): Promise<void> {

@@ -63,6 +63,12 @@ test.each([
   ).toBe(days);
 });
 
+test('a series of whole days has its last day, however its end is written', () => {
+  const ends = ['20250103', '20250103T000000Z', '20250103T120000Z'];
+  const days = ends.map((until) => read(event('DTSTART;VALUE=DATE:20250101', `RRULE:FREQ=DAILY;UNTIL=${until}`)).length);
+  expect(days).toEqual([3, 3, 3]);
+});
+
 test('a date without its series is a meeting, with its people and its link', () => {
   const lines = ['RECURRENCE-ID:20250310T090000Z', 'DTSTART:20250310T100000Z', 'DURATION:PT45M', 'SUMMARY:Cold\\, \r\n dry'];
   expect(read(event(...lines, 'ATTENDEE;CN="Lee; Dana: CFO":mailto:Dana@x.example', 'LOCATION:https://a.zoom.us/j/1'))).toMatchObject([

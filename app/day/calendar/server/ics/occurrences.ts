@@ -40,7 +40,9 @@ function* startsOf(rule: Rule, first: DateTime, zones: Zones, fromMs: number, to
     given++;
     if (day < near) continue;
     const start = onDay(first, day);
-    if (until?.date ? day > dayOf(until) : toEpoch(start, zones) > lastStart) return;
+    // The end of a series of whole days is written as a day, or as a time in UTC that stands for one.
+    const isPastDay = until !== undefined && day > dayOf(until);
+    if (until?.date ? isPastDay : toEpoch(start, zones) > lastStart && (!first.date || isPastDay)) return;
     yield start;
   }
 }
