@@ -10,9 +10,9 @@ function stillOpen({ type, id }: RecordPage): boolean {
   return now?.type === type && now.id === id;
 }
 
-/** Somebody types in it: what is new shows once they are done. */
-function isTypedIn(card: Element): boolean {
-  return card.matches('.editing') || card.querySelector('.editing') !== null;
+/** Somebody types in it, or will at once, since its form is on the way: what is new shows once they are done. */
+function isTypedIn(card: Element, type: string): boolean {
+  return card.matches('.editing') || card.querySelector('.editing') !== null || on._cardEditing?.(type) !== undefined;
 }
 
 /** Draws one card of the page anew; false when it can't be done in place. */
@@ -22,13 +22,13 @@ async function redraw(page: RecordPage, type: string): Promise<boolean> {
   // A card that had nothing to show is not on the page; it may have now.
   if (!card && !on._edEmptyCards?.[type]) return true;
   const section = SECTION_REGISTRY[type];
-  if (card && isTypedIn(card)) return true;
+  if (card && isTypedIn(card, type)) return true;
   const body = card?.lastElementChild;
   if (!section?.renderEntity || (card ? !body : !section.loadEntity)) return false;
   const { type: recordType, id, record } = page;
   const context: CardContext = { mode: 'entity', type: recordType, scope: recordType, id, record, docs: [], _primary: true, _idp: '' };
   const loaded = await section.loadEntity?.(context);
-  if (!stillOpen(page) || (card && isTypedIn(card))) return true;
+  if (!stillOpen(page) || (card && isTypedIn(card, type))) return true;
   if (typeof loaded === 'object') Object.assign(context, loaded);
   const content = String(section.renderEntity(context));
   if (!card || !body) return !content.trim();

@@ -280,6 +280,34 @@ test('a page takes over how another window arranged its cards', async () => {
   await vi.waitFor(() => expect(cards()).toEqual(['hull', 'sail']));
 });
 
+test('a form comes with its card, never by a change of that card alone, whose lines the form would replace', async () => {
+  const form = (): boolean => on._cardEditing('hull_details') !== undefined;
+  section('hull_details', { editFields: () => {}, renderEntity: () => html`${form() ? 'a form' : 'facts'}` });
+  await openBoard([at('hull_details', 1, 1, 6)]);
+  on._cardEditExpand(['hull_details']);
+  await on._zvCardRefresh(['hull_details']);
+  expect(cards()).toEqual(['facts']);
+  await on._entityDetailRefresh();
+  expect(cards()).toEqual(['a form']);
+  on._cardEditShrink(['hull_details']);
+});
+
+test('a form that is being typed in goes along when its card is moved to another page elsewhere', async () => {
+  section('hull_details', { editFields: () => {}, renderEntity: () => html`<input name="knots" value="7" />` });
+  const { answers } = await openBoard([at('hull_details', 1, 1, 6)]);
+  on._cardEditExpand(['hull_details']);
+  await on._entityDetailRefresh();
+  const input = card('hull_details').querySelector('input')!;
+  input.value = '9';
+  const pages = { type: '__pages', pages: ['a', 'b'].map((id) => ({ id, label: id })) };
+  const read = answers['GET /api/entity-layout'];
+  answers['GET /api/entity-layout'] = { ok: true, layout: [at('hull_details', 1, 1, 6, 1, { page: 'b' }), pages] };
+  await on._entityDetailRefresh();
+  answers['GET /api/entity-layout'] = read;
+  expect([document.querySelectorAll('.ed-page-tab').length, card('hull_details').querySelector('input')]).toEqual([2, input]);
+  on._cardEditShrink(['hull_details']);
+});
+
 test('a change of what one card alone shows redraws that card, any other the whole page', async () => {
   const drawn: string[] = [];
   for (const type of ['hull', 'sail'])

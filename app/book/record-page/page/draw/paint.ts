@@ -61,6 +61,14 @@ function canStay(card: HTMLElement, fresh: HTMLElement, text: string): boolean {
   return !isTicked(card);
 }
 
+/** The form that somebody types in, where its card was moved to another page meanwhile. */
+function movedForm(before: ReadonlyMap<string, HTMLElement>, fresh: HTMLElement): HTMLElement | undefined {
+  const isOpen = ({ classList }: HTMLElement): boolean => classList.contains('editing');
+  const form = isOpen(fresh) && [...before.values()].find((old) => isOpen(old) && old.dataset['edkey'] === fresh.dataset['edkey']);
+  if (form) form.style.cssText = fresh.style.cssText;
+  return form || undefined;
+}
+
 function cardsIn(root: ParentNode): Map<string, HTMLElement> {
   const cards = root.querySelectorAll<HTMLElement>('.card[data-edkey]');
   return new Map(
@@ -124,7 +132,7 @@ export function paint(
   const after: (() => void)[] = [];
   for (const [place, fresh] of cardsIn(holder)) {
     const card = fresh.outerHTML;
-    const old = before.get(place);
+    const old = before.get(place) ?? movedForm(before, fresh);
     const stays = old !== undefined && canStay(old, fresh, card);
     if (old) after.push(scrollAgain(old, stays ? old : fresh));
     if (stays) {
