@@ -65,6 +65,22 @@ test('the keyboard moves, opens, ticks ranges and everything', async () => {
   expect([ticked.length, current()]).toEqual([0, 'n0']);
 });
 
+test('the keyboard goes on at its row when others come, and at the next one when it goes', async () => {
+  const all = entries(500);
+  const view = open(rowsOf(all));
+  place.querySelector<HTMLElement>('[role=grid]')?.focus();
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}{ArrowDown}');
+  view.show(rowsOf([{ id: 'new' }, ...all]));
+  expect(current()).toBe('n3');
+  view.show(rowsOf(all.slice(4)));
+  expect(current()).toBe('n8');
+  await userEvent.keyboard('{End}');
+  view.show(rowsOf(all.slice(4, -1)));
+  expect(current()).toBe('n498');
+  view.show(rowsOf(all.slice(0, 2)));
+  expect(current()).toBe('n0');
+});
+
 test('a click opens a row, a tick chooses it, and a button within has its own click', () => {
   const view = open(rowsOf(entries(9)));
   const click = (selector: string, init: MouseEventInit = {}): void =>

@@ -30,7 +30,7 @@ export interface RowsParts<Row> {
 }
 
 export interface RowsView<Row> {
-  /** Shows other rows, or the same ones in another order; what is ticked stays ticked. */
+  /** Shows other rows, or the same ones in another order; what is ticked stays ticked, and the keyboard goes on where it was. */
   show(rows: Rows<Row>): void;
   /** Draws the rows in view again, after some of them changed or arrived. */
   redraw(): void;
@@ -70,7 +70,8 @@ function measure<Row>(view: View<Row>): void {
 }
 
 function inView<Row>({ parts, rows, top, height }: View<Row>): [first: number, last: number] {
-  const first = Math.floor(top / parts.rowHeight);
+  // Of a list that became shorter, the browser shows the end.
+  const first = Math.max(0, Math.min(Math.floor(top / parts.rowHeight), rows.count - Math.floor(height / parts.rowHeight)));
   return [first, Math.min(rows.count, first + Math.ceil(height / parts.rowHeight) + 1)];
 }
 
@@ -191,11 +192,20 @@ function click<Row>(view: View<Row>, pressed: MouseEvent): void {
   }
 }
 
+/** Where somebody who was at the row of this key goes on: there, as long as it is in view, else at what took its place. */
+function nextPlace<Row>(view: View<Row>, key: string | undefined): number {
+  const { rows, current, parts } = view;
+  if (keyAt(rows, current) === key || (!current && document.activeElement !== parts.grid)) return current;
+  const [first, last] = inView(view);
+  for (let index = first; index < last; index++) if (keyAt(rows, index) === key) return index;
+  return current < first || current > last ? first : Math.max(first, Math.min(current, last - 1));
+}
+
 function show<Row>(view: View<Row>, rows: Rows<Row>): void {
   const key = keyAt(view.rows, view.current);
   view.rows = rows;
-  if (keyAt(rows, view.current) !== key) view.current = 0;
   measure(view);
+  view.current = nextPlace(view, key);
   redraw(view);
 }
 

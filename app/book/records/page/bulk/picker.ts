@@ -45,9 +45,11 @@ export function _etShowPickerModal<Option extends PickerOption>(
   // What all have in common tells nothing.
   const isGrouped = (): boolean => new Set(known.map(({ group }) => group)).size > 1;
   let grouped = isGrouped();
-  const shown = (words: string): Parameters<typeof view.show>[0] => {
+  /** Enter takes the first that was found. */
+  const show = (words: string): void => {
     const found = rowsOf(known, words);
-    return { count: found.length, at: (index) => found[index], key: ({ id }) => id };
+    view.show({ count: found.length, at: (index) => found[index], key: ({ id }) => id });
+    view.goTo(0);
   };
   const place = dialog.querySelector<HTMLElement>('.picks') as HTMLElement;
   const view = openList<Entry<Option>>(place, {
@@ -61,20 +63,20 @@ export function _etShowPickerModal<Option extends PickerOption>(
       void choose(option);
     },
   });
-  view.show(shown(''));
+  show('');
   const asked =
     typeof options === 'function' &&
     typedSearch(150, options, (found) => {
       known = found;
       grouped = isGrouped();
-      view.show(shown(''));
+      show('');
     });
   if (asked) asked.search('');
   const search = dialog.querySelector<HTMLInputElement>('.pick-search > input');
   search?.addEventListener('input', () => {
     const words = search.value.trim();
     if (asked) asked.search(words);
-    else view.show(shown(words.toLowerCase()));
+    else show(words.toLowerCase());
   });
   search?.addEventListener('keydown', (press) => {
     if (!['ArrowDown', 'ArrowUp', 'Enter'].includes(press.key)) return;
