@@ -63,4 +63,10 @@ test('the server selects the records that a grid with the same filters shows, in
     await select('company', { filters: { 'Fleet size': { op: 'notempty' } }, sort: { field: 'Fleet size', dir: 'desc' }, most: 2 }),
   ).toEqual(['c', 'a']);
   expect(await select('company', { sort: { field: 'companyName' } })).toEqual(['d', 'a', 'b', 'c']);
+
+  await app.store.put('sequence', { id: 's1', name: 'Cold rooms' });
+  for (const contact of [{ id: 'p1', currentSequence: 's1' }, { id: 'p2', status: 'replied' }, { id: 'p3' }])
+    await app.store.put('contact', contact);
+  expect(await select('contact', { filters: { status: 'active: cold' } })).toEqual(['p1']);
+  expect(await select('contact', { filters: { status: { vals: ['Not enrolled', 'replied'] } } })).toEqual(['p2', 'p3']);
 });

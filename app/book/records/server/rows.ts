@@ -3,6 +3,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import type { Lite } from '#core/server/store.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
+import { outreachFields, outreachWords } from '#book/contacts/shared/outreach-words.ts';
 import { comparePlaces, placeOf, type Place } from '../shared/cell-order.ts';
 import { asCell } from '../shared/cell-value.ts';
 import { _cfActive, cellTest } from '../shared/column-filter.ts';
@@ -13,11 +14,13 @@ export function makeRows(app: App): Rows {
   return {
     async select(type, { filters = {}, sort, most = Infinity }) {
       const active = Object.entries(filters).filter(([, filter]) => _cfActive(filter));
-      const { valueOf, rows } = await readFields(app, type, [...active.map(([field]) => field), ...(sort ? [sort.field] : [])]);
-      const tests = active.map(([field, filter]) => ({ field, value: valueOf(field), passes: cellTest(filter) }));
+      const says = saysOf(app, type);
+      const beside = active.some(([field]) => says[field]) ? outreachFields : [];
+      const { valueOf, rows } = await readFields(app, type, [...active.map(([field]) => field), ...beside, ...(sort ? [sort.field] : [])]);
+      const tests = active.map(([field, filter]) => ({ field, value: valueOf(field), said: says[field], passes: cellTest(filter) }));
       const found: Lite[] = [];
       await eachInSteps(rows, (row) => {
-        if (tests.every(({ field, value, passes }) => passes(asCell(field, value(row))))) found.push(row);
+        if (tests.every(({ field, value, said, passes }) => passes(asCell(field, value(row)), said?.(row)))) found.push(row);
         return sort !== undefined || found.length < most;
       });
       const inOrder = sort ? await inOrderOf(found, sort, valueOf(sort.field)) : found;
@@ -36,6 +39,11 @@ export function makeRows(app: App): Rows {
       return records;
     },
   };
+}
+
+/** People are found by what the columns of outreach say in their list, too. */
+function saysOf({ store }: App, type: Table): { [field: string]: (row: Lite) => string } {
+  return type === 'contact' ? outreachWords((id) => store.get('sequence', id)?.name) : {};
 }
 
 type Value = (row: Lite) => unknown;

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { _etRowVal } from './cell-value.ts';
-import { _cfActive, _cfMatch, type ColumnFilter } from './column-filter.ts';
+import { _cfActive, _cfMatch, cellTest, type ColumnFilter } from './column-filter.ts';
 
 const afternoon = new Date(2026, 7, 14, 15, 30).toISOString();
 const justBeforeMidnight = new Date(2026, 7, 14, 23, 59).toISOString();
@@ -41,6 +41,17 @@ test('a cell passes a filter as the person who set it means it', () => {
   ];
   for (const [cell, filter, passes] of cases)
     expect(_cfMatch(cell, filter), `${JSON.stringify(cell)} by ${JSON.stringify(filter)}`).toBe(passes);
+});
+
+test('a cell is also found by what it says in place of its value', () => {
+  const passes = (filter: ColumnFilter): boolean => cellTest(filter)('seq-1', 'Cold rooms');
+  expect([{ vals: ['Cold rooms'] }, { vals: ['seq-1'] }, 'cold', { op: 'ne', val: 'cold rooms' }].map(passes)).toEqual([
+    true,
+    true,
+    true,
+    false,
+  ]);
+  expect(cellTest({ op: 'empty' })('', 'Not enrolled')).toBe(true);
 });
 
 test('only a filter that narrows counts as one', () => {

@@ -51,13 +51,13 @@ export function _cfMatch(raw: unknown, filter: unknown): boolean {
 }
 
 /** The one rule by which grids, lists and the server filter. */
-export function cellTest(filter: unknown): (raw: unknown) => boolean {
+export function cellTest(filter: unknown): (raw: unknown, said?: string) => boolean {
   const passes = textTest(filter);
-  return (raw) => passes(cellText(raw).trim());
+  return (raw, said) => passes(cellText(raw).trim(), said);
 }
 
-/** Whether a cell's text passes, without blanks around it. */
-export type TextTest = (text: string) => boolean;
+/** Whether a cell's text passes, without blanks around it; or what the cell says in place of it, such as a name for an id. */
+export type TextTest = (text: string, said?: string) => boolean;
 
 /** The same rule for cells that are texts already, as a grid keeps those of a column that is filtered again and again. */
 export function textTest(filter: unknown): TextTest {
@@ -67,7 +67,7 @@ export function textTest(filter: unknown): TextTest {
 function listTest({ vals, blanks = false }: ValueList): TextTest {
   const ticked = new Set(vals.map(String));
   ticked.delete('');
-  return (text) => (text ? ticked.has(text) || ticked.has(_cfDayOf(text)) : blanks);
+  return (text, said) => (said && ticked.has(said)) || (text ? ticked.has(text) || ticked.has(_cfDayOf(text)) : blanks);
 }
 
 function conditionTest({ op, val }: Required<Condition>): TextTest {
@@ -98,11 +98,11 @@ function wordTest(op: string, wanted: string): TextTest {
         ? (text) => text.startsWith(wanted)
         : (text) => text.includes(wanted);
   const mayBeDay = /^[\d/-]+$/.test(wanted);
-  const found: TextTest = (text) => {
-    if (fits(text.toLowerCase())) return true;
+  const found: TextTest = (text, said) => {
+    if (fits(text.toLowerCase()) || (said && fits(said.toLowerCase()))) return true;
     if (!mayBeDay) return false;
     const day = _cfDayOf(text);
     return day !== '' && (fits(day) || fits(shownForm(day)));
   };
-  return op === 'ne' ? (text) => !found(text) : found;
+  return op === 'ne' ? (...cell) => !found(...cell) : found;
 }

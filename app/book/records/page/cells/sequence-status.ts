@@ -1,6 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { html, type Html } from '#core/page/html.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
+import { hasBooked, sequenceName, standing } from '#book/contacts/shared/outreach-words.ts';
 import { sequenceList } from '#outreach/sequences/shared/sequence.ts';
 import { firstText } from '../../shared/first-text.ts';
 import type { Tone } from './marks.ts';
@@ -15,10 +16,6 @@ export interface SequenceStatus {
 
 const over = /^(opt[^a-z]?out|undeliverable|bounced|replied|remove|stopped|unenrolled|paused|inactive|call booked)$/i;
 
-function isBooked(row: AnyRecord): boolean {
-  return /^(yes|true|1)$/i.test(firstText(row, 'call_booked', 'callBooked'));
-}
-
 const namesById = new Map<string, string>();
 
 /** Reads what the sequences are called; a contact's record names its own by the id. */
@@ -27,10 +24,7 @@ export async function readSequenceNames(): Promise<void> {
   if (answer.ok) for (const { id, name = '' } of answer.sequences) namesById.set(id, name);
 }
 
-function sequenceOf(row: AnyRecord): string {
-  const reference = firstText(row, 'currentSequence', 'Sequence', 'sequence');
-  return namesById.get(reference) || reference;
-}
+export const nameOfSequence = (id: string): string | undefined => namesById.get(id);
 
 function state(label: string, tone?: Tone): SequenceStatus {
   if (!tone) return { label, bg: 'transparent', color: 'var(--muted)' };
@@ -52,10 +46,8 @@ export function _seqStatusForRow(row: AnyRecord): SequenceStatus {
   const status = firstText(row, 'status');
   const [, label, tone] = shown.find(([words]) => words.test(status)) ?? [];
   if (label) return state(label, tone);
-  if (isBooked(row)) return state('Call booked', 'green');
-  const sequence = sequenceOf(row);
-  if (sequence) return state(`Active: ${sequence}`, 'green');
-  return status ? state(status) : state('Not enrolled');
+  const words = standing(row, nameOfSequence);
+  return words === 'Not enrolled' ? state(status || words) : state(words, 'green');
 }
 
 /** Where a contact stands, as a pill. */
@@ -66,7 +58,7 @@ export function _renderSeqStatusPill(row: AnyRecord): Html {
 
 /** The sequence that a contact is in now; its state is told by the status. */
 export function _renderSeqNameOnly(row: AnyRecord): Html {
-  const isOver = isBooked(row) || over.test(firstText(row, 'status'));
-  const name = isOver ? '' : sequenceOf(row);
+  const isOver = hasBooked(row) || over.test(firstText(row, 'status'));
+  const name = isOver ? '' : sequenceName(row, nameOfSequence);
   return name ? html`${name}` : html`<span class="muted">—</span>`;
 }

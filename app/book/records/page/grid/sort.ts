@@ -3,7 +3,7 @@ import { scoresOf, type Audit } from '#book/companies/shared/analysis.ts';
 import { _etRowVal, _rowVal } from '../../shared/cell-value.ts';
 import { _seqStatusForRow } from '../cells/sequence-status.ts';
 import { inOrder, ranksOf } from '../rows/ranks.ts';
-import { _entitySort } from './state.ts';
+import { _entityRenderOpts, _entitySort } from './state.ts';
 
 function meanScore(audits: Audit | null): number | '' {
   const scores = [audits?.mobile, audits?.desktop].flatMap((card) => scoresOf(card).performance ?? []);
@@ -32,7 +32,7 @@ export function _etSortVal(type: string, row: AnyRecord, field: string): unknown
     if (value && typeof value === 'object') return meanScore(value);
   }
   if (type === 'contact' && field === 'status') return sequencePlace(row);
-  return _etRowVal(row, field);
+  return _entityRenderOpts[type]?.says?.[field]?.(row) || _etRowVal(row, field);
 }
 
 /** The rows in the order that the user chose for the type's grid; as they are where none is chosen. */

@@ -30,6 +30,8 @@ export interface GridOptions {
   onApproach?(field: string): unknown;
   onSelectionChange?(ids: Set<string>): unknown;
   formatters?: Formatters;
+  /** What columns say beside the value that is stored: their filters find rows by either. */
+  says?: { readonly [field: string]: (row: AnyRecord) => string };
   /** The fields with a formatter of the caller's that can be edited in their cells all the same. */
   editable?: readonly string[];
   /** Runs when a row is opened; without it the record's own page opens. */

@@ -1,7 +1,8 @@
 import { call, element, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
-import { _renderSeqNameOnly, _renderSeqStatusPill, readSequenceNames } from '../cells/sequence-status.ts';
+import { outreachWords } from '#book/contacts/shared/outreach-words.ts';
+import { _renderSeqNameOnly, _renderSeqStatusPill, nameOfSequence, readSequenceNames } from '../cells/sequence-status.ts';
 import { firstStep, noMatch } from './head.ts';
 import { addList, allRows, drawList, loadList } from './list.ts';
 import { replaceFilters } from './list-filters.ts';
@@ -39,6 +40,7 @@ export function addContacts(): void {
     usual: { valueOf: (row) => `${row['firstName'] ?? ''} ${row['lastName'] ?? ''}`.trim() || row['email'] },
     formatters: { status: (_, row) => _renderSeqStatusPill(row), currentSequence: (_, row) => _renderSeqNameOnly(row) },
     editable: ['status'],
+    says: outreachWords(nameOfSequence),
     tools: search,
     empty: firstStep('contact'),
     noMatch: noMatch('contact'),

@@ -3,6 +3,7 @@ import { _recKey, asCell, cellText } from '../../shared/cell-value.ts';
 import { _cfActive, type ColumnFilter, type ColumnFilters, textTest } from '../../shared/column-filter.ts';
 import type { Sort } from '../../shared/saved-view.ts';
 import { _etSortVal } from '../grid/sort.ts';
+import type { GridOptions } from '../grid/state.ts';
 import { inOrder, type Ranks, ranksOf } from '../rows/ranks.ts';
 
 export type RowTest = (row: AnyRecord) => boolean;
@@ -21,7 +22,7 @@ export interface ListRows {
   prepare(field: string): void;
 }
 
-export function makeListRows(type: string, rows: AnyRecord[], usual?: UsualOrder): ListRows {
+export function makeListRows(type: string, rows: AnyRecord[], usual?: UsualOrder, says: GridOptions['says'] = {}): ListRows {
   const ranks = new Map<string, Ranks>();
   const texts = new Map<string, string[]>();
   let last = { by: '', places: Uint32Array.from(rows, (_, at) => at) };
@@ -53,7 +54,8 @@ export function makeListRows(type: string, rows: AnyRecord[], usual?: UsualOrder
   function leaveOut(out: Uint8Array, field: string, filter: ColumnFilter): void {
     const passes = textTest(filter);
     const cells = textsOf(field);
-    for (let at = 0; at < cells.length; at++) if (!out[at] && !passes(cells[at]!)) out[at] = 1;
+    const said = says[field];
+    for (let at = 0; at < cells.length; at++) if (!out[at] && !passes(cells[at]!, said?.(rows[at]!))) out[at] = 1;
   }
   return {
     prepare(field) {

@@ -5,7 +5,17 @@ import type { ColumnFilters } from '../../shared/column-filter.ts';
 import { countAgain } from '../filters/quick-filters.ts';
 import { _getColumnConfig } from '../grid/column-config.ts';
 import { renderEntityTable } from '../grid/render.ts';
-import { _entityFullRows, _entityRenderOpts, _entityRows, _entitySort, changesInPlace, idOf, type Formatters } from '../grid/state.ts';
+import {
+  _entityFullRows,
+  _entityRenderOpts,
+  _entityRows,
+  _entitySort,
+  changesInPlace,
+  idOf,
+  type Formatters,
+  type GridOptions,
+  selectionOf,
+} from '../grid/state.ts';
 import { outdate, readRows } from '../rows/held-rows.ts';
 import { listFields } from './list-fields.ts';
 import { filtersOf, replaceFilters } from './list-filters.ts';
@@ -26,6 +36,7 @@ export interface List {
   complete?(row: AnyRecord): void;
   usual?: UsualOrder;
   formatters?: Formatters;
+  says?: GridOptions['says'];
   editable?: readonly string[];
   tools?: Html;
   /** What the list says when it has no rows at all, and when the filters leave none. */
@@ -56,9 +67,12 @@ export function allRows(type: string): AnyRecord[] {
 }
 
 function takeRows(state: Loaded, rows: AnyRecord[]): void {
-  const { type, usual } = state.list;
-  Object.assign(state, { rows, shows: makeListRows(type, rows, usual), changes: changesInPlace[type] ?? 0 });
+  const { type, usual, says } = state.list;
+  Object.assign(state, { rows, shows: makeListRows(type, rows, usual, says), changes: changesInPlace[type] ?? 0 });
   _entityFullRows[type] = rows;
+  // No act reaches a record that is gone.
+  const ticked = selectionOf(type);
+  if (ticked.size) for (const id of ticked.difference(new Set(rows.map((row) => row.id)))) ticked.delete(id);
 }
 
 /** The whole list is put in order once, so that a filter only has to leave rows out. */

@@ -3,7 +3,7 @@ import { keep, kept } from '#core/page/kept.ts';
 import { empty, tryAgain } from '#core/page/kit.ts';
 import { listLabel } from '../types.ts';
 import { addCompanies, loadContacts } from './companies.ts';
-import { addContacts, loadAllContacts } from './contacts.ts';
+import { addContacts, fetchAllContacts, loadAllContacts } from './contacts.ts';
 import { addCustom, openCustom } from './custom.ts';
 import { takeDroppedFiles } from './drop-file.ts';
 import { listHead } from './head.ts';
@@ -13,10 +13,12 @@ import { addOpportunities, loadOpportunities } from './opportunities.ts';
 interface Way {
   add(): void;
   load(): Promise<void>;
+  /** In place of `load` where the user comes back to a list that otherwise starts afresh. */
+  resume?(): Promise<void>;
 }
 const ways: { readonly [type: string]: Way } = {
   company: { add: addCompanies, load: loadContacts },
-  contact: { add: addContacts, load: loadAllContacts },
+  contact: { add: addContacts, load: loadAllContacts, resume: fetchAllContacts },
   opportunity: { add: addOpportunities, load: loadOpportunities },
 };
 
@@ -36,8 +38,8 @@ export function readLastList(): void {
 }
 
 /** Shows the list of a record type in its page, as it was left. */
-export async function openListPage(place: HTMLElement, type: string): Promise<void> {
-  const { add, load } = wayFor(type);
+export async function openListPage(place: HTMLElement, type: string, isReturn = false): Promise<void> {
+  const { add, load, resume = load } = wayFor(type);
   if (!hasList(type)) add();
   keep(lastKey, type);
   const { containerId } = listOf(type);
@@ -47,7 +49,7 @@ export async function openListPage(place: HTMLElement, type: string): Promise<vo
   }
   meetNewFilters(type);
   try {
-    await load();
+    await (isReturn ? resume() : load());
   } catch (error) {
     console.error(`[records] ${type}:`, error);
     const container = document.getElementById(containerId);

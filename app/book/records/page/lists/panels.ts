@@ -24,7 +24,11 @@ function addPanel({ key, type, icon }: ListPanel): void {
     key,
     label: listLabel(type),
     icon,
-    open: async (place) => (await import('./open.ts')).openListPage(place, type),
+    open: async (place) => {
+      // Back and Forward track nothing, and say so only while they ask for the page.
+      const isReturn = Boolean(on._navSuppress);
+      return (await import('./open.ts')).openListPage(place, type, isReturn);
+    },
     refresh: async () => (await import('./list.ts')).refreshList(type),
     tables: [type],
   });

@@ -55,11 +55,16 @@ test('a view puts its filters and its sort on the list, which then may change wi
   expect(on._entitySort['company']).toBeUndefined();
 });
 
-test('a view of contacts goes to their list, which takes its filters up once', async () => {
+test('a view of contacts goes to their list, which has its filters until it is opened anew, but not by Back', async () => {
   await on._svOpenAndApply({ id: 'x', name: 'Replied', entityType: 'contact', colFilters: { status: 'replied' }, sort: null });
   await expect.poll(() => on._allContactsColFilters).toEqual({ status: 'replied' });
   expect(on._pendingNavFilters).toBeNull();
-  await on.loadAllContacts();
+  on._navSuppress = true;
+  const back = on.goPanel('allcontacts');
+  on._navSuppress = false;
+  await back;
+  expect(on._allContactsColFilters).toEqual({ status: 'replied' });
+  await on.goPanel('allcontacts');
   expect(on._allContactsColFilters).toEqual({});
 });
 

@@ -1,0 +1,31 @@
+import { firstText } from '#book/records/shared/first-text.ts';
+
+/** The fields that tell where outreach to a person stands. */
+export const outreachFields: readonly string[] = ['status', 'callBooked', 'call_booked', 'currentSequence', 'Sequence', 'sequence'];
+
+type NameOf = (sequenceId: string) => string | undefined;
+
+export function hasBooked(contact: object): boolean {
+  return /^(yes|true|1)$/i.test(firstText(contact, 'call_booked', 'callBooked'));
+}
+
+/** What the sequence is called that a person's record names by its id. */
+export function sequenceName(contact: object, nameOf: NameOf): string {
+  const reference = firstText(contact, 'currentSequence', 'Sequence', 'sequence');
+  return nameOf(reference) || reference;
+}
+
+/** Where a person stands whose status doesn't tell. */
+export function standing(contact: object, nameOf: NameOf): string {
+  if (hasBooked(contact)) return 'Call booked';
+  const sequence = sequenceName(contact, nameOf);
+  return sequence ? `Active: ${sequence}` : 'Not enrolled';
+}
+
+/** What the columns of outreach show beside what is stored in them: a filter finds people by either. */
+export function outreachWords(nameOf: NameOf): { [field: string]: (contact: object) => string } {
+  return {
+    status: (contact) => (firstText(contact, 'status') ? '' : standing(contact, nameOf)),
+    currentSequence: (contact) => sequenceName(contact, nameOf),
+  };
+}
