@@ -11,6 +11,7 @@ import { numberText } from '../cells/cell.ts';
 import { type ColumnKind, isFigure } from '../cells/column-kind.ts';
 import { _entityFullRows, _entityRenderOpts, _entityRows } from '../grid/state.ts';
 import { viewOf } from '../grid/views.ts';
+import { pressOnEnter } from '../press-on-enter.ts';
 import { isValueless, operators } from './operators.ts';
 
 /** Stands for the empty cells among the values. */
@@ -29,6 +30,8 @@ interface Funnel {
   found: Item[];
   view: RowsView<Item>;
   popover: HTMLElement;
+  /** Whether the user ticked anything since it was opened. */
+  isTicked: boolean;
 }
 let funnel: Funnel | undefined;
 
@@ -47,8 +50,9 @@ function shownAs(id: string, kind: ColumnKind): string {
 
 function itemsOf(type: string, field: string): Item[] {
   const counts = new Map<string, number>();
+  const said = _entityRenderOpts[type]?.says?.[field];
   for (const row of _etSourceRows(type)) {
-    const text = cellText(_etRowVal(row, field)).trim();
+    const text = said?.(row) || cellText(_etRowVal(row, field)).trim();
     const value = text ? _cfDayOf(text) || text : blank;
     counts.set(value, (counts.get(value) ?? 0) + 1);
   }
@@ -93,7 +97,7 @@ function contentHtml(type: string, field: string, filter: ColumnFilter | undefin
       <label class="find-in">${icon('search', 's')}<input type="search" aria-label="Find a value" placeholder="Find a value" autocomplete="off" oninput="${call('_etCfSearch', element)}" /></label>
     </div>
     <div class="cf-values"></div>
-    <footer>${button({ label: 'Cancel', press: call('_etColFilterClose') })}${button({ label: 'Apply', kind: 'primary', press: call('_etColFilterApply', type, field) })}</footer>`;
+    <footer>${button({ label: 'Cancel', press: call('_etColFilterClose') })}${button({ label: 'Apply', kind: 'primary', press: call('_etColFilterApply', type, field), more: { id: 'etCfApply' } })}</footer>`;
 }
 
 /** Opens the values and the condition of one column. */
@@ -109,6 +113,7 @@ export function _etOpenColFilter(press: Event, type: string, field: string): voi
     closed: () => (funnel = undefined),
   });
   popover.id = 'etColFilterPop';
+  pressOnEnter(popover, 'etCfApply');
   const place = popover.querySelector<HTMLElement>('.cf-values') as HTMLElement;
   const view = openList<Item>(place, {
     label: 'Values',
@@ -118,10 +123,10 @@ export function _etOpenColFilter(press: Event, type: string, field: string): voi
     empty: html`<span class="muted">No such value</span>`,
     write: (item, { ticked }) =>
       html`<span class="cf-row"><input type="checkbox" class="chk row-tick" tabindex="-1" ${ticked && 'checked'} />${itemHtml(item)}</span>`,
-    selected: _etCfSyncAll,
+    selected: ticksChanged,
     open: ({ id }) => toggle(id),
   });
-  funnel = { type, field, items, found: items, view, popover };
+  funnel = { type, field, items, found: items, view, popover, isTicked: false };
   _etCfSyncAll();
 }
 
@@ -130,6 +135,11 @@ function toggle(id: string): void {
   const { selection } = funnel.view;
   if (!selection.delete(id)) selection.add(id);
   funnel.view.redraw();
+  ticksChanged();
+}
+
+function ticksChanged(): void {
+  if (funnel) funnel.isTicked = true;
   _etCfSyncAll();
 }
 
@@ -165,12 +175,14 @@ export function _etCfSyncAll(): void {
   box.classList.toggle('part', box.indeterminate);
 }
 
-/** Filters the column by the ticked values; by none when all are ticked. */
+/** Filters the column by the ticked values, or by all that a search found; by none when all are ticked. */
 export function _etColFilterApply(type: string, field: string): void {
   if (!funnel) return;
-  const { items, view } = funnel;
-  const ticked = items.filter(({ id }) => view.selection.has(id)).map(({ id }) => id);
+  const { items, found, view, isTicked } = funnel;
+  const ticked = (isTicked ? items.filter(({ id }) => view.selection.has(id)) : found).map(({ id }) => id);
   _etColFilterClose();
+  // A condition has taken effect as it was typed.
+  if (!isTicked && (!found.length || found.length === items.length)) return;
   const isWhole = ticked.length === items.length;
   _entityRenderOpts[type]?.onColFilterChange?.(
     field,

@@ -12,7 +12,7 @@ import { isFigure, kindOf, type ColumnKind } from '../cells/column-kind.ts';
 import { nameCell, nameField } from '../cells/name-cell.ts';
 import { filterControls } from '../filters/filter-row.ts';
 import { _edtDef } from '../types.ts';
-import { _entitySort, type GridOptions } from './state.ts';
+import { _entityFullRows, _entitySort, type GridOptions } from './state.ts';
 import { storedWidths } from './widths.ts';
 
 /** The width of a column that nobody has touched: what it holds may need more room, or less. */
@@ -94,9 +94,11 @@ export function gridColumns(
   const declared = _edtDef(type)?.fieldTypes ?? {};
   const sort = _entitySort[type];
   const named = nameField(visible.map(({ key }) => key));
+  // Not by the rows that the filters leave: the headings would change under what is being typed there.
+  const all = _entityFullRows[type] ?? options.rows ?? [];
   return visible.map((column) => {
     const { key, label } = column;
-    const kind = kindOf(key, options.rows ?? [], declared[key]);
+    const kind = kindOf(key, all, declared[key]);
     const isName = key === named && !formatters?.[key];
     const sorted = sort?.field === key ? (sort.dir === 'desc' ? 'down' : 'up') : undefined;
     const share = sorted && (kind === 'currency' || kind === 'number') ? shareOf(key, rows) : undefined;

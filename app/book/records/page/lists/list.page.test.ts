@@ -97,6 +97,32 @@ test('the funnel counts the days of a column and leaves the rows of those that a
   expect(filter('seenAt').placeholder).toBe('1 value');
 });
 
+test('Enter in a funnel leaves what its search found, or what its condition left as it was typed', async () => {
+  const type = async (box: string, words: string): Promise<void> => {
+    find('th[data-column=companyCity] .funnel').click();
+    await userEvent.fill(find(`#etColFilterPop ${box}`), words);
+    await userEvent.keyboard('{Enter}');
+  };
+  await type('[type=search]', 'tren');
+  await expect.poll(names).toEqual(['Halden Pharma']);
+  await type('#etCfCondVal', 'asto');
+  await expect.poll(names).toEqual(['Marsvik Seafood']);
+  expect([on._companyColFilters, document.querySelector('#etColFilterPop')]).toEqual([
+    { companyCity: { op: 'contains', val: 'asto' } },
+    null,
+  ]);
+});
+
+test('a filter of figures or days can be pressed and typed in, also once it leaves nothing', async () => {
+  for (const field of ['companyRevenue', 'seenAt']) {
+    await userEvent.click(filter(field));
+    expect(document.activeElement).toBe(filter(field));
+  }
+  await userEvent.keyboard('2031{Enter}');
+  await expect.poll(names).toEqual([]);
+  expect(document.activeElement).toBe(filter('seenAt'));
+});
+
 test('ticks outlast a filter; the box over them tells of the rows that show', async () => {
   on._etRowCheck('company', 'c1', true);
   await on._entityRenderOpts['company']?.onColFilterChange?.('companyCity', { op: 'eq', val: 'Trenton' });
