@@ -2,7 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { CUSTOM_LISTS, type FieldDef } from '#book/records/shared/column-registry.ts';
-import { customColumns, fieldDefs, saveCustomColumns, saveFieldDefs, type FieldDefs } from '#book/records/shared/column-routes.ts';
+import { fieldDefs, saveFieldDefs, type FieldDefs } from '#book/records/shared/column-routes.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
 import { addTypeField } from '#book/records/shared/type-routes.ts';
 
@@ -66,8 +66,5 @@ const structured = new Set(['checklist', 'links', 'table']);
 export async function _ccRegisterField(type: string, key: string, definition?: FieldDef): Promise<void> {
   if (definition) await _fieldDefSet(type, key, definition);
   if (!Object.hasOwn(CUSTOM_LISTS, type)) return void (await ask(addTypeField, { type, field: key }));
-  if (structured.has(definition?.dataType ?? '')) return;
-  const { added } = CUSTOM_LISTS[type as keyof typeof CUSTOM_LISTS];
-  const answer = await ask(customColumns, {});
-  if (answer.ok && !answer[added].includes(key)) await ask(saveCustomColumns, { replace: true, [added]: [...answer[added], key] });
+  if (!structured.has(definition?.dataType ?? '')) await on._fmRegister(type as keyof typeof CUSTOM_LISTS, key);
 }

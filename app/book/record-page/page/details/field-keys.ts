@@ -21,11 +21,13 @@ export function definitionOf(type: string): TypeDefinition | undefined {
   return on._edtDef(type) ?? on._builtinEntityDef(type) ?? undefined;
 }
 
-/** The fields that a type declares and its cards show. */
+/** The fields that a type declares, or that the user added to it, and its cards show. */
 export function _edtFieldKeys(type: string): string[] {
   const { fields = [], hiddenFields = [] } = definitionOf(type) ?? {};
   const hidden = new Set(hiddenFields.map((key) => key.toLowerCase()));
-  return fields.filter((key) => !ownKeys.has(key.toLowerCase()) && !hidden.has(key.toLowerCase()));
+  return [...new Set([...fields, ...(on._fmFields[type] ?? [])])].filter(
+    (key) => !ownKeys.has(key.toLowerCase()) && !hidden.has(key.toLowerCase()),
+  );
 }
 
 /** A bare day on the reader's own calendar, wherever they are; anything else as it is written. */

@@ -22,12 +22,13 @@ export async function _ceDvManageFieldsFromEngine(): Promise<void> {
   const { type, record } = on._entityDetailState ?? {};
   if (!type || !record) return void on.showToast({ kind: 'warning', title: 'Open a record first' });
   await loadTypeDefinitions();
-  const { fields = ['name'], hiddenFields = [] } = definitionOf(type) ?? {};
+  const { fields: own = ['name'], hiddenFields = [] } = definitionOf(type) ?? {};
+  const fields = [...new Set([...own, ...(on._fmFields[type] ?? [])])];
   const declared = new Set(fields.map((key) => key.toLowerCase()));
   const recordOnly = Object.keys(record).filter((key) => {
     const value = record[key];
     return !declared.has(key.toLowerCase()) && !ownKeys.has(key) && value !== '' && ['string', 'number', 'boolean'].includes(typeof value);
   });
   const hidden = new Set([...hiddenFields, ...(on._hiddenCardFields?.[type] ?? [])]);
-  on._ceDvManageFields({ type, fields: [...fields], hidden, recordOnly });
+  on._ceDvManageFields({ type, fields, hidden, recordOnly });
 }

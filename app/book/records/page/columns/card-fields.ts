@@ -5,8 +5,10 @@ import { button, field, openDialog } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { isBuiltIn } from '../../shared/built-in-types.ts';
+import { CUSTOM_LISTS } from '../../shared/column-registry.ts';
 import { fieldKey } from '../../shared/field-key.ts';
 import { addTypeField, saveTypeFields } from '../../shared/type-routes.ts';
+import { _fmRegister, type FieldType } from '../fields/registered.ts';
 import { _edtDefByType, listLabel } from '../types.ts';
 
 interface CardFields {
@@ -62,6 +64,13 @@ function plain(field: string): string {
   return field.toLowerCase().replace(/[^\p{L}\p{M}\p{N}]/gu, '');
 }
 
+/** Adds one field alone, for another window or an import may have added some since the dialog was opened; gives why that fails. */
+async function register(type: string, field: string): Promise<string> {
+  if (Object.hasOwn(CUSTOM_LISTS, type)) return _fmRegister(type as FieldType, field);
+  const answer = await ask(addTypeField, { type, field });
+  return answer.ok ? '' : answer.error || 'unknown';
+}
+
 export async function _ceFieldsAdd(): Promise<void> {
   const input = document.querySelector<HTMLInputElement>('#ceFieldsNew');
   const name = fieldKey(input?.value ?? '');
@@ -74,9 +83,8 @@ export async function _ceFieldsAdd(): Promise<void> {
       title: 'That field is already here',
       msg: `It is listed as ${same}. Make it Visible in this list to show it.`,
     });
-  // Alone, for another window or an import may have added some since the dialog was opened.
-  const added = isBuiltIn(type) || (await ask(addTypeField, { type, field: name }));
-  if (added !== true && !added.ok) return void showToast({ kind: 'error', title: `Save failed: ${added.error || 'unknown'}` });
+  const failed = await register(type, name);
+  if (failed) return void showToast({ kind: 'error', title: `Save failed: ${failed}` });
   fields.push(name);
   input.value = '';
   _ceFieldsRender();

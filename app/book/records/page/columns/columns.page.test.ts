@@ -1,6 +1,7 @@
 import { beforeAll, expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import type { Served } from '#core/page/testing.ts';
+import { _emptyColumnRegistry } from '../../shared/column-registry.ts';
 import type { Column } from '../../shared/columns.ts';
 import { companyColumns, find, openLists } from '../testing.ts';
 
@@ -101,4 +102,10 @@ test('a field is added to a type once, however it is written, and kept hidden in
   expect(posted('/api/entity-types/deal/fields')).toEqual({ hiddenFields: ['name'] });
   expect(posted('/api/config')).toEqual({ hiddenCardFields: { company: ['url'], deal: ['name'] } });
   expect([on._hiddenCardFields, on._edtDefByType['deal']]).toMatchObject([{ deal: ['name'] }, { fields }]);
+
+  served.answers['GET /api/custom-columns'] = { ok: true, ..._emptyColumnRegistry(), productColumns: ['Weight'] };
+  served.answers['POST /api/custom-columns'] = { ok: true };
+  on._ceDvManageFields({ type: 'product', fields: ['name'], hidden: new Set(), recordOnly: [] });
+  await add('Shelf life');
+  expect(posted('/api/custom-columns')).toMatchObject({ replace: true, productColumns: ['Weight', 'shelf_life'] });
 });

@@ -1,7 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { wrap } from '#core/page/handlers.ts';
 import { CUSTOM_LISTS, type ListKey } from '../../shared/column-registry.ts';
-import { customColumns } from '../../shared/column-routes.ts';
+import { customColumns, saveCustomColumns } from '../../shared/column-routes.ts';
 
 export type FieldType = keyof typeof CUSTOM_LISTS;
 export { CUSTOM_LISTS as _fmKeyMap };
@@ -69,6 +69,16 @@ export async function readRegistered(): Promise<string> {
   asRead = Object.fromEntries(FM_TYPES.map((type) => [type, [[...(_fmFields[type] ?? [])], [...(_fmDeleted[type] ?? [])]]]));
   takeRegistered();
   return '';
+}
+
+/** Adds one field to all records of a built-in type, also one that was removed before; gives why that fails. */
+export async function _fmRegister(type: FieldType, field: string): Promise<string> {
+  const { added, removed } = CUSTOM_LISTS[type];
+  const now = await ask(customColumns, {});
+  if (!now.ok) return now.error;
+  const lists = { [added]: [...new Set([...now[added], field])], [removed]: now[removed].filter((one) => one !== field) };
+  const answer = await ask(saveCustomColumns, { replace: true, ...lists });
+  return answer.ok ? readRegistered() : answer.error;
 }
 
 /** Reads the fields of contacts that users added. */

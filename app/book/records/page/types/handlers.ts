@@ -3,6 +3,7 @@ export {
   _fmDeleted,
   _fmFields,
   _fmKeyMap,
+  _fmRegister,
   _globalCustomColumns,
   _hiddenMetaFields,
   FM_PROTECTED,
