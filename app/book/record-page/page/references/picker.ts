@@ -60,8 +60,17 @@ export function _refPick(entityType: string, entityId: string, key: string, fiel
     // One that opened in its place is the picker now.
     closed: () => dialog() || (_REF_CTX = null),
   });
-  opened.querySelector<HTMLInputElement>('input')?.select();
+  const search = opened.querySelector<HTMLInputElement>('input');
+  search?.select();
+  search?.addEventListener('keydown', takeFirst);
   if (seed.trim().length >= 2) _refSearch(seed);
+}
+
+/** Enter takes the first record that was found; a new one is only made by its own line. */
+function takeFirst(press: KeyboardEvent): void {
+  if (press.key !== 'Enter') return;
+  press.preventDefault();
+  if (records.answers(typedText)) dialog()?.querySelector<HTMLElement>('.found .can-press:not(.new)')?.click();
 }
 
 function show(content: Html): void {

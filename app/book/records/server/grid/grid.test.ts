@@ -123,6 +123,13 @@ test('one press leaves the own records, or those of a status', async () => {
       { key: 'stage', label: 'Won', n: 1, vals: ['Closed Won'], status: true },
     ],
   });
+  for (const [id, status] of Object.entries({ a: 'new', b: 'New', c: 'new', d: 'Won' })) await app.store.put('lead', { id, status });
+  expect(await app.api(quickFilters, { type: 'lead' })).toMatchObject({
+    chips: [
+      { label: 'New', n: 3, vals: ['new', 'New'] },
+      { label: 'Won', n: 1 },
+    ],
+  });
   expect(await app.api(quickFilters, { type: 'quay' })).toEqual({ ok: true, total: 0, defaultMine: false, chips: [] });
   await app.store.put('company', { id: 'a', customerOverride: 'on' });
   await app.store.put('company', { id: 'b' });

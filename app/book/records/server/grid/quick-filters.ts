@@ -96,12 +96,13 @@ async function keepInSteps(records: readonly AnyRecord[], passes: (record: AnyRe
 
 /** What has stages is open, won or lost; other records have the statuses that most of them carry. */
 function statusSets(field: string, statuses: readonly string[]): { label: string; vals: string[] }[] {
-  const counted = [...Map.groupBy(statuses.filter(Boolean), (status) => status)]
-    .sort(([, a], [, b]) => b.length - a.length)
-    .map(([status]) => status);
-  if (field !== 'stage') return counted.slice(0, mostStatuses).map((status) => ({ label: capital(status), vals: [status] }));
+  // An import may write a status with other capitals than the app.
+  const counted = [...Map.groupBy(statuses.filter(Boolean), (status) => status.toLowerCase()).values()]
+    .sort((a, b) => b.length - a.length)
+    .map((same) => [...new Set(same)]);
+  if (field !== 'stage') return counted.slice(0, mostStatuses).map((vals) => ({ label: capital(vals[0] ?? ''), vals }));
   return Object.entries({ Open: isOpen, Won: isWon, Lost: isLost }).map(([label, test]) => ({
     label,
-    vals: counted.filter((stage) => test({ stage })),
+    vals: counted.flat().filter((stage) => test({ stage })),
   }));
 }
