@@ -4,6 +4,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { isIcon } from '#core/page/icons/icon.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { chip as drawChip } from '#core/page/kit.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import type { ColumnFilter } from '../../shared/column-filter.ts';
 import { quickFilters, type QuickFilter, type QuickFilters } from '../../shared/quick-filters.ts';
 import { _entityRenderOpts } from '../grid/state.ts';
@@ -143,5 +144,5 @@ export function drawQuickFilters(container: HTMLElement, type: string): void {
   if (!row) return;
   if (answer) keep(roomKey(type), answer.chips.length ? 'yes' : '');
   row.hidden = !kept(roomKey(type));
-  if (answer) row.innerHTML = _qfHtml(type, answer).text;
+  if (answer) rewrite(row, _qfHtml(type, answer));
 }

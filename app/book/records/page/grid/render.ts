@@ -1,5 +1,6 @@
 import { attributes, html } from '#core/page/html.ts';
 import { openTable, waitingRows } from '#core/page/kit.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { commitBeforeScroll } from '../editing/cell-edit.ts';
 import { syncFilterRow } from '../filters/filter-row.ts';
@@ -101,7 +102,7 @@ function draw(container: HTMLElement, options: GridOptions, config: ColumnChoice
   container.ariaBusy = String(isWaiting);
   for (const one of [container.previousElementSibling, container]) one?.classList.toggle('first-start', options.isNew ?? false);
   const first = container.querySelector('.first');
-  if (first && options.empty) first.innerHTML = options.empty.text;
+  if (first && options.empty) rewrite(first, options.empty);
   syncFilterRow(container, options.colFilters);
   drawToolbar(container, options);
   if (view !== known) _etSizeScrollWrap(container.querySelector('.et'));

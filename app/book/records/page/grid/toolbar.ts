@@ -1,6 +1,7 @@
 import { call, element } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { counted } from '#core/shared/counted.ts';
 import { _etRenderRelChip } from '../filters/related-chip.ts';
 import { activeFilters, filterLabel } from '../filters/active.ts';
@@ -71,7 +72,7 @@ function refresh(toolbar: HTMLElement, options: GridOptions): void {
   if (count) count.textContent = countOf(options);
   const related = toolbar.querySelector<HTMLElement>('[data-related]');
   if (related) related.hidden = !hasOwnTypes();
-  if (filters) filters.innerHTML = html`${options.enableColFilters && filterSummary(options)}`.text;
+  if (filters) rewrite(filters, html`${options.enableColFilters && filterSummary(options)}`);
 }
 
 export function drawToolbar(container: HTMLElement, options: GridOptions): void {

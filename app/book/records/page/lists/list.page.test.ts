@@ -40,7 +40,10 @@ test('what is typed under a heading filters on Enter, and stays while the list i
 test('the search above the list leaves the companies in which its words stand, until the filters are cleared', async () => {
   await userEvent.fill(find('#companySearch'), 'HAL');
   await expect.poll(names).toEqual(['Halden Pharma']);
-  find('#companyClearFiltersBtn').click();
+  await userEvent.fill(find('#companySearch'), 'nobody');
+  await expect.poll(names).toEqual([]);
+  // The box tells of its change once more as it is left, and the list is drawn anew under the press.
+  await userEvent.click(find('#companyList .first button'));
   await expect.poll(() => names().length).toBe(4);
   expect(find<HTMLInputElement>('#companySearch').value).toBe('');
 });

@@ -72,7 +72,9 @@ function takeRows(state: Loaded, rows: AnyRecord[]): void {
   _entityFullRows[type] = rows;
   // No act reaches a record that is gone.
   const ticked = selectionOf(type);
-  if (ticked.size) for (const id of ticked.difference(new Set(rows.map((row) => row.id)))) ticked.delete(id);
+  if (!ticked.size) return;
+  const there = new Set(rows.map(({ id }) => id));
+  for (const id of ticked) if (!there.has(id)) ticked.delete(id);
 }
 
 /** The whole list is put in order once, so that a filter only has to leave rows out. */

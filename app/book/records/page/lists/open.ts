@@ -50,6 +50,9 @@ export async function openListPage(place: HTMLElement, type: string, isReturn = 
   meetNewFilters(type);
   try {
     await (isReturn ? resume() : load());
+    // The record that had the focus is gone from view.
+    const grid = document.getElementById(containerId)?.querySelector<HTMLElement>('[role=grid]');
+    if (isReturn && document.activeElement === document.body) grid?.focus({ preventScroll: true });
   } catch (error) {
     console.error(`[records] ${type}:`, error);
     const container = document.getElementById(containerId);

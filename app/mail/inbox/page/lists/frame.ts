@@ -2,6 +2,7 @@
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { icon } from '#core/page/kit.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { leaveReader } from '../reader/open.ts';
 import { inbox } from '../state.ts';
 
@@ -9,14 +10,10 @@ export type Layout = 'flat' | 'buckets' | 'files' | 'replies';
 
 export const byId = <Kind extends HTMLElement = HTMLElement>(id: string): Kind | null => document.getElementById(id) as Kind | null;
 
-const written = new WeakMap<Element, string>();
-
-/** Writes an element's content unless it stands there already: the focus and a press in progress stay. */
+/** Writes a column's part, unless it stands there already. */
 export function fill(id: string, content: Html): void {
   const place = byId(id);
-  if (!place || (place.hasChildNodes() && written.get(place) === content.text)) return;
-  written.set(place, content.text);
-  place.innerHTML = content.text;
+  if (place) rewrite(place, content);
 }
 
 export function layoutOfView(): Layout {
