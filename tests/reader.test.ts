@@ -104,6 +104,10 @@ test('a conversation is read and answered in place, and a hostile mail loads not
   await page.locator('[data-thread].on').waitFor();
 
   await page.getByRole('textbox', { name: 'Your reply' }).fill('Grüße');
+  // What was begun outlasts its window.
+  await page.reload();
+  await page.evaluate(`_inboxShowBucket('sea')`);
+  await page.getByRole('textbox', { name: 'Your reply' }).getByText('Grüße').waitFor();
   // A reply is saved as a file only where the app can't send it.
   await page.evaluate(`document.documentElement.classList.remove('zvMailOn')`);
   await button(page, 'Save as .eml').click();

@@ -6,15 +6,16 @@ import { ask } from '#core/page/ask.ts';
 import { call, element, event, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { avatar, button, iconButton } from '#core/page/kit.ts';
+import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { sendReady } from '#mail/mailbox/shared/sending.ts';
-import { _inboxAddrsIn, _zvBareAddr } from '../../shared/turns/names.ts';
 import { _inboxCleanSubject } from '../../shared/turns/threads.ts';
 import { messagesOf, openAccount } from '../conversation/context.ts';
 import { photoOf } from '../conversation/identity.ts';
 import { _zvNlToBr, wordsOf } from '../conversation/mail-html.ts';
 import { _zvEnrichPeople } from '../conversation/people.ts';
+import { leaveReplies, takeLeftReply } from './left.ts';
 import { _zvCoLogoPrefetch } from './logos.ts';
-import { _msgFirstNames, _msgRecipients, _msgvPerson, newestOf, type Recipient } from './recipients.ts';
+import { _msgFirstNames, _msgRecipients, _msgvPerson, newestOf, type Recipient, typedNames } from './recipients.ts';
 
 interface Reply {
   /** The messages that its thread had when it was last shown. */
@@ -96,9 +97,10 @@ export function _msgvRepaint(hash: string): void {
 
 /** Adds a recipient; false when the text holds no address. */
 export function _msgvAdd(hash: string, text: string): boolean {
-  const email = _zvBareAddr(text);
+  const [{ email = '', name = '' } = {}] = _emailHeaderAddrs(text);
   const reply = replyOf(hash);
   if (!email) return false;
+  if (name) typedNames.set(email, name);
   if (reply.to.some((person) => person.email === email)) return true;
   reply.to.push(_msgvPerson(email, hash));
   reply.isAddressed = true;
@@ -116,11 +118,14 @@ export function _msgvRemove(hash: string, email: string): void {
   partOf(hash, 'msgvadd_')?.focus();
 }
 
+/** The people of a typed line, each with the name that stands before the address. */
+const piecesOf = (line: string): string[] => _emailHeaderAddrs(line).map(({ email, name }) => `"${name}" <${email}>`);
+
 /** Takes the addresses that a comma has finished; what is still being typed stays. */
 export function _msgvAddTake(hash: string, field: HTMLInputElement): void {
   const end = field.value.lastIndexOf(',');
-  const finished = _inboxAddrsIn(field.value.slice(0, Math.max(0, end)));
-  for (const address of finished) _msgvAdd(hash, address);
+  const finished = piecesOf(field.value.slice(0, Math.max(0, end)));
+  for (const person of finished) _msgvAdd(hash, person);
   if (finished.length) field.value = field.value.slice(end + 1).trim();
 }
 
@@ -128,11 +133,11 @@ export function _msgvAddTake(hash: string, field: HTMLInputElement): void {
 export function _msgvAddRest(hash: string): boolean {
   const field = partOf<HTMLInputElement>(hash, 'msgvadd_');
   if (!field?.value.trim()) return true;
-  const addresses = _inboxAddrsIn(field.value);
-  for (const address of addresses) _msgvAdd(hash, address);
-  if (addresses.length) field.value = '';
+  const people = piecesOf(field.value);
+  for (const person of people) _msgvAdd(hash, person);
+  if (people.length) field.value = '';
   else say(hash, `“${field.value.trim()}” is not an email address.`, 'red');
-  return addresses.length > 0;
+  return people.length > 0;
 }
 
 /** What stands in the box. A picture or a table alone counts as content. */
@@ -147,6 +152,7 @@ export function _msgvBody(hash: string): { text: string; html: string } {
 export function _msgvClear(hash: string): void {
   partOf(hash, 'msgv_')?.replaceChildren();
   replyOf(hash).isAddressed = false;
+  takeLeftReply(replyOf(hash).ids);
   on._msgvAttList(hash).splice(0);
   on._msgvAttRender(hash);
 }
@@ -245,6 +251,19 @@ function carryOver(hash: string, ids: string[]): void {
   replies.delete(old);
 }
 
+/** Gives back what was begun for this conversation in a window that closed. */
+function bringBack(hash: string, ids: string[]): void {
+  const [left, box] = [takeLeftReply(ids), partOf(hash, 'msgv_')];
+  if (!left || !box) return;
+  box.innerHTML = left.html;
+  Object.assign(replyOf(hash), { to: left.to.map((address) => _msgvPerson(address, hash)), isAddressed: true });
+}
+
+addEventListener('pagehide', () => {
+  const begun = [...replies].map(([hash, { ids, to }]) => ({ ids, html: _msgvBody(hash).html, to: to.map(({ email }) => email) }));
+  leaveReplies(begun.filter(({ html: markup }) => markup));
+});
+
 /** Puts a conversation's quick reply at the foot of the pane; an empty hash takes it away. */
 export function mountReply(pane: HTMLElement, hash: string): void {
   void checkSending();
@@ -257,6 +276,7 @@ export function mountReply(pane: HTMLElement, hash: string): void {
   const form = (reply.form ??= formOf(hash));
   reply.ids = messagesOf(hash).map(({ id }) => id);
   carryOver(hash, reply.ids);
+  if (!_msgvBody(hash).html) bringBack(hash, reply.ids);
   const addresses = reply.isAddressed || _msgvBody(hash).html ? reply.to.map(({ email }) => email) : _msgRecipients(hash);
   const isSame = shown === form && String(addresses) === String(reply.to.map(({ email }) => email));
   reply.to.splice(0, Infinity, ...addresses.map((address) => _msgvPerson(address, hash)));

@@ -41,6 +41,9 @@ export function _msgRecipients(hash: string): string[] {
   return (envelope.length ? envelope : people(Object.keys(_inboxPeopleFromMsgs(messagesOf(hash))))).slice(0, mostRecipients);
 }
 
+/** By address, as the user wrote them beside it. */
+export const typedNames: Map<string, string> = new Map();
+
 export function _msgvPerson(address: string, hash: string = inbox._inboxCurThreadHash): Recipient {
   const email = address.trim().toLowerCase();
   const domain = domainOf(email);
@@ -49,7 +52,7 @@ export function _msgvPerson(address: string, hash: string = inbox._inboxCurThrea
   const title = filed?.title || met?.jobTitle || '';
   return {
     email,
-    name: filed?.name || met?.name || _msgDisplayName(email),
+    name: filed?.name || met?.name || typedNames.get(email) || _msgDisplayName(email),
     title,
     company: _zvOrgOfDomain(domain),
     companyId: accountOfDomain(domain),
