@@ -1,5 +1,5 @@
 import type { Contact } from '#book/contacts/shared/contact.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -9,7 +9,7 @@ import { pause } from '#core/server/pause.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { _evAnchorMs } from '../shared/event-times.ts';
 import { enrolStagger, inOrder, plan, type Timing } from '../shared/plan.ts';
-import { _anchorSpreadMs } from '../shared/schedule.ts';
+import { _anchorSpreadMs, dayMs } from '../shared/schedule.ts';
 import { hasStatus, type ScheduledEmail } from '../shared/scheduled-email.ts';
 import type { Sequence, Step } from '../shared/sequence.ts';
 import { eventMail, sendQueue, type Enrolled, type Enrolment, type EnrolOptions } from './door.ts';
@@ -19,9 +19,12 @@ import { outOfSequence } from './status-effects.ts';
 export function _seqTimingDeps(app: App, sequence: Sequence): Timing {
   const { record = null, date = null } = (sequence.eventId && app.use(eventMail).eventOf(sequence)) || {};
   const day = date && ([date.getFullYear(), date.getMonth(), date.getDate()] as const);
+  const cutoffMs = day && !sequence.postEvent ? new Date(...day).getTime() : 0;
+  const lastDayMs = Date.parse(`${_cfDayOf(firstText(record ?? {}, 'endDate', 'endsAt'))}T00:00`) || 0;
   return {
     sched: app.loadConfig().sendSchedule ?? {},
-    cutoffMs: day && !sequence.postEvent ? new Date(...day).getTime() : 0,
+    cutoffMs,
+    overMs: cutoffMs && Math.max(cutoffMs, lastDayMs) + dayMs,
     anchorMs: (anchor, contactId) => day && _evAnchorMs(anchor, ...day, record, contactId),
     eventDate: date ? localDay(date) : '',
     firstNeverDefer: Boolean(sequence.eventId),
@@ -115,6 +118,7 @@ export function makeEnrolment(app: App): Enrolment {
     if (!sequence) throw new Refusal('That sequence is not on file any more.');
     if (!sequence.steps?.length) throw new Refusal('That sequence has no steps yet.');
     const [timing, began] = [_seqTimingDeps(app, sequence), app.now()];
+    if (timing.overMs && began >= timing.overMs) throw new Refusal('The event that this sequence leads up to is over.');
     const run = { enrolledAt: new Date(began).toISOString(), fromAccount: comparable(fromAccount) || undefined };
     const reasons = new Map<string, string>();
     let enrolled = 0;

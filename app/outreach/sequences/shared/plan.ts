@@ -9,6 +9,8 @@ export interface Timing {
   sched: SendSchedule;
   /** No waiting step goes out from here on; 0 when there is no such time. */
   cutoffMs: number;
+  /** When the event's last day ends: nothing that leads up to it goes from then on, not even a first step. 0 when there is no such time. */
+  overMs: number;
   /** Null when the event has no date. */
   anchorMs(anchor: string, contactId: string): number | null;
   /** `YYYY-MM-DD`, or empty. */
@@ -88,11 +90,11 @@ export function previewPlan(
   nowMs: number,
   timing: Timing,
 ): PreviewedStep[] {
-  const steps = inOrder(given);
+  const [steps, isOver] = [inOrder(given), timing.overMs > 0 && nowMs >= timing.overMs];
   const waiting = plan(
     steps.filter(({ anchor }) => !anchor),
     { ...timing, nowMs, delayDays },
-  ).map(({ step, dueAt, cut = false }) => ({ stepNum: step.stepNum, dueAt, cut, wait: step.stepNum === 1 ? 0 : waitOf(step, delayDays) }));
+  ).map(({ step, dueAt, cut = isOver }) => ({ stepNum: step.stepNum, dueAt, cut, wait: step.stepNum === 1 ? 0 : waitOf(step, delayDays) }));
   const anchored = steps.flatMap(({ stepNum, anchor }) => {
     if (!anchor) return [];
     const at = timing.anchorMs(anchor, '');

@@ -59,6 +59,8 @@ test('a reminder that its event has overtaken never goes, nor does an invitation
     ['sent', 'cancelled', 'sent'],
     ['sent', 'cancelled'],
   ]);
+  app.now = () => new Date(2030, 2, 13, 9).getTime();
+  await expect(app.use(enrolment).enroll(['ann'], invites)).rejects.toThrow('is over');
 });
 
 test('who answered while the computer slept is heard before the next step goes', async () => {

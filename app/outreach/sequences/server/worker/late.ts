@@ -18,15 +18,15 @@ export function isTooLate(app: App, { sequenceId = '', anchor = '', stepNum, due
   const sequence = app.store.get('sequence', sequenceId);
   const [daysFromEvent = 0] = ZV_ANCHOR_MAP.get(anchor) ?? [];
   if (!sequence?.eventId || daysFromEvent > 0) return false;
-  const { cutoffMs } = _seqTimingDeps(app, sequence);
+  const { cutoffMs, overMs } = _seqTimingDeps(app, sequence);
   if (!cutoffMs) return false;
   const { record = null } = app.use(eventMail).eventOf(sequence) ?? {};
   const until = {
     event_week_before: cutoffMs,
     event_day_before: cutoffMs,
-    event_day_of: _evStartHM(record) ? _evWindowMs(record).startsAt : cutoffMs + dayMs,
+    event_day_of: _evStartHM(record) ? _evWindowMs(record).startsAt : overMs,
     // A first step answers what the person just did, such as registering on the day itself.
-    '': stepNum === 1 ? cutoffMs + dayMs : cutoffMs,
+    '': stepNum === 1 ? overMs : cutoffMs,
   }[anchor];
   return until !== undefined && Date.parse(dueAt) < until && app.now() >= until;
 }
