@@ -27,6 +27,7 @@ import type { BulkAction, ItemResult, QueueQuery } from '../shared/queue-routes.
 import { _anchorSpreadMs, applySendSchedule, dayMs } from '../shared/schedule.ts';
 import { activeStatuses, hasStatus, type QueueStatus, type ScheduledEmail } from '../shared/scheduled-email.ts';
 import { queueWorker, sendQueue } from './door.ts';
+import { keepDistance } from './keep-distance.ts';
 import { pendingRows } from './pending.ts';
 import { personOf } from './person.ts';
 import { asHtml, composeLetter, workingFolder } from './worker/letter.ts';
@@ -75,7 +76,7 @@ async function supersede(app: App, { sendId = '', emlPath = '' }: ScheduledEmail
 }
 
 /** The actions of one request, which share the pace of what they send. */
-function actionsOf(app: App, addDays: number): Record<BulkAction, (row: ScheduledEmail) => Promise<ItemResult>> {
+function actionsOf(app: App, addDays: number, ids: readonly string[]): Record<BulkAction, (row: ScheduledEmail) => Promise<ItemResult>> {
   const queue = app.use(sendQueue);
   const gap = gapFrom(enrolStagger);
   const run = { sends: 0, nextMs: app.now() };
@@ -105,7 +106,11 @@ function actionsOf(app: App, addDays: number): Record<BulkAction, (row: Schedule
   return {
     'send-now': (row) => change(row, ['pending'], () => ({ dueAt: nextInRun() })),
     cancel: (row) => change(row, ['pending', 'paused', 'handed'], () => ({ status: 'cancelled', cancelledAt: iso(app.now()) })),
-    reschedule: (row) => change(row, activeStatuses, () => ({ dueAt: daysOn(Date.parse(row.dueAt ?? '') || app.now(), addDays) })),
+    async reschedule(row) {
+      const result = await change(row, activeStatuses, () => ({ dueAt: daysOn(Date.parse(row.dueAt ?? '') || app.now(), addDays) }));
+      if (result.newDueAt) await keepDistance(app, row, Date.parse(result.newDueAt), ids);
+      return result;
+    },
     resume: (row) =>
       change(row, ['paused'], () => ({
         status: 'pending',
@@ -127,7 +132,7 @@ function actionsOf(app: App, addDays: number): Record<BulkAction, (row: Schedule
 }
 
 async function actOn(app: App, ids: readonly string[], action: BulkAction, addDays = 0): Promise<ItemResult[]> {
-  const act = actionsOf(app, addDays)[action];
+  const act = actionsOf(app, addDays, ids)[action];
   const results: ItemResult[] = [];
   for (const id of ids) {
     await pause();
@@ -217,13 +222,16 @@ export const queueRoutes: Answered[] = [
     return error ? refuse(409, error) : { ok: true };
   }),
 
-  answer(editScheduled, { id, dueAt, subjectOverride: text, inlineSubject: text, inlineBody: text }, async (sent, { store, use }) => {
+  answer(editScheduled, { id, dueAt, subjectOverride: text, inlineSubject: text, inlineBody: text }, async (sent, app) => {
+    const { store, use } = app;
     const row = store.get('scheduled_email', sent.id);
     if (!row) return refuse(404, goneWords);
     const { inlineSubject = row.inlineSubject, inlineBody = row.inlineBody, subjectOverride = row.subjectOverride } = sent;
     const isInline = sent.inlineSubject !== undefined || sent.inlineBody !== undefined;
     const words = isInline ? { inlineSubject, inlineBody, subjectOverride: '' } : { subjectOverride };
     const changed = await use(sendQueue).change(row.id, activeStatuses, { dueAt: sent.dueAt, ...words });
-    return changed ? { ok: true } : refuse(409, 'This email has left the queue, so it can’t be changed any more.');
+    if (!changed) return refuse(409, 'This email has left the queue, so it can’t be changed any more.');
+    await keepDistance(app, row, Date.parse(sent.dueAt));
+    return { ok: true };
   }),
 ];

@@ -6,6 +6,7 @@ import { mailSync } from '#mail/mailbox/server/door.ts';
 import { startMailbox, startSmtp } from '../../../../../services/stand-ins/mail.ts';
 import { rowsOf, startSequence, statusesOf } from '../../../../../tests/kit/outreach.ts';
 import { scheduleEmail } from '../../shared/enrolment.ts';
+import { bulkScheduled } from '../../shared/queue-routes.ts';
 import { dayMs } from '../../shared/schedule.ts';
 import { enrolment, queueWorker } from '../door.ts';
 
@@ -31,6 +32,17 @@ test('what fell due while the computer was off goes one by one, at the distance 
     ['sent', 3, 6],
     ['sent', 4],
   ]);
+});
+
+test('a step that is put off past the next takes that along', async () => {
+  const app = await start();
+  await startSequence(app, ['ann']);
+  const began = Date.now();
+  const [, second] = await rowsOf(app, 'ann');
+  await app.api(bulkScheduled, { ids: [second!.id], action: 'reschedule', addDays: 2 });
+  expect(await daysOf(app, 'ann', began)).toEqual([0, 5, 6]);
+  await app.api(bulkScheduled, { ids: [second!.id], action: 'reschedule', addDays: 1 });
+  expect(await daysOf(app, 'ann', began)).toEqual([0, 6, 7]);
 });
 
 test('a reminder that its event has overtaken never goes, nor does an invitation to it', async () => {
@@ -70,14 +82,14 @@ test('who answered while the computer slept is heard before the next step goes',
   mailbox.deliver('From: bo@x.io\r\nSubject: Welcome\r\n\r\nHello');
   await app.saveConfig({ ...mailbox.settings, ...smtp.settings });
   await startSequence(app, ['ann', 'ben']);
-  await app.use(mailSync).syncNow(app.loadConfig());
+  await expect.poll(() => app.use(mailSync).syncNow(app.loadConfig()), { timeout: 60_000 }).toMatchObject({ inbox: { ok: true } });
   const woke = Date.now() + dayMs;
   app.now = () => woke;
   mailbox.deliver(
     'From: ann@marsvik.example\r\nTo: me@quill.example\r\nSubject: Re: Hello\r\nMessage-ID: <1@x>\r\n\r\nNot now, thank you.',
   );
-  await pass(app);
-  expect([(await statusesOf(app, 'ann'))[0], (await statusesOf(app, 'ben'))[0]]).toEqual(['paused', 'sent']);
+  await expect.poll(async () => (await pass(app), (await statusesOf(app, 'ben'))[0]), { timeout: 60_000 }).toBe('sent');
+  expect((await statusesOf(app, 'ann'))[0]).toBe('paused');
   expect(smtp.deliveries.flatMap(({ to }) => to)).toEqual(['ben@marsvik.example']);
 });
 

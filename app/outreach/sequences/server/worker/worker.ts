@@ -13,15 +13,16 @@ import { textSteps } from '#outreach/texts/server/door.ts';
 import { trackingFigures } from '#outreach/tracking/server/door.ts';
 import { _doNotContact } from '../../shared/do-not-contact.ts';
 import { minuteMs } from '../../shared/schedule.ts';
-import { beforeRestore, type ScheduledEmail } from '../../shared/scheduled-email.ts';
+import { beforeRestore, hasStatus, type ScheduledEmail } from '../../shared/scheduled-email.ts';
 import { armFor } from '../ab-tests.ts';
 import { eventMail, sendQueue, teamStops, type QueueWorker } from '../door.ts';
+import { keepDistance } from '../keep-distance.ts';
 import { pendingRows } from '../pending.ts';
 import { isBarred, personOf } from '../person.ts';
 import { settleClaims } from './claims.ts';
 import { deliver, relayFor, senderOf } from './deliver.ts';
 import { noteFinish } from './file-sent.ts';
-import { isTooLate, keepDistance, tooLate } from './late.ts';
+import { isTooLate, tooLate } from './late.ts';
 import { composeLetter, type Insights } from './letter.ts';
 import { linkedinTask } from './linkedin.ts';
 
@@ -33,6 +34,8 @@ interface Pass {
 
 /** How old the last look into the mailboxes may be when something goes out. */
 const freshMs = 5 * minuteMs;
+/** A computer that wakes is back on the line within this time; a mailbox that can't be read for longer holds nothing up. */
+const patienceMs = 3 * minuteMs;
 
 export function makeQueueWorker(app: App): QueueWorker {
   const { store } = app;
@@ -40,6 +43,7 @@ export function makeQueueWorker(app: App): QueueWorker {
   const now = (): string => new Date(app.now()).toISOString();
   let _schedWorkerRunning = false;
   let lookedAt = 0;
+  let deafSince = 0;
 
   const settle = ({ id }: ScheduledEmail, fields: Partial<ScheduledEmail>): Promise<unknown> =>
     queue.change(id, ['pending', 'processing'], { claim: undefined, error: undefined, ...fields });
@@ -123,7 +127,7 @@ export function makeQueueWorker(app: App): QueueWorker {
     else if (row.channel === 'text') await sendText(row, contact);
     else if (row.channel === 'linkedin') await makeTask(row, contact);
     else await sendMail(row, contact, pass);
-    await keepDistance(app, row);
+    if (hasStatus(store.get('scheduled_email', row.id) ?? row, ['sent', 'processing'])) await keepDistance(app, row, app.now());
     return noteFinish(app, row);
   }
 
@@ -139,18 +143,20 @@ export function makeQueueWorker(app: App): QueueWorker {
     return due;
   }
 
-  /** Somebody may have answered while the computer slept, and the queue wakes before the mailboxes do. */
-  async function hearAnswers(): Promise<void> {
-    if (app.now() - lookedAt < freshMs) return;
+  /** Somebody may have answered while the computer slept, and the queue wakes before the mailboxes do. False while they can't be read. */
+  async function hearAnswers(): Promise<boolean> {
+    if (app.now() - lookedAt < freshMs) return true;
     const { inbox } = await app.use(mailSync).syncNow(app.loadConfig());
-    if (inbox.ok) lookedAt = app.now();
+    deafSince = inbox.ok ? 0 : deafSince || app.now();
+    if (deafSince && app.now() - deafSince < patienceMs) return false;
+    lookedAt = app.now();
+    return true;
   }
 
   async function runPass(): Promise<void> {
     await settleClaims(app);
     await app.use(teamStops).bringIn();
-    if (!(await dueRows()).length) return;
-    await hearAnswers();
+    if (!(await dueRows()).length || !(await hearAnswers())) return;
     // Somebody may have unsubscribed since the last look.
     if (store.count('email_track')) await app.use(trackingFigures).sync();
     const due = await dueRows();
