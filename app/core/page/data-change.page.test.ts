@@ -66,6 +66,8 @@ test('changes are gathered into one redraw, and wait while the user types', asyn
   stream().say({ type: 'data', tables: { company: 1 } });
   vi.advanceTimersByTime(900);
   expect([applied.length, noteShown()]).toEqual([1, true]);
+  document.querySelector('input')?.toggleAttribute('data-stays', true);
+  expect(on._zvDataBusy()).toBe(false);
   document.querySelector('input')?.blur();
   stream().say({ type: 'data', tables: { deal: 1 } });
   vi.advanceTimersByTime(3000);

@@ -48,7 +48,8 @@ export function _zvDataBusy(): boolean {
     '#pages :is(input:not([type=checkbox], [type=radio]), textarea, select, [contenteditable])',
   );
   // A record's cards are drawn anew around what has the focus: a field there in which nothing stands holds nothing up.
-  const isIdle = typing?.value === '' && typing.closest('.card[data-edkey]');
+  // What is marked as staying is never drawn anew.
+  const isIdle = typing?.closest('[data-stays]') || (typing?.value === '' && typing.closest('.card[data-edkey]'));
   // A form on a page that was left holds nothing up either.
   const inHand = [...document.querySelectorAll('dialog:modal, [popover=auto]:popover-open, .editing, .dragging')];
   return Boolean(typing && !isIdle) || inHand.some((one) => !one.closest('.panel:not(.active)'));

@@ -2,7 +2,10 @@ const focusable = 'a, button, input, select, textarea, [tabindex]';
 
 /** What an element does, by which it is known again in a new drawing. */
 function deedOf(one: Element): string {
-  return one.id || ['onclick', 'onchange', 'aria-label'].map((name) => one.getAttribute(name)).join(' ');
+  // A field that has no id of its own is numbered anew each time.
+  if (one.id && !/^field-\d+$/.test(one.id)) return one.id;
+  const label = one instanceof HTMLInputElement || one instanceof HTMLTextAreaElement ? one.labels?.[0]?.textContent : '';
+  return [...['onclick', 'onchange', 'oninput', 'aria-label'].map((name) => one.getAttribute(name)), label].join(' ');
 }
 
 function waysIn(part: ParentNode | null): HTMLElement[] {
@@ -36,7 +39,13 @@ export function rememberFocus(): (root: ParentNode) => void {
     const inPlace = card ? (ways[at] ?? ways.at(-1)) : undefined;
     const again = focused.isConnected ? focused : inPlace && deedOf(inPlace) === deed ? inPlace : (sameIn(ways) ?? inPlace);
     again?.focus({ preventScroll: true });
-    if (again && again !== focused && caret !== null && caretIn(again) !== null)
-      (again as HTMLInputElement).setSelectionRange(caret, caret);
+    if (!(again instanceof HTMLInputElement || again instanceof HTMLTextAreaElement) || again === focused) return;
+    if (caret !== null && caretIn(again) !== null) again.setSelectionRange(caret, caret);
+    else if (again.type === 'email') {
+      // Its caret can't be set, but stands at the end of what is written anew.
+      const { value } = again;
+      again.value = '';
+      again.value = value;
+    }
   };
 }

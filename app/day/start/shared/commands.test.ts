@@ -15,6 +15,10 @@ test.each([
   ['done 9', 1, { action: 'done', rows: [0] }],
   ['who is Dana?', 4, undefined],
   ['done', 0, undefined],
+  ['call Anna tomorrow at 3', 4, undefined],
+  ['tomorrow 15:30', 30, undefined],
+  ['open deals', 4, undefined],
+  ['please move 2 and 3 to next week', 4, { action: 'nextweek', rows: [1, 2] }],
 ])('“%s” among %d tasks', (text, count, command) => expect(taskCommand(text, count)).toEqual(command));
 
 test.each([
@@ -23,4 +27,5 @@ test.each([
   ['open', 1, { row: 0 }],
   ['open', 2, { ask: askWhichOpen }],
   ['what then?', 3, undefined],
+  ['show Dana', 3, undefined],
 ])('“%s” among %d entries of a day', (text, count, command) => expect(dayCommand(text, count)).toEqual(command));

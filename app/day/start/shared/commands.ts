@@ -20,6 +20,17 @@ export function plain(text: string): string {
   return text.toLowerCase().replace(/[,#]/g, ' ').replace(/\s+/g, ' ').trim();
 }
 
+/** All that a command is made of. "Call Anna tomorrow at 3" is none: it must not move the third task. */
+const ofCommands = new Set(
+  'next week nextweek monday tomorrow later done complete completed finish finished check open show all everything the task tasks number no row rows and to mark move set as it them is are until for off with please me'.split(
+    ' ',
+  ),
+);
+function isCommand(text: string): boolean {
+  const words = text.match(/[\p{L}\p{N}]+/gu) ?? [];
+  return !/\d[:.]\d/.test(text) && words.every((word) => ofCommands.has(word) || /^\d{1,2}$/.test(word));
+}
+
 /** The rows that a text numbers, from 0. */
 export function numbered(text: string, count: number): number[] {
   const named = [...text.matchAll(/\b\d{1,2}\b/g)].map(([number]) => Number(number) - 1);
@@ -30,7 +41,7 @@ export function numbered(text: string, count: number): number[] {
 export function taskCommand(typed: string, count: number): Command | undefined {
   const text = plain(typed);
   const [action, , name] = actions.find(([, words]) => words.test(text)) ?? [];
-  if (!action || !count) return undefined;
+  if (!action || !count || !isCommand(text)) return undefined;
   const rows = numbered(text, count);
   if (action === 'open') return rows[0] === undefined ? { ask: askWhichOpen } : { action, row: rows[0] };
   if (/\b(?:all|everything)\b/.test(text)) return { action, rows: Array.from({ length: count }, (_, at) => at) };
@@ -43,7 +54,7 @@ export function dayCommand(typed: string, count: number): 'day' | { row: number 
   const text = plain(typed);
   if (!count) return undefined;
   if (/\b(?:whole|all|full)\b.*\bday\b|\bmy day\b/.test(text)) return 'day';
-  if (!/\b(?:open|show)\b/.test(text) && !/^\d{1,2}$/.test(text)) return undefined;
+  if (!isCommand(text) || (!/\b(?:open|show)\b/.test(text) && !/^\d{1,2}$/.test(text))) return undefined;
   const [named] = /\b\d{1,2}\b/.exec(text) ?? [];
   const row = named ? Number(named) - 1 : count === 1 ? 0 : -1;
   return row >= 0 && row < count ? { row } : { ask: askWhichOpen };

@@ -13,7 +13,7 @@ export function _dashChatHtml(): Html {
       </div>
       <div id="dashMessages" role="log" aria-label="Conversation" tabindex="0"></div>
     </div>
-    <div id="dashInputArea">
+    <div id="dashInputArea" data-stays>
       <div id="dashCardRow"></div>
       <div id="zvChatStrip"></div>
       <div id="dashInputBox">

@@ -109,5 +109,6 @@ export function _zvsRecMenu(pressed: Element): void {
   });
   const menu = openMenu(pressed, [...entries, 'line', { label: 'Show full layout', run: () => _zvsRecFull(true) }], 'This record', 'end');
   menu.id = 'zvsRecMenu';
-  menu.addEventListener('toggle', () => (closedAt = performance.now()));
+  // Told before the press that closes it becomes a click.
+  menu.addEventListener('beforetoggle', () => (closedAt = performance.now()));
 }

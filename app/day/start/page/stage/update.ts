@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, checked, event, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, card, chip, empty, field, iconButton, toggle } from '#core/page/kit.ts';
+import { shownForm } from '#book/records/shared/calendar-day.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { saveFieldValue } from '#book/records/shared/record-routes.ts';
 import type { Table } from '#core/shared/records.ts';
@@ -167,7 +168,9 @@ export async function _zvsUpdGo(): Promise<void> {
 }
 
 function shownValue(change: unknown, isMoney: boolean): string {
-  return isMoney && typeof change === 'number' ? fullMoney(change) : String(change ?? '');
+  const said = String(change ?? '');
+  if (isMoney && typeof change === 'number') return fullMoney(change);
+  return /^\d{4}-\d\d-\d\d$/.test(said) ? shownForm(said) : said;
 }
 
 function changeLines(changes: UpdatePlan['changes'], fields: readonly FieldRow[] = []): Html[] {

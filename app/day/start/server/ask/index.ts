@@ -2,9 +2,9 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
+import { isMailAddress } from '#core/shared/mail-address.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import { displayName } from '#book/records/shared/record-name.ts';
-import { nameIndex } from '#book/search/server/door.ts';
+import { recordSearch } from '#book/search/shared/record-search.ts';
 import { startAsk, type Understood } from '../../shared/ask.ts';
 import { hasListings, packOf } from '../pack.ts';
 import { fieldWords } from '../records/fields.ts';
@@ -17,20 +17,29 @@ const talk =
   /^(?:thanks?|hello|hi|hey|yes|no|ok|okay|sure|great|help|why|how|what|when|where|who|which|can|could|should|is|are|do|does|did|write|tell|give|explain|summari[sz]e|draft|remind|call|send|email)\b/i;
 const mostWords = 5;
 
-/** The record that a text without any other word names, also with a letter or two that are wrong. */
+const wordsIn = (text: string): string[] =>
+  text
+    .normalize('NFD')
+    .replace(/\p{M}/gu, '')
+    .toLowerCase()
+    .match(/[\p{L}\p{N}]+/gu) ?? [];
+
+/** The record that a text without any other word names, whole or in part, also with a letter or two that are wrong. */
 async function bareName(text: string, app: App): Promise<Understood | undefined> {
-  const names = await app.use(nameIndex)();
-  if (names.withAddress(text).length > 0) return { view: 'search', term: text };
-  if (text.split(/\s+/).length > mostWords || /[?!.,;:]/.test(text) || talk.test(text)) return undefined;
-  const [mention] = names.mentionedIn(text);
-  if (mention?.start === 0 && mention.end === text.length) return { view: 'search', term: text };
-  const [first, other] = /\s/.test(text) ? [] : names.beginningWith(text);
+  if (isMailAddress(text)) return { view: 'search', term: text };
+  const words = wordsIn(text);
+  if (!words.length || words.length > mostWords || talk.test(text)) return undefined;
+  const known = await app.api(recordSearch, { q: text, mode: 'work' });
+  const named = (known.ok ? known.results : []).filter(({ name, otherSide }) => {
+    const held = new Set(wordsIn(name));
+    return !otherSide && words.every((word) => held.has(word));
+  });
+  const [first, other] = named;
   // "Marsvik" is the company, and not all who work there.
-  const only = first && !other && displayName(first.type, app.store.get(first.type, first.id) ?? {});
-  if (first) return { view: 'search', term: only || text, ...(only && { type: first.type }) };
+  if (first) return { view: 'search', term: other ? text : first.name, ...(!other && { type: first.entityType }) };
   const [nearest] = await app.use(nearNames).find(text);
   // A name that has more words than were typed is no slip of the finger, and one word may begin many.
-  const isWhole = nearest && Number.isInteger(nearest.score) && (nearest.score > 0 || /\s/.test(text));
+  const isWhole = nearest && Number.isInteger(nearest.score) && (nearest.score > 0 || words.length > 1);
   return isWhole ? { view: 'search', term: nearest.name, type: nearest.type } : undefined;
 }
 
