@@ -15,12 +15,25 @@ const keysOfPages = (): string[] =>
 /** What a page shows when a value was written that isn't one. */
 const noValue = /.{0,40}(?:\bundefined\b|\[object \w+\]|\bNaN\b|Invalid Date).{0,40}/;
 
+/** What lies below the page's edge, where nothing can be scrolled to bring it up. */
+const outOfReach = `(() => {
+  const pages = document.getElementById('pages');
+  const edge = pages.getBoundingClientRect().bottom + 4;
+  const scrolls = (inner) => {
+    for (let box = inner.parentElement; box && box !== pages; box = box.parentElement)
+      if (box.scrollHeight > box.clientHeight + 1 && /auto|scroll/.test(getComputedStyle(box).overflowY)) return true;
+  };
+  const below = [...pages.querySelectorAll('*')].filter((one) => !one.childElementCount && one.checkVisibility() && one.getBoundingClientRect().bottom > edge);
+  return below.find((one) => one.clientWidth && !scrolls(one))?.outerHTML.slice(0, 200);
+})()`;
+
 async function faultsOf(page: Page): Promise<string[]> {
   const text = noValue.exec(await page.evaluate('document.body.innerText'));
   const hardToUse: string[] = await page.evaluate(`axe.run(document, { resultTypes: ['violations'] }).then(({ violations }) => violations
     .filter(({ impact }) => impact === 'serious' || impact === 'critical')
     .flatMap(({ id, nodes }) => nodes.slice(0, 3).map(({ target, failureSummary }) => id + ' ' + target + ' ' + failureSummary)))`);
-  return [...(text ? [text[0]] : []), ...hardToUse];
+  const cut: string | undefined = await page.evaluate(outOfReach);
+  return [...(text ? [text[0]] : []), ...(cut ? [`can’t be scrolled to: ${cut}`] : []), ...hardToUse];
 }
 
 test('every page opens without a fault, shows values alone, and can be read and operated by everyone', async () => {

@@ -155,7 +155,9 @@ const counts = ({ succeeded, errors }: AuditsDone): string => `${succeeded} succ
 
 /** Audits the ticked companies, and lists every failure with its reason. */
 export async function runLighthouseAudits(): Promise<void> {
-  if (on._lhRunning || !_lhSelected.size) return;
+  if (on._lhRunning) return;
+  if (!_lhSelected.size)
+    return void showToast({ kind: 'info', title: 'Nothing ticked', msg: 'Tick companies under Website audits first.' });
   const companyIds = [..._lhSelected];
   setRunning(true);
   say(`Auditing ${counted(companyIds.length, 'company', 'companies')}…`, 'soon');

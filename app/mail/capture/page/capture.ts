@@ -74,6 +74,7 @@ export function _captureOpen(prefill: Prefill = {}): void {
 /** The clipper is for the bookmarks bar; here there is nothing to clip. */
 export function _captureClipperClick(click: Event): void {
   click.preventDefault();
+  say('Drag it onto your bookmarks bar.');
 }
 
 function say(content: Html | string): void {

@@ -186,7 +186,7 @@ export async function addContactNote(control: HTMLButtonElement): Promise<void> 
   const open = openRecord();
   const box = open && document.querySelector<HTMLTextAreaElement>(`#${boxId(open.type)}`);
   const text = box?.value.trim();
-  if (!open || !box || !text) return;
+  if (!open || !box || !text) return box?.focus();
   control.disabled = true;
   const mentions = on._mentionGet(box.id);
   const failed = await writeNote(open.about, { text, ...(mentions.length > 0 && { mentions }) });

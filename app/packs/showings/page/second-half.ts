@@ -22,10 +22,11 @@ void fillNext();
 on._zvsAction('showing_day', (options) => on._sdfOpen(options));
 on._zvsOpens('showing_day', (id) => void on._sdfDay(id));
 
-addToHead(({ type, id, record: { status } }) => {
+addToHead(({ type, id, record: { status, zevirToken, zevirClosedAt } }) => {
   if (type !== 'showing_day') return '';
   const done = status !== 'Completed' && button({ label: 'Mark as done', small: true, press: call('_sdSetStatus', id, 'Completed') });
+  const isOut = Boolean(zevirToken && !zevirClosedAt);
   const off =
-    status !== 'Cancelled' && button({ label: 'Cancel the day', small: true, press: call('_sdSetStatus', id, 'Cancelled', true) });
+    status !== 'Cancelled' && button({ label: 'Cancel the day', small: true, press: call('_sdSetStatus', id, 'Cancelled', isOut) });
   return html`${button({ label: 'See the day', icon: 'route', small: true, press: call('_sdfDay', id) })}${done}${off}${iconButton({ label: 'Show on the map', icon: 'place', small: true, press: call('_geoMapThis', type, id) })}`;
 });

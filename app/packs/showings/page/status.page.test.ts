@@ -15,7 +15,11 @@ test('a day’s status is told as set only when it was', async () => {
   answers['POST /api/entity/showing_day'] = { ok: false, error: 'Locked.' };
   expect(await told(true)).toEqual(['Could not update the day', 'Locked.']);
   answers['POST /api/entity/showing_day'] = { ok: true, id: 'day-1' };
-  expect([await told(true), await told(false)]).toEqual([['Day cancelled'], ['Day cancelled']]);
+  answers['/api/showing-day/unpublish'] = { ok: false, error: 'No connection.' };
+  expect([await told(true), await told(false)]).toEqual([
+    ['Day cancelled', 'The Vozi Zevir is still open: No connection.'],
+    ['Day cancelled'],
+  ]);
   answers['/api/showing-day/unpublish'] = { ok: true };
   expect(await told(true)).toEqual(['Day cancelled', 'The Vozi Zevir is closed to new answers; what came in stays.']);
 });

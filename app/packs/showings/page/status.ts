@@ -8,8 +8,10 @@ import { unpublishDay } from '../shared/showing-day.ts';
 export async function _sdSetStatus(id: string, status: string, closeZevir = false): Promise<void> {
   const answer = await ask(saveRecord, { type: tableName('showing_day'), record: { id: String(id), status } });
   if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Could not update the day', msg: answer.error });
-  const closed = closeZevir && (await ask(unpublishDay, { id: String(id) })).ok;
-  const msg = closed ? 'The Vozi Zevir is closed to new answers; what came in stays.' : undefined;
+  const closed = closeZevir ? await ask(unpublishDay, { id: String(id) }) : undefined;
+  const msg =
+    closed &&
+    (closed.ok ? 'The Vozi Zevir is closed to new answers; what came in stays.' : `The Vozi Zevir is still open: ${closed.error}`);
   on.showToast({ kind: 'success', title: `Day ${status.toLowerCase()}`, msg });
   const state = on._entityDetailState;
   if (state?.id === id) state.record['status'] = status;

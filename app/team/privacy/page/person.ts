@@ -26,7 +26,7 @@ function hitRow({ type, id, name, email, company, title, note: more }: PersonHit
 export async function _zvPrivacyFind(submitted?: Event): Promise<void> {
   submitted?.preventDefault();
   const q = typed('zvPrivQ');
-  if (!q) return;
+  if (!q) return document.getElementById('zvPrivQ')?.focus();
   const mine = ++turn;
   drawInto('zvPrivRep', html``);
   drawInto('zvPrivHits', note('Looking…'));

@@ -34,6 +34,8 @@ export function _aiAuditEgress({ actionType, details }: AiAuditLine): Html {
   return html`<p class="ai-egress">${where}${figure(host || '?')}${facts.filter(Boolean).map((fact) => html`<span>${fact}</span>`)}${ok === false && html`<span class="late">${error || 'failed'}</span>`}</p>`;
 }
 
+const spaced = (key: string): string => key.replaceAll('_', ' ');
+
 export function renderAiAudit(): void {
   const fits: Record<string, (line: AiAuditLine) => unknown> = {
     left: ({ details }) => details.leftTheMachine,
@@ -41,9 +43,12 @@ export function renderAiAudit(): void {
   };
   const lines = _aiAuditData.filter(fits[typed('aiAuditFilter')] ?? (() => true));
   const one = (line: AiAuditLine): Html => {
-    const what = [line.actionType !== 'model_call' && line.actionType.replaceAll('_', ' '), line.entityLabel, line.userQuery]
-      .filter(Boolean)
-      .join(' · ');
+    // A call to a model says its task there, and nobody's question.
+    const said =
+      line.actionType === 'model_call'
+        ? [line.entityLabel, spaced(line.userQuery)]
+        : [spaced(line.actionType), line.entityLabel, line.userQuery];
+    const what = said.filter(Boolean).join(' · ');
     return html`<div class="ai-audit-line">${figure(`${nearDay(line.timestamp)} ${_privClock(line.timestamp)}`, 'muted')} ${what}${_aiAuditEgress(line)}</div>`;
   };
   drawInto('aiAuditList', lines.length ? html`${lines.map(one)}` : empty({ text: 'The AI has done nothing of this kind yet.' }));

@@ -17,7 +17,7 @@ export function _cardExtraRows(type: string, record: Fields, valueOf: (key: stri
       field({ label: fieldLabel(type, key), name: key, value: String(valueOf(key) ?? ''), over: true, more: { 'data-extra': 1 } }),
     );
   return keys.length
-    ? html`${typed.length > 0 && html`<h3>Additional fields</h3>${typed}`}${keptRows(keys.filter(isKept).map((key) => on._zvLockedRow(key, valueOf(key))))}`
+    ? html`${typed.length > 0 && html`<h3>Additional fields</h3>${typed}`}${keptRows(keys.filter(isKept).map((key) => on._zvLockedRow(fieldLabel(type, key), valueOf(key))))}`
     : '';
 }
 

@@ -47,7 +47,7 @@ export function refCell(key: string, fieldType: string, { type, id, record }: Ca
   return html`<div class="cell"><div class="over">${label ?? html`${fieldLabel(type, key)}${eye(type, key)}`}</div><button${attributes(press)}>${now || 'Choose…'}</button></div>`;
 }
 
-/** One field of the form. Lists and references are not typed: they are shown as they stand. */
+/** One field of the form. References are not typed: they are shown as they stand. */
 function row(key: string, context: CardContext): Html {
   const { type, record } = context;
   const value = record[key];
@@ -55,8 +55,7 @@ function row(key: string, context: CardContext): Html {
   const multi = _edtIsMulti(key, value);
   const fieldType = _edtFieldType(key, value, type);
   if (isRefType(fieldType)) return refCell(key, fieldType, context);
-  if (isSystemField(type, key, record) || isFile(value) || (value && typeof value === 'object'))
-    return on._zvLockedRow(label, typeof value === 'object' ? JSON.stringify(value) : value, multi ? 'grid-column:1/-1' : '');
+  if (isSystemField(type, key, record) || isFile(value)) return on._zvLockedRow(label, value, multi ? 'grid-column:1/-1' : '');
   if (isPageOwned(key)) return pageOwnedRow(label, value);
   const describe =
     /description/i.test(key) &&
@@ -94,11 +93,11 @@ export function _edtDetailsForm(context: CardContext): Html {
   );
   const declared = _edtFieldKeys(type);
   const known = new Set(own.map((key) => key.toLowerCase()));
-  const { main, more, sys } = keptApart(
-    _edtGroupKeys([...own, ...declared.filter((key) => !known.has(key.toLowerCase()))], type),
-    type,
-    record,
+  // Lists have cards of their own: nobody types them, and the card doesn't show them either.
+  const keys = [...own, ...declared.filter((key) => !known.has(key.toLowerCase()))].filter(
+    (key) => !record[key] || typeof record[key] !== 'object',
   );
+  const { main, more, sys } = keptApart(_edtGroupKeys(keys, type), type, record);
   return html`<div class="form" id="edtForm">
     ${field({ label: 'Name', name: 'name', value: String(record['name'] ?? ''), over: true, full: true })}
     ${[...main, ...more].map((key) => row(key, context))}

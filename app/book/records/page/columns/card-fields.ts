@@ -6,6 +6,7 @@ import { showToast } from '#core/page/toast.ts';
 import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { isBuiltIn } from '../../shared/built-in-types.ts';
 import { CUSTOM_LISTS } from '../../shared/column-registry.ts';
+import { labelOf } from '../../shared/columns.ts';
 import { fieldKey } from '../../shared/field-key.ts';
 import { addTypeField, saveTypeFields } from '../../shared/type-routes.ts';
 import { _fmRegister, type FieldType } from '../fields/registered.ts';
@@ -22,7 +23,7 @@ export let _ceFieldsState: CardFields = { type: '', fields: [], hidden: new Set(
 
 function fieldHtml(key: string): Html {
   const visible = !_ceFieldsState.hidden.has(key);
-  return html`<li><label class="tick grow"><input type="checkbox" class="chk" ${visible && 'checked'} onchange="${call('_ceFieldsShow', key, checked)}" /><span class="cut">${key}</span></label></li>`;
+  return html`<li><label class="tick grow"><input type="checkbox" class="chk" ${visible && 'checked'} onchange="${call('_ceFieldsShow', key, checked)}" /><span class="cut">${labelOf(key)}</span></label></li>`;
 }
 
 /** Draws the fields of the open dialog anew. */
@@ -81,7 +82,7 @@ export async function _ceFieldsAdd(): Promise<void> {
     return void showToast({
       kind: 'info',
       title: 'That field is already here',
-      msg: `It is listed as ${same}. Make it Visible in this list to show it.`,
+      msg: `It is listed as ${labelOf(same)}. Make it Visible in this list to show it.`,
     });
   const failed = await register(type, name);
   if (failed) return void showToast({ kind: 'error', title: `Save failed: ${failed}` });

@@ -96,7 +96,7 @@ test('a field is added to a type once, however it is written, and kept hidden in
     await on._ceFieldsAdd();
   };
   await add('Last Name');
-  expect([...document.querySelectorAll('.toast')].at(-1)?.textContent).toContain('It is listed as lastName.');
+  expect([...document.querySelectorAll('.toast')].at(-1)?.textContent).toContain('It is listed as Last name.');
   await add('  Deal   Size! ');
   expect(posted('/api/entity-type/add-field')).toEqual({ type: 'deal', field: 'deal_size' });
   expect(posted('/api/entity-types/deal/fields')).toEqual({ hiddenFields: ['name'] });

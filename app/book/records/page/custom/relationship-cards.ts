@@ -8,7 +8,7 @@ import { isTableName } from '#core/shared/records.ts';
 import type { LayoutEntry } from '#book/record-page/shared/layout.ts';
 import { type LinkEntry, recordLinks } from '../../shared/link-routes.ts';
 import type { RelatedCard, TypeDefinition } from '../../shared/type-definition.ts';
-import { singularLabel } from '../../shared/type-label.ts';
+import { pluralLabel, singularLabel } from '../../shared/type-label.ts';
 import { saveTypeFields } from '../../shared/type-routes.ts';
 import { _etShowPickerModal } from '../bulk/picker.ts';
 import { _edtDef, _edtDefByType } from '../types.ts';
@@ -25,7 +25,7 @@ declare module '#core/page/sections.ts' {
   }
 }
 
-const titleOf = ({ label, targetType }: RelatedCard): string => label || targetType;
+const titleOf = ({ label, targetType }: RelatedCard): string => label || pluralLabel(targetType, _edtDef(targetType));
 const listId = (card: string): string => `ceCustomList_${card}`;
 
 function sectionFor(type: string, card: RelatedCard): Section {
@@ -33,7 +33,7 @@ function sectionFor(type: string, card: RelatedCard): Section {
   return {
     type: id,
     label: titleOf(card),
-    desc: `The ${targetType} records that are linked to the record`,
+    desc: `${pluralLabel(targetType, _edtDef(targetType))} that are linked to the record`,
     defaultSize: { w: 6, h: 3 },
     fits: [type],
     tables: [targetType],

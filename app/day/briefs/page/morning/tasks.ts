@@ -176,7 +176,13 @@ export async function _briefTaskResched(id: string, press: HTMLButtonElement): P
   const dueDate = document.querySelector<HTMLInputElement>('#briefTaskDue')?.value ?? '';
   if (!dueDate) return void showToast({ kind: 'error', title: 'Pick a date' });
   const request = ask(updateActivity, { action: 'update', activityId: id, updates: { dueDate } });
-  await change({ request, done: { title: 'Rescheduled', msg: `Now due ${dueDate}` }, refused: 'Could not update', press, busy: 'Saving…' });
+  await change({
+    request,
+    done: { title: 'Rescheduled', msg: `Now due ${nearDay(dueDate)}` },
+    refused: 'Could not update',
+    press,
+    busy: 'Saving…',
+  });
 }
 
 export function _briefTaskDone(id: string, press: HTMLButtonElement): Promise<void> {

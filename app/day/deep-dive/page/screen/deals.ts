@@ -80,7 +80,8 @@ export function _ddAddOpp(): void {
 export async function _ddAddOppSave(pressed: HTMLButtonElement): Promise<void> {
   const { record = {} } = _ddState;
   const [name, amount, stage] = [typed('ddOppName'), typed('ddOppAmount'), typed('ddOppStage') || 'Prospecting'];
-  if (!name || pressed.disabled) return;
+  if (!name) return document.getElementById('ddOppName')?.focus();
+  if (pressed.disabled) return;
   const { entityType, entityId, companyId } = filedHere();
   const account =
     entityType === 'company' ? { company: firstText(record, 'companyName', 'name') } : { company: firstText(record, 'company') };

@@ -71,7 +71,8 @@ async function store(boxId: string, text: string, more: Partial<Note>, pressed: 
 /** Saves the form beside the notes. A transcript is then evaluated. */
 export async function _ddAddNoteSave2(pressed: HTMLButtonElement): Promise<void> {
   const text = typed('ddNoteText2');
-  if (!text || pressed.disabled) return;
+  if (!text) return document.getElementById('ddNoteText2')?.focus();
+  if (pressed.disabled) return;
   const { entityType, companyId = '' } = _ddState;
   const [noteType, day] = [typed('ddNoteType'), typed('ddNoteDate')];
   const isMeeting = noteType === 'meeting' || noteType === 'call';

@@ -154,8 +154,9 @@ export async function _szDocs(key: string): Promise<void> {
 /** Posts a note to the seller; one that could not be sent stays in its box. */
 export async function _szNote(key: string, pressed: HTMLButtonElement): Promise<void> {
   const card = _szState[key];
-  const text = (document.getElementById(`szNote_${key}`) as HTMLTextAreaElement | null)?.value.trim();
-  if (!card || !text) return;
+  const box = document.getElementById(`szNote_${key}`) as HTMLTextAreaElement | null;
+  const text = box?.value.trim();
+  if (!card || !text) return box?.focus();
   Object.assign(pressed, { disabled: true, textContent: 'Sending…' });
   const answer = await ask(noteToSeller, { listingId: card.id, text });
   if (!answer.ok) {

@@ -11,6 +11,6 @@ export async function _reContactHomeZone(contactId: string, name: string = ''): 
   if (newest) return void (await on._zvsZoneOpen(newest.id));
   const made = await ask(createBuyerZone, { contactIds: [contactId] });
   if (!made.ok) return fail(made.error);
-  on.showToast({ kind: 'success', title: made.name, msg: `${name || 'They'} is on it. Lay the page out, then Publish.` });
+  on.showToast({ kind: 'success', title: made.name, msg: `${name ? `${name} is` : 'They are'} on it. Lay the page out, then Publish.` });
   await on._zvsZoneOpen(made.id, { tab: 'edit' });
 }

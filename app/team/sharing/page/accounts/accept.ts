@@ -31,7 +31,7 @@ export async function _acceptModalGo(roomsCsv: string, ctx = ''): Promise<void> 
   }
   const sum = (key: keyof AcceptResult): number => results.reduce((total, result) => total + result[key], 0);
   const told = copyToOwn
-    ? `${sum('accountsCreated')} added, ${sum('contacts')} contacts.`
+    ? `${sum('accountsCreated')} added, ${counted(sum('contacts'), 'contact')}.`
     : 'Shared view added — collaborate live; nothing copied to your CRM.';
   if (results.length) say('success', 'Accepted', told);
   if (failures.length) say('error', `Could not accept ${counted(failures.length, 'share')}`, failures[0]);
@@ -46,6 +46,6 @@ export async function _roomCopyToOwn(roomId: string): Promise<void> {
   say('info', 'Copying to your CRM…');
   const answer = await ask(acceptRoom, { roomId, copyToOwn: true, merge: true });
   if (!answer.ok) return say('error', 'Could not copy', answer.error || 'copy failed');
-  say('success', 'Copied to your CRM', `${answer.result.accountsCreated} added, ${answer.result.contacts} contacts`);
+  say('success', 'Copied to your CRM', `${answer.result.accountsCreated} added, ${counted(answer.result.contacts, 'contact')}`);
   await on.loadSharedRoom(roomId);
 }
