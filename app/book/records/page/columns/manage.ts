@@ -46,7 +46,7 @@ export async function openManageColumns(type: string): Promise<void> {
     id: 'manageColumnsModal',
     title: `Columns of ${listLabel(type)}`,
     width: 480,
-    body: html`<p id="manageColumnsSubtitle" class="muted">Fields & listing columns for ${type}</p>
+    body: html`<p id="manageColumnsSubtitle" class="muted">Fields & listing columns for ${listLabel(type)}</p>
       <p id="manageColumnsError" class="why" role="alert" hidden></p>
       <ul id="manageColumnsList" class="column-list" aria-label="Columns, in order. Alt with the arrow keys moves one.">${_manageColumnsState.columns.map(rowHtml)}</ul>`,
     actions: [
