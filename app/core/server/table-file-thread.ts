@@ -13,13 +13,29 @@ export interface TableJob {
 
 async function readTable({ bytes, name, most }: TableJob): Promise<Uint8Array<ArrayBuffer>> {
   const all = /\.(csv|tsv|tab|txt)$/i.test(name) ? rowsOfText(bytes) : await rowsOfWorkbook(bytes, name);
-  const first = all.findIndex(holdsText);
-  const rows = first < 0 ? [] : all.slice(first + 1);
-  const table: TableFile = { headers: all[first] ?? [], rows: rows.slice(0, most), total: rows.filter(holdsText).length };
+  const above = headingAt(all) + 1;
+  const rows = above ? all.slice(above) : [];
+  const table: TableFile = { headers: all[above - 1] ?? [], rows: rows.slice(0, most), above, total: rows.filter(holdsText).length };
   return new TextEncoder().encode(JSON.stringify(table));
 }
 
 const holdsText = (row: string[]): boolean => row.some((cell) => cell?.trim());
+const linesLookedAt = 12;
+
+/**
+ * The first row that holds anything; or, where that is a title or names groups of columns, the row of words below that has
+ * twice as many, and more such rows under it.
+ */
+function headingAt(rows: string[][]): number {
+  const first = rows.findIndex(holdsText);
+  const lines = rows.slice(0, linesLookedAt).map((row) => row.filter((cell) => cell?.trim()));
+  return lines.reduce((heading, cells, at) => {
+    const isFuller = at > first && cells.length > 2 && cells.length >= 2 * lines[heading]!.length;
+    const below = lines.slice(at + 1).filter(({ length }) => length);
+    const isAlike = below.filter(({ length }) => length > cells.length / 2).length > below.length / 2;
+    return isFuller && isAlike && !cells.some((cell) => /[\d@]/.test(cell)) ? at : heading;
+  }, first);
+}
 
 function rowsOfText(bytes: Uint8Array): string[][] {
   const { headers, rows } = _parseCsvBuffer(bytes, Infinity);

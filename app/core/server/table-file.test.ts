@@ -10,15 +10,25 @@ test('a text file is read from its first line that holds anything, and counted t
       ['Harlow', 'Bath'],
       ['', ''],
     ],
+    above: 2,
     total: 3000,
   });
   expect((await _sheetParse(bytes, 'book.csv')).rows).toHaveLength(5000);
-  expect(await _sheetParse(Buffer.from('\n,\n'), 'empty.csv')).toEqual({ headers: [], rows: [], total: 0 });
+  expect(await _sheetParse(Buffer.from('\n,\n'), 'empty.csv')).toEqual({ headers: [], rows: [], above: 0, total: 0 });
+});
+
+test('a title and the names of groups stand above the heading', async () => {
+  const heading = ['First name', 'Last name', 'City', 'E-mail'];
+  const people = [['Ann', 'Tern', 'Bath', 'ann@tern.example']];
+  const titled = workbookOf({ One: [['Customers 2026'], [], ['Person', '', 'Place'], heading, ...people] });
+  expect(await _sheetParse(titled, 'book.xlsx')).toEqual({ headers: heading, rows: people, above: 4, total: 1 });
+  const list = Buffer.from('Company\nHarlow\nMarsvik,a friend,of Ann\nTern\nOslin');
+  expect(await _sheetParse(list, 'book.csv')).toMatchObject({ headers: ['Company'], total: 4 });
 });
 
 test('a workbook gives its first sheet; what is neither is refused with a sentence', async () => {
   const book = workbookOf({ One: [['Name'], [null, 7]], Two: [['Other']] });
-  expect(await _sheetParse(book, 'book.xlsx')).toEqual({ headers: ['Name'], rows: [['', '7']], total: 1 });
+  expect(await _sheetParse(book, 'book.xlsx')).toEqual({ headers: ['Name'], rows: [['', '7']], above: 1, total: 1 });
   await expect(_sheetParse(Buffer.from('%PDF-1.7'), 'offer.pdf')).rejects.toThrow(
     '“offer.pdf” is no table that can be read here. Save it as .xlsx or .csv and choose it again.',
   );

@@ -7,6 +7,7 @@ import { pause } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
 import { _sheetParse } from '#core/server/table-file.ts';
 import { newId, tableName } from '#core/shared/records.ts';
+import { rowsLeftOut } from '#core/shared/table-file.ts';
 import { importLog } from '#book/imports/server/door.ts';
 import { _listMap } from '#book/imports/shared/column-names.ts';
 import { type ImportItem, summaryOf } from '#book/imports/shared/import-log.ts';
@@ -42,7 +43,7 @@ export const answerImportMembers: Answered = answer(
     const has = (...fields: string[]): boolean => fields.some((field) => columns.includes(field));
     if (!has('email', 'name', 'lastName') && !(has('company') && has('jobTitle')))
       return refuse(400, 'Need an Email column, or Company (+ Title) columns.');
-    const unread = table.total - table.rows.filter((row) => row.some((cell) => cell?.trim())).length;
+    const unread = rowsLeftOut(table);
     const { items, ...taken } = await takePeople(app, list, peopleRows(table).map(personIn));
     const about = { kind: 'upload', source: filename, label: filename, entityType: 'contact' };
     await app.use(importLog)._recordImportLog({ ...about, summary: summaryOf(items), items });

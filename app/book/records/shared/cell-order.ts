@@ -1,10 +1,13 @@
 import { instantOf } from './calendar-day.ts';
 import { cellText } from './cell-value.ts';
 
+/** `12,5` has no thousands, and stays the text that it is. */
+const numeric = /^[-+]?(?:\d{1,3}(?:,\d{2,3})*,\d{3}|\d*)(?:\.\d*)?$/;
+
 /** Whether a value is nothing but a number, thousands commas included: a date, a percentage or a version is not. */
 export function _etIsNumeric(value: unknown): boolean {
   if (typeof value === 'number') return Number.isFinite(value);
-  return typeof value === 'string' && /^[-+]?[\d,]*(?:\.[\d,]*)?$/.test(value.trim()) && /\d/.test(value);
+  return typeof value === 'string' && numeric.test(value.trim()) && /\d/.test(value);
 }
 
 /** Where a cell stands in its column. Made once a cell, so that comparing two costs nothing. */

@@ -1,23 +1,40 @@
 import { readXml } from './xml.ts';
 
-/** For each style of a cell, whether it shows a number as a date or time. */
-export function dateStyles(xml: string): boolean[] {
+/** What a number stands for in a cell, by its style. */
+export type Shown = 'date' | 'percent' | 'number';
+
+/** For each style of a cell, what it shows a number as. */
+export function shownBy(xml: string): Shown[] {
   const formats = new Map<string, string>();
-  const styles: boolean[] = [];
+  const styles: Shown[] = [];
   let inCells = false;
   for (const { name, closes, attributes } of readXml(xml)) {
     if (name === 'numFmt') formats.set(attributes['numFmtId'] ?? '', attributes['formatCode'] ?? '');
     else if (name === 'cellXfs') inCells = !closes;
-    else if (name === 'xf' && inCells && !closes) styles.push(isDate(attributes['numFmtId'] ?? '', formats));
+    else if (name === 'xf' && inCells && !closes) styles.push(shownAs(attributes['numFmtId'] ?? '', formats));
   }
   return styles;
 }
 
-function isDate(id: string, formats: Map<string, string>): boolean {
+function shownAs(id: string, formats: Map<string, string>): Shown {
   const known = Number(id);
-  if ((known >= 14 && known <= 22) || (known >= 45 && known <= 47)) return true;
-  const code = (formats.get(id) ?? '').replace(/"[^"]*"|\\.|\[[^\]]*\]/g, '');
-  return /[ymdhs]/i.test(code) && !/[0#]/.test(code.replace(/s\.0+/gi, ''));
+  if ((known >= 14 && known <= 22) || (known >= 45 && known <= 47)) return 'date';
+  const format = formats.get(id) ?? '';
+  if (known === 9 || known === 10 || isPercent(format)) return 'percent';
+  const code = signsOf(format);
+  return /[ymdhs]/i.test(code) && !/[0#]/.test(code.replace(/s\.0+/gi, '')) ? 'date' : 'number';
+}
+
+/** A format without the texts that it adds. */
+const signsOf = (format: string): string => format.replace(/"[^"]*"|\\.|\[[^\]]*\]/g, '');
+
+export function isPercent(format: string): boolean {
+  return signsOf(format).includes('%');
+}
+
+/** The file holds every digit of the binary number; a spreadsheet shows fifteen. */
+export function fifteenDigits(number: number): number {
+  return Number(number.toPrecision(15));
 }
 
 /** Day 25,569 is the first of January 1970. */

@@ -2,7 +2,7 @@ import { readFile, stat } from 'node:fs/promises';
 import { read, set_cptable, SSF, type CellObject, type WorkBook } from '@e965/xlsx';
 import * as codePages from '@e965/xlsx/dist/cpexcel';
 import { openZip } from '../zip-reader.ts';
-import { dateText } from './dates.ts';
+import { dateText, fifteenDigits, isPercent } from './dates.ts';
 
 // Older workbooks hold their texts in the code page of their country.
 set_cptable(codePages);
@@ -59,8 +59,7 @@ function numberText(number: number, format: string, from1904: boolean): string {
   if (!Number.isFinite(number)) return '';
   if (number >= 0 && number <= lastDay && SSF.is_date(format)) return dateText(number, from1904);
   if (padded.test(format) && Number.isInteger(number)) return SSF.format(format, number);
-  // The file holds every digit of the binary number; a spreadsheet shows fifteen.
-  return String(Number(number.toPrecision(15)));
+  return isPercent(format) ? `${fifteenDigits(number * 100)}%` : String(fifteenDigits(number));
 }
 
 function textOf(cell: CellObject | undefined, from1904: boolean): string {

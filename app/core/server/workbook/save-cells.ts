@@ -2,7 +2,7 @@ import { rename } from 'node:fs/promises';
 import { posix } from 'node:path';
 import { openZip, type ZipReader } from '../zip-reader.ts';
 import { writeZip } from '../zip-writer.ts';
-import { dateStyles } from './dates.ts';
+import { shownBy } from './dates.ts';
 import { openBook } from './read-sheets.ts';
 import type { Looks } from './sheet-xml.ts';
 import { writeCells, type Grid } from './write-cells.ts';
@@ -39,7 +39,7 @@ async function openParts(zip: ZipReader): Promise<Book> {
     ]),
   );
   const looks = {
-    dates: dateStyles(await read('xl/styles.xml')),
+    shown: shownBy(await read('xl/styles.xml')),
     from1904: /^(?:1|true)$/.test(tags(book, 'workbookPr')[0]?.['date1904'] ?? ''),
   };
   return {

@@ -1,9 +1,10 @@
+import type { Shown } from './dates.ts';
 import { readXml, type Piece } from './xml.ts';
 
 /** What a new value must know of its workbook. */
 export interface Looks {
-  /** For each style, whether it shows a date. */
-  dates: readonly boolean[];
+  /** For each style, what it shows a number as. */
+  shown: readonly Shown[];
   from1904: boolean;
 }
 

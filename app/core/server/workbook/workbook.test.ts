@@ -61,25 +61,29 @@ test('cells are changed in the file, and nothing else is', async () => {
   const path = write('plan.xlsx', {
     'xl/workbook.xml': `<workbook xmlns="${main}"><sheets><sheet name="Plan" r:id="r1"/><sheet name="New" r:id="r2"/></sheets><calcPr calcId="1"/></workbook>`,
     'xl/_rels/workbook.xml.rels': `<Relationships><Relationship ${sheetType} Id="r1" Target="worksheets/sheet1.xml"/><Relationship ${sheetType} Id="r2" Target="worksheets/sheet2.xml"/></Relationships>`,
-    'xl/styles.xml': '<styleSheet><cellXfs><xf numFmtId="0"/><xf numFmtId="14"/></cellXfs></styleSheet>',
+    'xl/styles.xml': '<styleSheet><cellXfs><xf numFmtId="0"/><xf numFmtId="14"/><xf numFmtId="9"/></cellXfs></styleSheet>',
     'xl/worksheets/sheet1.xml':
-      '<x:worksheet xmlns:x="m"><x:cols/><x:sheetData><x:row r="2" ht="30"><x:c r="A2" s="1"><x:v>46083</x:v></x:c><x:c r="C2"><x:f>D2*2</x:f><x:v>8</x:v></x:c><x:c r="D2"><x:v>4</x:v></x:c></x:row>' +
+      '<x:worksheet xmlns:x="m"><x:cols/><x:sheetData><x:row r="2" ht="30"><x:c r="A2" s="1"><x:v>46083</x:v></x:c><x:c r="C2"><x:f>D2*2</x:f><x:v>8</x:v></x:c><x:c r="D2"><x:v>4</x:v></x:c><x:c r="E2" s="2"><x:v>0.25</x:v></x:c></x:row>' +
       '<x:row r="5"/><x:row r="6"><x:c r="A6" t="str"><x:v>007</x:v></x:c></x:row></x:sheetData><x:mergeCells/></x:worksheet>',
     'xl/worksheets/sheet2.xml': '<worksheet><sheetData/></worksheet>',
   });
   expect(
-    await saveCells({ path, sheet: 0, grid: [null, ['2026-03-05', 'R&D', '99', '12.5'], ['gap'], [''], ['', 'late'], ['007'], ['008']] }),
+    await saveCells({
+      path,
+      sheet: 0,
+      grid: [null, ['2026-03-05', 'R&D', '99', '12.5', '7%'], ['gap'], [''], ['', 'late'], ['007'], ['008']],
+    }),
   ).toBe('Plan');
   await saveCells({ path, sheet: 1, grid: [[null, 'first']] });
   const [plan, made] = await readWorkbook(path);
   expect([plan?.rows, made?.rows]).toEqual([
-    [[], ['2026-03-05', 'R&D', '8', '12.5'], ['gap'], [], ['', 'late'], ['007'], ['008']],
+    [[], ['2026-03-05', 'R&D', '8', '12.5', '7%'], ['gap'], [], ['', 'late'], ['007'], ['008']],
     [['', 'first']],
   ]);
   const files = unzipSync(readFileSync(path));
   const xml = strFromU8(files['xl/worksheets/sheet1.xml']!);
   expect(xml).toMatch(
-    /^<x:worksheet xmlns:x="m"><x:cols\/><x:sheetData><x:row r="2" ht="30"><x:c r="A2" s="1"><x:v>46086<.*<x:f>D2\*2<\/x:f>.*<x:c r="D2"><x:v>12.5<.*<x:row r="7">.*<x:mergeCells\/><\/x:worksheet>$/,
+    /^<x:worksheet xmlns:x="m"><x:cols\/><x:sheetData><x:row r="2" ht="30"><x:c r="A2" s="1"><x:v>46086<.*<x:f>D2\*2<\/x:f>.*<x:c r="D2"><x:v>12.5<.*<x:v>0.07<.*<x:row r="7">.*<x:mergeCells\/><\/x:worksheet>$/,
   );
   expect(strFromU8(files['xl/workbook.xml']!)).toContain('<calcPr fullCalcOnLoad="1" calcId="1"/>');
   await expect(saveCells({ path, sheet: 4, grid: [] })).rejects.toThrow('no such sheet');
@@ -108,10 +112,17 @@ test.each([
   expect(sheet?.rows.map((row) => row.filter(Boolean))).toEqual([['Name', 'Seats'], [], [' Müller ', '12']]);
 });
 
-test('a postcode keeps its zero, and an odd cell costs no other', async () => {
-  const cells = [{ t: 'n', v: 2134, z: '00000' }, { t: 'n', v: 1e20, z: 'yyyy-mm-dd' }, { t: 'e', v: 7 }, 'fine'];
+test('a postcode keeps its zero, a percentage its sign, and an odd cell costs no other', async () => {
+  const cells = [
+    { t: 'n', v: 2134, z: '00000' },
+    { t: 'n', v: 0.075, z: '0.0%' },
+    { t: 'n', v: 2, z: '0" %"' },
+    { t: 'n', v: 1e20, z: 'yyyy-mm-dd' },
+    { t: 'e', v: 7 },
+    'fine',
+  ];
   writeFileSync(join(folder, 'odd.xlsx'), workbookOf({ One: [cells] }));
-  expect((await readWorkbook(join(folder, 'odd.xlsx')))[0]?.rows).toEqual([['02134', '100000000000000000000', '', 'fine']]);
+  expect((await readWorkbook(join(folder, 'odd.xlsx')))[0]?.rows).toEqual([['02134', '7.5%', '2', '100000000000000000000', '', 'fine']]);
 });
 
 test('a sheet that is lost is no empty one', async () => {

@@ -1,5 +1,5 @@
 import { xmlText } from '#core/shared/xml-text.ts';
-import { dateSerial } from './dates.ts';
+import { dateSerial, fifteenDigits, type Shown } from './dates.ts';
 import { readRows, type Cell, type Looks } from './sheet-xml.ts';
 
 /** New texts by row and column from 0; what is missing stays as it is. */
@@ -10,9 +10,11 @@ function lettersOf(column: number): string {
 }
 
 /** What a spreadsheet would keep as a number if the text were typed there. */
-function numberOf(text: string, isDate: boolean, from1904: boolean): number | undefined {
-  if (isDate) return dateSerial(text, from1904);
-  return /^-?(?:0|[1-9]\d{0,14})(?:\.\d+)?$/.test(text) ? Number(text) : undefined;
+function numberOf(text: string, shown: Shown | undefined, from1904: boolean): number | undefined {
+  if (shown === 'date') return dateSerial(text, from1904);
+  const figure = shown === 'percent' ? text.replace(/%$/, '') : text;
+  if (!/^-?(?:0|[1-9]\d{0,14})(?:\.\d+)?$/.test(figure)) return undefined;
+  return shown === 'percent' ? fifteenDigits(Number(figure) / 100) : Number(figure);
 }
 
 interface Made {
@@ -24,7 +26,7 @@ interface Made {
 
 function cellXml({ prefix, row, looks }: Made, column: number, text: string, style = ''): string {
   const open = `<${prefix}c r="${lettersOf(column)}${row}"${style && ` s="${xmlText(style)}"`}`;
-  const number = numberOf(text, looks.dates[Number(style)] ?? false, looks.from1904);
+  const number = numberOf(text, looks.shown[Number(style)], looks.from1904);
   if (!text) return `${open}/>`;
   if (number !== undefined) return `${open}><${prefix}v>${number}</${prefix}v></${prefix}c>`;
   return `${open} t="inlineStr"><${prefix}is><${prefix}t xml:space="preserve">${xmlText(text)}</${prefix}t></${prefix}is></${prefix}c>`;

@@ -41,7 +41,7 @@ export function propose(headers: readonly string[], rows: readonly unknown[][], 
   const mapping: { [column: string]: string } = {};
   const take = (column: string, field: string): void => {
     const found = free.get(letters(field));
-    if (!found || mapping[column]) return;
+    if (!found || Object.hasOwn(mapping, column)) return;
     mapping[column] = found;
     free.delete(letters(field));
   };
@@ -68,6 +68,9 @@ export function betterType(): string | undefined {
   return usualTypes.find((one) => one !== type && fitting(one) >= own + 2);
 }
 
+/** Half of a person's name, which is nothing's whole name. */
+const partOfName = /^(?:first|last|given|family|middle|fore|sur|nick|user)[ _-]?name$/i;
+
 /** The column that tells the rows from one another best: one called a name, else one of words that never repeat. */
 export function nameColumn(
   headers: readonly string[],
@@ -76,7 +79,8 @@ export function nameColumn(
 ): string | undefined {
   const columns = headers
     .map((header, at) => ({ header, values: rows.map((row) => String(row[at] ?? '').trim()) }))
-    .filter(({ header }) => !taken[header]);
+    .filter(({ header }) => !Object.hasOwn(taken, header))
+    .toSorted((a, b) => Number(partOfName.test(a.header)) - Number(partOfName.test(b.header)));
   const distinct = columns.filter(({ values }) => new Set(values).size === values.length);
   const inWords = distinct.find(({ values }) => values.some((value) => /\p{L}{2}/u.test(value)));
   return (columns.find(({ header }) => /name$/i.test(header)) ?? inWords ?? distinct[0] ?? columns[0])?.header;

@@ -79,6 +79,7 @@ export async function _uploadNewType(): Promise<void> {
   const type =
     spelled(label)
       .normalize('NFD')
+      .replace(/\p{M}/gu, '')
       .replace(/[^a-z\d]+/g, '_')
       .replace(/^[^a-z]+|_+$/g, '') || 'sheet_row';
   const named = nameColumn(upload._uploadHeaders, upload._uploadAllRows as unknown[][]);

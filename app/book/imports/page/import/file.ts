@@ -2,15 +2,15 @@ import { askWith } from '#core/page/ask.ts';
 import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, waitingRows } from '#core/page/kit.ts';
-import type { TableFile } from '#core/shared/table-file.ts';
+import { rowsLeftOut, type TableFile } from '#core/shared/table-file.ts';
 import { readTable } from '../../shared/upload.ts';
 import { drawTypes } from './entity.ts';
 import { drawFields } from './fields.ts';
 import { renderHeaderMapping, sheet } from './mapping.ts';
-import { find, upload } from './state.ts';
+import { find, inFile, upload } from './state.ts';
 
-/** The rows of the whole file, of which the map shows the first ones. */
-let total = 0;
+/** The file has more rows than the map was given. */
+let isCut = false;
 
 /** Opens the computer's own choice of a file. */
 export function _uploadChoose(): void {
@@ -64,10 +64,11 @@ export async function previewUploadFile(file: File): Promise<void> {
   if (upload._uploadFile !== file) return;
   const refused = 'error' in answer ? answer.error : answer.total ? '' : `There are no rows in “${file.name}”.`;
   if (refused) return showRefusal(refused);
-  const { headers, rows, total: all } = answer as TableFile;
+  const { headers, rows, above = 1 } = answer as TableFile;
   upload._uploadHeaders = distinct(headers, rows);
   upload._uploadAllRows = rows;
-  total = all;
+  inFile.above = above;
+  isCut = rowsLeftOut(answer as TableFile) > 0;
   const preview = find('uploadPreview');
   if (preview) preview.hidden = true;
   drawTypes();
@@ -113,7 +114,7 @@ function distinct(headers: readonly string[], rows: readonly string[][]): string
 /** The rest of the rows is read when they are saved. */
 export async function wholeFile(): Promise<readonly unknown[][] | string> {
   const { _uploadFile: file, _uploadAllRows: rows } = upload;
-  if (!file || total <= rows.length) return rows as unknown[][];
+  if (!file || !isCut) return rows as unknown[][];
   const answer = await askWith(readTable, { name: file.name, whole: 1 }, file);
   return 'error' in answer ? answer.error : answer.rows;
 }
@@ -128,7 +129,7 @@ function setReady(isReady: boolean): void {
 
 function forgetRows(): void {
   Object.assign(upload, { _uploadHeaders: [], _uploadAllRows: [], _headerMapping: {} });
-  total = 0;
+  isCut = false;
   setReady(false);
   for (const id of ['uploadMapCard', 'uploadMapStatus', 'uploadStatus', 'uploadProblems', 'uploadRun']) {
     const part = find(id);

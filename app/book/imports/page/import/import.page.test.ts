@@ -64,6 +64,19 @@ test('a file is read, mapped, and saved as records of the type that was chosen',
   expect(document.getElementById('uploadFilePill')!.hidden).toBe(true);
 });
 
+test('a file that was cut is read whole for the save, and by the map as it was then', async () => {
+  served.answers['/api/table-file'] = { ...table, total: 2 };
+  await load();
+  const saving = on.saveUploadRows();
+  setType('contact');
+  upload._uploadFile = new File(['y'], 'others.csv');
+  expect(await saving).toBe(true);
+  expect(served.asked.filter(({ path }) => path === '/api/table-file').map(({ query }) => query.get('whole'))).toEqual([null, '1']);
+  const sent = served.asked.find(({ path }) => path === '/api/save-upload')!;
+  expect([sent.query.get('type'), sent.body]).toEqual(['company', { companyName: 'Harlow', companyUrl: 'harlow.example' }]);
+  expect(document.querySelector<HTMLButtonElement>('#uploadSaveBtn')!.disabled).toBe(false);
+});
+
 test('the map says what a save will do with it', async () => {
   await load();
   on.clearMapping();

@@ -2,7 +2,7 @@ import { normalizeFieldName } from '../../shared/field-names.ts';
 import { call, element } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, icon } from '#core/page/kit.ts';
-import { labelOf } from '#book/records/shared/columns.ts';
+import { isProtected, labelOf } from '#book/records/shared/columns.ts';
 import { pluralLabel } from '#book/records/shared/type-label.ts';
 import { betterType, customFields, definitionOf, destinations, propose } from './destinations.ts';
 import { drawFields } from './fields.ts';
@@ -17,8 +17,12 @@ function cellOf(row: SheetRow, column: string, at: number): unknown {
   return Array.isArray(row) ? row[at] : (row as { readonly [column: string]: unknown })[column];
 }
 
+/** A column may have any name, `constructor` too. */
+const destinationOf = (column: string): string =>
+  Object.hasOwn(upload._headerMapping, column) ? (upload._headerMapping[column] ?? '') : '';
+
 function choiceOf(column: string, fields: readonly string[]): Html {
-  const chosen = upload._headerMapping[column] ?? '';
+  const chosen = destinationOf(column);
   const option = (value: string, text: string, label?: string): Html =>
     html`<option${attributes({ value, label, selected: value === chosen })}>${text}</option>`;
   const own = {
@@ -28,7 +32,7 @@ function choiceOf(column: string, fields: readonly string[]): Html {
     onchange: call('updateHeaderMapping', element),
   };
   return html`<select${attributes(own)}>
-    ${option('', '(ignore)')}${option(KEEP + column, `(keep as: ${column})`)}<hr />${fields.map((field) => option(field, field, labelOf(field)))}
+    ${option('', '(ignore)')}${!isProtected(column) && option(KEEP + column, `(keep as: ${column})`)}<hr />${fields.map((field) => option(field, field, labelOf(field)))}
   </select>`;
 }
 
@@ -137,9 +141,10 @@ function storedField(destination: string, type: string): string {
   return destination.startsWith(KEEP) || own.includes(destination) ? nameBehind(destination) : normalizeFieldName(destination, type);
 }
 
-function mappedColumns(): Mapped[] {
+/** The columns that go to a field, as the map has them now. */
+export function mappedColumns(): Mapped[] {
   return upload._uploadHeaders.flatMap((column, at) => {
-    const destination = upload._headerMapping[column];
+    const destination = destinationOf(column);
     return destination
       ? [{ field: storedField(destination, upload._uploadEntity), of: (row) => String(cellOf(row, column, at) ?? '') }]
       : [];
@@ -147,7 +152,9 @@ function mappedColumns(): Mapped[] {
 }
 
 /** Turns rows into records by the map; empty rows are left out. */
-export function _applyHeaderMapping(rows: readonly SheetRow[]): { [field: string]: string }[] {
-  const columns = mappedColumns();
+export function _applyHeaderMapping(
+  rows: readonly SheetRow[],
+  columns: readonly Mapped[] = mappedColumns(),
+): { [field: string]: string }[] {
   return rows.map((row) => recordOf(row, columns)).filter((record) => Object.keys(record).length > 0);
 }

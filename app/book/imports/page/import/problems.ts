@@ -4,7 +4,7 @@ import { labelOf } from '#book/records/shared/columns.ts';
 import { valueKindOf } from '#book/records/shared/typed-field.ts';
 import { rowReader } from '../../shared/read-rows.ts';
 import { definitionOf } from './destinations.ts';
-import { upload, type SheetRow } from './state.ts';
+import { inFile, upload, type SheetRow } from './state.ts';
 
 /** One column of the file as the map has it. */
 export interface Mapped {
@@ -35,7 +35,7 @@ export function rowProblems(rows: readonly SheetRow[], columns: readonly Mapped[
   };
   const found = records.flatMap((record, at) => {
     const wrong = Object.keys(record).length > 0 && wrongIn(record);
-    return wrong ? [`Row ${at + 2}: ${wrong}`] : [];
+    return wrong ? [`Row ${at + inFile.above + 1}: ${wrong}`] : [];
   });
   const more = found.length - shown;
   return found.length

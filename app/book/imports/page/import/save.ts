@@ -12,7 +12,7 @@ import { saveUpload, type Uploaded } from '../../shared/upload.ts';
 import { run } from '../run/state.ts';
 import { setUploadEntity } from './entity.ts';
 import { clearUpload, wholeFile } from './file.ts';
-import { _applyHeaderMapping } from './mapping.ts';
+import { _applyHeaderMapping, mappedColumns } from './mapping.ts';
 import { find, showLine, upload, type Mode } from './state.ts';
 
 export function selectUploadMode(mode: Mode): void {
@@ -40,9 +40,10 @@ function wordsOf({ summary, doubts }: Uploaded): string {
   return [...parts, ...doubtWords(doubts)].join(' · ') || 'No rows';
 }
 
-function showStatus(content: Html, isFailure = false): void {
+/** Says over the sheet what became of a file, unless the user has gone on to another. */
+function showStatus(file: File, content: Html, isFailure = false): void {
   const line = find('uploadStatus');
-  if (!line) return;
+  if (!line || upload._uploadFile !== file) return;
   showLine('uploadStatus');
   line.classList.toggle('late', isFailure);
   line.innerHTML = content.text;
@@ -63,12 +64,12 @@ export async function saveUploadRows(): Promise<boolean> {
   const save = find<HTMLButtonElement>('uploadSaveBtn');
   if (!file || save?.disabled) return false;
   if (save) save.disabled = true;
-  showStatus(html`<span class="row"><span class="pulse running"></span>Saving the rows of ${file.name}…</span>`);
+  showStatus(file, html`<span class="row"><span class="pulse running"></span>Saving the rows of ${file.name}…</span>`);
   const refused = await send(file, type);
   if (!refused) saved = file;
-  if (save) save.disabled = upload._uploadFile !== file;
+  if (save) save.disabled = false;
   if (refused) {
-    showStatus(html`${refused}`, true);
+    showStatus(file, html`${refused}`, true);
     showToast({ kind: 'error', title: 'The import failed', msg: refused });
   }
   return !refused;
@@ -76,25 +77,28 @@ export async function saveUploadRows(): Promise<boolean> {
 
 /** Gives the sentence of a refusal, or an empty text. */
 async function send(file: File, type: string): Promise<string> {
+  // The user may choose another type or file meanwhile.
+  const [columns, offer] = [mappedColumns(), upload._zvSheetCur];
   const rows = await wholeFile();
   if (typeof rows === 'string') return rows;
-  const records = _applyHeaderMapping(rows);
+  const records = _applyHeaderMapping(rows, columns);
   if (!records.length) return 'No column goes to a field yet, so there is nothing to save.';
   const lines = records.map((record) => JSON.stringify(record)).join('\n');
   const answer = await askWith(saveUpload, { type: tableName(type), source: file.name, total: records.length }, lines);
   if (!answer.ok) return answer.error;
-  if (upload._zvSheetCur) void ask(resolveSheet, { id: upload._zvSheetCur, status: 'imported' });
-  tellOutcome(file.name, type, answer);
+  if (offer) void ask(resolveSheet, { id: offer, status: 'imported' });
+  tellOutcome(file, type, answer);
   return '';
 }
 
-function tellOutcome(name: string, type: string, answer: Uploaded): void {
+function tellOutcome(file: File, type: string, answer: Uploaded): void {
+  const { name } = file;
   const { summary, logId, doubts } = answer;
   const isWhole = !summary.failed && !doubts?.nameless && !doubts?.unread;
   const words = wordsOf(answer);
   const open = button({ label: 'Open the list', kind: 'quiet', press: call('goCustomEntity', type) });
   const details = button({ label: 'What became of each row', kind: 'quiet', press: call('_importLogShow', logId) });
-  showStatus(html`${isWhole && html`<span class="ok">✓</span>`} ${words}${open}${details}`);
+  showStatus(file, html`${isWhole && html`<span class="ok">✓</span>`} ${words}${open}${details}`);
   showToast({
     kind: isWhole ? 'success' : 'warning',
     title: isWhole ? `Imported ${name}` : `Not all of ${name} could be saved`,
@@ -104,11 +108,12 @@ function tellOutcome(name: string, type: string, answer: Uploaded): void {
 
 /** Saves the rows; then, as the mode says, sends the worker out for what is new. */
 export async function runUpload(): Promise<void> {
-  if (!(await saveUploadRows()) || upload._uploadMode === 'import') return;
+  const { _uploadFile: file, _uploadMode: mode } = upload;
+  if (!(await saveUploadRows()) || !file || mode === 'import') return;
   const [part, log] = [find('uploadRun'), find('uploadLog')];
   if (part) part.hidden = false;
   log?.replaceChildren();
   run.logTarget = 'uploadLog';
-  const answer = await ask(startWorker, { mode: upload._uploadMode });
-  if (!answer.ok) showStatus(html`The rows are saved, but the worker did not start: ${answer.error}`, true);
+  const answer = await ask(startWorker, { mode });
+  if (!answer.ok) showStatus(file, html`The rows are saved, but the worker did not start: ${answer.error}`, true);
 }

@@ -33,6 +33,9 @@ export const upload: ImportState = {
   _zvSheetCur: '',
 };
 
+/** Where the rows stand in their file: the lines above them. */
+export const inFile = { above: 1 };
+
 /** Puts each value of a state on `window`, to be read and set there. */
 export function mirror(state: object): void {
   const values = state as { [name: string]: unknown };

@@ -49,7 +49,7 @@ export async function _ccmConfirm(): Promise<void> {
     sayError(answer.error);
     return setButton('✓ Save Record', false);
   }
-  decided(staged);
+  if (!decided(staged)) return;
   closeReview();
   showToast({ kind: 'success', title: 'Record saved' });
   if (!goOn()) setTimeout(() => void on._ccmNavigateToRecord(entityType, entityId, answer.record), showAfter);
@@ -61,7 +61,7 @@ export async function _ccmReject(): Promise<void> {
   if (!staged) return;
   const answer = await ask(rejectRecord, { entityType: tableName(staged.entityType), entityId: staged.entityId });
   if (!answer.ok) return sayError(answer.error);
-  decided(staged);
+  if (!decided(staged)) return;
   closeReview();
   showToast({ kind: 'warning', title: 'Record discarded' });
   goOn();

@@ -31,20 +31,27 @@ function repeats(duplicates: Staged['duplicates'] = []): Html | false {
   return duplicates.length > 0 && html`<p class="like-these">${icon('warning', 's')}<span><b>On file already?</b> ${names}</span></p>`;
 }
 
-/** Shows a proposed record, to be put right, saved or discarded. Closing it leaves the record waiting. */
+const moreWaiting = (): string => (_ccmQueue.length ? `${_ccmQueue.length} more to look at` : '');
+
+/** Shows a proposed record, to be put right, saved or discarded; after the one that is open. Closing it leaves the record waiting. */
 export function _ccmOpen(entityType: string, entityId: string, record: Partial<AnyRecord>, duplicates: Staged['duplicates'] = []): void {
   if (_ccmDone.includes(entityId)) return void on._ccmNavigateToRecord(entityType, entityId);
-  document.querySelector<HTMLDialogElement>('#confirmCreateModal')?.remove();
   const staged = { entityType, entityId, record, duplicates };
+  if (_ccmState && _ccmState.entityId !== entityId) {
+    _ccmQueue.push(staged);
+    const line = document.getElementById('ccmWaiting');
+    if (line) line.textContent = moreWaiting();
+    return;
+  }
+  document.querySelector<HTMLDialogElement>('#confirmCreateModal')?.remove();
   review(staged);
-  const waiting = _ccmQueue.length;
   const dialog = openDialog({
     id: 'confirmCreateModal',
     width: 560,
     title: `New ${singularLabel(entityType, _edtDef(entityType)).toLowerCase()}: is this right?`,
     body: html`${repeats(duplicates)}<div class="form">${fieldsOf(record)}</div><p id="ccmStatus" class="failed" role="alert"></p>`,
     actions: [
-      html`<span class="muted grow">${waiting > 0 && `${waiting} more to look at`}</span>`,
+      html`<span class="muted grow" id="ccmWaiting">${moreWaiting()}</span>`,
       button({ label: 'Discard', press: call('_ccmReject') }),
       button({ label: '✓ Save Record', kind: 'primary', press: call('_ccmConfirm'), more: { id: 'ccmConfirmBtn' } }),
     ],

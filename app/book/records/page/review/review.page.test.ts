@@ -66,6 +66,18 @@ test('people who were found for the open company come one after another, and the
   await vi.waitFor(() => expect(seen.mock.calls).toEqual([['refreshed']]));
 });
 
+test('who is found during a review waits for its end, and a press that was one too many decides nothing', async () => {
+  await on._ccmOpen('contact', 'd1', { firstName: 'Ann' });
+  find<HTMLInputElement>('#ccmf_firstName').value = 'Anna';
+  for (const id of ['d2', 'd3']) await on._ccmOpen('contact', id, { firstName: id });
+  expect([find<HTMLInputElement>('#ccmf_firstName').value, find('#ccmWaiting').textContent]).toEqual(['Anna', '2 more to look at']);
+  await Promise.all([on._ccmReject(), on._ccmReject()]);
+  await vi.waitFor(() => expect(on._ccmState?.entityId).toBe('d2'));
+  expect(on._ccmQueue.map(({ entityId }) => entityId)).toEqual(['d3']);
+  on._ccmQueue.length = 0;
+  await on._ccmReject();
+});
+
 test('a review that is closed decides nothing; the last fifty decisions are remembered', async () => {
   await on._ccmOpen('company', 'x', { companyName: 'Quill' });
   find<HTMLDialogElement>('#confirmCreateModal').close();

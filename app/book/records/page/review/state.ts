@@ -21,14 +21,17 @@ export function review(staged: Staged | null): void {
   _ccmState = staged;
 }
 
-/** Ends the review of a record that was decided on. */
-export function decided({ entityId }: Staged): void {
+/** Ends the review of a record that was decided on; false when that was done already, as by the first of two presses. */
+export function decided({ entityId }: Staged): boolean {
+  if (_ccmDone.includes(entityId)) return false;
   _ccmState = null;
   _ccmDone.push(entityId);
   _ccmDone.splice(0, _ccmDone.length - remembered);
+  return true;
 }
 
-/** Takes the next record that waits, in the order they were staged. */
+/** Takes the next record that waits, in the order they were staged; those that were decided on elsewhere are passed over. */
 export function _ccmQueueNext(): Staged | undefined {
-  return _ccmQueue.shift();
+  const next = _ccmQueue.shift();
+  return next && _ccmDone.includes(next.entityId) ? _ccmQueueNext() : next;
 }
