@@ -1,5 +1,6 @@
 import { isPresent, takeOlderNames, type OlderNames } from '#core/server/older-names.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
+import { isOptOutName, isSet, optOutFlags } from '../shared/contact-status.ts';
 import { _normPersonParts, splitName, type PersonParts } from '../shared/person-name.ts';
 
 const olderNames: OlderNames = {
@@ -22,6 +23,16 @@ export function _canonicalizeContact(contact: AnyRecord, previous?: AnyRecord): 
   if (full) contact.name = full;
   else if (!isPresent(contact.name) && isPresent(contact.email)) contact.name = contact.email;
   return contact;
+}
+
+/**
+ * Who asked another system or a list for no more mail gets none from here: a field that newly says so, whatever it is called
+ * there, sets the app's own. The user may lift that afterwards. Changes the record in place.
+ */
+export function takeOptOut(person: AnyRecord, previous?: AnyRecord): void {
+  const news = Object.keys(person).filter((field) => isOptOutName(field) && person[field] !== previous?.[field]);
+  if (news.some((field) => isSet(person[field]))) person['unsubscribed'] = true;
+  for (const field of news) if ((optOutFlags as readonly string[]).includes(field) && !isSet(person[field])) delete person[field];
 }
 
 /** A person's whole name and its parts are one name: what was typed anew changes the other. Changes the record in place. */

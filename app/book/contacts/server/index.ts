@@ -3,7 +3,7 @@ import { linkContactsToAccounts } from './ai-tool.ts';
 import { keepGuessMark } from '../shared/guessed-address.ts';
 import { answerAddresses } from './addresses/answer-addresses.ts';
 import { _buildEmailCandidates, _inferAccountEmailProfile, makeResolveAcctDomain } from './addresses/guesses.ts';
-import { _canonicalizeContact, keepOneName } from './canonical.ts';
+import { _canonicalizeContact, keepOneName, takeOptOut } from './canonical.ts';
 import { backfill } from './company-name.ts';
 import { answerContacts } from './contact-routes.ts';
 import { answerContactSearch } from './contact-search.ts';
@@ -54,6 +54,7 @@ export const contacts: ServerFeature = {
     });
   },
   beforeWrite({ table, record, previous }) {
+    if (table === 'contact' || table === 'lead') takeOptOut(record, previous);
     if (table === 'contact') {
       _canonicalizeContact(record, previous);
       if (previous) keepGuessMark(record, previous);

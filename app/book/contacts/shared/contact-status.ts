@@ -34,10 +34,23 @@ export const optOutFlags: readonly ['unsubscribed', 'optOut', 'optedOut', 'doNot
   'dnc',
 ];
 
+const no = /^(?:no?|false|0|off|-|none|allow(?:ed)?|subscribed)?$/i;
+/** Whether a field that says "no mail" is set; a list may have a day there, or any other word than a no. */
+export function isSet(flag: unknown): boolean {
+  return !no.test(String(flag ?? '').trim());
+}
+
+const optOutNames =
+  /^(?:has)?(?:e?mail)?opt(?:ed)?out(?:of(?:all)?e?mails?)?$|^(?:e?mail)?unsub(?:scribed?)?(?:from(?:all)?e?mails?|time|date|on|at)?$|^donot(?:allow)?(?:bulk)?(?:contact|e?mails?)$|^dnc$/;
+/** Whether a column of a list, or a field of another system, says who wants no mail: "Email Opt Out", "Unsubscribed", "Do not contact". */
+export function isOptOutName(name: string): boolean {
+  return optOutNames.test(name.toLowerCase().replace(/[^\p{L}\p{N}]/gu, ''));
+}
+
 /** Whether a person asked not to be written to, whichever field says so. */
 export function hasOptedOut(person: object): boolean {
   const record = person as { readonly [field: string]: unknown };
-  return optOutFlags.some((flag) => record[flag]) || isOptedOut(String(record['status'] ?? ''));
+  return optOutFlags.some((flag) => isSet(record[flag])) || isOptedOut(String(record['status'] ?? ''));
 }
 
 /**

@@ -1,11 +1,12 @@
 import { on } from '#core/page/handlers.ts';
 import { normalizeFieldName } from '../../shared/field-names.ts';
 import { ask } from '#core/page/ask.ts';
+import { isOptOutName } from '#book/contacts/shared/contact-status.ts';
 import { CUSTOM_LISTS, type ColumnRegistry } from '#book/records/shared/column-registry.ts';
 import { customColumns } from '#book/records/shared/column-routes.ts';
 import { fieldForHeading } from '../../shared/column-names.ts';
 import { importDefinition, isBuiltIn, type ImportDefinition } from '../../shared/import-definition.ts';
-import { upload } from './state.ts';
+import { KEEP, upload } from './state.ts';
 
 let registry: Partial<ColumnRegistry & { columns: string[] }> = {};
 
@@ -52,6 +53,9 @@ export function propose(headers: readonly string[], rows: readonly unknown[][], 
   ]) {
     for (const header of headers) take(header, guess(header));
   }
+  // Who wants no mail must not get any because nobody looked at that column.
+  if (type === 'contact' || type === 'lead')
+    for (const header of headers) if (isOptOutName(header) && !Object.hasOwn(mapping, header)) mapping[header] = KEEP + header;
   const named = Object.hasOwn(upload._uploadCustomDefs, type) && nameColumn(headers, rows, mapping);
   if (named) take(named, matchKey);
   return mapping;

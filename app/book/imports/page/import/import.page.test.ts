@@ -86,8 +86,9 @@ test('the map says what a save will do with it', async () => {
   expect(text('uploadMapStatus')).toBe(
     '⚠ Multiple source columns mapped to: url — only last value wins+ 1 column(s) kept as-is (saved under original name)',
   );
+  upload._uploadHeaders[3] = 'Email Opt-Out';
   setType('contact');
-  expect(upload._headerMapping).toEqual({ Account: 'company', Web: 'url' });
+  expect(upload._headerMapping).toEqual({ Account: 'company', Web: 'url', 'Email Opt-Out': '__KEEP__Email Opt-Out' });
 });
 
 test.each([

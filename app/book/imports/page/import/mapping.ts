@@ -7,10 +7,8 @@ import { pluralLabel } from '#book/records/shared/type-label.ts';
 import { betterType, customFields, definitionOf, destinations, propose } from './destinations.ts';
 import { drawFields } from './fields.ts';
 import { recordOf, rowProblems, type Mapped } from './problems.ts';
-import { find, showLine, upload, type SheetRow } from './state.ts';
+import { find, KEEP, showLine, upload, type SheetRow } from './state.ts';
 
-/** Stands before the name of a column that keeps it. */
-const KEEP = '__KEEP__';
 const samples = 2;
 
 function cellOf(row: SheetRow, column: string, at: number): unknown {

@@ -36,6 +36,9 @@ export const upload: ImportState = {
 /** Where the rows stand in their file: the lines above them. */
 export const inFile = { above: 1 };
 
+/** Stands before the name of a column that keeps it. */
+export const KEEP = '__KEEP__';
+
 /** Puts each value of a state on `window`, to be read and set there. */
 export function mirror(state: object): void {
   const values = state as { [name: string]: unknown };

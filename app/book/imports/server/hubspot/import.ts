@@ -49,6 +49,7 @@ const kinds: { readonly [Name in HubspotKind]: Kind } = {
       company: 'company',
       city: 'personCity',
       state: 'personState',
+      hs_email_optout: 'unsubscribed',
     },
     associations: 'companies',
   },

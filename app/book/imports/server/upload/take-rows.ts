@@ -115,7 +115,7 @@ async function write(
   const type = given.type as TableName;
   const stored = match && store.get(type, id);
   const said = { ...(onFile === 'update' ? fields : onFile === 'fill' ? missing(stored ?? {}, fields) : {}) };
-  for (const field of type === 'contact' ? liftsOptOut(stored, said) : []) delete said[field];
+  for (const field of type === 'contact' || type === 'lead' ? liftsOptOut(stored, said) : []) delete said[field];
   const record: AnyRecord = stored ? withRow(stored, said, matchKey) : { ...fields, ...fired, id };
   const item = { entityType: type, name: displayName(type, record) };
   try {

@@ -4,6 +4,7 @@ import { tableName } from '#core/shared/records.ts';
 import type { TableFile } from '#core/shared/table-file.ts';
 import { features } from '#features.server.ts';
 import { saveType } from '#book/records/shared/type-routes.ts';
+import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
 import { importLogs, type ImportSummary } from '../../shared/import-log.ts';
 
 let app: TestApp;
@@ -91,6 +92,19 @@ test('a list that calls somebody active has nobody written to who asked not to b
   await upload('contact', [{ email: 'ann@harlow.example', status: 'opt-out' }]);
   await upload('contact', [{ email: 'ann@harlow.example', status: 'active', phone: '3' }]);
   expect(stored('contact')[0]).toMatchObject({ status: 'opt-out', phone: '3' });
+});
+
+test('who wants no mail by the list’s own column gets none, and a later “no” there changes nothing', async () => {
+  const rows = [
+    { email: 'out@list.example', 'Email Opt Out': 'TRUE' },
+    { email: 'day@list.example', UNSUB_TIME: '2026-01-03 10:00' },
+    { email: 'in@list.example', 'Email Opt Out': 'FALSE', unsubscribed: 'No' },
+  ];
+  for (const type of ['contact', 'lead'] as const) {
+    await upload(type, rows);
+    await upload(type, [{ email: 'out@list.example', 'Email Opt Out': 'no', unsubscribed: 'no' }]);
+    expect(app.store.getAll(type).slice(-3).map(hasOptedOut)).toEqual([true, true, false]);
+  }
 });
 
 test('two firms whose names differ by the legal form are one, unless their websites say otherwise', async () => {
