@@ -4,8 +4,8 @@ type Headings = readonly (readonly [field: string, heading: RegExp])[];
 /** The fields of an account. The first two tell whether a row of a sheet is the heading of an account list. */
 export const _ACC_SYN: Headings = [
   ['companyName', /^(?:company|account|organi[sz]ation|business|firm|client|customer|supplier|vendor|employer)(?: ?name)?$|^name$/i],
-  ['companyUrl', /^(?:company )?(?:web ?site|web|url|domain|home ?page|www)(?: ?(?:url|address))?$/i],
-  ['companyLinkedinUrl', /^(?:company )?linked ?in(?: ?(?:url|page|profile))?$/i],
+  ['companyUrl', /^(?:company )?(?:web ?site|web ?page|web|url|domain|home ?page|www)(?: ?(?:url|address|name))?$/i],
+  ['companyLinkedinUrl', /^(?:company )?linked ?in(?: ?(?:company )?(?:url|page|profile))?$/i],
   ['companyPhone', /^(?:company |main |office )?(?:tele)?phone(?: ?(?:number|no\.?))?$|^tel\.?$/i],
   ['companyAddress', /^(?:company |street |hq )?address(?: ?(?:line )?1)?$|^street$/i],
   ['companyCity', /^(?:company |hq )?(?:city|town)$/i],
@@ -41,10 +41,15 @@ const dealHeadings: Headings = [
 ];
 
 /** On a person the site of their company goes by another name. */
-const people: Headings = listHeadings.map(([field, heading]) => [field === 'companyUrl' ? 'url' : field, heading]);
+const people: Headings = [
+  ['mobile', /^(?:mobile|cell)(?: ?phone)?(?: ?(?:number|no\.?))?$/i],
+  ...listHeadings.map(([field, heading]) => [field === 'companyUrl' ? 'url' : field, heading] as const),
+  ['personCity', /^(?:city|town)$/i],
+  ['name', /^lead$/i],
+];
 const companies: Headings = [
   ..._ACC_SYN,
-  ['accountOwner', /^(?:account )?(?:owner|manager)$|^(?:sales ?)?rep(?:resentative)?$/i],
+  ['accountOwner', /^(?:(?:account|company) )?(?:owner|manager)$|^(?:sales ?)?rep(?:resentative)?$/i],
   ['companyIndustry', /^branch$|^line of business$/i],
 ];
 const byType: { readonly [type: string]: Headings } = { company: companies, contact: people, lead: people, opportunity: dealHeadings };
@@ -52,6 +57,23 @@ const byType: { readonly [type: string]: Headings } = { company: companies, cont
 function fieldIn(headings: Headings, header: string): string {
   const words = header.trim().replace(/[\s_]+/g, ' ');
   return headings.find(([, heading]) => heading.test(words))?.[0] ?? '';
+}
+
+const ofPeople = /^(?:primary|associated|mailing|business|organi[sz]ation|contact|lead) (?!status)/i;
+const ofDeals = /^(?:primary|associated|lead|deal|opportunity) /i;
+
+/**
+ * What other systems' exports and address books say more closely than is asked here: "Billing City", "State/Region",
+ * "E-mail 1 - Value". A lead's status there is none of the person.
+ */
+export function plainHeading(header: string, type: string): string {
+  const about = type === 'company' ? /^(?:primary|billing|company) /i : type === 'opportunity' ? ofDeals : ofPeople;
+  return header
+    .trim()
+    .replace(/ 1 - (?:value|name)$/i, '')
+    .replace(/^address 1 - /i, '')
+    .replace(about, '')
+    .replace(/ ?\/.*/, '');
 }
 
 /** The field that a heading brings for records of a type; empty when nobody can tell. */

@@ -4,7 +4,7 @@ import { ask } from '#core/page/ask.ts';
 import { isOptOutName } from '#book/contacts/shared/contact-status.ts';
 import { CUSTOM_LISTS, type ColumnRegistry } from '#book/records/shared/column-registry.ts';
 import { customColumns } from '#book/records/shared/column-routes.ts';
-import { fieldForHeading } from '../../shared/column-names.ts';
+import { fieldForHeading, plainHeading } from '../../shared/column-names.ts';
 import { importDefinition, isBuiltIn, type ImportDefinition } from '../../shared/import-definition.ts';
 import { KEEP, upload } from './state.ts';
 
@@ -46,13 +46,19 @@ export function propose(headers: readonly string[], rows: readonly unknown[][], 
     mapping[column] = found;
     free.delete(letters(field));
   };
-  for (const guess of [
+  // A column called "URL" may well hold profiles.
+  const [profile, address] =
+    type === 'company'
+      ? (['companyLinkedinUrl', /^\S*linkedin\.com\/company\//i] as const)
+      : (['linkedIn', /^\S*linkedin\.com\/in\//i] as const);
+  for (const [at, header] of headers.entries()) if (rows.some((row) => address.test(String(row[at])))) take(header, profile);
+  const guesses = [
     (header: string) => header,
     (header: string) => fieldForHeading(header, type),
     (header: string) => normalizeFieldName(header, type),
-  ]) {
-    for (const header of headers) take(header, guess(header));
-  }
+  ];
+  for (const said of [headers, headers.map((header) => plainHeading(header, type))])
+    for (const guess of guesses) for (const [at, header] of headers.entries()) take(header, guess(said[at]!));
   // Who wants no mail must not get any because nobody looked at that column.
   if (type === 'contact' || type === 'lead')
     for (const header of headers) if (isOptOutName(header) && !Object.hasOwn(mapping, header)) mapping[header] = KEEP + header;

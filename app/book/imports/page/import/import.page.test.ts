@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import { showPanel } from '#core/page/panels.ts';
 import { openFrame, serve, type Served } from '#core/page/testing.ts';
+import { propose } from './destinations.ts';
 import { upload } from './state.ts';
 
 const table = {
@@ -110,6 +111,25 @@ test.each([
   setType(type);
   Object.assign(upload, { _uploadHeaders: ['a', 'b'], _headerMapping: mapping });
   expect(on._applyHeaderMapping(rows)).toEqual(records);
+});
+
+const profile = 'https://www.linkedin.com/in/ann';
+test.each([
+  ['contact', 'First Name|Last Name|URL|Position|Connected On', 'firstName|lastName|linkedIn|jobTitle|'],
+  ['contact', 'Title|Company|Job Title|Business Phone|Home Phone|Mobile Phone|Web Page', '|company|jobTitle|phone||mobile|url'],
+  ['contact', 'Organization Title|E-mail 1 - Label|E-mail 1 - Value|Phone 1 - Value|Address 1 - City', 'jobTitle||email|phone|personCity'],
+  ['contact', 'Contact owner|Associated Company|Lead Status|State/Region', 'nam|company||personState'],
+  [
+    'company',
+    'Account Name|Billing Street|Billing Zip/Postal Code|Company Domain Name',
+    'companyName|companyAddress|companyZip|companyUrl',
+  ],
+  ['opportunity', 'Opportunity Name|Opportunity Owner|Associated Contact|Lead Source', 'name|owner|contactName|source'],
+  ['lead', 'Lead|Company / Account|Lead Source|Lead Status', 'name|company|source|'],
+])('a %s is known by what other systems call %s', (type, columns, fields) => {
+  const headers = columns.split('|');
+  const mapping = propose(headers, [headers.map((header) => (header === 'URL' ? profile : 'x'))], type);
+  expect(headers.map((header) => mapping[header] ?? '').join('|')).toBe(fields);
 });
 
 test('types are named on the title and the button, and give a blank file with all their fields', async () => {
