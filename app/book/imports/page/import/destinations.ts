@@ -75,7 +75,9 @@ export function betterType(): string | undefined {
   if (!isBuiltIn(type)) return undefined;
   const fitting = (one: string): number => Object.keys(propose(headers, [], one)).length;
   const own = fitting(type);
-  return usualTypes.find((one) => one !== type && fitting(one) >= own + 2);
+  // A lead is a person as a contact is; who they are is the user's word.
+  const kind = type === 'lead' ? 'contact' : type;
+  return usualTypes.find((one) => one !== kind && fitting(one) >= own + 2);
 }
 
 /** Half of a person's name, which is nothing's whole name. */

@@ -10,6 +10,7 @@ import { readTableFile } from '#core/server/table-file.ts';
 import { _domainBrand } from '#core/shared/domain.ts';
 import { customTypes, fieldFormats } from '#book/records/server/door.ts';
 import { isProtected } from '#book/records/shared/columns.ts';
+import type { ImportItem } from '../../shared/import-log.ts';
 import { importDefinition } from '../../shared/import-definition.ts';
 import { readTable, saveUpload, type Upload, type Uploaded } from '../../shared/upload.ts';
 import { importLog, importProgress, type Row } from '../door.ts';
@@ -58,10 +59,12 @@ async function save(app: App, { type, source }: Upload, sent: Row[]): Promise<Up
   const { matchKey } = importDefinition(type, app.use(customTypes).all().get(type));
   const read = rowReader(sent, { type, matchKey, kindOf: (field) => app.use(fieldFormats).valueKind(type, field) });
   const rows: Row[] = [];
+  const leftOut: ImportItem[] = [];
   const doubts: Uploaded['doubts'] = {};
   await eachInSteps(sent, (given) => {
     const { row, doubts: own } = read(given);
     if (row) rows.push(row);
+    else leftOut.push({ outcome: 'failed', name: Object.values(given).slice(0, 3).join(', '), error: 'No name, so it was left out' });
     for (const { kind } of own) doubts[kind] = (doubts[kind] ?? 0) + 1;
   });
   if (sent.length && !rows.length)
@@ -70,7 +73,15 @@ async function save(app: App, { type, source }: Upload, sent: Row[]): Promise<Up
   const { summary, items } = await takeRows(app, { type, matchKey, rows }, app.use(importProgress).importTick);
   const reason = items[0]?.error;
   if (reason && summary.failed === items.length) return refuse(500, reason);
-  const logId = await app.use(importLog)._recordImportLog({ kind: 'upload', source, label: source, entityType: type, summary, items });
+  const logId = await app.use(importLog)._recordImportLog({
+    kind: 'upload',
+    source,
+    label: source,
+    entityType: type,
+    summary: { ...summary, failed: summary.failed + leftOut.length, total: sent.length },
+    // The history keeps the first ones, and these are looked for.
+    items: [...leftOut, ...items.toSorted((a, b) => Number(b.outcome === 'failed') - Number(a.outcome === 'failed'))],
+  });
   app.log(
     `[import] ${source}: ${summary.created} ${type} created, ${summary.updated} updated, ${summary.duplicate} already here, ${summary.failed} failed`,
   );

@@ -95,7 +95,7 @@ test('a list that calls somebody active has nobody written to who asked not to b
 });
 
 test('who wants no mail by the list’s own column gets none, and a later “no” there changes nothing', async () => {
-  const rows = [
+  const rows: Fields[] = [
     { email: 'out@list.example', 'Email Opt Out': 'TRUE' },
     { email: 'day@list.example', UNSUB_TIME: '2026-01-03 10:00' },
     { email: 'in@list.example', 'Email Opt Out': 'FALSE', unsubscribed: 'No' },
@@ -130,6 +130,9 @@ test('amounts and days are read as their column writes them; what is unreadable 
   const body = rows.map((row) => JSON.stringify(row)).join('\n');
   const answer = await app.request('/api/save-upload?type=opportunity&source=deals.csv&total=5', { method: 'POST', body });
   expect(await answer.json()).toMatchObject({ summary: { created: 4 }, doubts: { nameless: 1, unread: 2, unclear: 1 } });
+  expect(await app.api(importLogs, { limit: 1 })).toMatchObject({
+    logs: [{ summary: { created: 4, failed: 1, total: 5 }, items: [{ outcome: 'failed', name: '7' }, { name: 'Roof' }, {}, {}, {}] }],
+  });
   expect(stored('opportunity')).toMatchObject([
     { amount: 1500, closeDate: '2027-04-03', startDate: '2027-03-04', Budget: 'approved' },
     { amount: 2500, closeDate: '2027-01-31' },

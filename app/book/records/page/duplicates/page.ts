@@ -48,7 +48,7 @@ function recordRow(record: DuplicateRecord, g: number, suggestId: string): Html 
 function groupHtml({ reason, suggestId, records }: DuplicateGroup, g: number): Html {
   const merge = button({ label: 'Merge', small: true, kind: 'line', press: call('_dupesMergeGroup', g) });
   return html`<section class="card dupe-group">
-    <header><h2>${records.length} alike</h2><span class="muted">same ${reason}</span><span class="grow"></span>${merge}</header>
+    <header><h2>${records.length} alike</h2><span class="muted">same ${reason.replace('url', 'website')}</span><span class="grow"></span>${merge}</header>
     <div class="dupe-names muted" aria-hidden="true"><span>Keep</span><span>Merge</span></div>
     ${records.map((record) => recordRow(record, g, suggestId))}
   </section>`;

@@ -1,7 +1,7 @@
 import { on } from '#core/page/handlers.ts';
 import type { IconKey } from '#core/page/icons/icon.ts';
 import { _navIconKey } from '#core/page/icons/stored.ts';
-import { panel, panelOf, removePanel } from '#core/page/panels.ts';
+import { panel, panelOf, removePanel, shownPanel } from '#core/page/panels.ts';
 import { _edtDefByType, listLabel, readTypes } from '../types.ts';
 
 interface ListPanel {
@@ -40,7 +40,12 @@ const added = new Set<string>();
 export async function syncTypePanels(): Promise<boolean> {
   await readTypes();
   let isNews = false;
-  for (const type of added) if (!Object.hasOwn(_edtDefByType, type) && added.delete(type)) removePanel(`custom:${type}`);
+  for (const type of added) {
+    if (Object.hasOwn(_edtDefByType, type) || !added.delete(type)) continue;
+    // Another window may have removed the type whose records this one shows.
+    if (shownPanel() === `custom:${type}`) void on.goPanel('summary');
+    removePanel(`custom:${type}`);
+  }
   for (const [type, definition] of Object.entries(_edtDefByType)) {
     const key = `custom:${type}`;
     if (panelOf(key)) continue;

@@ -145,6 +145,16 @@ test('a deleted type leaves the menu, the import and its page', async () => {
   expect(document.getElementById('panel-custom:boat')).toBeNull();
 });
 
+test('a window that shows the records of a type leaves them when another removes it', async () => {
+  types['raft'] = { type: 'raft', label: 'Rafts' };
+  await on._loadCustomEntityNav();
+  await on.goPanel('custom:raft');
+  const went = vi.spyOn(on, 'goPanel');
+  delete types['raft'];
+  await on._loadCustomEntityNav();
+  expect(went).toHaveBeenCalledExactlyOnceWith('summary');
+});
+
 test('an export has the chosen types; a pack file that brings nothing new says so', async () => {
   await on._etShowView('packs');
   type('vpLabel', '2024 Sales!');
