@@ -70,7 +70,7 @@ export function _refPick(entityType: string, entityId: string, key: string, fiel
 function takeFirst(press: KeyboardEvent): void {
   if (press.key !== 'Enter') return;
   press.preventDefault();
-  if (records.answers(typedText)) dialog()?.querySelector<HTMLElement>('.found .can-press:not(.new)')?.click();
+  if (records.answers(typedText)) dialog()?.querySelector<HTMLElement>('.found .can-press:not(.new) > button')?.click();
 }
 
 function show(content: Html): void {

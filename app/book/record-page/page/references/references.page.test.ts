@@ -27,7 +27,7 @@ test('a reference opens the record that it names', async () => {
   opened.mockRestore();
 });
 
-test('a search waits for two letters and the end of the typing; new records are offered last', async () => {
+test('a search waits for two letters and the end of the typing; Enter takes the first record found, new ones are offered last', async () => {
   on._refPick('boat', 'b-1', 'ownerName', 'ref:contact,company', 'B');
   expect([
     document.querySelector('#refPicker h2')?.textContent,
@@ -39,6 +39,10 @@ test('a search waits for two letters and the end of the typing; new records are 
   for (const text of ['be', 'ber', ' berg ']) on._refSearch(text);
   await vi.waitFor(() => expect(found()).toEqual(['Berg & SonsCompany Astoria', '+ New contact: berg', '+ New company: berg']));
   expect(sent('/api/ref-search')).toEqual(['berg']);
+
+  served.answers['/api/entity/ref-set'] = { ok: true, record: { id: 'b-1' } };
+  box().dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }));
+  await expect.poll(() => sent('/api/entity/ref-set')).toMatchObject([{ refType: 'company', refId: 'c1' }]);
 });
 
 test('the picker stays open until the field was set; the last one that opened counts', async () => {
