@@ -4,6 +4,7 @@ import { listOf, listReply } from '#core/server/list-reply.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import type { Lite, Store } from '#core/server/store.ts';
+import { holds } from '#core/shared/searched.ts';
 import { _cmdkRank } from '#frame/navigation/shared/rank.ts';
 import { contactSearch, type ContactSearch } from '../shared/contact-search.ts';
 
@@ -29,7 +30,7 @@ async function matches(store: Store, { q = '', state, includePartner }: ContactS
   await eachInSteps(await store.findLiteSoon('contact', fields), (row) => {
     if ((row.partnerId && !includePartner) || (state && row.personState !== state)) return;
     const name = nameOf(row);
-    if (!wanted || name.includes(wanted) || `${row.email ?? ''}\n${row.company ?? ''}`.toLowerCase().includes(wanted))
+    if (!wanted || holds(`${name}\n${row.email ?? ''}\n${row.company ?? ''}`, wanted))
       found.push({ id: row.id, name, rank: Math.max(1, _cmdkRank(name, '', wanted)) });
   });
   return found;

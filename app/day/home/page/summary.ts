@@ -4,6 +4,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, card, empty, field, figure, row, select, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { openList } from '#core/page/kit/list.ts';
 import { rowsOf } from '#core/page/kit/selection.ts';
+import { holds } from '#core/shared/searched.ts';
 import { templateFiles } from '#mail/message-files/shared/routes.ts';
 import { generateEmls } from '#mail/templates/shared/message-files.ts';
 import { bookSummary, type BookSummary, type PendingContact, type SequenceSummary, type ThinCompany } from '../shared/summary.ts';
@@ -65,7 +66,7 @@ export function renderCompanies(): void {
   const wanted = valueOf('sumCompanySearch').toLowerCase();
   openList(place, {
     label: 'Companies with few contacts',
-    rows: rowsOf(summaryData.companies.filter(({ name }) => name.toLowerCase().includes(wanted))),
+    rows: rowsOf(summaryData.companies.filter(({ name }) => holds(name, wanted))),
     write: companyRow,
     open: ({ id }) => on.openCompanyById(id),
     empty: empty({ text: 'No companies with fewer than 5 contacts' }),

@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest';
+import { searched } from '#core/shared/searched.ts';
 import { _cmdkFuzzy, _cmdkRank, _cmdkTop } from './rank.ts';
 
 test.each([
   ['Bolt', '', 5],
   [' bolt ', '', 5],
+  ['Bölt', '', 5],
   ['Bolt Works', '', 4],
   ['Blue Bolt', '', 3],
   ['Thunderbolt', '', 2],
@@ -52,7 +54,7 @@ test('a quick search finds what the plain rank finds', () => {
   const list = words.flatMap((one) => words.map((two) => ({ name: `${one} ${two}`, site: `${two}${one}.example` })));
   for (const term of ['c', 'ol', 'cld', 'room s', 'é', '1', 'xmpl', 'zz']) {
     const ranked = list.map((one) => ({ one, rank: _cmdkRank(one.name, one.site, term) })).filter(({ rank }) => rank);
-    ranked.sort((a, b) => b.rank - a.rank || (a.one.name < b.one.name ? -1 : 1));
+    ranked.sort((a, b) => b.rank - a.rank || (searched(a.one.name) < searched(b.one.name) ? -1 : 1));
     expect(
       _cmdkTop(
         list,

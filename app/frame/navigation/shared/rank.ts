@@ -1,6 +1,8 @@
+import { searched } from '#core/shared/searched.ts';
+
 /** Whether `term` is contained in `hay`, or its characters stand there in order. */
 export function _cmdkFuzzy(hay: string, term: string): boolean {
-  return inOrder(hay.toLowerCase(), term.toLowerCase());
+  return inOrder(searched(hay), searched(term));
 }
 
 function inOrder(hay: string, term: string): boolean {
@@ -16,16 +18,14 @@ function inOrder(hay: string, term: string): boolean {
 /** How well a name answers to a term: 5 is the name itself, 1 its letters in order, 0 nothing. */
 export function _cmdkRank(name: string, extra: string, term: string): number {
   const { text, end } = entry(name, extra);
-  const wanted = term.toLowerCase().trim();
+  const wanted = searched(term).trim();
   return rankOf(text, end, wanted) || Number(inOrder(text, wanted));
 }
 
 /** A stored name may be anything: one record that holds a number, or nothing, must not keep the others from being found. */
 function entry(name?: unknown, extra?: unknown): { text: string; end: number } {
-  const start = String(name ?? '')
-    .toLowerCase()
-    .trim();
-  return { text: `${start} ${String(extra ?? '').toLowerCase()}`, end: start.length };
+  const start = searched(String(name ?? '')).trim();
+  return { text: `${start} ${searched(String(extra ?? ''))}`, end: start.length };
 }
 
 /** The rank of an entry that contains the term, 0 for any other; the name ends at `end`, the extra text follows it. */
@@ -97,7 +97,7 @@ export function finder<Item>(nameOf: TextOf<Item>, extraOf?: TextOf<Item>): Find
       }
     },
     best(wanted, count, least = 1) {
-      const term = wanted.toLowerCase().trim();
+      const term = searched(wanted).trim();
       const needed = marksOf(term);
       const top: Found[] = [];
       for (let at = 0; at < texts.length; at++) {

@@ -5,6 +5,7 @@ import { call, element, event, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { avatar, button, empty, field, figure, openDialog, openFloat } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
+import { holds } from '#core/shared/searched.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { memberMail } from '#insight/reports/shared/activity.ts';
 import { addTeamMember, membersFromLog, teamNames } from '../shared/account-team.ts';
@@ -59,7 +60,7 @@ export function _teamPickOther(): void {
 
 export function _teamPickFilter(): void {
   const query = typed('teamPickQ').toLowerCase();
-  const found = _teamPickPeople.filter(({ name, role, email, dept }) => `${name} ${role} ${email} ${dept}`.toLowerCase().includes(query));
+  const found = _teamPickPeople.filter(({ name, role, email, dept }) => holds(`${name} ${role} ${email} ${dept}`, query));
   const none = query ? 'No one in your org matches.' : 'Everyone in your org is already on this team.';
   const noRoster = 'No one in your org yet. Add teammates under Settings → Organization → Team roster, or add someone by name below.';
   if (!hasRoster) _teamPickOther();

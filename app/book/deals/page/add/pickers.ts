@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { typed } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
+import { holds } from '#core/shared/searched.ts';
 import { contactSearch } from '#book/contacts/shared/contact-search.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { companyContacts } from '#book/contacts/shared/people-routes.ts';
@@ -76,7 +77,7 @@ export async function _newOppContactAutocomplete(): Promise<void> {
   if (typed(personInput).toLowerCase() !== words) return;
   const exact = found.find(({ email }) => email?.toLowerCase() === words);
   if (exact) return link(exact.id, exact.email ?? '', personName(exact));
-  const matches = pool.filter((one) => `${one.email ?? ''}\n${personName(one)}`.toLowerCase().includes(words)).slice(0, 8);
+  const matches = pool.filter((one) => holds(`${one.email ?? ''}\n${personName(one)}`, words)).slice(0, 8);
   const picks = matches.map((one) => ({
     title: personName(one) || '(no name)',
     detail: [one.email, one.company].filter(Boolean).join(' · '),

@@ -2,6 +2,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, icon, openDialog, openList } from '#core/page/kit.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import { call, element } from '#core/page/handlers.ts';
+import { holds } from '#core/shared/searched.ts';
 
 /** What a picker lists; its other members belong to the caller and come back with the choice. */
 export interface PickerOption {
@@ -16,7 +17,7 @@ interface Entry<Option> {
 
 function rowsOf<Option extends PickerOption>(options: readonly Option[], words: string): Entry<Option>[] {
   const found = options.map((option, at) => ({ id: String(at), option }));
-  return words ? found.filter(({ option }) => `${option.label} ${option.group ?? ''}`.toLowerCase().includes(words)) : found;
+  return words ? found.filter(({ option }) => holds(`${option.label} ${option.group ?? ''}`, words)) : found;
 }
 
 function entryHtml({ label, group }: PickerOption, grouped: boolean): Html {

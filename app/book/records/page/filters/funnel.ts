@@ -2,6 +2,7 @@ import { call, element } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, icon, openFloat, openList, type RowsView } from '#core/page/kit.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
+import { holds } from '#core/shared/searched.ts';
 import { _cfDayOf, shownForm } from '../../shared/calendar-day.ts';
 import { _etIsNumeric } from '../../shared/cell-order.ts';
 import { _etRowVal, cellText } from '../../shared/cell-value.ts';
@@ -155,7 +156,7 @@ export function _etColFilterClose(): void {
 export function _etCfSearch(input: Element): void {
   if (!funnel) return;
   const words = (input as HTMLInputElement).value.trim().toLowerCase();
-  funnel.found = funnel.items.filter(({ id, shown }) => `${shown} ${id === blank ? '' : id}`.toLowerCase().includes(words));
+  funnel.found = funnel.items.filter(({ id, shown }) => holds(`${shown} ${id === blank ? '' : id}`, words));
   funnel.view.show(rowsFor(funnel.found));
   _etCfSyncAll();
 }

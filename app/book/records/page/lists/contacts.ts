@@ -1,6 +1,7 @@
 import { call, element, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
+import { holds } from '#core/shared/searched.ts';
 import { outreachWords } from '#book/contacts/shared/outreach-words.ts';
 import { _renderSeqNameOnly, _renderSeqStatusPill, nameOfSequence, readSequenceNames } from '../cells/sequence-status.ts';
 import { firstStep, noMatch } from './head.ts';
@@ -16,10 +17,7 @@ function wanted(): (row: AnyRecord) => boolean {
   const { state } = _allContactsParams;
   return (row) => {
     if (row['partnerId'] || (state && row['personState'] !== state)) return false;
-    return (
-      !words ||
-      `${row['firstName'] ?? ''} ${row['lastName'] ?? ''}\n${row['email'] ?? ''}\n${row['company'] ?? ''}`.toLowerCase().includes(words)
-    );
+    return !words || holds(`${row['firstName'] ?? ''} ${row['lastName'] ?? ''}\n${row['email'] ?? ''}\n${row['company'] ?? ''}`, words);
   };
 }
 

@@ -8,6 +8,7 @@ import { shownPanel } from '#core/page/panels.ts';
 import { showToast } from '#core/page/toast.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
+import { holds } from '#core/shared/searched.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { contactSearch } from '#book/contacts/shared/contact-search.ts';
 import { companyContacts } from '#book/contacts/shared/people-routes.ts';
@@ -96,7 +97,7 @@ export function _engAddRecipient(): void {
 /** The account's people, then, once something is typed, the user's team. */
 export function _engRecipLocal(query: string): Hit[] {
   const taken = _engRecipHave();
-  const fits = ({ name, email }: Hit): boolean => !taken.has(email.toLowerCase()) && `${name} ${email}`.toLowerCase().includes(query);
+  const fits = ({ name, email }: Hit): boolean => !taken.has(email.toLowerCase()) && holds(`${name} ${email}`, query);
   const account = accountPeople()
     .filter(({ email, name }) => email && name !== email)
     .map((one): Hit => ({ email: one.email, name: nameOf(one, one.email), sub: one.jobTitle || one.company, src: 'account' }))

@@ -1,5 +1,6 @@
 // The hosts' page for the door: who is expected, who came, and what a host thinks of them. The link says whose marks these are.
 import { html, type Html } from '#core/page/html.ts';
+import { holds } from '#core/shared/searched.ts';
 import type { CheckinPage, CheckinPerson } from '../../shared/evening/hosted.ts';
 import { ratingValues, ZV_RATE_LABEL } from '../../shared/evening/ratings.ts';
 import type { GuestOperations } from '../../shared/function.ts';
@@ -47,7 +48,7 @@ function personRow({ id, name, email, company, walkIn, attended, ratings, notes 
 
 function list(): void {
   const wanted = root.querySelector<HTMLInputElement>('[type=search]')?.value.trim().toLowerCase() ?? '';
-  const shown = people.filter(({ name, email, company }) => `${name} ${email} ${company}`.toLowerCase().includes(wanted));
+  const shown = people.filter(({ name, email, company }) => holds(`${name} ${email} ${company}`, wanted));
   const open = [...root.querySelectorAll<HTMLElement>('.person:has(details[open])')].map(({ dataset }) => dataset['id']);
   root.querySelector('#people')!.innerHTML = shown.length
     ? html`${shown.map(personRow)}`.text

@@ -2,6 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
+import { holds } from '#core/shared/searched.ts';
 import { type RecordHit, recordSearch } from '#book/search/shared/record-search.ts';
 import type { TeamPerson } from '#zones/hub/shared/payload.ts';
 import { publishZone } from '#zones/hub/shared/zone.ts';
@@ -140,8 +141,7 @@ export function _zvsZnTeamFind(text: string): void {
   if (!view?.pf) return;
   const wanted = text.trim().toLowerCase();
   const known = new Set(view.o.team.map(keyOf));
-  const fits = (one: TeamPerson): boolean =>
-    !known.has(keyOf(one)) && [one.name, one.email, one.role].join(' ').toLowerCase().includes(wanted);
+  const fits = (one: TeamPerson): boolean => !known.has(keyOf(one)) && holds([one.name, one.email, one.role].join(' '), wanted);
   drawn(view, { teamQ: text, teamHits: wanted.length < 2 ? undefined : view.pf.orgRoster.filter(fits).slice(0, mostHits) });
   focusEnd('zvsZnTQ');
 }
