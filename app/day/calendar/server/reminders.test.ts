@@ -24,14 +24,20 @@ async function due(): Promise<Upcoming[]> {
 const reminded = async (): Promise<string[]> => (await due()).filter(({ needRemind }) => needRemind).map(({ id }) => id);
 
 test('a meeting is reminded of once, again after a snooze, and never after it was dismissed', async () => {
-  await app.store.put('activity', { id: 'own', subject: 'Review', meetingStart: at(20), meetingUrl: 'https://x.zoom.us/j/1' });
+  await app.store.put('activity', {
+    id: 'own',
+    activityType: 'call',
+    subject: 'Review',
+    meetingStart: at(20),
+    meetingUrl: 'https://x.zoom.us/j/1',
+  });
   await app.store.put('activity', { id: 'done', meetingStart: at(20), status: 'done' });
   await app.store.put('activity', { id: 'theirs', meetingStart: at(20), syncedFromInstall: 'inst_colleague' });
   await app.store.put('meeting', { id: 'same', subject: 'Invitation', startsAt: at(20), url: 'https://x.zoom.us/j/1' });
   await app.store.put('meeting', { id: 'other', subject: 'Demo', startsAt: at(22) });
   expect(await due()).toEqual([]);
   later(8);
-  expect(await due()).toMatchObject([{ id: 'own', minutesToStart: 12 }, { id: 'other' }]);
+  expect(await due()).toMatchObject([{ id: 'own', kind: 'Call', minutesToStart: 12 }, { id: 'other' }]);
   await app.api(ackMeeting, { id: 'own', action: 'reminded' });
   expect(await reminded()).toEqual(['other']);
   await app.api(ackMeeting, { id: 'own', action: 'snoozed' });

@@ -6,6 +6,7 @@ import { eachInSteps, pause } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
 import { isOver } from '#book/notes/shared/activity.ts';
 import type { Lite } from '#core/server/store.ts';
+import { typesFrom, wordsOf as typeWords } from '../shared/activity-types.ts';
 import { ackMeeting, type MeetingAck, remindMinutes, type Upcoming, upcomingMeetings } from '../shared/reminders.ts';
 import { calendarText } from './events/from-ics.ts';
 import { followInvitation } from './events/invitations.ts';
@@ -100,10 +101,12 @@ const namesOf = ({ url, subject, startsAt }: Row): string[] =>
 
 function startingSoon(app: App, withinMin: number): Row[] {
   const { store, now } = app;
+  const types = typesFrom(app.loadConfig().activityTypes);
   const soon = (type: 'activity' | 'meeting'): string[] => startingBetween(app, type, now() - begunMs, now() + withinMin * minute);
   const activities = store.findLeanIds('activity', soon('activity')).map((one) => {
-    const { id, subject = '', meetingWhen = '', meetingUrl, joinUrl = '', meetingStart = '' } = one;
-    const row = { id, subject, kind: 'Meeting', when: meetingWhen, url: meetingUrl || joinUrl, startsAt: meetingStart };
+    const { id, subject = '', meetingWhen = '', meetingUrl, joinUrl = '', meetingStart = '', activityType: type = 'meeting' } = one;
+    const kind = types.find(({ key }) => key === type)?.label || typeWords(type);
+    const row = { id, subject, kind, when: meetingWhen, url: meetingUrl || joinUrl, startsAt: meetingStart };
     return { ...row, ...marksFor(one, meetingStart), isOff: isOver(one) || one.allDay === true };
   });
   const meetings = store.findLeanIds('meeting', soon('meeting')).map((one) => {

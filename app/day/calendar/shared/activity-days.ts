@@ -27,6 +27,12 @@ export function daysOf({
   return { dateKey, endKey: dueDay(endDate) > dateKey ? dueDay(endDate) : '' };
 }
 
+/** When an activity begins on this computer's clock, which may have gone elsewhere since; empty for a whole day. */
+export function clockOf({ meetingStart, meetingTime = '', allDay }: Partial<Activity>): string {
+  const start = new Date(meetingStart ?? '');
+  return allDay || Number.isNaN(start.getTime()) ? meetingTime : localClock(start);
+}
+
 /** One that runs over several days and is moved past its last keeps their number. */
 function lastDayAfter(activity: Activity, { dueDate = '', endDate }: Partial<Activity>): Partial<Activity> {
   const { dateKey, endKey } = daysOf(activity);

@@ -138,6 +138,12 @@ export function readWhen(line: string, now: Date): WrittenTime | null {
   return { startsAt, endsAt: endsAt > startsAt ? endsAt : '', timezone: zoneIn(rest) };
 }
 
+/** When something ends, in epoch milliseconds: a time of day before its start is one after midnight. */
+export function endAfter(start: number, end: number): number {
+  const day = 86_400_000;
+  return end <= start && start - end < day ? end + day : end;
+}
+
 /** The moment that a written time means, as ISO: in its zone, else on this computer's clock. Empty for what is no time. */
 export function momentOf(written: string, zone: string): string {
   const isWhole = /(?:Z|[+-]\d\d:?\d\d)$/i.test(written) && written.includes('T');

@@ -11,6 +11,7 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { nameIndex, type Names } from '#book/search/server/door.ts';
 import { calendarMeetingsOn, peopleOf } from '#day/calendar/server/door.ts';
+import { clockOf } from '#day/calendar/shared/activity-days.ts';
 import { joinUrlOf } from '#day/calendar/shared/join-link.ts';
 import { dueRows, isHeld } from '#day/start/server/door.ts';
 import { hotList } from '#outreach/automations/shared/routes.ts';
@@ -155,7 +156,7 @@ async function todayFor(app: App, hidden: Hidden): Promise<TodayTask[]> {
   const rows = due.rows.filter(({ id }) => !hidden.isSnoozed('today', id));
   return rows.map(({ id, subject, who: line, due: dueDate, overdue, ref }, at): TodayTask => {
     const task = at < mostTold ? app.store.get('activity', id) : null;
-    if (task) return { ..._taskRow(task, who), dueDate, overdue, meetingTime: task.meetingTime ?? '' };
+    if (task) return { ..._taskRow(task, who), dueDate, overdue, meetingTime: clockOf(task) };
     const link = { linkedType: ref?.type ?? '', linkedId: ref?.id ?? '', linkedName: line, linkedVia: '' };
     return { id, subject, activityType: '', detail: '', who: line, ...link, company: '', dueDate, overdue, meetingTime: '' };
   });

@@ -5,6 +5,7 @@ import { lateRows } from '#core/page/late-rows.ts';
 import type { CardContext } from '#core/page/sections.ts';
 import { type Activity, isDone } from '#book/notes/shared/activity.ts';
 import { clockText } from '#book/records/shared/time-of-day.ts';
+import { clockOf, daysOf } from '../../shared/activity-days.ts';
 import { typesFrom, wordsOf } from '../../shared/activity-types.ts';
 import { addForm } from './add-form.ts';
 import type { Person } from './cache.ts';
@@ -34,7 +35,7 @@ const prepOf = ({ subject, entityType, entityId, companyId, contactId, meetingSt
 type Tone = 'late' | 'soon' | 'muted';
 
 function oneRow(activity: Activity, tone: Tone): Html {
-  const { id, activityType, notes = '', dueDate, meetingTime } = activity;
+  const { id, activityType, notes = '' } = activity;
   const open = isOpen(activity);
   const label = `${subjectOf(activity)}: done`;
   const tick = {
@@ -44,7 +45,7 @@ function oneRow(activity: Activity, tone: Tone): Html {
     checked: !open,
     onchange: call('_activitySettle', id, open ? 'complete' : 'reopen', element),
   };
-  const when = [open && dueLabel(dueDate), clockText(meetingTime ?? '')].filter(Boolean).join(' ');
+  const when = [open && dueLabel(daysOf(activity).dateKey), clockText(clockOf(activity))].filter(Boolean).join(' ');
   return row({
     title: html`<span class="cut">${subjectOf(activity)}</span>`,
     detail: html`<span class="cut">${notes.split('\n')[0] || labelOfType(activityType)}</span>${when && figure(when, tone)}`,
@@ -71,13 +72,14 @@ function line({ activity, tone, heading }: Line): Html {
 }
 
 const mostDone = 20;
+const placeOf = (activity: Activity): string => `${daysOf(activity).dateKey || '9'} ${clockOf(activity)}`;
 
 /** What is to be done, the most pressing first, and what was done last behind its count. */
 export function drawActivities(context: CardContext): Html {
   const { activities = [] } = context;
-  const open = activities.filter(isOpen).toSorted((a, b) => (a.dueDate || '9').localeCompare(b.dueDate || '9'));
+  const open = activities.filter(isOpen).toSorted((a, b) => placeOf(a).localeCompare(placeOf(b)));
   const done = activities.filter(isDone).toSorted((a, b) => (b.completedAt ?? b.date ?? '').localeCompare(a.completedAt ?? a.date ?? ''));
-  const due = (fits: (days: number) => boolean): Activity[] => open.filter(({ dueDate }) => fits(daysUntil(dueDate)));
+  const due = (fits: (days: number) => boolean): Activity[] => open.filter((one) => fits(daysUntil(daysOf(one).dateKey)));
   const first = button({ label: 'Add a task', small: true, press: call('_actAddOpen', element) });
   const [overdue, today, next] = [due((days) => days < 0), due((days) => days === 0), due((days) => days > 0 || Number.isNaN(days))];
   const lines = [...group('Overdue', 'late', overdue), ...group('Today', 'soon', today), ...group('Next', 'muted', next)];

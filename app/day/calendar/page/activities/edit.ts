@@ -6,6 +6,7 @@ import { button, field, openDialog, select, textArea } from '#core/page/kit.ts';
 import { keepsTyped } from '#core/page/questions.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { noteBehind } from '#book/notes/shared/promise.ts';
+import { clockOf, daysOf } from '../../shared/activity-days.ts';
 import { updateActivity } from '../../shared/activity-routes.ts';
 import { _activitiesCache } from './cache.ts';
 import { typeChoices } from './add-form.ts';
@@ -21,7 +22,7 @@ export function _activityDetailModal(id: string): void {
   const earlier = document.querySelector<HTMLDialogElement>('#activityDetail');
   earlier?.close();
   earlier?.remove();
-  const { activityType = '', subject, notes, dueDate, assignee, meetingTime } = activity;
+  const { activityType = '', subject, notes, assignee } = activity;
   const noteId = noteBehind(activity);
   const isNoteHere = noteId !== undefined && Object.hasOwn(on._ceNotesCache, noteId);
   const settle = isOpen(activity) ? (['Mark as done', 'complete'] as const) : (['Take it up again', 'reopen'] as const);
@@ -32,8 +33,8 @@ export function _activityDetailModal(id: string): void {
     body: [
       select({ label: 'Type', value: activityType, choices: typeChoices(activityType), more: { id: 'actEditType' } }),
       field({ label: 'Description', value: subject, more: { id: 'actEditSubject' } }),
-      field({ label: 'Due', type: 'date', value: dueDate?.slice(0, 10), more: { id: 'actEditDue' } }),
-      field({ label: 'Time', type: 'time', value: meetingTime, more: { id: 'actEditTimeR' } }),
+      field({ label: 'Due', type: 'date', value: daysOf(activity).dateKey, more: { id: 'actEditDue' } }),
+      field({ label: 'Time', type: 'time', value: clockOf(activity), more: { id: 'actEditTimeR' } }),
       field({ label: 'Who', value: assignee, more: { id: 'actEditAssignee' } }),
       textArea({ label: 'Notes', value: notes, rows: 5, more: { id: 'actEditNotes' } }),
       html`${isNoteHere && button({ label: 'See the note it comes from', icon: 'note', small: true, press: call('_actShowNote', element, noteId) })}<p id="actEditStatus" role="status"></p>`,
@@ -60,7 +61,7 @@ function slotFields(known: Activity | undefined, day: string, time: string): Par
   const length = Date.parse(known?.meetingEnd ?? '') - Date.parse(known?.meetingStart ?? '');
   const slot = slotOf(day, time, length > 0 ? length / 60_000 : 0);
   if (slot) return { meetingStart: slot.start.toISOString(), meetingEnd: slot.end.toISOString(), meetingTime: time };
-  return !time && known?.meetingTime ? { meetingStart: '', meetingEnd: '', meetingTime: '' } : {};
+  return !time && known && clockOf(known) ? { meetingStart: '', meetingEnd: '', meetingTime: '' } : {};
 }
 
 function say(text: string, isWrong = false): void {

@@ -5,7 +5,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { type KeptEvent, markInserted } from '../../shared/events.ts';
 import { addGoogleEvent } from '../../shared/google.ts';
 import { makeInvite } from '../../shared/invites.ts';
-import { momentOf, zoneIn } from '../../shared/written-time.ts';
+import { endAfter, momentOf, zoneIn } from '../../shared/written-time.ts';
 import { openFile } from '../invites/calendar-file.ts';
 
 /** A time of day on the 12-hour clock. */
@@ -52,7 +52,8 @@ export async function _evtAddToCal(event: EventForCalendar): Promise<void> {
   // The zone written beside the time decides, and not this computer's.
   const zone = zoneIn(timezone) || zoneIn(when);
   const start = isTimed ? momentOf(startsAt, zone) : startsAt;
-  const end = isTimed ? momentOf(endsAt, zone) || new Date(Date.parse(start) + 3_600_000).toISOString() : nextDay(startsAt);
+  const until = endAfter(Date.parse(start), Date.parse(momentOf(endsAt, zone))) || Date.parse(start) + 3_600_000;
+  const end = isTimed ? new Date(until).toISOString() : nextDay(startsAt);
   const made = await ask(makeInvite, { subject: name, start, end, emails: [], description, location: venue, allDay: !isTimed });
   if (!made.ok) return failed(made.error);
   if (made.url) await openFile(made.url);

@@ -12,7 +12,15 @@ import { importCalendar } from '../../shared/events.ts';
 import { calendarFeeds } from '../../shared/feeds.ts';
 import { _actDateKeyLocal, daysAfter, daysAround } from './days.ts';
 import { _actBuildEvents, _actState, type View } from './entries.ts';
-import { _actRenderAgenda, _actRenderLegend, _actRenderList, _actRenderMonth, _actRenderWeek, _actSelToggle } from './views.ts';
+import {
+  _actRenderAgenda,
+  _actRenderLegend,
+  _actRenderList,
+  _actRenderMonth,
+  _actRenderWeek,
+  _actSelToggle,
+  listFromToday,
+} from './views.ts';
 
 const views: View[] = ['month', 'week', 'list'];
 
@@ -107,9 +115,18 @@ export async function loadActivitiesPanel(force = false): Promise<void> {
 
 /** Draws at once what is known; days that were not read yet follow. */
 export function _actRender(): void {
+  void drawAndRead();
+}
+
+async function drawAndRead(): Promise<void> {
   draw();
   const { from, to } = daysShown();
-  if (from !== asked.from || to !== asked.to) void loadActivitiesPanel();
+  if (from !== asked.from || to !== asked.to) await loadActivitiesPanel();
+}
+
+async function fromToday(): Promise<void> {
+  await drawAndRead();
+  if (_actState.view === 'list') listFromToday();
 }
 
 function mark(control: Element, isOn: boolean): void {
@@ -132,18 +149,19 @@ export function _actOpenOnlyPaint(): void {
 
 export function _actSetView(view: View): void {
   _actState.view = view;
-  _actRender();
+  void fromToday();
 }
 
 export function _actStep(by: number): void {
   const { cursor, view } = _actState;
   _actState.cursor = view === 'week' ? daysAfter(cursor, 7 * by) : new Date(cursor.getFullYear(), cursor.getMonth() + by, 1, 12);
+  document.getElementById('actListWrap')?.scrollTo(0, 0);
   _actRender();
 }
 
 export function _actToday(): void {
   _actState.cursor = new Date();
-  _actRender();
+  void fromToday();
 }
 
 export function _actToggleOpenOnly(): void {

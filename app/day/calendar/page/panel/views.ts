@@ -113,19 +113,32 @@ export function _actSelToggle(): void {
   drawInto('actSelN', html`${count} selected`);
 }
 
+const entriesOfMonth = ({ cursor } = _actState): DayEntry[] =>
+  entriesOn(daysAround(cursor, false).filter((day) => day.getMonth() === cursor.getMonth()));
+
+/** Brings today, or the next day that holds something, to the top of the list. */
+export function listFromToday(): void {
+  const place = document.getElementById('actListWrap');
+  const days = [...new Set(entriesOfMonth().map(({ dateKey }) => dateKey))];
+  const at = days.findIndex((day) => day >= _actDateKeyLocal(Date.now()));
+  if (!place) return;
+  if (at > 0) fillRows(place);
+  const head = place.querySelectorAll('h2')[Math.max(0, at)];
+  place.scrollTop += (head?.getBoundingClientRect().top ?? 0) - place.getBoundingClientRect().top;
+}
+
 /** The month of the cursor. What was ticked stays so when somebody else's change draws it anew. */
 export function _actRenderList(): void {
-  const [{ cursor }, ticked] = [_actState, new Set(tickedIds())];
+  const ticked = new Set(tickedIds());
   const box = ({ ref, title }: DayEntry): Html => {
     if (!ref) return html`<span class="cal-no-box"></span>`;
     const given = { 'data-actsel': ref.id, 'aria-label': `Select ${title}`, checked: ticked.has(ref.id), onchange: call('_actSelToggle') };
     return html`<input type="checkbox" class="chk"${attributes(given)} />`;
   };
-  const entries = entriesOn(daysAround(cursor, false).filter((day) => day.getMonth() === cursor.getMonth()));
   nameMonth();
   drawInto(
     'actListWrap',
-    underDays(entries, (entry) => entryRow(entry, box(entry)), 'Nothing scheduled this month.'),
+    underDays(entriesOfMonth(), (entry) => entryRow(entry, box(entry)), 'Nothing scheduled this month.'),
   );
   if (ticked.size) fillRows(document.getElementById('actListWrap') ?? document);
 }

@@ -5,6 +5,7 @@ import { accountWith } from '#book/companies/server/door.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { localClock } from '../../shared/activity-days.ts';
+import { endAfter } from '../../shared/written-time.ts';
 import type { EventMeeting, KeptEvent } from '../../shared/events.ts';
 
 const minute = 60_000;
@@ -38,7 +39,8 @@ export function make({ store, now }: Pick<App, 'store' | 'now'>): EventMeetings 
   }
   return {
     async fromEvent({ id: eventId, name, startsAt, endsAt, url, venue, sourceEmailId }) {
-      const [start, end] = [startOf(startsAt), startOf(endsAt)];
+      const start = startOf(startsAt);
+      const end = endsAt.includes('T') ? endAfter(start, startOf(endsAt)) : startOf(endsAt);
       const companyId = sourceEmailId ? accountOf(sourceEmailId) : '';
       const account = accountWith(store, companyId);
       if (Number.isNaN(start) || !account) return null;

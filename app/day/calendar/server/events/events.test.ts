@@ -236,3 +236,10 @@ test('an event that gets its hour later ends when it did', async () => {
   await app.store.patch(type, id, { time: '9:00 AM' } as object);
   expect(app.store.get(type, id)).toMatchObject({ endsAt: '2030-05-04T17:00' });
 });
+
+test('an evening that runs past midnight ends on the next day', async () => {
+  const event = { name: 'Gala', startsAt: '2031-05-04T20:00', endsAt: '2031-05-04T01:00', sourceEmailId: 'mail' };
+  await app.api(saveEvent, { action: 'save', event });
+  const gala = app.store.getAll('activity').find(({ subject }) => subject === 'Gala');
+  expect(gala?.meetingEnd).toBe(new Date(2031, 4, 5, 1).toISOString());
+});

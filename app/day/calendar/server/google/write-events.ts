@@ -3,7 +3,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import type { EventToAdd } from '../../shared/google.ts';
 import { _tzNormalize } from '../../shared/time-zones.ts';
-import { momentOf, readWhen, zoneIn } from '../../shared/written-time.ts';
+import { endAfter, momentOf, readWhen, zoneIn } from '../../shared/written-time.ts';
 import type { GoogleCal, GoogleStep, Invitation, InvitationSent } from '../door.ts';
 import { call, type Called, googleAccount, tokenOf } from './api.ts';
 import { type GoogleEvent, linkOf } from './events.ts';
@@ -214,6 +214,7 @@ function resolveTimes(
   const zone = _tzNormalize(timezone) || zoneIn(timezone) || zoneIn(when) || (written?.timezone ?? '');
   const from = written && written.startsAt.includes('T') ? momentOf(written.startsAt, zone) : '';
   if (!written || !from) return null;
-  const to = momentOf(written.endsAt, zone);
-  return { start: from, end: to > from ? to : new Date(Date.parse(from) + 3_600_000).toISOString(), zone };
+  const begins = Date.parse(from);
+  const ends = endAfter(begins, Date.parse(momentOf(written.endsAt, zone)));
+  return { start: from, end: new Date(ends > begins ? ends : begins + 3_600_000).toISOString(), zone };
 }
