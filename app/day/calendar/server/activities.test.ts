@@ -82,6 +82,13 @@ test('a run of days that is moved past its end keeps its length, unless an end i
   expect(app.store.get('activity', activityId)?.endDate).toBe('2026-05-04');
 });
 
+test('an invitation that is put on the calendar twice stands there once', async () => {
+  const meeting = { subject: 'Prices', meetingStart: '2031-03-04T10:00:00.000Z', meetingUrl: 'https://a.zoom.us/j/1' };
+  const first = await add(meeting);
+  expect(await add({ ...meeting, subject: 'Prices again' })).toBe(first);
+  expect(await add({ ...meeting, meetingUrl: 'https://a.zoom.us/j/2' })).not.toBe(first);
+});
+
 test('activities are done, taken up again and deleted', async () => {
   const activityId = await add({ subject: 'Call', status: 'open' });
   await app.api(settleActivity, { action: 'complete', activityId });

@@ -9,7 +9,7 @@ import { isTableName, newId } from '#core/shared/records.ts';
 import type { Route } from '#core/shared/route.ts';
 import { accountWith } from '#book/companies/server/door.ts';
 import { activitiesWith } from '#book/notes/server/door.ts';
-import type { Activity } from '#book/notes/shared/activity.ts';
+import { type Activity, isOver } from '#book/notes/shared/activity.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -124,9 +124,18 @@ async function personAt(app: App, { contactId, contactEmail = '' }: Partial<Acti
   return person ? { contactId: person.id } : {};
 }
 
+/** The meeting that an invitation or a mail was put on the calendar as before: a second press adds no other. */
+async function alreadyOn({ store }: App, { icsUid, meetingUrl, meetingStart }: Partial<Activity>): Promise<Activity | undefined> {
+  if (!meetingStart || !(icsUid || meetingUrl)) return undefined;
+  const sameTime = await store.find('activity', { meetingStart });
+  return sameTime.find((one) => !isOver(one) && (icsUid ? one.icsUid === icsUid : one.meetingUrl === meetingUrl));
+}
+
 async function apply(app: App, sent: Change): Promise<Stored | { ok: true } | Reply> {
   const { store } = app;
   if (sent.action === 'create') {
+    const known = await alreadyOn(app, sent.activity ?? {});
+    if (known) return { ok: true, activity: known };
     const meeting = await app.use(meetingFold).fold(sent.activity ?? {});
     if (meeting) return { ok: true, activity: meeting, foldedInto: meeting.id };
     const id = sent.activity?.id || newId('Act-');
