@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { _emailHeaderAddrs, firstAddress } from './header-addresses.ts';
+import { _emailHeaderAddrs, firstAddress, withoutAddress } from './header-addresses.ts';
 
 const long = 'x'.repeat(41);
 test.each<[string, [email: string, name: string][]]>([
@@ -42,6 +42,13 @@ test.each<[string, [email: string, name: string][]]>([
   [`${"a'".repeat(100_000)} @`, []],
 ])('the people of %.60s', (line, people) => {
   expect(_emailHeaderAddrs(line).map(({ email, name }) => [email, name])).toEqual(people);
+});
+
+test('what stands among recipients and names nobody is found; half a name is none of it', () => {
+  expect(withoutAddress('Ann, ann@@a.example; "Kaya, Idris" <i@a.example>, Lee, Ann <ann@a.example>, root@intranet,')).toEqual([
+    'Ann',
+    'ann@@a.example',
+  ]);
 });
 
 test.each([

@@ -65,6 +65,13 @@ function addressIn(piece: string): string | undefined {
   return (bracketed ?? piece.match(everyAddress))?.[0].toLowerCase();
 }
 
+/** What in a header line is meant for somebody and names no address. The "Lee" of "Lee, Ann <ann@…>" is half a name. */
+export function withoutAddress(line: string): string[] {
+  const written = pieces(line).map((piece) => piece.trim());
+  const isHalfName = (piece: string, at: number): boolean => !piece.includes('@') && /^[^@<]+<[^<>]+@/.test(written[at + 1] ?? '');
+  return written.filter((piece, at) => piece && !/[^\s@<]@[^\s@>]/.test(piece) && !isHalfName(piece, at));
+}
+
 /** The people of a header line such as From, To or Cc, in their order. */
 export function _emailHeaderAddrs(line: unknown): HeaderAddress[] {
   return pieces(String(line ?? '')).flatMap((piece) => {

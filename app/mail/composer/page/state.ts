@@ -2,6 +2,7 @@ import { type Handlers, on } from '#core/page/handlers.ts';
 import type { AnsweredMail, ComposeMode, ComposeOptions, MailAttachment, ReplyStyle } from '../shared/compose.ts';
 import type { KeptEvent } from '#day/calendar/shared/events.ts';
 import type { OpenDeals } from '../shared/inserts.ts';
+import { recipientLine } from '../shared/text.ts';
 
 export type ThreadContext = Handlers['_inboxThreadData'][string];
 
@@ -94,7 +95,7 @@ export function fieldOf({ view }: Writing, name: 'From' | 'To' | 'Cc' | 'Bcc' | 
 }
 
 export function envelopeOf(writing: Writing): { to: string; cc: string; bcc: string; subject: string; fromAccount: string } {
-  const line = (name: 'To' | 'Cc' | 'Bcc'): string => fieldOf(writing, name)?.value.trim().replace(/[,;]$/, '') ?? '';
+  const line = (name: 'To' | 'Cc' | 'Bcc'): string => recipientLine(fieldOf(writing, name)?.value ?? '');
   return {
     to: line('To'),
     cc: line('Cc'),

@@ -2,6 +2,13 @@ import type { OutgoingFile } from '../../shared/outgoing.ts';
 
 const largestFile = 5 * 1024 * 1024;
 const largestMail = 10 * 1024 * 1024;
+const longestName = 140;
+
+/** A long name loses letters of its middle: without its ending nobody can open the file. */
+function shortName(name: string): string {
+  const ending = /\.[^.\s]{1,12}$/.exec(name)?.[0] ?? '';
+  return name.length > longestName ? name.slice(0, longestName - ending.length) + ending : name;
+}
 
 /** The files of a request that a mail can carry. From the one that would fill the mail on, all are left out. */
 export function _sanitizeAtts(raw: unknown): OutgoingFile[] {
@@ -14,7 +21,7 @@ export function _sanitizeAtts(raw: unknown): OutgoingFile[] {
     if (size > largestFile) continue;
     total += size;
     if (total > largestMail) break;
-    const name = String(file.name).slice(0, 140);
+    const name = shortName(String(file.name));
     clean.push({
       name,
       mime: String(file.mime || 'application/octet-stream'),

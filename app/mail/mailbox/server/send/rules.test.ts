@@ -45,6 +45,7 @@ test('a mail carries 5 MB a file and 10 MB in all', () => {
   const megabyte = 1024 * 1024;
   expect(kept(file('a', 4 * megabyte), file('b', 4 * megabyte), file('c', 4 * megabyte), file('d', 1))).toEqual(['a', 'b']);
   expect(kept(file('a', 6 * megabyte), file('b', 5 * megabyte), null, { name: 'no data' }, file('c', 5 * megabyte))).toEqual(['b', 'c']);
+  expect(kept(file(`${'a'.repeat(150)}.pdf`, 1))).toEqual([`${'a'.repeat(136)}.pdf`]);
   expect(_sanitizeAtts('no list')).toEqual([]);
 });
 

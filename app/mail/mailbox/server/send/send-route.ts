@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { Refusal } from '#core/server/reply.ts';
 import type { Config } from '#core/shared/config.ts';
+import { withoutAddress } from '#core/shared/header-addresses.ts';
 import { _mailHappened } from '../../shared/message.ts';
 import type { MailToSend, Sent } from '../../shared/outgoing.ts';
 import { sendEmail, sendReady, type SendRequest, type SendResult } from '../../shared/sending.ts';
@@ -78,6 +79,8 @@ async function sendOnce(app: App, asked: SendRequest): Promise<SendResult | { ok
 async function send(app: App, asked: SendRequest): Promise<SendResult | { ok: false; error: string }> {
   const config = app.loadConfig();
   const message = messageOf({ ...asked, ...withSignature(asked, config) });
+  const [nobody] = [message.to, message.cc, message.bcc].flatMap((lines = []) => lines.flatMap(withoutAddress));
+  if (nobody) return { ok: false, error: `“${nobody}” is not an email address. Nothing was sent.` };
   const sent = await _sendEmailDirect(app, config, { ...message, about: { contactId: asked.contactId } });
   if (!sent.ok) return { ok: false, error: sent.error };
   // The mail has gone: whatever happens now must not make the user send it again.
