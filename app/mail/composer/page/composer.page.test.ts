@@ -3,6 +3,7 @@ import { userEvent } from 'vitest/browser';
 import { on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 import type { InboxMessage } from '#mail/inbox/shared/message.ts';
+import type { ComposeMode, ComposeOptions } from '../shared/compose.ts';
 
 openFrame();
 const served = serve({});
@@ -45,14 +46,58 @@ afterEach(async () => {
   await on._mailComposeDiscard();
 });
 
-test.each([
+test.each<[ComposeMode, ComposeOptions, string[]]>([
   ['reply', {}, ['dana@marsvik.example', '', 'Re: Sensors']],
   ['replyall', {}, ['dana@marsvik.example, tom@marsvik.example', 'ruth@marsvik.example', 'Re: Sensors']],
   ['replyall', { cc: '', subject: 'Other' }, ['dana@marsvik.example, tom@marsvik.example', '', 'Other']],
   ['forward', {}, ['', '', 'Fwd: Sensors']],
-] as const)('%s with %j', async (mode, given, wanted) => {
+  ['reply', { msgs: [message({ replyTo: 'Bo <bo@b.example>' })] }, ['bo@b.example', '', 'Re: Sensors']],
+  ['reply', { msgs: [message({ replyTo: 'me@quill.example' })] }, ['dana@marsvik.example', '', 'Re: Sensors']],
+])('%s with %j', async (mode, given, wanted) => {
   await on._mailCompose({ mode, msgs: [message()], ...given });
   expect(['inbCmpTo2', 'inbCmpCc2', 'inbCmpSubj2'].map((id) => get(id).value)).toEqual(wanted);
+});
+
+test('what colleagues said among themselves goes into an answer to them, and to nobody else', async () => {
+  const aside = message({ id: 'local-2', from: 'Kim <kim@quill.example>', to: 'me@quill.example', cc: '', body: 'They are desperate.' });
+  const later = message({ id: 'local-3', at: '2026-03-02T10:00:00Z', body: 'Any news?' });
+  const msgs = [message(), { ...aside, at: '2026-03-01T11:00:00Z' }, later];
+  for (const [mode, replyToId, isQuoted] of [
+    ['reply', 'local-3', false],
+    ['forward', 'local-1', false],
+    ['reply', 'local-2', true],
+  ] as const) {
+    on._inboxThreadData['aside'] = { key: 'aside', title: 'Sensors', msgs, replyToId };
+    await on._mailCompose({ mode, hash: 'aside' });
+    const words = get('inbCmpBody2').textContent;
+    expect([words.includes('desperate'), words.includes('When do they come?')]).toEqual([isQuoted, true]);
+  }
+});
+
+test('a reply leaves from the mailbox that the mail came to', async () => {
+  const linked = {
+    extraInboxes: [{ email: 'elin@home.example', appPassword: 'x' }],
+    gmailEmail: 'me@quill.example',
+    gmailAppPassword: 'x',
+  };
+  const before = on._zvCfgCache;
+  on._zvCfgCache = { ...before, ...linked };
+  await on._mailCompose({ mode: 'reply', msgs: [message({ accountEmail: 'elin@home.example' })], body: 'Tuesday.' });
+  on._zvCfgCache = before;
+  await on._mailComposeSend();
+  expect(sent('/api/email/send')[0]).toMatchObject({ fromAccount: 'elin@home.example' });
+});
+
+test('a mail waits for what is being attached, and stays when that can’t come', async () => {
+  const file = (name: string, size: number): File => new File([new Uint8Array(size)], name);
+  await on._mailCompose({ to: 'ann@a.example', body: 'See the plans' });
+  void on._mailAttachAll([file('a.pdf', 3_000_000), file('b.pdf', 0)]);
+  await on._mailComposeSend();
+  expect([sent('/api/email/send'), get('inbCmpStatus2').textContent]).toEqual([[], expect.stringContaining('could not be attached')]);
+  void on._mailAttachAll([file('c.pdf', 3_000_000)]);
+  await on._mailComposeSend();
+  const names = sent('/api/email/send').map(({ attachments }) => (attachments as unknown as File[]).map(({ name }) => name));
+  expect(names).toEqual([['a.pdf', 'c.pdf']]);
 });
 
 test('a mail that can’t be saved is neither closed nor replaced, and says so', async () => {

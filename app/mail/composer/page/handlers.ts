@@ -3,6 +3,7 @@ export { _mailCutSignoff, _mailStripMeetingBoiler, _zvHtmlIsRich, _zvOwnLookHtml
 export { _inboxTextToHtml, _mdInline, _zvMailtoParse } from '../shared/text.ts';
 export { _EMAIL_VAR_CATALOG } from '../shared/variables.ts';
 export { _emailFieldWriteKeepQuote, _mailGenerate, _msgvAiDraft, _zvAiReplyInstr, _zvAiReplyText } from './compose/ai.ts';
+export { _mailArrived } from './compose/arriving.ts';
 export {
   _mailAttAdd,
   _mailAttList,

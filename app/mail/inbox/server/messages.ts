@@ -41,6 +41,7 @@ function slim(app: App, place: IndexedMail, mail: LiteMail): InboxMessage {
     dir: place.dir,
     at: place.at,
     from: senderOf(place, mail),
+    ...('replyTo' in mail && { replyTo: mail.replyTo }),
     to: [mail.to ?? []].flat().join(', ') || (place.dir === 'out' ? place.addr : ''),
     cc: mail.cc ?? '',
     addr: place.addr,

@@ -36,6 +36,8 @@ export interface InboxMessage {
   dir: 'in' | 'out';
   /** The headers as they were written: names, brackets and commas. */
   from: string;
+  /** Where its sender wants answers to go, where that is not `from`. */
+  replyTo?: string | undefined;
   to: string;
   cc?: string;
   /** The bare address of the other party. */
@@ -95,6 +97,11 @@ export interface InboxMessage {
   remote?: boolean;
   /** Only the route for one message sends these. */
   inlineImgs?: InlineImage[];
+}
+
+/** Whom an answer to a message reaches first: its sender, or where they want answers to go. */
+export function answerLine({ dir, from, replyTo }: Pick<InboxMessage, 'dir' | 'from' | 'replyTo'>): string {
+  return (dir === 'in' && replyTo) || from;
 }
 
 /** What a flag's colour may be made of: it is written into styles. */

@@ -97,6 +97,8 @@ export interface Email extends MailRow {
   /** Mail that nobody wrote to the user alone: `bulk`, `event`, `notification`, `newsletter` or `promo`. */
   mailClass?: string;
   listUnsub?: string;
+  /** Where its sender wants answers to go, where that is not their own address. */
+  replyTo?: string;
   sentBySystem?: boolean;
 
   /** The message's number in `imapMailbox`, good only while that folder keeps its `imapValidity`. */

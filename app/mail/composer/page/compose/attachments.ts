@@ -13,7 +13,8 @@ import { readAttachment } from '#mail/inbox/shared/routes.ts';
 import { largestFile, largestMail, type MailAttachment } from '../../shared/compose.ts';
 import { listFolder, readLocalFile, recipientValues } from '../../shared/routes.ts';
 import { announceInput, byId, closePopover, openOneMenu, openPopover } from '../editor/dom.ts';
-import { composer, envelopeOf } from '../state.ts';
+import { composer, envelopeOf, type Writing } from '../state.ts';
+import { bring } from './arriving.ts';
 
 const kilobytes = (size: number): string => `${Math.max(1, Math.round(size / 1024))} KB`;
 const sizeOfAll = (files: readonly { size: number }[]): number => files.reduce((sum, { size }) => sum + size, 0);
@@ -39,6 +40,7 @@ function drawChips(id: string, files: readonly MailAttachment[], remove: (index:
 }
 
 function read(file: File): Promise<MailAttachment | undefined> {
+  if (!file.size) return Promise.resolve(notAttached(`${file.name} is empty.`));
   return base64Of(file).then(
     (data) => ({ name: file.name, mime: file.type || 'application/octet-stream', size: file.size, data }),
     () => notAttached(`${file.name} could not be read.`),
@@ -71,49 +73,69 @@ export function _mailAttRemove(index: number): void {
   attachmentsChanged();
 }
 
-export async function _mailAttachAll(files: readonly File[]): Promise<void> {
-  const { writing } = composer;
+async function attachAll(writing: Writing, files: readonly File[]): Promise<boolean> {
+  let areAllThere = true;
   for (const file of files) {
     const whole = fits(file, on._mailAtts) && (await read(file));
-    if (whole && composer.writing === writing) _mailAttAdd(whole.name, whole.mime, whole.size, whole.data);
+    if (composer.writing !== writing) return true;
+    if (!whole || !_mailAttAdd(whole.name, whole.mime, whole.size, whole.data)) areAllThere = false;
   }
+  return areAllThere;
 }
 
-export function _mailAttachFiles(input: HTMLInputElement): Promise<void> {
+/** False when one of them was refused or could not be read. */
+export async function _mailAttachAll(files: readonly File[]): Promise<boolean> {
+  const { writing } = composer;
+  return writing !== null && bring(writing.editor, attachAll(writing, files));
+}
+
+export function _mailAttachFiles(input: HTMLInputElement): Promise<boolean> {
   const files = [...(input.files ?? [])];
   input.value = '';
   return _mailAttachAll(files);
 }
 
 /** A forward takes the message's files along; each can be taken off again. */
-export async function attachFilesOf({ id, attachments = [] }: InboxMessage): Promise<void> {
-  const { writing } = composer;
+export function attachFilesOf(writing: Writing, message: InboxMessage): Promise<boolean> {
+  return bring(writing.editor, attachForwarded(writing, message));
+}
+
+async function attachForwarded(writing: Writing, { id, attachments = [] }: InboxMessage): Promise<boolean> {
+  let areAllThere = true;
   for (const { idx, name, mime } of attachments.filter(({ hasFile, inline }) => hasFile && !inline)) {
     const answer = await fetch(request(readAttachment, { id, i: idx }).path).catch(() => undefined);
     const content = answer?.ok && (await answer.blob());
-    if (composer.writing !== writing) return;
-    if (content) await _mailAttachAll([new File([content], name, { type: mime })]);
-    else notAttached(`${name} could not be read.`);
+    if (composer.writing !== writing) return true;
+    if (!content) notAttached(`${name} could not be read.`);
+    if (!content || !(await attachAll(writing, [new File([content], name, { type: mime })]))) areAllThere = false;
   }
+  return areAllThere;
 }
 
-async function attachRead(reading: Promise<({ ok: true } & MailAttachment) | Refused>, popover: string, row?: HTMLElement): Promise<void> {
+type Reading = Promise<({ ok: true } & MailAttachment) | Refused>;
+
+async function attachRead(reading: Reading, popover: string, row?: HTMLElement): Promise<boolean> {
   const { writing } = composer;
   row?.style.setProperty('opacity', '0.5');
   const file = await reading;
   row?.style.removeProperty('opacity');
-  if (!file.ok) return notAttached(file.error || 'Could not read file');
-  if (composer.writing !== writing || !_mailAttAdd(file.name, file.mime, file.size, file.data)) return;
+  if (!file.ok) notAttached(file.error || 'Could not read file');
+  if (composer.writing !== writing) return true;
+  if (!file.ok || !_mailAttAdd(file.name, file.mime, file.size, file.data)) return false;
   showToast({ kind: 'success', title: 'Attached', msg: file.name });
   closePopover(popover);
+  return true;
 }
 
-export function _mailDocPick(docId: string, row?: HTMLElement): Promise<void> {
-  return attachRead(ask(readDocument, { docId }), 'zvDocPickPop', row);
+const bringRead = (...given: Parameters<typeof attachRead>): Promise<boolean> =>
+  bring(composer.writing?.editor ?? null, attachRead(...given));
+
+export function _mailDocPick(docId: string, row?: HTMLElement): Promise<boolean> {
+  return bringRead(ask(readDocument, { docId }), 'zvDocPickPop', row);
 }
 
-export function _mailFsPick(path: string, row?: HTMLElement): Promise<void> {
-  return attachRead(ask(readLocalFile, { path }), 'zvFsPop', row);
+export function _mailFsPick(path: string, row?: HTMLElement): Promise<boolean> {
+  return bringRead(ask(readLocalFile, { path }), 'zvFsPop', row);
 }
 
 function pickRow(mark: IconKey | undefined, name: string, press: Call, more: { size?: number; title?: string } = {}): Html {
@@ -207,10 +229,14 @@ export async function _msgvAttFiles(hash: string, input: HTMLInputElement): Prom
   const accepted: File[] = [];
   for (const file of input.files ?? [])
     if (fits(file, [..._msgvAttList(hash), ...accepted], ' — share it from Documents instead')) accepted.push(file);
+  const areAll = accepted.length === input.files?.length;
   input.value = '';
-  const files = await Promise.all(accepted.map(read));
-  _msgvAttList(hash).push(...files.filter((file) => file !== undefined));
-  _msgvAttRender(hash);
+  const reading = Promise.all(accepted.map(read)).then((files) => {
+    _msgvAttList(hash).push(...files.filter((file) => file !== undefined));
+    _msgvAttRender(hash);
+    return areAll && files.every(Boolean);
+  });
+  await bring(byId(`msgv_${hash}`), reading);
 }
 
 /** Shows a stored text or HTML file in an element's place, without letting it act. */

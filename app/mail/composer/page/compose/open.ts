@@ -5,7 +5,7 @@ import { rememberFocus } from '#core/page/focus-again.ts';
 import { on } from '#core/page/handlers.ts';
 import { showToast } from '#core/page/toast.ts';
 import { newId } from '#core/shared/records.ts';
-import type { InboxMessage } from '#mail/inbox/shared/message.ts';
+import { answerLine, type InboxMessage } from '#mail/inbox/shared/message.ts';
 import { readConversation } from '#mail/inbox/shared/routes.ts';
 import { _inboxAddrsIn } from '#mail/inbox/shared/turns/names.ts';
 import { _inboxCleanSubject } from '#mail/inbox/shared/turns/threads.ts';
@@ -15,20 +15,14 @@ import { newDraftPrefix, readDraft, type WholeDraft } from '../../shared/routes.
 import { _inboxTextToHtml } from '../../shared/text.ts';
 import { caretAtEnd, composerBody } from '../editor/dom.ts';
 import { openOnBraces } from '../insert/menu.ts';
-import {
-  _inboxQuoteToggle,
-  _zvComposeStyleHint,
-  _zvQuoteFindIsland,
-  _zvQuoteLatestMsg,
-  _zvReplyStyle,
-  editorHtml,
-} from '../quote/island.ts';
+import { _inboxQuoteToggle, _zvComposeStyleHint, _zvQuoteFindIsland, _zvReplyStyle, answeredIn, editorHtml } from '../quote/island.ts';
 import { composer, drawerId, fieldOf, isReply, type MailContext, type ThreadContext, type Writing } from '../state.ts';
 import { draftIntoComposer } from './ai.ts';
+import { _mailArrived, bring } from './arriving.ts';
 import { _mailAttachAll, _mailAttRender, _mailDocPick, attachFilesOf } from './attachments.ts';
 import { dropDraft, holdsWork, saveAfterPause, saveAloud } from './drafts.ts';
 import { _mailEnsureModalHost, bringForward, hostFor, leaveHost, waitForDraft } from './host.ts';
-import { _mailFromPickerHtml } from './recipients.ts';
+import { _mailFromPickerHtml, mailboxFor } from './recipients.ts';
 import { _mailAutoSignature } from './signature.ts';
 import { viewHtml } from './view.ts';
 
@@ -43,9 +37,6 @@ export function _mailCompose(options: ComposeOptions = {}): Promise<void> {
 }
 
 async function open(options: ComposeOptions, draft?: WholeDraft): Promise<void> {
-  const before = composer.writing;
-  if (before && holdsWork(before) && !(await saveAloud(before))) return bringForward(before);
-
   const {
     mode = 'new',
     title = '',
@@ -60,7 +51,13 @@ async function open(options: ComposeOptions, draft?: WholeDraft): Promise<void> 
     draftId = '',
   } = options;
   const hash = options.hash || `__mc_${Date.now().toString(36)}${Math.random().toString(36).slice(2, 6)}`;
-  on._inboxThreadData[hash] ??= { key: hash, title, msgs, _composeTo: to ?? '' };
+  const thread = (on._inboxThreadData[hash] ??= { key: hash, title, msgs, _composeTo: to ?? '' });
+  if (mode !== 'new') await readWhole(thread);
+
+  const before = composer.writing;
+  if (before) await _mailArrived(before.editor);
+  if (before && holdsWork(before) && !(await saveAloud(before))) return bringForward(before);
+
   if (composer.writing) leaveHost(composer.writing, { keepHost: composer.writing.host === hostFor(mount) });
   on._mailCtx = {
     hash,
@@ -81,13 +78,22 @@ async function open(options: ComposeOptions, draft?: WholeDraft): Promise<void> 
   for (const id of options.attachDocIds ?? []) void _mailDocPick(String(id));
 }
 
+/** A list holds only the beginning of each mail, and none of its files. */
+async function readWhole(thread: ThreadContext): Promise<void> {
+  const answered = answeredIn(thread);
+  if (!answered || answered.attachments || answered.id.startsWith('local-')) return;
+  const conversation = await ask(readConversation, { id: answered.id });
+  if (conversation.ok && conversation.messages.some(({ id }) => id === answered.id)) thread.msgs = conversation.messages;
+}
+
 function recipientsFor(mode: ComposeMode, thread: ThreadContext, answered: InboxMessage | undefined): { to: string; cc: string } {
   if (mode === 'new') return { to: thread._composeTo ?? '', cc: '' };
   if (mode === 'forward' || !answered) return { to: '', cc: '' };
-  if (mode === 'reply') return { to: on._mailCounterparty(answered), cc: '' };
   const own = on._zvMeSet();
   const others = (line: string): string[] => _inboxAddrsIn(line).filter((address) => !own[address]);
-  const to = others([answered.dir === 'in' ? answered.from : '', answered.to].join());
+  const sender = answered.dir === 'in' ? answerLine(answered) : '';
+  if (mode === 'reply') return { to: others(sender).join(', ') || on._mailCounterparty(answered), cc: '' };
+  const to = others([sender, answered.to].join());
   const cc = others(answered.cc ?? '').filter((address) => !to.includes(address));
   return { to: to.join(', '), cc: cc.join(', ') };
 }
@@ -102,12 +108,12 @@ let focusAgain: ((within: Document) => unknown) | undefined;
 export function _inboxThreadCompose(hash: string, mode: ComposeMode = 'new', ai = false, draft?: WholeDraft): void {
   const [context, thread] = [on._mailCtx, on._inboxThreadData[hash]];
   if (!context || !thread) return;
-  const answered = mode === 'new' ? undefined : (thread.msgs.find(({ id }) => id === thread.replyToId) ?? _zvQuoteLatestMsg(thread));
+  const answered = mode === 'new' ? undefined : answeredIn(thread);
   const answers = draft
     ? draft.answers
     : answered && { id: answered.id, mode, messageId: answered.messageId, references: answered.references };
   const style = draft?.replyStyle ?? _zvReplyStyle();
-  const fromAccount = draft?.fromAccount || undefined;
+  const fromAccount = draft?.fromAccount || mailboxFor(answered);
   resetState(context, answers, mode, draft);
 
   focusAgain = rememberFocus();
@@ -148,8 +154,8 @@ export function _inboxThreadCompose(hash: string, mode: ComposeMode = 'new', ai 
   if (context.source !== 'drafts' && !isQuoted) _inboxQuoteToggle(hash);
   _zvComposeStyleHint();
   _mailAttRender();
-  if (mode !== 'new') void _mailAutoSignature();
-  if (mode === 'forward' && answered && !draft) void attachFilesOf(answered);
+  if (mode !== 'new') void bring(editor, _mailAutoSignature());
+  if (mode === 'forward' && answered && !draft) void attachFilesOf(writing, answered);
   if (!on._zvCfgCache) void addFromPicker(writing, fromAccount);
   if (ai) void draftIntoComposer(writing);
 }
@@ -171,9 +177,9 @@ function focusFirstMissing(writing: Writing): void {
 }
 
 /** In a window that has not read the configuration yet. */
-async function addFromPicker({ view }: Writing, wanted: string | undefined): Promise<void> {
+async function addFromPicker({ view }: Writing, wanted: string): Promise<void> {
   await on._zvCfgEnsure();
-  view.querySelector('.composer-fields')?.insertAdjacentHTML('afterbegin', _mailFromPickerHtml('', wanted).text);
+  view.querySelector('.composer-fields')?.insertAdjacentHTML('afterbegin', _mailFromPickerHtml('', wanted || mailboxFor()).text);
 }
 
 function listen(writing: Writing): void {
@@ -202,6 +208,8 @@ function close(writing: Writing): void {
 export async function _inboxComposeClose(): Promise<boolean> {
   const { writing } = composer;
   if (!writing) return true;
+  await _mailArrived(writing.editor);
+  if (composer.writing !== writing) return true;
   if (holdsWork(writing, { signed: true })) {
     if (!(await saveAloud(writing))) {
       bringForward(writing);

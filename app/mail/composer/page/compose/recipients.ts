@@ -6,6 +6,7 @@ import { select } from '#core/page/kit.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { contactSearch } from '#book/contacts/shared/contact-search.ts';
+import type { InboxMessage } from '#mail/inbox/shared/message.ts';
 import { _inboxAddrsIn } from '#mail/inbox/shared/turns/names.ts';
 import { orgRoster, type RosterPerson } from '#team/organization/shared/routes.ts';
 import { announceInput, byId } from '../editor/dom.ts';
@@ -24,8 +25,16 @@ export function _mailFromOptions(): { email: string; label: string }[] {
   return options;
 }
 
+/** The mailbox that a mail begins with: the one chosen last, else where the answered mail came in, else one of the side in view. */
+export function mailboxFor(answered?: InboxMessage): string {
+  if (on._mailFromSel) return on._mailFromSel;
+  if (answered) return on._zvSelfEmailFor([answered]);
+  const inView = (on._inboxAcct || on._modeAcctCsv()).toLowerCase().split(',');
+  return _mailFromOptions().find(({ email }) => inView.includes(email.toLowerCase()))?.email ?? '';
+}
+
 /** Nothing while there is no choice. */
-export function _mailFromPickerHtml(style = '', wanted: string = on._mailFromSel || on._inboxAcct): Html {
+export function _mailFromPickerHtml(style = '', wanted: string = mailboxFor()): Html {
   const choices = _mailFromOptions().map(({ email, label }) => ({ value: email, label }));
   if (choices.length < 2) return html``;
   const more = { id: 'inbCmpFrom2', title: 'Which of your mailboxes to send from', style: style || undefined };

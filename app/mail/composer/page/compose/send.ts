@@ -11,10 +11,11 @@ import { sendEmail, type SendRequest, type SendResult } from '#mail/mailbox/shar
 import { type AnsweredMail, accountKey } from '../../shared/compose.ts';
 import { _inboxTextToHtml } from '../../shared/text.ts';
 import { unfilledTokens } from '../../shared/variables.ts';
-import { byId } from '../editor/dom.ts';
+import { byId, currentRange, focusAt } from '../editor/dom.ts';
 import { _zvHtmlToPlain } from '../editor/plain.ts';
 import { _zvComposeStyleHint, noteOf, outgoingHtml } from '../quote/island.ts';
 import { composer, envelopeOf, fieldOf, inTurn, isReply, statusLine, type Writing } from '../state.ts';
+import { _mailArrived } from './arriving.ts';
 import { saveAfterPause } from './drafts.ts';
 import { leaveHost, tellCaller } from './host.ts';
 import { _inboxComposeClose } from './open.ts';
@@ -96,6 +97,28 @@ async function sendWriting(writing: Writing): Promise<SendOutcome> {
   return outcome;
 }
 
+/** What is typed while a mail leaves would go with its composer. Gives the way back, to the caret as it was. */
+function holdStill({ view, editor }: Writing): () => void {
+  const parts = view.querySelectorAll<HTMLElement>('.composer-fields, .rte-body, .rte-toolbar');
+  const [focused, range] = [document.activeElement, currentRange()];
+  for (const part of parts) part.inert = true;
+  return () => {
+    for (const part of parts) part.inert = false;
+    if (document.activeElement !== document.body) return;
+    if (focused === editor) focusAt(editor, range);
+    else if (focused instanceof HTMLElement) focused.focus();
+  };
+}
+
+async function sendWhole(writing: Writing): Promise<SendOutcome> {
+  const missing = await _mailArrived(writing.editor);
+  if (missing) return { ok: false, error: missing };
+  const goOn = holdStill(writing);
+  const outcome = await sendWriting(writing);
+  if (!outcome.ok) goOn();
+  return outcome;
+}
+
 /** The composer's Send. */
 export async function _mailComposeSend(): Promise<void> {
   const { writing } = composer;
@@ -108,7 +131,7 @@ export async function _mailComposeSend(): Promise<void> {
   }
   pressed.disabled = true;
   clearTimeout(writing.pause);
-  const outcome = await inTurn(writing, () => sendWriting(writing)).finally(() => (pressed.disabled = false));
+  const outcome = await inTurn(writing, () => sendWhole(writing)).finally(() => (pressed.disabled = false));
   if (outcome.ok) return afterSending(writing, envelope, outcome);
   if (composer.writing !== writing) return void showToast({ kind: 'error', title: 'Not sent', msg: outcome.error });
   say(statusLine, outcome.error, 'late');

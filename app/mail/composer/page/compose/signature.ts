@@ -50,11 +50,12 @@ function addAboveQuote(editor: HTMLElement, block: string): void {
 }
 
 /** Signs a reply or a forward that has just opened. */
-export async function _mailAutoSignature(): Promise<void> {
+export async function _mailAutoSignature(): Promise<true> {
   const [editor, context] = [byId(composerBody), on._mailCtx];
-  if (!editor || !context || context.source === 'drafts' || _zvComposerLook(on._inboxThreadData[context.hash]) === 'messages') return;
+  if (!editor || !context || context.source === 'drafts' || _zvComposerLook(on._inboxThreadData[context.hash]) === 'messages') return true;
   const block = await _mailSignatureHtml();
   if (block && !signatureIn(editor)) addAboveQuote(editor, block);
+  return true;
 }
 
 export let _zvLogoHintShown = false;

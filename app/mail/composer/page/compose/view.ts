@@ -16,7 +16,7 @@ export interface ViewOptions {
   cc: string;
   bcc: string;
   subject: string;
-  fromAccount: string | undefined;
+  fromAccount: string;
   style: ReplyStyle;
 }
 

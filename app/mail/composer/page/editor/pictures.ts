@@ -3,13 +3,17 @@ import { dataAddress } from '#core/page/data-address.ts';
 import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { showToast } from '#core/page/toast.ts';
-import { aimAt, insertAtCaret, insertMenu } from '../insert/caret.ts';
+import { bring } from '../compose/arriving.ts';
+import { aimAt, insertAtCaret, insertMenu, targetEditor } from '../insert/caret.ts';
 import { byId, closePopover, composerBody, select } from './dom.ts';
 
 export const _IMG_INS_MAX_W = 1200;
 export const _IMG_INS_MAX_H = 1600;
 /** Well under what the send turns into an inline part. */
 export const _IMG_INS_BYTES: number = 600 * 1024;
+
+/** Of its address: the send makes no part of the mail of a larger one, and few mail programs show it then. */
+const longestPicture = 1_400_000;
 
 const isLight = (address: string): boolean => address.length * 0.75 <= _IMG_INS_BYTES;
 const isPicture = ({ type }: File): boolean => /^image\//i.test(type);
@@ -34,10 +38,24 @@ export function _imgInsPick(editorId?: string): void {
 export async function _imgInsFiles(files: Iterable<File>): Promise<void> {
   const pictures = [...files].filter(isPicture);
   if (!pictures.length) return void showToast({ kind: 'warning', title: 'Not an image', msg: 'Pick a PNG, JPEG, GIF or WebP.' });
+  const editor = targetEditor();
+  await bring(editor, insertAll(editor, pictures));
+}
+
+async function insertAll(editor: HTMLElement | null, pictures: readonly File[]): Promise<boolean> {
+  let areAllThere = true;
   for (const file of pictures) {
     const address = await dataAddress(file).catch(() => '');
-    if (address) await _imgInsFit(address, (fitted) => _imgInsHtml(fitted, file.name));
+    if (!address) areAllThere = false;
+    else await _imgInsFit(address, (fitted) => targetEditor() === editor && insertOne(fitted, file.name));
   }
+  return areAllThere;
+}
+
+function insertOne(address: string, name: string): void {
+  _imgInsHtml(address, name);
+  const msg = 'Most mail programs won’t show it in the text. Attach it as a file.';
+  if (address.length > longestPicture) showToast({ kind: 'warning', title: `${name} is over 1 MB`, msg });
 }
 
 async function fitted(address: string): Promise<string> {

@@ -80,8 +80,17 @@ export function _zvQuoteFindIsland(editor: Element): Element | undefined {
   return editor.querySelector('[data-zvquote]') ?? [...editor.children].find(isUnmarkedQuote);
 }
 
-export function _mailQuoteMsgs({ msgs, anchorAt }: ThreadContext): InboxMessage[] {
-  return anchorAt ? msgs.filter(({ at }) => at <= anchorAt) : msgs;
+/** The message that a reply or a forward is about. */
+export function answeredIn(thread: ThreadContext): InboxMessage | undefined {
+  return thread.msgs.find(({ id }) => id === thread.replyToId) ?? _zvQuoteLatestMsg(thread);
+}
+
+/** What a reply quotes. What colleagues said among themselves doesn't go to others with it. */
+export function _mailQuoteMsgs(thread: ThreadContext): InboxMessage[] {
+  const { msgs, anchorAt } = thread;
+  const answered = answeredIn(thread);
+  const isInternal = answered !== undefined && on._zvAmongOurselves(answered);
+  return msgs.filter((message) => (!anchorAt || message.at <= anchorAt) && (isInternal || !on._zvAmongOurselves(message)));
 }
 
 export function _zvQuoteLatestMsg(thread: ThreadContext | undefined): InboxMessage | undefined {
@@ -124,9 +133,10 @@ export function _inboxQuoteToggle(hash: string): void {
   void _zvQuoteRichUpgrade(hash);
 }
 
-/** The ordinary quote of the latest message: its text at once, its HTML when that has come. */
+/** The ordinary quote of the answered message: its text at once, its HTML when that has come. */
 export async function _zvQuoteClassicApply(hash: string, old: Element | undefined): Promise<void> {
-  const [editor, message] = [byId(composerBody), _zvQuoteLatestMsg(on._inboxThreadData[hash])];
+  const [editor, thread] = [byId(composerBody), on._inboxThreadData[hash]];
+  const message = thread && answeredIn(thread);
   if (!editor || !message) return old?.remove();
   const who = _zvQuoteNameOf(message.from || message.addr || message.contactEmail) || (message.dir === 'out' ? 'you' : 'them');
   const words = _mailCutSignoff(_mailStripMeetingBoiler((message.segments?.[0]?.text || message.body || '').trim()), who);

@@ -39,6 +39,7 @@ export { _inboxLiveHash, _inboxMsgCompanyId, _inboxMsgThreadHash, _inboxThreadDa
 export {
   _mailCounterparty,
   _msgDisplayName,
+  _zvAmongOurselves,
   _zvDomBrand,
   _zvMeSet,
   _zvMeSet as _mailOwnAddrSet,

@@ -33,6 +33,13 @@ export function isOwnDomain(domain: string): boolean {
   return !isFreeMail(domain) && own.some((one) => one.toLowerCase() === domain.toLowerCase());
 }
 
+/** Whether a message stayed between the user and their colleagues. */
+export function _zvAmongOurselves({ from, to, cc }: Partial<InboxMessage>): boolean {
+  const own = ownAddresses();
+  const people = [from, to, cc].flatMap(_inboxAddrsIn);
+  return people.length > 0 && people.every((address) => own.includes(address) || isOwnDomain(domainOf(address)));
+}
+
 export function userName(): string {
   return ownName(inbox._zvCfgCache ?? {});
 }

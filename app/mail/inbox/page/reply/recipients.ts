@@ -1,7 +1,7 @@
 /** Whom a quick reply goes to: the people of the newest mail, never the user and never a machine. */
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
-import type { InboxMessage } from '../../shared/message.ts';
+import { answerLine, type InboxMessage } from '../../shared/message.ts';
 import { addContact } from '../../shared/routes.ts';
 import { _inboxAddrsIn, _msgvIsRobot, domainOf } from '../../shared/turns/names.ts';
 import { _mailDirOf, timeOf } from '../../shared/turns/threads.ts';
@@ -37,7 +37,7 @@ export function _msgRecipients(hash: string): string[] {
   const sent = messagesOf(hash).filter((message) => _mailDirOf(message) === 'out');
   const own = [...ownAddresses(), ...sent.flatMap(({ from }) => _inboxAddrsIn(from))];
   const people = (addresses: string[]): string[] => [...new Set(addresses)].filter((one) => !own.includes(one) && !_msgvIsRobot(one));
-  const envelope = people([newest.from, newest.to, newest.cc].flatMap(_inboxAddrsIn));
+  const envelope = people([answerLine(newest), newest.to, newest.cc].flatMap(_inboxAddrsIn));
   return (envelope.length ? envelope : people(Object.keys(_inboxPeopleFromMsgs(messagesOf(hash))))).slice(0, mostRecipients);
 }
 

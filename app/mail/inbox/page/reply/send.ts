@@ -61,7 +61,7 @@ export async function _msgvBuild(hash: string): Promise<BuiltReply | { ok: false
   const isQuoted = _bodyCarriesQuote(note.html);
   const look = { fields: to, from: _zvSelfEmailFor(context.msgs) };
   const island = (top?: string): string =>
-    `<div data-zvquote="1">${style === 'raw' ? plainQuote(newest) : _zvThreadQuoteHtml(isQuoted ? [] : context.msgs, richMap, { ...look, html: top })}</div>`;
+    `<div data-zvquote="1">${style === 'raw' ? plainQuote(newest) : _zvThreadQuoteHtml(isQuoted ? [] : on._mailQuoteMsgs({ ...context, replyToId: newest.id }), richMap, { ...look, html: top })}</div>`;
   return {
     ok: true,
     to,
@@ -104,6 +104,10 @@ async function dispatch(hash: string, handedOff: boolean, deliver: (reply: Built
   const box = partOf(hash, 'msgv_');
   const form = box?.closest<HTMLElement>('.zvMsgvBox');
   if (!box || !form || form.inert || !_msgvAddRest(hash)) return;
+  const missing = await on._mailArrived(box);
+  if (missing) return say(hash, missing, 'red');
+  // It was pressed twice.
+  if (form.inert) return;
   form.inert = true;
   try {
     const reply = await _msgvBuild(hash);

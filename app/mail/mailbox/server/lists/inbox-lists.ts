@@ -88,7 +88,7 @@ function partyBucket(store: Store, key: string): Facts {
   return { ...plainFacts(key, (contact && personName(contact)) || key), companyId: key, etype: 'contact' };
 }
 
-const liteFields = `messageId inReplyTo references from fromName fromAddr to cc addr subject snippet
+const liteFields = `messageId inReplyTo references from replyTo fromName fromAddr to cc addr subject snippet
   dir direction kind status source via accountEmail sentAt date at createdAt
   companyId contactId contactEmail contactName mailClass listUnsub sequenceName attMeta
   inboxUnread inboxFolder inboxArchived inboxDone flagColor replied forwarded noreply companyPinned`.split(/\s+/);

@@ -54,6 +54,7 @@ export function storedMail(arrival: Arrival): Email {
     accountEmail: account.trim().toLowerCase(),
     ...handle,
     from: header('from'),
+    replyTo: answersElsewhere(header('from'), header('reply-to')),
     fromName: sender?.name ?? '',
     to: header('to'),
     cc: header('cc'),
@@ -68,6 +69,11 @@ export function storedMail(arrival: Arrival): Email {
     ...(isFlagged && { flagColor: mailboxFlag }),
   };
   return Object.fromEntries(Object.entries(mail).filter(([, value]) => value !== '' && value !== undefined)) as unknown as Email;
+}
+
+function answersElsewhere(from: string, replyTo: string): string {
+  const [sender, ...others] = [from, replyTo].flatMap((line) => _emailHeaderAddrs(line).map(({ email }) => email));
+  return others.some((email) => email !== sender) ? replyTo : '';
 }
 
 /** What the message says, apart from its headers. */
