@@ -129,6 +129,25 @@ test('a quote alone is no draft; the signature stands once, above it', async () 
   expect([sent('/api/drafts/save'), get('inbComposeOverlay')]).toEqual([[], null]);
 });
 
+test('a subject alone is kept as a draft', async () => {
+  await on._mailCompose({ to: 'ann@a.example', subject: 'Given' });
+  await on._inboxComposeClose();
+  await on._mailCompose({ to: 'ann@a.example' });
+  get('inbCmpSubj2').value = 'Prices for next year';
+  await on._inboxComposeClose();
+  expect(sent('/api/drafts/save').map(({ subject }) => subject)).toEqual(['Prices for next year']);
+});
+
+test('cells copied from a sheet are pasted as cells, though a picture of them comes along', async () => {
+  await on._mailCompose({ to: 'ann@a.example', subject: 'Sheet' });
+  get('inbCmpBody2').focus();
+  const clipboardData = new DataTransfer();
+  clipboardData.setData('text/html', '<table><tr><td>Probe</td><td>40</td></tr></table>');
+  clipboardData.items.add(new File(['x'], 'image.png', { type: 'image/png' }));
+  get('inbCmpBody2').dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
+  expect([...get('inbCmpBody2').querySelectorAll('td, img')].map(({ textContent }) => textContent)).toEqual(['Probe', '40']);
+});
+
 test('a stranger’s pictures stay blocked in the quote and go out as they came; their banner and history don’t', async () => {
   const picture = 'https://tracker.example/seen.png';
   const history = '<div>On Mar 1, 2026 at 9:00, Elin wrote:</div><blockquote>Old words</blockquote>';

@@ -76,6 +76,8 @@ export interface Writing {
   editor: HTMLElement;
   /** Saves and the send take turns. */
   turn: Promise<unknown>;
+  /** The subject that it began with. */
+  subject: string;
   /** What the last save held. */
   saved?: { text: string; files: readonly MailAttachment[] };
   /** The id under which it is first saved. */

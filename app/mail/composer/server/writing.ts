@@ -21,15 +21,17 @@ import { takes } from '../shared/takes.ts';
 
 const addressesIn = (line: string): string[] => _emailHeaderAddrs(line).map(({ email }) => email);
 
-async function firstContact({ store, use }: App, addresses: readonly string[]): Promise<Contact | null> {
+/** The first contact among some addresses, else the first lead. */
+async function firstPerson({ store, use }: App, addresses: readonly string[]): Promise<Partial<Contact> | null> {
   const names = await use(nameIndex)();
-  const known = addresses.flatMap((address) => names.withAddress(address)).find(({ type }) => type === 'contact');
-  return known ? store.get('contact', known.id) : null;
+  const known = addresses.flatMap((address) => names.withAddress(address));
+  const [contact, lead] = ['contact', 'lead'].map((wanted) => known.find(({ type }) => type === wanted)?.id ?? '');
+  return store.get('contact', contact!) ?? store.get('lead', lead!);
 }
 
 async function valuesOf(app: App, to: string): Promise<RecipientValues> {
-  const person = (await firstContact(app, addressesIn(to))) ?? {};
-  const { firstName = '', lastName = '', company = '', companyId = '', partnerId, url = '' }: Partial<Contact> = person;
+  const person = (await firstPerson(app, addressesIn(to))) ?? {};
+  const { firstName = '', lastName = '', company = '', companyId = '', partnerId, url = '' } = person;
   const { name, record = {} } = accountWith(app.store, companyId || partnerId) ?? {};
   return { firstName, lastName, companyId, company: name || company, companyUrl: firstText(record, 'companyUrl', 'url', 'website') || url };
 }
@@ -78,7 +80,7 @@ export const writingRoutes: Answered[] = [
   answer(mailVariants, { to: z.string(), subject: text, body: text, count }, async ({ to, subject, body, count: ways = 1 }, app) => {
     const addresses = addressesIn(to);
     if (!addresses.length) return { ok: false, error: 'Add a recipient first' };
-    const [contact, history] = await Promise.all([firstContact(app, addresses), conversationWith(app, addresses)]);
+    const [contact, history] = await Promise.all([firstPerson(app, addresses), conversationWith(app, addresses)]);
     const person = [contact?.name, contact?.jobTitle, contact?.company].filter(Boolean).join(', ');
     const task = [
       `Write the next message to ${to}${person && ` (${person})`}. Do not repeat what YOU already sent.`,

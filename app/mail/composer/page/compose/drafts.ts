@@ -17,8 +17,11 @@ const unsavedKey = 'zovira_unsaved_draft_';
 const notSaved = 'The draft could not be saved';
 
 /** Whether there is anything to keep. A signature counts only where the user asked for the mail to be kept. */
-export function holdsWork({ editor }: Writing, { signed }: { signed?: boolean } = {}): boolean {
+export function holdsWork(writing: Writing, { signed }: { signed?: boolean } = {}): boolean {
   if (on._mailJustSent) return false;
+  const { editor } = writing;
+  const { subject } = envelopeOf(writing);
+  if (subject !== writing.subject && subject.length >= 3) return true;
   const hasFiles = on._mailAtts.length > 0 || noteOf(editor).querySelector('img') !== null;
   return hasFiles || noteOf(editor, { signed }).textContent.trim().length >= 3;
 }

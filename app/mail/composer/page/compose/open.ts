@@ -16,7 +16,7 @@ import { _inboxTextToHtml } from '../../shared/text.ts';
 import { caretAtEnd, composerBody } from '../editor/dom.ts';
 import { openOnBraces } from '../insert/menu.ts';
 import { _inboxQuoteToggle, _zvComposeStyleHint, _zvQuoteFindIsland, _zvReplyStyle, answeredIn, editorHtml } from '../quote/island.ts';
-import { composer, drawerId, fieldOf, isReply, type MailContext, type ThreadContext, type Writing } from '../state.ts';
+import { composer, drawerId, envelopeOf, fieldOf, isReply, type MailContext, type ThreadContext, type Writing } from '../state.ts';
 import { draftIntoComposer } from './ai.ts';
 import { _mailArrived, bring } from './arriving.ts';
 import { _mailAttachAll, _mailAttRender, _mailDocPick, attachFilesOf } from './attachments.ts';
@@ -142,7 +142,9 @@ export function _inboxThreadCompose(hash: string, mode: ComposeMode = 'new', ai 
     editor,
     turn: Promise.resolve(),
     newId: newId(newDraftPrefix, 8),
+    subject: '',
   };
+  writing.subject = envelopeOf(writing).subject;
   composer.writing = writing;
   listen(writing);
   on._msgvBoxes(false);

@@ -6,6 +6,8 @@ import { select } from '#core/page/kit.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { contactSearch } from '#book/contacts/shared/contact-search.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
+import { recordSearch } from '#book/search/shared/record-search.ts';
 import type { InboxMessage } from '#mail/inbox/shared/message.ts';
 import { _inboxAddrsIn } from '#mail/inbox/shared/turns/names.ts';
 import { orgRoster, type RosterPerson } from '#team/organization/shared/routes.ts';
@@ -52,22 +54,30 @@ function refreshPeople(): void {
 }
 
 const popup = 'inbEmailACPop';
-export let _inbACHits: Contact[] = [];
+type Offered = Pick<Contact, 'email' | 'name' | 'company'>;
+export let _inbACHits: Offered[] = [];
 export let _inbACActive = 0;
 
-async function findPeople(q: string): Promise<Contact[]> {
-  const answer = await ask(contactSearch, { q, page: 1, pageSize: 12, includePartner: 1, sort: 'name' });
-  return 'contacts' in answer ? answer.contacts : [];
+/** Contacts first, then leads, then the user's team. */
+async function findPeople(q: string): Promise<Offered[]> {
+  const [known, leads, team] = await Promise.all([
+    ask(contactSearch, { q, page: 1, pageSize: 12, includePartner: 1, sort: 'name' }),
+    ask(recordSearch, { q, type: 'lead' }),
+    _zvOrgPeople(),
+  ]);
+  const colleagues = team.filter(({ name, email, isSelf }) => !isSelf && comparable(`${name} ${email}`).includes(comparable(q)));
+  return [...('contacts' in known ? known.contacts : []), ...(leads.ok ? leads.results : []), ...colleagues];
 }
 
-function offer(people: Contact[]): void {
+function offer(people: Offered[]): void {
   _inbEmailACHide();
   const field = document.activeElement;
   if (!(field instanceof HTMLInputElement) || field.role !== 'combobox') return;
-  const chosen = _inboxAddrsIn(field.value);
-  _inbACHits = people.filter(({ email }) => email && !chosen.includes(email.toLowerCase())).slice(0, 8);
+  const taken = new Set(_inboxAddrsIn(field.value));
+  const isNew = ({ email }: Offered): boolean => Boolean(email) && taken.size < taken.add(email!.toLowerCase()).size;
+  _inbACHits = people.filter(isNew).slice(0, 8);
   if (!_inbACHits.length) return;
-  const row = ({ name, email, company }: Contact, at: number): Html => {
+  const row = ({ name, email, company }: Offered, at: number): Html => {
     const own = { id: `${popup}-${at}`, class: 'inbACRow', role: 'option', onclick: call('_inbEmailACPick', field.id, at) };
     return html`<div${attributes(own)}><span class="mid">${name}</span><span class="muted cut grow">${email}</span><span class="muted sm cut">${company}</span></div>`;
   };

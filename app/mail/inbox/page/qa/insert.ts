@@ -75,14 +75,21 @@ async function insert(cats: readonly QaCategory[], atCaret: boolean): Promise<vo
 
 export const _zvQaInsert = (): Promise<void> => insert(_qaCaptureCats(), false);
 export const _zvQaMenuPut = (): Promise<void> => insert(_zvQaMenuCats, true);
-export const _zvQaMenuStart = (): Promise<void> => _inboxQaTable(inbox._inboxCurThreadHash);
+export const _zvQaMenuStart = (): Promise<void> => _inboxQaTable(answeredHash());
+
+/** The conversation that the mail being written answers; the reader may show another one by now. */
+function answeredHash(): string {
+  const quick = /^msgv_(.+)/.exec(on._evtTargetRte)?.[1];
+  const written = on._inboxThreadData[on._mailCtx?.hash ?? '']?.msgs.length ? on._mailCtx?.hash : undefined;
+  return quick ?? written ?? inbox._inboxCurThreadHash;
+}
 
 /** The composer's insert menu: the table that was saved for the mail being answered, or the way to one. */
 export async function _zvQaInsertMenu(
   heading: (title: string) => Html,
   item: (label: string, action: Call, detail: string, icon: string) => Html,
 ): Promise<Html | ''> {
-  const message = sourceOf(inbox._inboxCurThreadHash);
+  const message = sourceOf(answeredHash());
   if (!message) return '';
   const start = item('Q&A table from this email…', call('_zvQaMenuStart'), 'Pull the questions out and answer them', 'list');
   const answer = message.id ? await ask(readQaDraft, { key: message.id }) : undefined;

@@ -76,13 +76,16 @@ async function sendOnce(app: App, asked: SendRequest): Promise<SendResult | { ok
   return send(app, asked).finally(() => leaving.delete(draftId));
 }
 
+const mayHaveGone =
+  'The connection broke while the email was leaving, so it may have gone: look in your Sent folder before you send it again.';
+
 async function send(app: App, asked: SendRequest): Promise<SendResult | { ok: false; error: string }> {
   const config = app.loadConfig();
   const message = messageOf({ ...asked, ...withSignature(asked, config) });
   const [nobody] = [message.to, message.cc, message.bcc].flatMap((lines = []) => lines.flatMap(withoutAddress));
   if (nobody) return { ok: false, error: `“${nobody}” is not an email address. Nothing was sent.` };
   const sent = await _sendEmailDirect(app, config, { ...message, about: { contactId: asked.contactId } });
-  if (!sent.ok) return { ok: false, error: sent.error };
+  if (!sent.ok) return { ok: false, error: sent.outcome === 'unknown' ? `${sent.error}. ${mayHaveGone}` : sent.error };
   // The mail has gone: whatever happens now must not make the user send it again.
   const [filed] = await Promise.all([
     recordSent(app, asked, message, sent).catch((error: Error) => app.log(`[mail] a sent mail could not be put on file: ${error.message}`)),
