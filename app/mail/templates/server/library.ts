@@ -113,9 +113,11 @@ export const libraryRoutes: Answered[] = [
         text: subject + body,
       });
       const all = { ...fallbackVars, ...Object.fromEntries(Object.entries(vars).filter(([, value]) => value !== '')) };
+      // Without a signature the send leaves nothing in its place.
+      const shown = vars['signature'] ? body : body.replace(/\{\{\s*signature\s*\}\}/gi, '');
       return {
         ok: true,
-        rendered: _sub(body, all, table, { into: 'html', markup }),
+        rendered: _sub(shown, all, table, { into: 'html', markup }),
         subject: _sub(subject, all, '', { into: 'subject', markup }),
       };
     },

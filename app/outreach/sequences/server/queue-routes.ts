@@ -29,7 +29,8 @@ import { activeStatuses, hasStatus, type QueueStatus, type ScheduledEmail } from
 import { queueWorker, sendQueue } from './door.ts';
 import { keepDistance } from './keep-distance.ts';
 import { pendingRows } from './pending.ts';
-import { personOf } from './person.ts';
+import { isBarred, personOf } from './person.ts';
+import { leaveWhenDone } from './worker/file-sent.ts';
 import { asHtml, composeLetter, workingFolder } from './worker/letter.ts';
 
 const iso = (ms: number): string => new Date(ms).toISOString();
@@ -105,7 +106,11 @@ function actionsOf(app: App, addDays: number, ids: readonly string[]): Record<Bu
 
   return {
     'send-now': (row) => change(row, ['pending'], () => ({ dueAt: nextInRun() })),
-    cancel: (row) => change(row, ['pending', 'paused', 'handed'], () => ({ status: 'cancelled', cancelledAt: iso(app.now()) })),
+    async cancel(row) {
+      const result = await change(row, ['pending', 'paused', 'handed'], () => ({ status: 'cancelled', cancelledAt: iso(app.now()) }));
+      await leaveWhenDone(app, row);
+      return result;
+    },
     async reschedule(row) {
       const result = await change(row, activeStatuses, () => ({ dueAt: daysOn(Date.parse(row.dueAt ?? '') || app.now(), addDays) }));
       if (result.newDueAt) await keepDistance(app, row, Date.parse(result.newDueAt), ids);
@@ -196,9 +201,11 @@ export const queueRoutes: Answered[] = [
   answer(
     scheduleEmail,
     { contactId: id, dueAt, followupId: text, inlineSubject: text, inlineBody: text, followupName: text },
-    async (sent, { store, use }) => {
-      const template = store.get('followup', sent.followupId ?? '');
-      if (!store.get('contact', sent.contactId)) return refuse(404, 'That contact is not on file any more.');
+    async (sent, app) => {
+      const { store, use } = app;
+      const [template, contact] = [store.get('followup', sent.followupId ?? ''), store.get('contact', sent.contactId)];
+      if (!contact) return refuse(404, 'That contact is not on file any more.');
+      if (await isBarred(app, contact)) return refuse(409, `${displayName('contact', contact)} must not be written to.`);
       if (sent.followupId && !template) return refuse(404, 'That template is not on file any more.');
       if (!template && !sent.inlineBody?.trim()) return refuse(400, 'A follow-up needs a template or a text.');
       await use(sendQueue).add({ ...sent, followupName: sent.followupName || template?.name });

@@ -165,6 +165,9 @@ test('the queue’s actions change what they may, and say why not of the rest', 
     names: { ann: 'ann Holm' },
   });
   expect(await app.api(queueCounts, {})).toMatchObject({ pending: 2 });
+  expect(app.store.get('contact', 'ann')?.currentSequence).toBeTruthy();
+  await app.api(bulkScheduled, { ids: [two, three], action: 'cancel' });
+  expect(app.store.get('contact', 'ann')?.currentSequence).toBe('');
 });
 
 test('without a mailbox a due mail becomes a draft, which can be put back', async () => {

@@ -1,3 +1,4 @@
+import type { Contact } from '#book/contacts/shared/contact.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
@@ -59,17 +60,27 @@ export async function fileSent(app: App, row: ScheduledEmail, send: Partial<Emai
   app.broadcast({ type: 'mail_changed' });
 }
 
-/** Once a person's last step has gone they are in the sequence no more, and the rules hear of it unless they answered. */
-export async function noteFinish(app: App, { contactId = '', sequenceId }: ScheduledEmail): Promise<void> {
-  const { store } = app;
-  if (!sequenceId) return;
+/** Once nothing waits for a person they are in the sequence no more; gives them, with the steps that there were. */
+export async function leaveWhenDone(
+  { store }: App,
+  { contactId = '', sequenceId }: ScheduledEmail,
+): Promise<{ contact: Contact; steps: ScheduledEmail[] } | undefined> {
+  if (!sequenceId) return undefined;
   const steps = await store.find('scheduled_email', { contactId, sequenceId });
-  if (steps.some((step) => hasStatus(step, ['pending', 'paused', 'processing']))) return;
   const contact = store.get('contact', contactId);
-  if (contact?.currentSequence !== sequenceId) return;
+  if (contact?.currentSequence !== sequenceId || steps.some((step) => hasStatus(step, ['pending', 'paused', 'processing'])))
+    return undefined;
   await store.patch('contact', contactId, { currentSequence: '' }, { actor: 'system' });
+  return { contact, steps };
+}
+
+/** After a person's last step has gone the rules hear of it, unless they answered. */
+export async function noteFinish(app: App, row: ScheduledEmail): Promise<void> {
+  const { store } = app;
+  const { contactId = '', sequenceId } = row;
+  const { contact, steps = [] } = (await leaveWhenDone(app, row)) ?? {};
   const [first] = steps.flatMap(({ sentAt }) => sentAt || []).toSorted();
-  if (!first) return;
+  if (!first || !contact) return;
   const answers = (await store.find('email', { contactId })).filter((mail) => !wasSent(mail) && isWritten(mail) && timeOf(mail) >= first);
   if (!answers.length) await app.use(rules)._autoEvalEvent('sequence.finished', { type: 'contact', rec: contact }, { sequenceId });
 }
