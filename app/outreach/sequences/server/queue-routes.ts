@@ -24,12 +24,12 @@ import {
   typeOf,
 } from '../shared/queue-routes.ts';
 import type { BulkAction, ItemResult, QueueQuery } from '../shared/queue-routes.ts';
-import { _anchorSpreadMs, applySendSchedule, dayMs } from '../shared/schedule.ts';
 import { activeStatuses, hasStatus, type QueueStatus, type ScheduledEmail } from '../shared/scheduled-email.ts';
 import { queueWorker, sendQueue } from './door.ts';
 import { keepDistance } from './keep-distance.ts';
 import { pendingRows } from './pending.ts';
 import { isBarred, personOf } from './person.ts';
+import { resuming } from './resume.ts';
 import { leaveWhenDone } from './worker/file-sent.ts';
 import { asHtml, composeLetter, workingFolder } from './worker/letter.ts';
 
@@ -81,20 +81,12 @@ function actionsOf(app: App, addDays: number, ids: readonly string[]): Record<Bu
   const queue = app.use(sendQueue);
   const gap = gapFrom(enrolStagger);
   const run = { sends: 0, nextMs: app.now() };
-  const resumedAt = new Map<string, number>();
+  const resumed = resuming(app);
 
   function nextInRun(): string {
     const at = run.nextMs;
     run.nextMs += gap(run.sends++);
     return iso(at);
-  }
-  /** Of one person's overdue steps the first goes now, and each further one a day later. */
-  function resumeTime({ contactId = '', sequenceId }: ScheduledEmail): string {
-    const key = `${contactId} ${sequenceId}`;
-    const before = resumedAt.get(key);
-    const at = before ? Date.parse(applySendSchedule(before, dayMs, app.loadConfig().sendSchedule)) : app.now();
-    resumedAt.set(key, at);
-    return iso(at + _anchorSpreadMs(contactId));
   }
   async function change(row: ScheduledEmail, from: readonly QueueStatus[], fields: () => Partial<ScheduledEmail>): Promise<ItemResult> {
     if (!hasStatus(row, from))
@@ -116,13 +108,7 @@ function actionsOf(app: App, addDays: number, ids: readonly string[]): Record<Bu
       if (result.newDueAt) await keepDistance(app, row, Date.parse(result.newDueAt), ids);
       return result;
     },
-    resume: (row) =>
-      change(row, ['paused'], () => ({
-        status: 'pending',
-        pausedAt: undefined,
-        pauseReason: undefined,
-        ...(!(Date.parse(row.dueAt ?? '') > app.now()) && { dueAt: resumeTime(row) }),
-      })),
+    resume: (row) => change(row, ['paused'], () => resumed(row)),
     async requeue(row) {
       const check = eligible(row, app.store.get('email_send', row.sendId ?? ''));
       if (!check.ok) return { ok: false, error: check.why };

@@ -48,8 +48,10 @@ export function makeSendQueue(app: App): SendQueue {
       if (type !== 'contact') return 0;
       const pauseReason = reason || 'replied';
       let held = 0;
-      for (const row of await store.find('scheduled_email', { contactId: rec.id, status: 'pending' })) {
+      for (const row of await store.find('scheduled_email', { contactId: rec.id })) {
         if (pauseReason === 'replied' && goesOn(app, row, 'stopOnReply')) continue;
+        // Whoever answered while they were on hold gets no more when the hold ends.
+        if (row.pauseReason === 'paused') await change(row.id, ['paused'], { pauseReason });
         if (await change(row.id, ['pending'], { status: 'paused', pausedAt: now(), pauseReason })) held += 1;
       }
       const text = `Sequence paused (${pauseReason}): ${counted(held, 'pending send')} held — resume from the Scheduled queue`;

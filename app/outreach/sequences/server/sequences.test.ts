@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { updateStatus } from '#book/contacts/shared/contact-routes.ts';
 import { startWorker } from '#book/imports/shared/run.ts';
 import { askSelf } from '#core/server/own-route.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
@@ -59,6 +60,21 @@ test('unenrolling and deleting cancel held mails too, and an opt-out stays one',
     { status: 'unenrolled', currentSequence: '' },
     { currentSequence: '' },
     { status: 'opt-out' },
+  ]);
+});
+
+test('a person’s hold holds their mails and lets them go on; an answer meanwhile holds them for good', async () => {
+  await startSequence(app, ['ann', 'ben']);
+  const say = async (status: string): Promise<void> => {
+    for (const id of ['ann', 'ben']) await app.api(updateStatus, { email: '', contactId: id, status });
+  };
+  await say('paused');
+  expect(new Set(await statusesOf(app, 'ann'))).toEqual(new Set(['paused']));
+  await app.use(sendQueue)._engPauseSequence({ type: 'contact', rec: { id: 'ben' } }, 'replied');
+  await say('');
+  expect([new Set(await statusesOf(app, 'ann')), new Set(await statusesOf(app, 'ben'))]).toEqual([
+    new Set(['pending']),
+    new Set(['paused']),
   ]);
 });
 

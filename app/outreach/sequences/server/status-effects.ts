@@ -7,6 +7,7 @@ import { tableName } from '#core/shared/records.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { sendQueue, type Effects, type StatusEffects } from './door.ts';
 import { goesOn } from './queue.ts';
+import { resuming } from './resume.ts';
 
 const stopping = new Set(['opt-out', 'REMOVE', 'stopped', 'call booked']);
 const holding = new Set(['replied', 'paused']);
@@ -36,14 +37,24 @@ export function makeStatusEffects(app: App): StatusWatch {
     _statusStopSideEffects,
     after: async (contactId) => (await underWay.get(contactId)) ?? none,
     noteWrite({ action, table, record, previous }) {
-      const { id, status } = record as Contact;
-      if (table !== 'contact' || action === 'delete' || !status || status === previous?.['status']) return;
-      const effects = _statusStopSideEffects(status, [{ id }]).finally(() => {
+      const { id, status = '' } = record as Contact;
+      const before = previous?.['status'] ?? '';
+      if (table !== 'contact' || action === 'delete' || status === before) return;
+      const goesOnNow = before === 'paused' && (!status || status === 'active');
+      const effects = (goesOnNow ? resumePaused(app, id) : _statusStopSideEffects(status, [{ id }])).finally(() => {
         if (underWay.get(id) === effects) underWay.delete(id);
       });
       underWay.set(id, effects);
     },
   };
+}
+
+/** What was held with the person goes on with them; what a reply holds stays. */
+async function resumePaused(app: App, contactId: string): Promise<Effects> {
+  const [held, resumed] = [await app.store.find('scheduled_email', { contactId, status: 'paused' }), resuming(app)];
+  for (const row of held.toSorted((a, b) => (a.dueAt ?? '').localeCompare(b.dueAt ?? '')))
+    if (row.pauseReason === 'paused') await app.use(sendQueue).change(row.id, ['paused'], resumed(row));
+  return none;
 }
 
 /** A sequence may go on after a reply or a booked call, but never after an opt-out. */
