@@ -3,7 +3,7 @@ import { lineOfBox } from './box/hint.ts';
 import { paintHello } from './box/signal.ts';
 import * as handlers from './handlers.ts';
 import { followHome } from './home/home.ts';
-import { isShown, show } from './stage/stage.ts';
+import { isShown, listenAgain, show } from './stage/stage.ts';
 import { ST } from './stage/state.ts';
 import { joinDashboard } from './blocks/slot.ts';
 import './box/noted.ts';
@@ -57,6 +57,10 @@ wrap('_zvDockShow', 'start', (before) => (view) => {
 wrap('_zvChatOpenThread', 'start', (before) => async (...given) => {
   await before(...given);
   showTalk();
+});
+wrap('_zvChatClose', 'start', (before) => () => {
+  before();
+  listenAgain();
 });
 // What the assistant found opens as everything on the stage does.
 const inConversation = (): boolean => ST.cur?.view === 'ai' && isShown();

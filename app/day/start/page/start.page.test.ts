@@ -204,6 +204,19 @@ test('the messages of colleagues, opened from the box of the home page, stand on
   expect([find('.zvh') !== null, on._ZV_DOCK.view]).toEqual([true, 'chat']);
 });
 
+test('what is typed under the home page never goes to a colleague whose conversation was left', async () => {
+  const thread = { ok: true, title: 'Priya', messages: [], me: { id: 'me', email: '' } };
+  Object.assign(answers, { '/api/chat/thread': thread, 'POST /api/chat/read': { ok: true }, '/api/chat/inbox': { ok: true, threads: [] } });
+  await on._zvChatOpenThread('dm_priya');
+  expect(on._zvChatThread).not.toBeNull();
+  on._zvsBack();
+  expect(on._zvChatThread).toBeNull();
+  on._zvChatOpen();
+  await on._zvChatOpenThread('dm_priya');
+  on._zvChatClose();
+  expect([on._zvChatThread, on._ZV_DOCK.view, box().placeholder]).toEqual([null, 'chat', expect.stringContaining('Type here')]);
+});
+
 test('the question before the app is shut down says what did not work, and can be answered again', async () => {
   const quit = vi.fn(() => Promise.reject(new Error('no shell')));
   Object.assign(window, { zvQuitApp: quit });

@@ -35,7 +35,8 @@ function entryOf({ store, now }: App, row: Task, start: number, given: Kind, mem
     sub: actWho(store, row, memo),
     ...(ref && { ref }),
     ...(url && { url }),
-    ...((end || start + usualLengthMs) < now() && { past: true }),
+    // A task is not over with its hour.
+    ...(given.of !== 'tasks' && (end || start + usualLengthMs) < now() && { past: true }),
     ...(row.status === 'done' && { done: true }),
     ...(given.of === 'meetings' && { ackId: row.id }),
   };
@@ -47,6 +48,13 @@ function meetingEntry(app: App, row: Task, memo: Map<string, Fields>): Timed {
   const time = [start, end].filter((at) => !Number.isNaN(at)).map((at) => clock.format(at));
   const kind = row.activityType === 'call' ? 'Call' : 'Meeting';
   return entryOf(app, row, start, { of: 'meetings', kind, time: time.join(' – ') || anyTime }, memo);
+}
+
+/** The hour that a task was given on a day, in milliseconds; infinite without one. */
+function hourOf({ meetingStart, dueDate }: Task, date: string): number {
+  const given = String(meetingStart || dueDate);
+  const at = given.length > 10 ? new Date(given) : undefined;
+  return at && localDay(at) === date ? at.getTime() : Infinity;
 }
 
 /** The mail that left on a day, read from light columns. */
@@ -117,10 +125,13 @@ export async function dayOf(app: App, date: string, most: number = Infinity): Pr
     if (found.status === 'fulfilled') entries.push(...found.value);
     else app.log(`[start] a part of the day could not be read: ${found.reason}`);
   }
-  await eachInSteps(
-    tasks.slice(0, most),
-    (row) => void entries.push(entryOf(app, row, Infinity, { of: 'tasks', kind: 'Task', time: anyTime }, memo)),
-  );
+  const hours = new Map(tasks.map((row) => [row, hourOf(row, date)]));
+  const [timed, others] = [tasks.filter((row) => hours.get(row) !== Infinity), tasks.filter((row) => hours.get(row) === Infinity)];
+  await eachInSteps([...timed, ...others].slice(0, most), (row) => {
+    const start = hours.get(row) ?? Infinity;
+    const time = start === Infinity ? anyTime : clock.format(start);
+    entries.push(entryOf(app, row, start, { of: 'tasks', kind: 'Task', time }, memo));
+  });
   const items = entries.toSorted((a, b) => (a.start === b.start ? 0 : a.start - b.start)).map(({ entry }) => entry);
   const sent = await sentOn(app, date);
 

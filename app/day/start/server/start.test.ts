@@ -59,8 +59,8 @@ test('the day, what waits and the state of the account tell of the same tasks an
       ],
       items: [
         { title: 'Visit', ackId: 'visit', sub: 'Marsvik Seafood', ref: { type: 'company', id: 'c1' } },
-        { of: 'tasks' },
-        { of: 'tasks' },
+        { title: 'Call about the roof', time: expect.stringContaining(':30') },
+        { title: 'Send the quote', time: 'Any time' },
       ],
       sent: [{ id: 's1', to: 'dana@marsvik.example', subject: 'The roof' }],
     },

@@ -105,19 +105,13 @@ function placeHello(): void {
 
 let shown: ViewState | undefined;
 
-/** The chat box under the home page is ready for a request. */
-function comeHome(): void {
-  if (!on._zvChatThread && (on._ZV_DOCK.view ?? 'chat') !== 'chat' && !on._ZV_CHAT.open) on._zvDockShow('chat');
-  focusBox();
-}
-
 addView('home', {
   draw: () => (showsBlocks() ? html`<div id="zvsBlocksHost"></div>${pageEnd()}` : homeView()),
   after(state) {
     if (showsBlocks()) adoptBlocks(document.getElementById('zvsBlocksHost'));
     placeHello();
     paintHello();
-    if (state !== shown) comeHome();
+    if (state !== shown) focusBox();
     shown = state;
     readWhatIsOld();
     void on._zvGuidePaint('zvStartGuide');

@@ -42,6 +42,14 @@ function showBar(isThere: boolean): void {
   adoptInput();
 }
 
+/** Under every view but a conversation the box is for this page: what is typed there must reach nobody who is out of sight. */
+export function listenAgain(): void {
+  const isForOthers = on._zvChatThread !== null || (on._ZV_DOCK.view ?? 'chat') !== 'chat';
+  if (!isForOthers || !isShown() || on._ZV_CHAT.open || ST.cur?.view === 'ai') return;
+  on._zvDockShow('chat');
+  on._zvChatSetInputMode();
+}
+
 /** What stands in the page now. */
 let drawn: ViewState | undefined;
 
@@ -67,6 +75,7 @@ export function render(): void {
   focusAgain(place);
   drawn = state;
   showBar(view.hasBox?.(state) ?? true);
+  listenAgain();
   drawChips();
   try {
     view.after?.(state);

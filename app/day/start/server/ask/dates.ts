@@ -41,7 +41,7 @@ export function findDay(text: string, today: string): NamedDay | undefined {
   const near: readonly [RegExp, number][] = [
     [/\btomorrow\b/, 1],
     [/\byesterday\b/, -1],
-    [/\b(?:today|tonight|this (?:morning|afternoon))\b/, 0],
+    [/\b(?:today|tonight|this (?:morning|afternoon|evening))\b/, 0],
   ];
   for (const [words, away] of near) {
     const found = words.exec(text);

@@ -34,7 +34,7 @@ const wordsOf = (text: string): string[] => text.split(/[ ,]+/).filter(Boolean);
 const dayNouns = new Set(['day', 'calendar', 'agenda', 'schedule', 'plate', 'meetings', 'appointments']);
 /** All that a request for a day is made of, beside the day itself. */
 const ofDay = new Set(
-  "show see open what what's whats is does do are how how's am me i have got look looking like on for the my a of busy free up coming happening going plan plans meeting calls events tasks to-dos todos to due".split(
+  "show see open what what's whats is does do are how how's am me i have got look looking like on for the my a of busy free up coming happening going plan plans meeting calls events tasks to-dos todos to due left showings".split(
     ' ',
   ),
 );
