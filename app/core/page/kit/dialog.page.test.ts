@@ -26,6 +26,16 @@ test.each<[string, Html, boolean]>([
   dialog.close();
 });
 
+test('a dialog that a double click opens twice is there once', () => {
+  const closed = vi.fn();
+  const [first, second] = [closed, undefined].map((heard) => openDialog({ title: 'Export', body: name, ...(heard && { closed: heard }) }));
+  expect([first!.open, second!.open]).toEqual([false, true]);
+  const over = openDialog({ title: 'Delete?', body: name });
+  expect([second!.open, over.open]).toEqual([true, true]);
+  over.close();
+  second!.close();
+});
+
 test('Enter presses the filled button, and not the "Delete" or "Cancel" that stands before it', async () => {
   const closed = vi.fn();
   const answer = (label: string, kind?: 'primary'): Html =>

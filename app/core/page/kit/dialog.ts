@@ -97,6 +97,17 @@ function followAdding(form: HTMLFormElement): void {
   );
 }
 
+/** The dialog that was opened last, and what it held then. */
+let latest = { text: '', at: -Infinity, dialog: undefined as HTMLDialogElement | undefined };
+const twiceWithinMs = 1500;
+
+/** A double click on a button means one dialog, also where something is read before it opens: the second takes the first's place. */
+function takePlace(dialog: HTMLDialogElement, text: string): void {
+  const at = performance.now();
+  if (text === latest.text && at - latest.at < twiceWithinMs) latest.dialog?.close();
+  latest = { text, at, dialog };
+}
+
 /**
  * Opens a dialog over everything else; the page behind it waits. Escape closes it, and the focus goes back.
  * Its content is a form: a submit button closes it too, and hands its `value` to `closed`. Where there is none, Enter in
@@ -108,9 +119,11 @@ export function openDialog(options: DialogOptions): HTMLDialogElement {
   // One that was closed a moment ago stands in the page until its event has come.
   if (id) document.querySelector(`dialog#${CSS.escape(id)}:not([open])`)?.removeAttribute('id');
   const holder = document.createElement('template');
-  holder.innerHTML =
-    html`<dialog${attributes({ class: look === 'drawer' ? 'dialog drawer' : 'dialog', id, style, 'aria-label': title })}>${contentOf(options)}</dialog>`.text;
+  const { text } =
+    html`<dialog${attributes({ class: look === 'drawer' ? 'dialog drawer' : 'dialog', id, style, 'aria-label': title })}>${contentOf(options)}</dialog>`;
+  holder.innerHTML = text;
   const made = holder.content.firstElementChild as HTMLDialogElement;
+  takePlace(made, text);
   topmost().append(made);
   const focusAgain = rememberFocus();
   const form = made.querySelector('form')!;

@@ -7,7 +7,7 @@ import { showToast } from '#core/page/toast.ts';
 import { capital } from '#core/shared/capital.ts';
 import { customColumns, saveCustomColumns } from '../../shared/column-routes.ts';
 import { labelOf } from '../../shared/columns.ts';
-import { _fmDeleted, _fmFields, type FieldType, FM_TYPES, isProtected, readRegistered, withNews } from './registered.ts';
+import { _fmDeleted, _fmFields, type FieldType, FM_TYPES, hasUnsaved, isProtected, readRegistered, withNews } from './registered.ts';
 
 export let _fmShowDeleted = false;
 
@@ -41,9 +41,11 @@ export function _renderFmDeletedList(type: FieldType): void {
   if (wrap) wrap.hidden = !_fmShowDeleted || !deleted.length;
 }
 
-/** The button that shows removed fields is there as long as there are any. */
+/** The button that shows removed fields is there as long as there are any; beside it stands whether anything waits to be saved. */
 function drawDeleted(): void {
   FM_TYPES.forEach(_renderFmDeletedList);
+  const unsaved = document.getElementById('fmUnsaved');
+  if (unsaved) unsaved.hidden = !hasUnsaved();
   const toggle = document.getElementById('fmShowDeletedBtn');
   if (!toggle) return;
   toggle.hidden = !FM_TYPES.some((type) => _fmDeleted[type]?.length);

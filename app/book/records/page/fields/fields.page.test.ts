@@ -50,6 +50,16 @@ test('fields of built-in types go, come back and are stored when the user says s
   on.fmAddField('contact');
   expect(refused).toHaveBeenCalledWith('"CARDID" is a system ID field and cannot be added as a custom field.');
 
+  // Whoever looks at another page first finds the work as it was.
+  type('fmContactNew', 'Glove size');
+  on.fmAddField('contact');
+  await on.goPanel('companies');
+  await on.goPanel('entity-types');
+  expect([shown('fmContactList'), find('#fmUnsaved').hidden]).toEqual([['Shoe size', 'Glove size'], false]);
+  const removingAgain = on.fmRemove('contact', 1);
+  agree();
+  await removingAgain;
+
   // Meanwhile an import brings a field.
   Object.assign(answers['GET /api/custom-columns'] as object, { customColumns: ['Shoe size', 'id', 'Hat'] });
   const saving = on.fmSave();
@@ -58,13 +68,14 @@ test('fields of built-in types go, come back and are stored when the user says s
   expect(sent('/api/custom-columns')).toMatchObject({
     replace: true,
     customColumns: ['Shoe size', 'Hat'],
-    deletedCustomColumns: [],
+    deletedCustomColumns: ['Glove size'],
     deletedCompanyColumns: ['Fax'],
   });
-  expect([[...on._hiddenMetaFields], on._globalCustomColumns, find('#fmSaveStatus').hidden]).toEqual([
-    ['Fax'],
+  expect([[...on._hiddenMetaFields], on._globalCustomColumns, find('#fmSaveStatus').hidden, find('#fmUnsaved').hidden]).toEqual([
+    ['Glove size', 'Fax'],
     ['Shoe size', 'Hat'],
     false,
+    true,
   ]);
 });
 

@@ -40,15 +40,25 @@ export function takeRegistered(): void {
     for (const field of _fmDeleted[type] ?? []) if (!_globalCustomColumns.includes(field)) _hiddenMetaFields.add(field);
 }
 
+type Lists = { [Type in FieldType]?: [added: string[], removed: string[]] };
 /** Both lists of each type as they were read. */
-let asRead: { [Type in FieldType]?: [added: string[], removed: string[]] } = {};
+let asRead: Lists | undefined;
+
+function listsNow(): Lists {
+  return Object.fromEntries(FM_TYPES.map((type) => [type, [[...(_fmFields[type] ?? [])], [...(_fmDeleted[type] ?? [])]]]));
+}
+
+/** Whether fields were added or removed here that are not saved yet. */
+export function hasUnsaved(): boolean {
+  return asRead !== undefined && JSON.stringify(asRead) !== JSON.stringify(listsNow());
+}
 
 /** What was changed here, on top of the lists as they stand now: an import may have brought fields meanwhile. */
 export function withNews(now: { [Key in ListKey]: string[] }): { [Key in ListKey]?: string[] } {
   const lists: { [Key in ListKey]?: string[] } = {};
   for (const type of FM_TYPES) {
     const { added, removed } = CUSTOM_LISTS[type];
-    const known = new Set(asRead[type]?.flat());
+    const known = new Set(asRead?.[type]?.flat());
     const isNews = (field: string): boolean => !known.has(field) && !isProtected(field);
     const [own, gone] = [_fmFields[type] ?? [], _fmDeleted[type] ?? []];
     lists[removed] = [...new Set([...gone, ...now[removed].filter((field) => isNews(field) && !own.includes(field))])];
@@ -57,17 +67,23 @@ export function withNews(now: { [Key in ListKey]: string[] }): { [Key in ListKey
   return lists;
 }
 
-/** Reads the lists anew; gives why when that fails, and leaves them as they were. */
+function take(lists: { [Key in ListKey]?: string[] }): void {
+  for (const type of FM_TYPES) {
+    const { added, removed } = CUSTOM_LISTS[type];
+    _fmFields[type] = (lists[added] ?? []).filter((field) => !isProtected(field));
+    _fmDeleted[type] = (lists[removed] ?? []).filter((field) => !isProtected(field));
+  }
+}
+
+/** Reads the lists anew; gives why when that fails, and leaves them as they were. What is not saved yet stays on top of them. */
 export async function readRegistered(): Promise<string> {
   const answer = await ask(customColumns, {});
   if (!answer.ok) return answer.error;
-  for (const type of FM_TYPES) {
-    const { added, removed } = CUSTOM_LISTS[type];
-    _fmFields[type] = answer[added].filter((field) => !isProtected(field));
-    _fmDeleted[type] = answer[removed].filter((field) => !isProtected(field));
-  }
-  asRead = Object.fromEntries(FM_TYPES.map((type) => [type, [[...(_fmFields[type] ?? [])], [...(_fmDeleted[type] ?? [])]]]));
+  const own = hasUnsaved() ? withNews(answer) : undefined;
+  take(answer);
+  asRead = listsNow();
   takeRegistered();
+  if (own) take(own);
   return '';
 }
 

@@ -29,6 +29,7 @@ function hiddenOn(): string {
 
 function write(): Html {
   const actions = html`<span class="ok" id="fmSaveStatus" role="status" hidden>✓ Saved</span>
+    <span class="muted" id="fmUnsaved" role="status" hidden>Not saved yet</span>
     ${button({ label: 'Show deleted', small: true, press: call('_fmToggleDeleted'), more: { id: 'fmShowDeletedBtn', hidden: true } })}
     ${button({ label: 'Save fields', small: true, kind: 'primary', press: call('fmSave') })}`;
   return html`${partHead({ title: 'Built-in types', actions })}
@@ -45,7 +46,7 @@ export async function openFields(place: HTMLElement): Promise<void> {
   await loadFieldManager();
 }
 
-/** Reads the fields anew; what was not saved is gone. Lists that can't be read are not shown as empty: saving them would lose the stored ones. */
+/** Reads the fields anew; what was not saved yet stays. Lists that can't be read are not shown as empty: saving them would lose the stored ones. */
 export async function loadFieldManager(): Promise<void> {
   const place = document.getElementById('fieldManager');
   if (!place) return;
