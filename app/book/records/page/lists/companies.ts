@@ -37,7 +37,7 @@ export function addCompanies(): void {
       row['name'] = row['companyName'] || row['name'] || '';
       row['url'] = row['companyUrl'] || row['url'] || '';
     },
-    usual: { valueOf: (row) => row['contactsCount'], descending: true },
+    usual: { valueOf: (row) => row['contactsCount'], descending: true, isCounted: true },
     tools: searchBox({ id: 'companySearch', label: 'Search companies', draw: call('filterCompanyList') }),
     empty: firstStep('company'),
     noMatch: noMatch('company'),
@@ -47,7 +47,7 @@ export function addCompanies(): void {
 /** Reads the companies again, their columns too, and draws the list. */
 export async function loadContacts(): Promise<void> {
   _invalidateColumnCache('company');
-  await loadList('company');
+  await loadList('company', true);
 }
 
 export { loadContacts as loadCompanyList };

@@ -12,6 +12,8 @@ export type RowTest = (row: AnyRecord) => boolean;
 export interface UsualOrder {
   valueOf(row: AnyRecord): unknown;
   descending?: boolean;
+  /** The values come after the rows, and change while one looks at them: rows keep their places until the list is opened again. */
+  isCounted?: boolean;
 }
 
 /** All rows of a list. What one sort or filter had to work out serves the next. */

@@ -2,8 +2,8 @@ import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { on } from '#core/page/handlers.ts';
 import type { Served } from '#core/page/testing.ts';
-import { cells, find, openLists } from '../testing.ts';
-import { refreshList } from './list.ts';
+import { cells, companies, find, openLists } from '../testing.ts';
+import { loadList, refreshList } from './list.ts';
 
 let served: Served;
 beforeAll(async () => (served = await openLists()));
@@ -172,6 +172,19 @@ test('a change that comes while the list is being read is shown, whichever answe
   slow.resolve();
   await first;
   expect(names().length).toBe(3);
+  served.answers['/api/grid/rows'] = answer;
+  await on.loadCompanyList();
+});
+
+test('no row moves while people are counted; the next time, who has most of them leads', async () => {
+  const answer = served.answers['/api/grid/rows'];
+  const before = names();
+  const rows = companies.map(([id, name], at) => [id, name, at]);
+  served.answers['/api/grid/rows'] = { ok: true, fields: ['companyName', 'contactsCount'], rows };
+  await loadList('company');
+  expect(names()).toEqual(before);
+  await on.goPanel('companies');
+  expect(names()).toEqual(before.toReversed());
   served.answers['/api/grid/rows'] = answer;
   await on.loadCompanyList();
 });

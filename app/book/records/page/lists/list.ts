@@ -49,6 +49,8 @@ interface Loaded {
   list: List;
   rows: AnyRecord[] | null;
   shows: ListRows;
+  /** Whether the rows stand as they did when the list was opened, whatever was counted since. */
+  isKept: boolean;
   /** The number of values changed in place when the rows were last put in order. */
   changes: number;
   /** How often the rows were asked for, and which of the answers stands. */
@@ -58,7 +60,7 @@ interface Loaded {
 const loaded = new Map<string, Loaded>();
 
 export function addList(list: List): void {
-  loaded.set(list.type, { list, rows: null, shows: makeListRows(list.type, []), changes: 0, asked: 0, taken: 0 });
+  loaded.set(list.type, { list, rows: null, shows: makeListRows(list.type, []), isKept: false, changes: 0, asked: 0, taken: 0 });
 }
 
 /** Every row of a type's list, whatever its filters say. */
@@ -66,9 +68,17 @@ export function allRows(type: string): AnyRecord[] {
   return loaded.get(type)?.rows ?? [];
 }
 
-function takeRows(state: Loaded, rows: AnyRecord[]): void {
+/** The order in which all rows stand now; new ones follow. */
+function orderNow({ shows }: Loaded): UsualOrder {
+  const places = new Map(shows.show(undefined, {}).map(({ id }, at) => [id, at]));
+  return { valueOf: ({ id }) => places.get(id) ?? places.size };
+}
+
+function takeRows(state: Loaded, rows: AnyRecord[], isOpened = false): void {
   const { type, usual, says } = state.list;
-  Object.assign(state, { rows, shows: makeListRows(type, rows, usual, says), changes: changesInPlace[type] ?? 0 });
+  const isKept = Boolean(usual?.isCounted && state.rows && !isOpened);
+  const shows = makeListRows(type, rows, isKept ? orderNow(state) : usual, says);
+  Object.assign(state, { rows, shows, isKept, changes: changesInPlace[type] ?? 0 });
   _entityFullRows[type] = rows;
   // No act reaches a record that is gone.
   const ticked = selectionOf(type);
@@ -126,8 +136,8 @@ async function drawOrLoad(type: string): Promise<void> {
   else await loadList(type);
 }
 
-/** Reads a type's records and draws its list. Throws what the server says when it can't be read. */
-export async function loadList(type: string): Promise<void> {
+/** Reads a type's records and draws its list, as it is opened or while it shows. Throws what the server says when it can't be read. */
+export async function loadList(type: string, isOpened = false): Promise<void> {
   const state = loaded.get(type);
   if (!state || !isTableName(type)) return;
   if (!state.rows) void drawList(type);
@@ -140,15 +150,15 @@ export async function loadList(type: string): Promise<void> {
   // What was typed into a cell meanwhile may be missing in it.
   if (rows !== state.rows && changes !== changesInPlace[type]) {
     outdate(type);
-    return loadList(type);
+    return loadList(type, isOpened);
   }
   state.taken = own;
   read.set(type, new Set(fields));
   if (rows !== state.rows) {
     if (state.rows) void countAgain(type);
     if (state.list.complete) rows.forEach(state.list.complete);
-    takeRows(state, rows);
-  }
+    takeRows(state, rows, isOpened);
+  } else if (isOpened && state.isKept) takeRows(state, rows, true);
   await drawList(type);
 }
 
