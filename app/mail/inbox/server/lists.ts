@@ -75,10 +75,11 @@ function identitiesFor(app: App, context: Context, domains: Iterable<string>): I
 const mostPreviews = 80;
 
 async function withPreviews(app: App, buckets: InboxBucket[], acct: string, byPeople: boolean): Promise<void> {
-  const newest = new Map<string, IndexedMail>();
+  const [newest, received] = [new Map<string, IndexedMail>(), new Map<string, IndexedMail>()];
   await eachInSteps(await app.use(inboxLists).mails(acct), (mail) => {
     const key = byPeople ? mail.pty : mail.bk;
     if (!newest.has(key)) newest.set(key, mail);
+    if (byPeople && mail.dir === 'in' && !received.has(key)) received.set(key, mail);
   });
   const read = await slimMessages(
     app,
@@ -87,6 +88,9 @@ async function withPreviews(app: App, buckets: InboxBucket[], acct: string, byPe
   const beginnings = new Map(read.map(({ id, dir, snippet }) => [id, snippet && dir === 'out' ? `You: ${snippet}` : snippet]));
   await eachInSteps(buckets, (bucket) => {
     const mail = newest.get(bucket.key);
+    // Who is no contact is called as they sign themselves.
+    const signed = bucket.key.startsWith('em:') && _emailHeaderAddrs(received.get(bucket.key)?.who)[0];
+    if (signed && signed.name && `em:${signed.email}` === bucket.key) bucket.name = signed.name;
     bucket.preview = beginnings.get(mail?.id ?? '') || _inboxCleanSubject(mail?.subject);
   });
 }

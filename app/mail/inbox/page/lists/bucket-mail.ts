@@ -23,12 +23,18 @@ let drawn = '';
 /** The name over the work column. */
 let headName = '';
 
+/** While another account's mail is on its way, nothing of the old one can be pressed: it would go to the new account. */
+function hold(isHeld: boolean): void {
+  for (const id of ['inboxThread', 'inbWorkColWrap']) byId(id)?.toggleAttribute('inert', isHeld);
+}
+
 function emptyColumns(): void {
   for (const id of ['inbMsgHead', 'inbMsgListCol', 'inbAcctHdr', 'inbThrListCol', 'inbWorkCol']) byId(id)?.replaceChildren();
   closeReader();
 }
 
 export function closeBucket(): void {
+  hold(false);
   if (!drawn && !inbox._inboxCurKey) return;
   loads += 1;
   drawn = '';
@@ -51,13 +57,17 @@ export async function _inboxLoadOlder(): Promise<void> {
 /** Opens a bucket's mail, or reads the open one again and keeps the user's place. */
 export async function _inboxLoadThread(key: string): Promise<void> {
   const load = ++loads;
-  if (key !== inbox._inboxCurKey) limit = step;
+  if (key !== inbox._inboxCurKey) {
+    limit = step;
+    hold(true);
+  }
   inbox._inboxCurKey = key;
   inbox._inboxCurName = inbox._inboxBuckets.find((bucket) => bucket.key === key)?.name ?? '';
   const by = inbox._inboxBox === 'people' ? 'people' : undefined;
   const answer = await ask(listMessages, { companyId: key, by, acct: _modeAcctCsv(), lite: 1, threads: 1, limit });
   const pane = byId('inbReadPane');
   if (load !== loads || !pane) return;
+  hold(false);
   const isCards = inbox._inboxView === 'messages';
   const isSame = drawn === `${key} ${inbox._inboxView}`;
   if (!answer.ok && isSame)

@@ -163,7 +163,7 @@ function dress(): void {
 }
 export const _zvBucketSlim: { plan: typeof plan; dress: typeof dress } = { plan, dress };
 
-let shown: { place: HTMLElement; view: RowsView<InboxBucket>; rows: InboxBucket[] } | undefined;
+let shown: { place: HTMLElement; view: RowsView<InboxBucket>; rows: InboxBucket[]; of: string } | undefined;
 
 export function drawBuckets(): void {
   const place = byId('inbBucketCol');
@@ -177,11 +177,14 @@ export function drawBuckets(): void {
   const rows: Rows<InboxBucket> = { count: all.length, at: (index) => all[index], key: ({ key }) => key };
   fill('inbBucketHead', isSlim() ? slimHead() : headHtml(ofView));
   dress();
-  if (shown?.place === place) Object.assign(shown, { rows: all }).view.show(rows);
-  else {
+  const of = inbox._inboxBox;
+  if (shown?.place === place) {
+    if (shown.of !== of) place.scrollTop = 0;
+    Object.assign(shown, { rows: all, of }).view.show(rows);
+  } else {
     const open = ({ key }: InboxBucket): unknown => _inboxOpen(key);
     const view = openList(place, { label: 'Buckets', rows, write: bucketRow, open, empty: html`<div id="inbBucketNone"></div>` });
-    shown = { place, view, rows: all };
+    shown = { place, view, rows: all, of };
   }
   if (!all.length) fill('inbBucketNone', nothingHtml());
 }

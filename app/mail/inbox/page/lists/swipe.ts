@@ -104,7 +104,8 @@ function press(down: PointerEvent): void {
 }
 
 function move(moved: PointerEvent): void {
-  if (!drag) return;
+  // The list may have been drawn anew under the pointer.
+  if (!drag?.layer.isConnected) return void (drag = undefined);
   const [across, down] = [moved.clientX - drag.x, moved.clientY - drag.y];
   if (!drag.isSideways) {
     if (Math.max(Math.abs(across), Math.abs(down)) < _ZV_SWIPE_SLOP) return;
