@@ -19,9 +19,12 @@ export interface QuotedSender {
   email: string;
 }
 
+/** Some programs draw a line before and after it. */
+const withoutRules = (line: string): string => line.trim().replace(/^-{3,4}\s+(?=on\s)|\s-{3,4}$/gi, '');
+
 /** "On Tuesday, Ann Lee <ann@…> wrote:", in any language. */
 export function _ebQuoteHeader(line: string): boolean {
-  return line.length < 2000 && (/^on\s.+\bwrote\s*:?$/i.test(line.trim()) || isForeignAttribution(line));
+  return line.length < 2000 && (/^on\s.+\bwrote\s*:?$/i.test(withoutRules(line)) || isForeignAttribution(line));
 }
 
 const isForward = (line: string): boolean => line.includes('forwarded message') || line === 'begin forwarded message:';
@@ -62,7 +65,11 @@ export function _ebParseHeaderWho(lines: readonly string[], at: number): QuotedS
 const trimEnd = (text: string): string => text.replace(/[,\s]+$/, '').trim();
 
 function fromQuoteHeader(line: string): QuotedSender {
-  const said = isForeignAttribution(line) ? withoutVerb(line) : line.replace(/^on\s+/i, '').replace(/\s*wrote\s*:?$/i, '');
+  const said = isForeignAttribution(line)
+    ? withoutVerb(line)
+    : withoutRules(line)
+        .replace(/^on\s+/i, '')
+        .replace(/\s*wrote\s*:?$/i, '');
   const email = _ebExtractEmail(said);
   const rest = _ebDeMailto(said);
   const address = email ? rest.toLowerCase().indexOf(email) : -1;

@@ -3,7 +3,7 @@ const signs = [
   /threading provided by|threaded by zovira|messages by zovira/i,
   /(?<!-)-{3,} *original message *-{3,}/i,
   /(?<!-)-{3,} *forwarded message/i,
-  /on [^\n]{0,80}wrote *:/i,
+  /on [^\n]{0,80}wrote *(?::|-{3})/i,
   // The same with a long name or many addresses, on one line or wrapped.
   /^[> ]{0,20}on [^\n]{0,1000}(?:\n[^\n]{0,200}){0,4}?wrote *:/im,
   /class=["']?(?:gmail_quote|zv-quote)/i,

@@ -113,6 +113,9 @@ test.each([
     'Yes.',
     'Monday?',
   ],
+  ['above a drawn line', `Yes.\n\n${'_'.repeat(32)}\nFrom: Bo Kay\nSent: Monday\nTo: Ann\n\nMonday?`, 'Yes.', 'Monday?'],
+  ['above a heading between lines', `Yes.\n\n---- ${bo.slice(0, -1)} ----\n\nMonday?`, 'Yes.', 'Monday?'],
+  ['above the name of its program', `Yes.\n\nSent from Outlook for iOS\n\n${bo}\n> Monday?`, 'Yes.', 'Monday?'],
   ['that begins as a heading does', `On 5 May we ship\n${bo}\n> When?`, 'On 5 May we ship', 'When?'],
 ])('an answer %s is its writer’s', (_, body, own, quoted) => {
   expect(_emailThreadSegments(body, 'Ann Lee').map(({ who, text }) => [who, text])).toEqual([

@@ -79,8 +79,14 @@ export function _emailThreadSegments(body: string, who = '', date = '', email = 
   return messages.map(segmentOf).filter(({ text }, at) => text || !at);
 }
 
+/** Outlook draws a line over what it quotes. */
+function withoutLastLine(lines: string[]): string[] {
+  const last = lines.findLastIndex((line) => line.trim());
+  return /^_{10,}$/.test(lines[last]?.trim() ?? '') ? lines.slice(0, last) : lines;
+}
+
 function segmentOf({ sender, passages }: Gathered): Segment {
-  const whole = passages.map((lines) => lines.join('\n').trim()).filter(Boolean);
+  const whole = passages.map((lines) => withoutLastLine(lines).join('\n').trim()).filter(Boolean);
   const text = whole.map(_ebStripSignature).filter(Boolean).join('\n\n');
   return { ...sender, text, ...(text !== whole.join('\n\n') && { cut: true as const }) };
 }

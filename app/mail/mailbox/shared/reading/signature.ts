@@ -19,7 +19,7 @@ const endings = [
 ];
 /** A line that ends a letter. No blank in it can be taken in two ways: a line full of them would hold the reader up. */
 export const _CAP_SIGNOFF_RE: RegExp = new RegExp(
-  `^\\s*(?:(?:${endings.join('|')}|${foreignEndings})\\s*(?:[,.!]\\s*)?|sent from my \\w[^\\n]*|get +outlook for [^\\n]*|${foreignDevices})$`,
+  `^\\s*(?:(?:${endings.join('|')}|${foreignEndings})\\s*(?:[,.!]\\s*)?|sent (?:from|with|via) (?:my|outlook|yahoo|mail|proton|samsung|gmail|aol) \\w[^\\n]*|get +outlook for [^\\n]*|${foreignDevices})$`,
   'iu',
 );
 const _CAP_LABEL_RE =
