@@ -25,6 +25,8 @@ export interface Destination {
 
 interface Column extends Notation {
   kind: ValueKind;
+  /** One of the app's own fields, whose dates are days; other systems add the time at which a deal closes. */
+  isOurs: boolean;
 }
 
 /** Enough to tell how a column is written, and few enough to be looked at in one step. */
@@ -47,7 +49,7 @@ function columnsOf(rows: readonly Row[], { type, kindOf }: Destination): Map<str
     // A column of the user's own that is called "Budget" may well hold words.
     const isOwn = !isBuiltIn(type) || !UPLOAD_ENTITY_FIELDS[type].fields.includes(field);
     if (isOwn && cells.filter((cell) => readValue(field, kind, cell, notation) === undefined).length > cells.length / 2) continue;
-    columns.set(field, { kind, ...notation });
+    columns.set(field, { kind, isOurs: !isOwn, ...notation });
   }
   return columns;
 }
@@ -74,7 +76,7 @@ export function rowReader(rows: readonly Row[], destination: Destination): (row:
         doubts.push({ kind: 'unread', sentence: `${unreadable(column.kind, text)}, and is left out` });
         continue;
       }
-      row[field] = asText(value);
+      row[field] = column.kind === 'date' && column.isOurs ? String(value).slice(0, 10) : asText(value);
       if (column.kind === 'date' && !column.order && isUnclearDay(dayAndTime(text)[0]))
         doubts.push({
           kind: 'unclear',

@@ -117,6 +117,8 @@ async function write(
   const said = { ...(onFile === 'update' ? fields : onFile === 'fill' ? missing(stored ?? {}, fields) : {}) };
   for (const field of type === 'contact' || type === 'lead' ? liftsOptOut(stored, said) : []) delete said[field];
   const record: AnyRecord = stored ? withRow(stored, said, matchKey) : { ...fields, ...fired, id };
+  // Whom the user's own list has, nobody needs to review any more.
+  if (onFile === 'update') delete record['_pendingConfirm'];
   const item = { entityType: type, name: displayName(type, record) };
   try {
     const written = await store.put(type, record, { reason: 'import', onlyChanges: true });

@@ -88,6 +88,13 @@ test('people are known by their e-mail, and by name and company where one side h
   expect(stored('contact')[0]).toMatchObject({ phone: '2' });
 });
 
+test('whom an AI proposed is on file once the user’s own list has them', async () => {
+  await app.store.put('contact', { id: 'Cont-ai', firstName: 'Ida', email: 'ida@marsh.example', _pendingConfirm: true });
+  expect(await upload('contact', [{ email: 'ida@marsh.example' }])).toMatchObject({ updated: 1 });
+  expect(app.store.get('contact', 'Cont-ai')).not.toHaveProperty('_pendingConfirm');
+  await app.store.remove('contact', 'Cont-ai');
+});
+
 test('a list that calls somebody active has nobody written to who asked not to be', async () => {
   await upload('contact', [{ email: 'ann@harlow.example', status: 'opt-out' }]);
   await upload('contact', [{ email: 'ann@harlow.example', status: 'active', phone: '3' }]);
@@ -122,7 +129,7 @@ test('two firms whose names differ by the legal form are one, unless their websi
 test('amounts and days are read as their column writes them; what is unreadable or nameless is left out, and counted', async () => {
   const rows = [
     { name: 'Roof', amount: '1.500,00', closeDate: '03/04/2027', startDate: '03/04/2027', Budget: 'approved' },
-    { name: 'Yard', amount: '2.500', closeDate: '31/01/2027' },
+    { name: 'Yard', amount: '2.500', closeDate: '31/01/2027 10:00' },
     { name: 'Bolt', amount: '1,125' },
     { name: 'Gate', amount: 'twelve', closeDate: 'soon' },
     { amount: '7' },

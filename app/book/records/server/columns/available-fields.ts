@@ -30,12 +30,13 @@ function ownFields(app: App, type: string): readonly string[] {
 
 const recordsLookedAt = 100;
 
-/** Fields that only the records know of, such as the columns of an import. What a cell can't show is none: a deal's stages, say. */
+/** Fields that only the records know of, such as the columns of an import: by the oldest records, and by the newest. What a cell can't show is none: a deal's stages, say. */
 function carriedFields({ store }: App, type: TableName): string[] {
   // To count a large table takes longer than to read these.
   if (!store.rawAll("SELECT 1 FROM pragma_table_info(?) WHERE name = 'data'", [type]).length) return [];
-  const first = `SELECT rowid, data FROM "${type}" WHERE json_valid(data) ORDER BY rowid LIMIT ${recordsLookedAt}`;
+  const from = (end: string): string =>
+    `SELECT * FROM (SELECT data FROM "${type}" WHERE json_valid(data) ORDER BY rowid ${end} LIMIT ${recordsLookedAt})`;
   const inner = `CASE type WHEN 'array' THEN json_type(value, '$[0]') ELSE type END`;
-  const filled = `SELECT key FROM (${first}) AS record, json_each(record.data) WHERE type <> 'null' AND value <> '' AND ${inner} IS NOT 'object'`;
+  const filled = `SELECT key FROM (${from('ASC')} UNION ALL ${from('DESC')}) AS record, json_each(record.data) WHERE type <> 'null' AND value <> '' AND ${inner} IS NOT 'object'`;
   return store.rawAll<{ key: string }>(filled).map(({ key }) => key);
 }

@@ -55,19 +55,23 @@ test('an unreadable old file leaves the registry empty and unwritten', async () 
   expect(app.store.count('entity_def')).toBe(0);
 });
 
-test('a list offers the fields of its type, those added and those that its first records carry', async () => {
+test('a list offers the fields of its type, those added and those that its oldest and newest records carry', async () => {
   const app = await startApp();
   const { getEntityAvailableFields, saveCustomColumnRegistry } = app.use(columns);
   await saveCustomColumnRegistry({ customColumns: ['Hobby'] });
-  for (let at = 0; at <= 100; at += 1) {
+  for (let at = 0; at <= 210; at += 1) {
     const unshown = { empty: '', nothing: null, _mark: 1, title: 'x', history: [{ stage: 'x' }], map: { at: '' } };
-    const own = at === 100 ? { late: 'x' } : at === 99 ? { 'Account Owner': 'Ana', hobbies: ['Chess'], ...unshown } : {};
-    await app.store.put('contact', { id: `c${at}`, ...own } as { id: string });
+    const carried: { [at: number]: object } = {
+      99: { 'Account Owner': 'Ana', hobbies: ['Chess'], ...unshown },
+      105: { between: 'x' },
+      210: { Tier: 'Gold' },
+    };
+    await app.store.put('contact', { id: `c${at}`, ...carried[at] } as { id: string });
   }
   const fields = getEntityAvailableFields('contact');
   expect(fields.slice(0, 2)).toEqual(['firstName', 'lastName']);
-  expect(fields).toEqual(expect.arrayContaining(['Hobby', 'Account Owner', 'hobbies']));
-  for (const field of ['late', 'empty', 'nothing', '_mark', 'id', 'title', 'history', 'map', 'pastClientSince'])
+  expect(fields).toEqual(expect.arrayContaining(['Hobby', 'Account Owner', 'hobbies', 'Tier']));
+  for (const field of ['between', 'empty', 'nothing', '_mark', 'id', 'title', 'history', 'map', 'pastClientSince'])
     expect(fields).not.toContain(field);
 
   await app.store.put('entity_def', { id: 'custom-entity-registry', types: { buyer_zone: { fields: ['name', 'budget'] } } });
