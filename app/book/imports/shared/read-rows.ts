@@ -32,6 +32,14 @@ interface Column extends Notation {
 /** Enough to tell how a column is written, and few enough to be looked at in one step. */
 const cellsLookedAt = 1000;
 
+/** What a column holds by its cells alone: days, or figures with a comma before the decimals, which lists could not tell from text. */
+function kindByCells(cells: readonly string[]): ValueKind | undefined {
+  if (cells.every((cell) => /\d{4}/.test(cell) && readDay(cell))) return 'date';
+  const areFigures =
+    decimalMarkOf(cells) === ',' && cells.every((cell) => /^[-+\d.,'’ ]+$/.test(cell) && readAmount(cell, ',') !== undefined);
+  return areFigures ? 'number' : undefined;
+}
+
 /** The fields whose cells are amounts or days, each with the notation that its column shows. */
 function columnsOf(rows: readonly Row[], { type, kindOf }: Destination): Map<string, Column> {
   const samples = new Map<string, Set<string>>();
@@ -43,7 +51,7 @@ function columnsOf(rows: readonly Row[], { type, kindOf }: Destination): Map<str
   const columns = new Map<string, Column>();
   for (const [field, sample] of samples) {
     const cells = [...sample];
-    const kind = kindOf(field) ?? (cells.every((cell) => /\d{4}/.test(cell) && readDay(cell)) ? 'date' : undefined);
+    const kind = kindOf(field) ?? kindByCells(cells);
     if (!kind) continue;
     const notation = kind === 'date' ? { order: dayOrderOf(cells.map((cell) => dayAndTime(cell)[0])) } : { mark: decimalMarkOf(cells) };
     // A column of the user's own that is called "Budget" may well hold words.

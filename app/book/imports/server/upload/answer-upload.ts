@@ -16,6 +16,7 @@ import { readTable, saveUpload, type Upload, type Uploaded } from '../../shared/
 import { importLog, importProgress, type Row } from '../door.ts';
 import { recordType } from '#core/server/record-type.ts';
 import { rowReader } from '../../shared/read-rows.ts';
+import { pointRefs } from './point-refs.ts';
 import { takeRows } from './take-rows.ts';
 
 const largestFile = 200 * 1024 * 1024;
@@ -70,7 +71,8 @@ async function save(app: App, { type, source }: Upload, sent: Row[]): Promise<Up
   if (sent.length && !rows.length)
     return refuse(400, 'None of the rows has a name, so all were left out. Choose the column that names them.');
   app.store.ensureTable(type);
-  const { summary, items } = await takeRows(app, { type, matchKey, rows }, app.use(importProgress).importTick);
+  const { summary, items, ids } = await takeRows(app, { type, matchKey, rows }, app.use(importProgress).importTick);
+  await pointRefs(app, type, ids);
   const reason = items[0]?.error;
   if (reason && summary.failed === items.length) return refuse(500, reason);
   const logId = await app.use(importLog)._recordImportLog({

@@ -67,6 +67,18 @@ test('a sheet of twenty columns becomes a type with its records, and changes not
   expect(first).toHaveLength(60);
 });
 
+test('a field that names a company is joined to it, unless two have the name', async () => {
+  await app.api(saveType, { type: 'berth', label: 'Berths', fields: ['name', 'owner'], fieldTypes: { owner: 'ref:company' } });
+  for (const [id, companyName] of Object.entries({ 'Co-1': 'Søren Fisk', 'Co-2': 'Twin', 'Co-3': 'Twin' }))
+    await app.store.put('company', { id, companyName });
+  const rows = ['Søren Fisk', 'Twin', 'Nobody'].map((owner, at) => ({ name: `Berth ${at}`, owner }));
+  await upload('berth', rows);
+  expect(stored('berth')).toMatchObject([{ owner: 'Søren Fisk', ownerRef: 'company:Co-1' }, { owner: 'Twin' }, { owner: 'Nobody' }]);
+  expect(app.store.getLinked('Co-1')).toHaveLength(1);
+  expect(await upload('berth', rows)).toMatchObject({ duplicate: 3 });
+  for (const id of ['Co-1', 'Co-2', 'Co-3']) await app.store.remove('company', id);
+});
+
 test('people are known by their e-mail, and by name and company where one side has none', async () => {
   await upload('contact', [
     { firstName: 'Ann', lastName: 'Lee', company: 'Harlow Inc' },
@@ -89,7 +101,7 @@ test('people are known by their e-mail, and by name and company where one side h
 });
 
 test('whom an AI proposed is on file once the user’s own list has them', async () => {
-  await app.store.put('contact', { id: 'Cont-ai', firstName: 'Ida', email: 'ida@marsh.example', _pendingConfirm: true });
+  await app.store.put('contact', { id: 'Cont-ai', email: 'ida@marsh.example', _pendingConfirm: true } as { id: string });
   expect(await upload('contact', [{ email: 'ida@marsh.example' }])).toMatchObject({ updated: 1 });
   expect(app.store.get('contact', 'Cont-ai')).not.toHaveProperty('_pendingConfirm');
   await app.store.remove('contact', 'Cont-ai');
@@ -128,7 +140,15 @@ test('two firms whose names differ by the legal form are one, unless their websi
 
 test('amounts and days are read as their column writes them; what is unreadable or nameless is left out, and counted', async () => {
   const rows = [
-    { name: 'Roof', amount: '1.500,00', closeDate: '03/04/2027', startDate: '03/04/2027', Budget: 'approved' },
+    {
+      name: 'Roof',
+      amount: '1.500,00',
+      closeDate: '03/04/2027',
+      startDate: '03/04/2027',
+      Budget: 'approved',
+      Length: '1.012,50',
+      Sizes: '12,5 m',
+    },
     { name: 'Yard', amount: '2.500', closeDate: '31/01/2027 10:00' },
     { name: 'Bolt', amount: '1,125' },
     { name: 'Gate', amount: 'twelve', closeDate: 'soon' },
@@ -141,7 +161,7 @@ test('amounts and days are read as their column writes them; what is unreadable 
     logs: [{ summary: { created: 4, failed: 1, total: 5 }, items: [{ outcome: 'failed', name: '7' }, { name: 'Roof' }, {}, {}, {}] }],
   });
   expect(stored('opportunity')).toMatchObject([
-    { amount: 1500, closeDate: '2027-04-03', startDate: '2027-03-04', Budget: 'approved' },
+    { amount: 1500, closeDate: '2027-04-03', startDate: '2027-03-04', Budget: 'approved', Length: '1012.5', Sizes: '12,5 m' },
     { amount: 2500, closeDate: '2027-01-31' },
     { amount: 1.125 },
     expect.not.objectContaining({ amount: expect.anything() }),
