@@ -4,6 +4,7 @@ import { download } from '#core/page/download.ts';
 import { showToast } from '#core/page/toast.ts';
 import type { Config } from '#core/shared/config.ts';
 import { counted } from '#core/shared/counted.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
 import type { Route } from '#core/shared/route.ts';
 import { readConfig } from '#frame/settings/shared/config-routes.ts';
 import { _zvTodayLocal } from '../../shared/calendar-day.ts';
@@ -12,7 +13,7 @@ import { exportToCloud, exportToFolder } from '../../shared/export-delivery.ts';
 import { toCsv, toMarkdown, workbookFiles, type Sheet } from '../../shared/sheet-files.ts';
 import { _getColumnConfig } from '../grid/column-config.ts';
 import { _getSelectionForType } from '../grid/selection.ts';
-import { _etExportState } from '../grid/state.ts';
+import { _entityRenderOpts, _etExportState } from '../grid/state.ts';
 import { listLabel, wordFor } from '../types.ts';
 import { readDatabase } from './database-sheets.ts';
 import { _etShowPickerModal } from './picker.ts';
@@ -90,10 +91,16 @@ async function sheetOf(type: string): Promise<Sheet> {
   const visible = columns.filter((column) => column.visible);
   const selected = _getSelectionForType(type).items;
   const rows = selected.length ? selected : (_etExportState[type]?.rows ?? []);
+  const { says } = _entityRenderOpts[type] ?? {};
+  // A sequence by its name: outside the app its id says nothing.
+  const valueIn = (row: AnyRecord, key: string): unknown => {
+    const value = _etRowVal(row, key);
+    return (value && says?.[key]?.(row)) || value;
+  };
   return {
     name: listLabel(type),
     headings: visible.map(({ label, key }) => label || key),
-    rows: rows.map((row) => visible.map(({ key }) => _etRowVal(row, key))),
+    rows: rows.map((row) => visible.map(({ key }) => valueIn(row, key))),
   };
 }
 

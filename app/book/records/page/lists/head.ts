@@ -9,6 +9,7 @@ export function listHead(type: string, title: string, containerId: string): Html
   return html`<div class="head">
       <h1>${title}</h1>
       <span class="grow"></span>
+      ${_listTypeIsListish(type, _edtDef(type) ?? { type }) && on._listsTabsHtml('records', type)}
       <span class="row with-rows">
         ${button({ label: 'Saved views', icon: 'bookmark', press: call('_svOpenMenu', type), more: { 'data-views': type, 'aria-haspopup': 'dialog' } })}
         ${button({ label: 'Manage columns', icon: 'columns', press: call('openManageColumns', type) })}
@@ -16,7 +17,6 @@ export function listHead(type: string, title: string, containerId: string): Html
       </span>
       ${button({ label: `New ${wordFor(type, 1)}`, kind: 'primary', press: call('_etNewRecord', type), more: { class: 'btn primary new' } })}
     </div>
-    ${_listTypeIsListish(type, _edtDef(type) ?? { type }) && on._listsTabsHtml('records', type)}
     <div id="${containerId}"></div>`;
 }
 
