@@ -1,7 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
-import { holds } from '#core/shared/searched.ts';
+import { searched } from '#core/shared/searched.ts';
 import { _coSideOf, companySides, showsIn, sideAmong } from '#mail/filing/shared/wall.ts';
 import { _invalidateColumnCache } from '../grid/column-config.ts';
 import { _entityRenderOpts } from '../grid/state.ts';
@@ -22,7 +22,7 @@ function wanted(): (row: AnyRecord) => boolean {
   const [mode, words] = [on._zvUiMode(), searchedFor('companySearch')];
   return (row) =>
     showsIn(sideOf ? sideOf(row.id) : _coSideOf({ space: row['space'] }), mode) &&
-    (!words || holds(`${row['name'] ?? ''}\n${row['url'] ?? ''}`, words));
+    (!words || searched(`${row['name'] ?? ''}\n${row['url'] ?? ''}`).includes(words));
 }
 
 export function addCompanies(): void {

@@ -1,7 +1,7 @@
 import { call, element, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
-import { holds } from '#core/shared/searched.ts';
+import { searched } from '#core/shared/searched.ts';
 import { outreachWords } from '#book/contacts/shared/outreach-words.ts';
 import { _renderSeqNameOnly, _renderSeqStatusPill, nameOfSequence, readSequenceNames } from '../cells/sequence-status.ts';
 import { firstStep, noMatch } from './head.ts';
@@ -13,11 +13,14 @@ import { searchBox } from './search.ts';
 export const _allContactsParams: { q: string; state: string; sort: string } = { q: '', state: '', sort: 'name' };
 
 function wanted(): (row: AnyRecord) => boolean {
-  const words = _allContactsParams.q.trim().toLowerCase();
+  const words = searched(_allContactsParams.q.trim());
   const { state } = _allContactsParams;
   return (row) => {
     if (row['partnerId'] || (state && row['personState'] !== state)) return false;
-    return !words || holds(`${row['firstName'] ?? ''} ${row['lastName'] ?? ''}\n${row['email'] ?? ''}\n${row['company'] ?? ''}`, words);
+    return (
+      !words ||
+      searched(`${row['firstName'] ?? ''} ${row['lastName'] ?? ''}\n${row['email'] ?? ''}\n${row['company'] ?? ''}`).includes(words)
+    );
   };
 }
 

@@ -27,6 +27,7 @@ export interface ListRows {
 export function makeListRows(type: string, rows: AnyRecord[], usual?: UsualOrder, says: GridOptions['says'] = {}): ListRows {
   const ranks = new Map<string, Ranks>();
   const texts = new Map<string, string[]>();
+  const said = new Map<string, string[]>();
   let last = { by: '', places: Uint32Array.from(rows, (_, at) => at) };
 
   /** The column's cells as texts, side by side: many times quicker to go through than the rows. */
@@ -56,8 +57,10 @@ export function makeListRows(type: string, rows: AnyRecord[], usual?: UsualOrder
   function leaveOut(out: Uint8Array, field: string, filter: ColumnFilter): void {
     const passes = textTest(filter);
     const cells = textsOf(field);
-    const said = says[field];
-    for (let at = 0; at < cells.length; at++) if (!out[at] && !passes(cells[at]!, said?.(rows[at]!))) out[at] = 1;
+    const saying = says[field];
+    if (saying && !said.has(field)) said.set(field, rows.map(saying));
+    const words = said.get(field);
+    for (let at = 0; at < cells.length; at++) if (!out[at] && !passes(cells[at]!, words?.[at])) out[at] = 1;
   }
   return {
     prepare(field) {

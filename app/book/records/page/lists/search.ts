@@ -1,5 +1,6 @@
 import { html, type Call, type Html } from '#core/page/html.ts';
 import { icon } from '#core/page/kit.ts';
+import { searched } from '#core/shared/searched.ts';
 
 interface Search {
   id: string;
@@ -14,7 +15,7 @@ export function searchBox({ id, label, draw }: Search): Html {
     <input type="search" id="${id}" placeholder="${label}" autocomplete="off" oninput="${draw}" onchange="${draw}" /></label>`;
 }
 
-/** What is typed into a list's box, in lower case. */
+/** What is typed into a list's box, as it is compared. */
 export function searchedFor(id: string): string {
-  return document.querySelector<HTMLInputElement>(`#${id}`)?.value.trim().toLowerCase() ?? '';
+  return searched(document.querySelector<HTMLInputElement>(`#${id}`)?.value.trim() ?? '');
 }
