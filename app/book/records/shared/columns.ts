@@ -10,6 +10,9 @@ export const FM_PROTECTED: ReadonlySet<string> = new Set([
   'updatedByInstallId',
   'syncedFromInstall',
   'pageInstallId',
+  'teamSyncOff',
+  // The pack that brought the record.
+  'vertical',
   'extra',
   'hiddenFields',
   'companyLogo',
