@@ -9,6 +9,7 @@ import { invitableEvents } from '#outreach/sequences/shared/invitable-events.ts'
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { _zvNaSharedCtx } from './context.ts';
 import { dismissed } from './dismissed.ts';
@@ -89,7 +90,7 @@ async function invitation(id: string): Promise<Suggestion[]> {
         {
           key: 'event',
           title: 'Invite to an event',
-          detail: [next.name, next.date].filter(Boolean).join(' · '),
+          detail: [next.name, nearDay(next.date)].filter(Boolean).join(' · '),
           verb: 'Invite',
           press: call('_zvInviteToEvent', [id]),
         },

@@ -3,6 +3,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { openDialog, row } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { enrollContacts } from '#outreach/sequences/shared/enrolment.ts';
 import { type InvitableEvent, invitableEvents } from '#outreach/sequences/shared/invitable-events.ts';
 import { changeProspects } from '../../shared/prospects.ts';
@@ -16,7 +17,7 @@ function eventRow({ name, date, time, location, published }: InvitableEvent, at:
   const state = published ? html`<b class="ok">can send now</b>` : html`<span class="muted">not published</span>`;
   return row({
     title: name,
-    detail: [date, time, location].filter(Boolean).join(' · ') || 'date TBD',
+    detail: [nearDay(date), time, location].filter(Boolean).join(' · ') || 'date TBD',
     actions: state,
     press: call('_zvInviteToEventPick', at),
   });
