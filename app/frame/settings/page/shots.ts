@@ -1,16 +1,6 @@
 import type { Shot } from '#core/page/shot.ts';
 
-const places = [
-  'me',
-  'look',
-  'integrations/ai',
-  'integrations/crm',
-  'integrations/advanced',
-  'security',
-  'data/storage',
-  'backup',
-  'system',
-];
+const places = ['me', 'look', 'integrations/crm', 'integrations/advanced', 'security', 'data/storage', 'backup', 'system'];
 
 export const shots: Shot[] = places.map((place) => {
   const [tab = '', sub] = place.split('/');

@@ -83,7 +83,7 @@ export function oneAtATime<Done extends object>(
 ): () => Promise<Cycle<Done> & { busy?: boolean }> {
   let isRunning = false;
   return async () => {
-    if (isRunning) return { ok: false, busy: true, error: 'already running' };
+    if (isRunning) return { ok: false, busy: true, error: 'a sync is under way already' };
     if (app.config.isLocked()) return { ok: false, skipped: 'the App Lock is engaged' };
     isRunning = true;
     try {

@@ -8,8 +8,10 @@ import { icon, isIcon, type MenuEntry } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { tableName } from '#core/shared/records.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { recordList } from '#book/records/shared/record-routes.ts';
+import { clockText } from '#book/records/shared/time-of-day.ts';
 import { logoOf } from '#mail/mailbox/shared/signature.ts';
 import { listEvents } from '#day/calendar/shared/events.ts';
 import { areaOverview } from '../../shared/inserts.ts';
@@ -96,9 +98,10 @@ async function eventEntries(): Promise<MenuEntry[]> {
   const answer = await ask(listEvents, {});
   const events = answer && 'events' in answer ? answer.events : [];
   on._evtCache = Object.fromEntries(events.map((event) => [event.id, event]));
+  const when = ([day, time = '']: string[]): string => [nearDay(day), clockText(time)].filter(Boolean).join(', ');
   const entries = events.map(({ id, name, startsAt = '' }): MenuEntry => ({
     label: name || 'Event',
-    detail: startsAt.replace('T', ' '),
+    detail: when(startsAt.split('T')),
     icon: 'calendar',
     run: () => on._evtInsertEvent(id),
   }));
