@@ -19,6 +19,7 @@ import {
 import { brandKitOf, brandKits, type BrandKit } from '../../shared/brand-kit.ts';
 import { _buildActivityReportHtml, allTime } from '../../shared/report-document.ts';
 import { saveFile } from './files.ts';
+import { waitIn } from './wait-in.ts';
 
 /** The cards, and the groups in the preview. */
 export let _namReportsData: AccountGroup[] = [];
@@ -70,7 +71,7 @@ function documentOf(groups: readonly AccountGroup[], title: string, days: number
 }
 
 export async function loadNamReports(): Promise<void> {
-  drawInto('namReportsContainer', html`<p class="rp-lead muted">Loading...</p>`);
+  waitIn('namReportsContainer');
   const answer = await ask(accountReport, { days: Number(typed('namReportDays')) || 7 });
   if (!answer.ok) return drawInto('namReportsContainer', empty({ text: `Error: ${answer.error}`, alert: true }));
   _namReportsData = answer.nams;
@@ -136,7 +137,7 @@ export async function onReportGroupByChange(): Promise<void> {
 
 export async function loadReportPreview(): Promise<void> {
   const [turn, days, filterValue] = [++asked, Number(typed('rptDays')) || 7, typed('rptFilterVal')];
-  drawInto('rptPreview', html`<p class="rp-lead muted">Loading...</p>`);
+  waitIn('rptPreview');
   const answer = await ask(accountReport, { days, groupBy: groupBy(), ...(filterValue && { filterValue }) });
   if (turn !== asked) return;
   _reportData = answer.ok ? answer.nams : undefined;

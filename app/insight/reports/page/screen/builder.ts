@@ -27,6 +27,7 @@ import { dataReportPage, headingOfField } from '../../shared/report-document.ts'
 import type { ReportFilter } from '../../shared/report-values.ts';
 import { exportActivityReport, isActivityShown, loadActivityReport, shareActivityReport } from './activity.ts';
 import { fileName, saveFile, shareIn } from './files.ts';
+import { waitIn } from './wait-in.ts';
 
 /** Every field of the chosen type, with those of the records that it names. */
 export let _drAllFields: string[] = [];
@@ -235,7 +236,7 @@ function specOf({ entity, brandId: _brand, title: _title, ...rest }: Collected):
 
 export async function loadDataReportPreview(): Promise<void> {
   const [turn, config] = [++asked, _collectDataReportConfig()];
-  drawInto('drPreview', html`<p class="rp-lead muted">Loading...</p>`);
+  waitIn('drPreview');
   const answer = await ask(runDataReport, specOf(config));
   if (turn !== asked) return;
   _drData = answer.ok ? answer : undefined;

@@ -45,6 +45,9 @@ test('the form of a report becomes what is asked for', async () => {
     filters: { companyCity: { op: 'eq', value: 'Bergen' }, companyName: { op: 'exists' } },
     dateField: '',
   });
+  await on._rptTab('saved');
+  await on._rptTab('data');
+  expect(on._collectDataReportConfig().filters).toMatchObject({ companyCity: { value: 'Bergen' } });
   await on._drToggleField('companyCity', false);
   await on._drToggleField('companyState', false);
   expect(on._drSelFields).toEqual(['companyState']);

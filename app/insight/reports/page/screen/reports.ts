@@ -1,9 +1,11 @@
+import { drawInto } from '#core/page/form-lines.ts';
 import { call, expose } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { pageHead, tabs } from '#core/page/kit.ts';
-import { openAccounts } from './accounts.ts';
-import { openBuilder } from './builder.ts';
-import { openDescribed } from './described.ts';
+import { loadNamReports, loadReportPreview, openAccounts } from './accounts.ts';
+import { isActivityShown } from './activity.ts';
+import { loadDataReportPreview, openBuilder } from './builder.ts';
+import { _rbRun, openDescribed } from './described.ts';
 import * as handlers from './handlers.ts';
 import './reports.css';
 
@@ -17,19 +19,32 @@ expose(handlers);
 expose({ _rptTab });
 
 type View = 'data' | 'saved' | 'accounts';
-const views: Record<View, { label: string; open(place: HTMLElement): Promise<void> }> = {
-  data: { label: 'Records', open: openBuilder },
-  saved: { label: 'Saved reports', open: openDescribed },
-  accounts: { label: 'Account managers', open: openAccounts },
+interface Way {
+  label: string;
+  open(place: HTMLElement): Promise<void>;
+  /** Reads the rows again of a form that stands as it was left. */
+  again(): unknown;
+}
+const views: Record<View, Way> = {
+  data: { label: 'Records', open: openBuilder, again: () => isActivityShown() || loadDataReportPreview() },
+  saved: { label: 'Saved reports', open: openDescribed, again: _rbRun },
+  accounts: { label: 'Account managers', open: openAccounts, again: () => Promise.all([loadNamReports(), loadReportPreview()]) },
 };
 let shown: View = 'data';
 
+/** A report that was put together stays so, whichever other tab or page is opened meanwhile. */
 export async function openReports(place: HTMLElement): Promise<void> {
   const all = Object.entries(views).map(([key, { label }]) => ({ key, label }));
-  place.innerHTML = html`${pageHead({ title: 'Reports' })}
-    ${tabs({ label: 'Reports', tabs: all, on: shown, press: (key) => call('_rptTab', key as View) })}
-    <div id="rptView"></div>`.text;
-  await views[shown].open(place.querySelector<HTMLElement>('#rptView')!);
+  const head = html`${pageHead({ title: 'Reports' })}
+    ${tabs({ label: 'Reports', tabs: all, on: shown, press: (key) => call('_rptTab', key as View) })}`;
+  const ways = all.map(({ key }) => html`<div data-way="${key}" class="rp-way"></div>`);
+  if (place.querySelector('#rptHead')) drawInto('rptHead', head);
+  else place.innerHTML = html`<div id="rptHead">${head}</div>${ways}`.text;
+  for (const way of place.querySelectorAll<HTMLElement>('[data-way]')) way.hidden = way.dataset['way'] !== shown;
+  const way = place.querySelector<HTMLElement>(`[data-way=${shown}]`)!;
+  if (way.dataset['whole']) return void (await views[shown].again());
+  await views[shown].open(way);
+  way.dataset['whole'] = 'yes';
 }
 
 async function _rptTab(view: View): Promise<void> {
