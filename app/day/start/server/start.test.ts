@@ -290,6 +290,8 @@ test('a list holds what its words, state and limits ask for, the largest first, 
   const plan = await app.api(planUpdate, { type: 'opportunity', id: 'roof', changes: { closeDate: '12/24', stage: 'negotiation' } });
   expect(plan).toMatchObject({ changes: { closeDate: { to: expect.stringMatching(/^\d{4}-12-24$/) }, stage: { to: 'Negotiation' } } });
   expect(await app.api(planUpdate, { type: 'opportunity', id: 'roof', changes: { stage: 'Soon' } })).toMatchObject({ ok: false });
+  const won = await app.api(planUpdate, { type: 'opportunity', id: 'roof', changes: { stage: 'won' } });
+  expect(won).toMatchObject({ changes: { stage: { to: 'Closed Won' } } });
 
   await app.store.put('activity', {
     id: 'a1',

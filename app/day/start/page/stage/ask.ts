@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { type RecordHit, recordSearch } from '#book/search/shared/record-search.ts';
 import { startAsk, startFuzzy, type Understood } from '../../shared/ask.ts';
+import { holdsWords, wordsIn } from '../../shared/holds-words.ts';
 import type { RecordRef, ViewState } from '../../shared/view.ts';
 import type { NoneView, PickView } from '../views/records.ts';
 import { act, canAct } from './actions.ts';
@@ -56,9 +57,10 @@ async function findRecord(search: Search, said: string, inConversation: boolean,
   const found = await findNamed(search);
   if (ST.cur !== waiting) return;
   const [first] = found ?? [];
-  // "Cold room" among "Cold room" and "Cold room, phase 2" is that one.
+  // "Cold room" among "Cold room" and "Cold room, phase 2" is that one, and "Marsvik" the company and not all who work there.
   const same = (found ?? []).filter(({ name }) => name.toLowerCase() === term.toLowerCase());
-  const only = same.length === 1 ? same[0] : found?.length === 1 ? first : undefined;
+  const named = (found ?? []).filter(({ name }) => holdsWords(name, wordsIn(term)));
+  const [only] = [same, named, found ?? []].find(({ length }) => length === 1) ?? [];
   if (only) openFound(only.entityType, only.id, update && { said, ...update });
   else if (found && first) done({ view: 'pick', said, term, rs: found, ...(update && { update }) } satisfies PickView);
   else if (inConversation || isGuess || !found) await ai(said);

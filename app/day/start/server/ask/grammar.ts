@@ -145,9 +145,11 @@ function nounOf(text: string, { types, hints, listings }: Speech): [noun: Noun, 
 const list: Reader = (text, speech, typed) => {
   const { amounts, rest } = findAmounts(text);
   let words = rest.replace(/ +/g, ' ').trim().replace(lead, '');
-  const state = states.find((one) => words.startsWith(`${one} `));
+  // "Open houses" are of a type, and in no state.
+  const whole = nounOf(words, speech);
+  const state = whole ? undefined : states.find((one) => words.startsWith(`${one} `));
   if (state) words = words.slice(state.length + 1);
-  const [noun, name] = nounOf(words, speech) ?? [];
+  const [noun, name] = whole ?? nounOf(words, speech) ?? [];
   if (!noun || !name) return undefined;
   // One of them by its name is no list of them.
   const left = words.slice(name.length).trim();

@@ -6,6 +6,7 @@ import { isMailAddress } from '#core/shared/mail-address.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { recordSearch } from '#book/search/shared/record-search.ts';
 import { startAsk, type Understood } from '../../shared/ask.ts';
+import { holdsWords, wordsIn } from '../../shared/holds-words.ts';
 import { hasListings, packOf } from '../pack.ts';
 import { fieldWords } from '../records/fields.ts';
 import { nearNames } from './fuzzy.ts';
@@ -17,23 +18,13 @@ const talk =
   /^(?:thanks?|hello|hi|hey|yes|no|ok|okay|sure|great|help|why|how|what|when|where|who|which|can|could|should|is|are|do|does|did|write|tell|give|explain|summari[sz]e|draft|remind|call|send|email)\b/i;
 const mostWords = 5;
 
-const wordsIn = (text: string): string[] =>
-  text
-    .normalize('NFD')
-    .replace(/\p{M}/gu, '')
-    .toLowerCase()
-    .match(/[\p{L}\p{N}]+/gu) ?? [];
-
 /** The record that a text without any other word names, whole or in part, also with a letter or two that are wrong. */
 async function bareName(text: string, app: App): Promise<Understood | undefined> {
   if (isMailAddress(text)) return { view: 'search', term: text };
   const words = wordsIn(text);
   if (!words.length || words.length > mostWords || talk.test(text)) return undefined;
   const known = await app.api(recordSearch, { q: text, mode: 'work' });
-  const named = (known.ok ? known.results : []).filter(({ name, otherSide }) => {
-    const held = new Set(wordsIn(name));
-    return !otherSide && words.every((word) => held.has(word));
-  });
+  const named = (known.ok ? known.results : []).filter(({ name, otherSide }) => !otherSide && holdsWords(name, words));
   const [first, other] = named;
   // "Marsvik" is the company, and not all who work there.
   if (first) return { view: 'search', term: other ? text : first.name, ...(!other && { type: first.entityType }) };

@@ -250,8 +250,9 @@ export const answerFields: Answered[] = [
     const record = app.store.get(type, id) as AnyRecord | null;
     if (!record) return gone();
     const own = await fieldsOf(app, type, record);
-    // The price of a home is that of its listing.
-    const isOther = field.toLowerCase() in hintTable && !own.hints[field.toLowerCase()];
+    // The price of a home is that of its listing, and so is whether it is pending.
+    const word = field.toLowerCase();
+    const isOther = word === 'status' || (word in hintTable && !own.hints[word]);
     const offered = isOther ? await app.use(homesForSale).offered(record, type) : undefined;
     return { ok: true, ...(offered ? await fieldsOf(app, offered.type, offered.record) : own) };
   }),
@@ -267,7 +268,10 @@ export const answerFields: Answered[] = [
         const field = known.get(key);
         if (!field) return refuse(400, `${labelOf(key)} can’t be updated here.`);
         if (!typed.trim()) continue;
-        const value = plannedValue(app, type, record, field, typed.trim());
+        const options = field.kind === 'pill' ? await optionsOf(app, type, [key]) : undefined;
+        // "pending" is what others have as "Pending".
+        const option = options?.get(key)?.find((one) => one.toLowerCase() === typed.trim().toLowerCase());
+        const value = plannedValue(app, type, record, field, option ?? typed.trim());
         if (typeof value === 'string') return refuse(400, value);
         const from = record[key] ?? '';
         if (text(value.to) !== text(from)) planned[key] = { label: field.label, from, to: value.to };

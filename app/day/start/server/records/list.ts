@@ -17,6 +17,7 @@ import { shortMoney } from '#book/records/shared/short-money.ts';
 import { pluralLabel } from '#book/records/shared/type-label.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import type { ListFilter } from '../../shared/ask.ts';
+import { wordsIn } from '../../shared/holds-words.ts';
 import { rangeWords } from '../ask/listing-filter.ts';
 import { homesForSale } from '../door.ts';
 import { type NamedRecord, type RecordList, startList } from '../../shared/records.ts';
@@ -68,8 +69,6 @@ function isIn(row: Row, type: Table, words: string, state: string): boolean {
   if (state === 'open') return !over.test(words);
   return wordsIn(words).includes(state);
 }
-
-const wordsIn = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
 
 /** Each word of a search begins one of the record's. */
 function holds(row: Row, told: readonly string[], wanted: readonly string[]): boolean {
