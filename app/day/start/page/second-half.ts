@@ -7,6 +7,7 @@ import { isShown, listenAgain, show } from './stage/stage.ts';
 import { ST } from './stage/state.ts';
 import { joinDashboard } from './blocks/slot.ts';
 import './box/noted.ts';
+import { followDay } from './views/day.ts';
 import './views/list.ts';
 import './views/records.ts';
 import './start.css';
@@ -44,6 +45,7 @@ wrap('_footerLogoSignal', 'start', (before) => () => {
 wrap('_zvDataApply', 'start', (before) => (changed) => {
   before(changed);
   followHome(changed);
+  void followDay(changed);
 });
 // Messages, a colleague's conversation and the help show where the assistant's answers do.
 function showTalk(): void {

@@ -1,13 +1,14 @@
 import { ask } from '#core/page/ask.ts';
 import { html } from '#core/page/html.ts';
 import { card, empty } from '#core/page/kit.ts';
+import { touches } from '#core/page/panels.ts';
 import { ackMeeting } from '#day/calendar/shared/reminders.ts';
 import { type DayEntry, type DayKind, type DaySummary, type SentRow, startDay } from '../../shared/day.ts';
 import type { ViewState } from '../../shared/view.ts';
 import { agendaRows, metricBoxes } from '../home/pieces.ts';
 import { loadHome } from '../home/home.ts';
 import { onAnswer } from '../stage/openers.ts';
-import { done, render, show } from '../stage/stage.ts';
+import { done, isShown, render, show } from '../stage/stage.ts';
 import { addView, ST } from '../stage/state.ts';
 
 interface DayView extends ViewState {
@@ -34,6 +35,16 @@ export async function _zvsDayOnly(kind: DayKind): Promise<void> {
   const from = ST.cur;
   const day = await readDay('', kind, 'today');
   if (ST.cur === from) show(day);
+}
+
+/** The day that shows follows what is written in any window. */
+export async function followDay(changed: Set<string>): Promise<void> {
+  const shown = current();
+  if (!shown?.d || !isShown() || !touches(changed, ['activity'])) return;
+  const answer = await ask(startDay, { date: shown.date });
+  if (!answer.ok || current() !== shown) return;
+  shown.d = answer;
+  render();
 }
 
 /** A meeting that is over is taken off the day. */

@@ -77,8 +77,9 @@ describe('a typed request', () => {
     expect(await app.api(startAsk, { q })).toMatchObject({ ok: false });
   });
 
-  test('a bare name within a conversation is a reply', async () => {
-    expect(await app.api(startAsk, { q: 'Marsvik Seafood', talk: '1' })).toMatchObject({ ok: false });
+  test('a bare name or day within a conversation is a reply', async () => {
+    for (const q of ['Marsvik Seafood', 'friday']) expect(await app.api(startAsk, { q, talk: '1' })).toMatchObject({ ok: false });
+    expect(await app.api(startAsk, { q: 'what does tomorrow look like', talk: '1' })).toMatchObject({ view: 'day' });
   });
 
   test('names that are nearly right are offered, the closest first, and never a mailbox of the product', async () => {

@@ -45,7 +45,9 @@ export const answerAsk: Answered = answer(
       listings: hasListings(app),
       fields: fieldWords(app),
     });
-    const found = understood ?? (inTalk ? undefined : await bareName(q.trim(), app));
+    // "Friday at two" answers what the assistant asked.
+    const isReply = inTalk && understood?.view === 'day' && !/\b(?:show|see|open|what|how|day|calendar|agenda|meetings|tasks)\b/i.test(q);
+    const found = isReply ? undefined : (understood ?? (inTalk ? undefined : await bareName(q.trim(), app)));
     return found ? { ok: true, ...found } : refuse(404, 'That is a question for the assistant.');
   },
 );
