@@ -1,7 +1,7 @@
 // Runs a TypeScript file on the Node that the project brings: `node tools/node.js FILE …`. Older versions of npm install
 // that Node without its link, so this file may run on the machine's own, which can't read TypeScript, and makes the link.
 import { spawn } from 'node:child_process';
-import { linkSync, readdirSync, rmSync } from 'node:fs';
+import { linkSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 
@@ -10,9 +10,11 @@ function linkOwnNode() {
   const name = process.platform === 'win32' ? 'node.exe' : 'node';
   const [brought] = readdirSync(modules).filter((folder) => /^node-(bin-)?(linux|darwin|win)-/.test(folder));
   if (!brought) throw new Error('The project’s own Node is missing: run "npm install" first.');
-  const link = join(modules, '.bin', name);
+  const [own, link] = [join(modules, brought, 'bin', name), join(modules, '.bin', name)];
+  // Programs that run on it start others by its path, which must not go from under them.
+  if (statSync(link, { throwIfNoEntry: false })?.ino === statSync(own).ino) return link;
   rmSync(link, { force: true });
-  linkSync(join(modules, brought, 'bin', name), link);
+  linkSync(own, link);
   return link;
 }
 

@@ -5,11 +5,21 @@ import { type CardContext, registerSection } from '#core/page/sections.ts';
 import { unread } from '#core/page/unread-card.ts';
 import { companyContacts } from '#book/contacts/shared/people-routes.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { recordLinks } from '#book/records/shared/link-routes.ts';
 import { activitiesFor, activityList } from '../../shared/activity-routes.ts';
 import { keepActivities, type Person } from './cache.ts';
 import { drawActivities, isOpen } from './card.ts';
 
 async function peopleOf({ type, record, id }: CardContext): Promise<Person[]> {
+  const personOf = ({ entityId, name, record: person }: { entityId: string; name: string; record: { id: string } }): Person => ({
+    id: entityId || person.id,
+    name: name || firstText(person, 'name', 'email') || 'Contact',
+    email: firstText(person, 'email'),
+  });
+  if (type === 'partner') {
+    const answer = await ask(recordLinks, { id });
+    return answer.ok ? answer.links.filter(({ entityType }) => entityType === 'contact').map(personOf) : [];
+  }
   if (type !== 'company') return [];
   const account = {
     companyId: firstText(record, 'companyId', 'id') || id,
@@ -17,12 +27,7 @@ async function peopleOf({ type, record, id }: CardContext): Promise<Person[]> {
     url: firstText(record, 'companyUrl', 'url'),
   };
   const answer = await ask(companyContacts, account);
-  const links = answer.ok ? answer.links : [];
-  return links.map(({ entityId, name, record: person }) => ({
-    id: entityId || person.id,
-    name: name || person.name || person.email || 'Contact',
-    email: person.email,
-  }));
+  return answer.ok ? answer.links.map(personOf) : [];
 }
 
 registerSection({

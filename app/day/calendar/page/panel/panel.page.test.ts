@@ -51,6 +51,11 @@ test('a month shows runs of days, three chips a day, and what the filters leave'
   expect(texts('dialog[open] h2')).toEqual(['Fair']);
   control('[data-day="2025-12-17"]').click();
   expect(control('dialog[open]').textContent).toMatch(/Wednesday, December 17.*Fair\s+All day/s);
+  document.querySelector<HTMLDialogElement>('dialog[open]')?.close();
+  control('[data-day="2025-12-31"] .cal-date').focus();
+  const press = (key: string): unknown => document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }));
+  for (const key of ['ArrowRight', 'ArrowDown', 'ArrowDown']) press(key);
+  expect([document.activeElement?.ariaLabel, texts('#actPeriodLabel')]).toEqual(['Thursday, January 15', ['January 2026']]);
   Object.assign(on._actState, { view: 'week', cursor: new Date(2025, 11, 30) });
   on._actRenderWeek();
   expect(texts('#actPeriodLabel')).toEqual(['December 28 – January 3, 2026']);

@@ -10,7 +10,7 @@ import { counted } from '#core/shared/counted.ts';
 import { activityList } from '../../shared/activity-routes.ts';
 import { importCalendar } from '../../shared/events.ts';
 import { calendarFeeds } from '../../shared/feeds.ts';
-import { _actDateKeyLocal, daysAfter, daysAround } from './days.ts';
+import { _actDateKeyLocal, daysAfter, daysAround, noonOf } from './days.ts';
 import { _actBuildEvents, _actState, type View } from './entries.ts';
 import {
   _actRenderAgenda,
@@ -52,9 +52,27 @@ async function takeFiles(files: readonly File[]): Promise<void> {
   await loadActivitiesPanel();
 }
 
+const daysOfKey: { readonly [key: string]: number } = { ArrowLeft: -1, ArrowRight: 1, ArrowUp: -7, ArrowDown: 7 };
+
+/** The arrow keys go from day to day, and on into the next month or week. */
+function walkDays(press: KeyboardEvent): void {
+  const from = (press.target as Element).closest<HTMLElement>('.cal-day')?.dataset['day'];
+  const step = daysOfKey[press.key];
+  if (!from || !step || press.altKey || press.ctrlKey || press.metaKey) return;
+  press.preventDefault();
+  const day = daysAfter(noonOf(from), step);
+  const numberOf = (): HTMLElement | null => document.querySelector(`[data-day="${_actDateKeyLocal(day)}"] .cal-date`);
+  if (!numberOf()) {
+    _actState.cursor = day;
+    _actRender();
+  }
+  numberOf()?.focus();
+}
+
 export function _actOpenPanel(place: HTMLElement): Promise<void> {
   if (!place.querySelector('#actCalWrap')) {
     place.innerHTML = frame().text;
+    place.querySelector<HTMLElement>('#actCalGrid')?.addEventListener('keydown', walkDays);
     takeDropped(place, takeFiles);
   }
   return loadActivitiesPanel();

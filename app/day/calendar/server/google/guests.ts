@@ -44,7 +44,7 @@ async function guestsView({ store, now }: App, { activity, event }: Loaded): Pro
   const { id, subject = '', meetingStart = '', gcalLink = '', companyId } = activity;
   const guests = guestsOf(event);
   const invited = new Set(guests.map(({ email }) => email));
-  const contacts = companyId ? await store.find('contact', { companyId }) : [];
+  const contacts = companyId ? await store.findAny('contact', { companyId: [companyId], partnerId: [companyId] }) : [];
   const people = contacts
     .map((contact) => ({ contactId: contact.id, email: (contact.email ?? '').toLowerCase(), name: displayName('contact', contact) }))
     .filter(({ email }) => isFullAddress(email) && !invited.has(email))

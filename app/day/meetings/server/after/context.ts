@@ -36,7 +36,7 @@ async function peopleOf(app: App, meeting: Activity, companyId: string): Promise
   const { store } = app;
   const own = _ownMailIdentity(app.loadConfig());
   const recipient = (contact: Contact): Recipient => ({ email: firstAddress(contact.email ?? ''), name: displayName('contact', contact) });
-  const colleagues = companyId ? (await store.find('contact', { companyId })).map(recipient) : [];
+  const colleagues = companyId ? (await store.findAny('contact', { companyId: [companyId], partnerId: [companyId] })).map(recipient) : [];
   const ids = [meeting.contactId, ...(meeting.contactIds ?? [])].filter((id) => id !== undefined);
   const there = store.findLeanIds('contact', ids).map(recipient);
   const invited = Array.isArray(meeting.attendees) ? (meeting.attendees as unknown[]) : [];
