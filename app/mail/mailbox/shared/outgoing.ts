@@ -98,5 +98,7 @@ export interface NotSent {
   outcome?: 'later' | 'unknown';
   /** The trouble is the mailbox's and not this message's: the next would fare no better. */
   isOffline?: boolean;
+  /** The mailbox refused the sign-in. To be asked again and again it would lock the account. */
+  isShut?: boolean;
 }
 export type SendAnswer = Sent | NotSent;

@@ -2,7 +2,8 @@ import type { NotSent } from '../../shared/outgoing.ts';
 import { isHostOf } from '../../shared/providers.ts';
 
 /** What the status of a mail service's failure says of the message. */
-export function outcomeOf(status: number): Pick<NotSent, 'outcome' | 'isOffline'> {
+export function outcomeOf(status: number): Pick<NotSent, 'outcome' | 'isOffline' | 'isShut'> {
+  if (status === 401) return { outcome: 'later', isOffline: true, isShut: true };
   if (status === 429 || status === 503) return { outcome: 'later', isOffline: true };
   return status >= 500 ? { outcome: 'unknown' } : {};
 }

@@ -75,7 +75,11 @@ export async function _smtpSend(server: MailLogin, message: OutgoingMessage, lea
   }
 }
 
-function outcomeOf({ code, responseCode = 0 }: SmtpError): Pick<NotSent, 'outcome' | 'isOffline'> {
+const isSignIn = ({ command = '', responseCode }: SmtpError): boolean => command.startsWith('AUTH') || responseCode === 530;
+
+function outcomeOf(error: SmtpError): Pick<NotSent, 'outcome' | 'isOffline' | 'isShut'> {
+  const { code, responseCode = 0 } = error;
+  if (responseCode >= 500 && isSignIn(error)) return { outcome: 'later', isOffline: true, isShut: true };
   if (responseCode >= 500 || (code === 'EENVELOPE' && !responseCode)) return {};
   return responseCode ? { outcome: 'later', isOffline: code !== 'EENVELOPE' && code !== 'EMESSAGE' } : { outcome: 'unknown' };
 }
@@ -83,11 +87,11 @@ function outcomeOf({ code, responseCode = 0 }: SmtpError): Pick<NotSent, 'outcom
 const throttled = new Set([421, 452, 454]);
 
 /** The sentence that the user sees. */
-export function whyNot({ code, command = '', response = '', responseCode = 0, message }: SmtpError, host: string): string {
+export function whyNot(error: SmtpError, host: string): string {
+  const { code, response = '', responseCode = 0, message } = error;
   if (code === 'ETLS') return `${host} offers no encrypted connection that can be trusted, so nothing was sent to it: ${message}`;
   if (code === 'ETIMEDOUT') return 'Connection timed out';
   if (!responseCode) return message;
-  if (command.startsWith('AUTH') || responseCode === 530 || throttled.has(responseCode))
-    return _smtpWhy(String(responseCode), response, host);
+  if (isSignIn(error) || throttled.has(responseCode)) return _smtpWhy(String(responseCode), response, host);
   return `The mail server refused the message: ${response.replace(/\s+/g, ' ').trim()}`;
 }

@@ -52,12 +52,17 @@ test('steps go to the present address with their values escaped and their histor
   ]);
 });
 
-test('being offline is tried again, a refusal is not', async () => {
+test('being offline or signed out is tried again, a refusal is not', async () => {
   const { app, smtp } = await start();
   await startSequence(app, ['ann', 'nobody']);
   await app.saveConfig({ smtpPort: 1 });
   await sendStep(app, 1);
   expect([(await statusesOf(app, 'ann'))[0], (await statusesOf(app, 'nobody'))[0]]).toEqual(['pending', 'pending']);
+  await app.saveConfig({ ...smtp.settings, gmailAppPassword: 'wrong' });
+  await pass(app);
+  await pass(app);
+  expect((await rowsOf(app, 'ann'))[0]).toMatchObject({ status: 'pending', error: expect.stringContaining('refused the sign-in') });
+  expect(smtp.passwords).toEqual(['wrong']);
   await app.saveConfig(smtp.settings);
   await pass(app);
   expect((await rowsOf(app, 'ann'))[0]).toMatchObject({ status: 'sent' });

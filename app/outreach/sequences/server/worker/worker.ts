@@ -36,12 +36,16 @@ interface Pass {
 const freshMs = 5 * minuteMs;
 /** A computer that wakes is back on the line within this time; a mailbox that can't be read for longer holds nothing up. */
 const patienceMs = 3 * minuteMs;
+const shutMs = 10 * minuteMs;
 
 export function makeQueueWorker(app: App): QueueWorker {
   const { store } = app;
   const queue = app.use(sendQueue);
   const now = (): string => new Date(app.now()).toISOString();
   let _schedWorkerRunning = false;
+  /** Until when a mailbox that refused the sign-in is left alone. A change of the settings may have mended it. */
+  const shutUntil = new Map<string, number>();
+  app.config.onSave(() => shutUntil.clear());
   let lookedAt = 0;
   let deafSince = 0;
 
@@ -88,7 +92,7 @@ export function makeQueueWorker(app: App): QueueWorker {
     const to = firstAddress(contact.email || contact.emailCandidates?.find(({ deliverable }) => deliverable !== 'bounced')?.address || '');
     if (!to) return fail(row, 'This contact has no email address.');
     const sender = relayFor(app, row) ? 'the relay' : senderOf(app, row);
-    if (offline.has(sender)) return;
+    if (offline.has(sender) || (shutUntil.get(sender) ?? 0) > app.now()) return;
     const letter = await composeLetter(app, row, contact, insights);
     if (!(await claim(row, contact))) return;
     const failed = await deliver(app, { row, to, letter });
@@ -100,6 +104,7 @@ export function makeQueueWorker(app: App): QueueWorker {
     }
     if (!failed.outcome) return fail(row, failed.error);
     if (failed.isOffline) offline.add(sender);
+    if (failed.isShut) shutUntil.set(sender, app.now() + shutMs);
     return settle(row, { status: 'pending', error: failed.error || undefined });
   }
 
