@@ -30,6 +30,7 @@ import { keepDistance } from './keep-distance.ts';
 import { pendingRows } from './pending.ts';
 import { isBarred, personOf } from './person.ts';
 import { resuming } from './resume.ts';
+import { isTooLate } from './worker/late.ts';
 import { leaveWhenDone } from './worker/file-sent.ts';
 import { asHtml, composeLetter, workingFolder } from './worker/letter.ts';
 
@@ -104,7 +105,9 @@ function actionsOf(app: App, addDays: number, ids: readonly string[]): Record<Bu
       return result;
     },
     async reschedule(row) {
-      const result = await change(row, activeStatuses, () => ({ dueAt: daysOn(Date.parse(row.dueAt ?? '') || app.now(), addDays) }));
+      const dueAt = daysOn(Date.parse(row.dueAt ?? '') || app.now(), addDays);
+      if (isTooLate(app, row, Date.parse(dueAt))) return { ok: false, error: 'This email would come too late for its event.' };
+      const result = await change(row, activeStatuses, () => ({ dueAt }));
       if (result.newDueAt) await keepDistance(app, row, Date.parse(result.newDueAt), ids);
       return result;
     },

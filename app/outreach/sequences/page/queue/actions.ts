@@ -10,8 +10,14 @@ import { clearSelection, readQueue, reload, selectedIds } from './queue.ts';
 
 const wholeNumber = (typed: string): number => (/^[+-]?\d+$/.test(typed.trim()) ? Number(typed) : 0);
 
-async function report(title: string, { succeeded, total, failed: missed }: BulkResult): Promise<void> {
-  showToast({ kind: missed ? 'warning' : 'success', title, msg: `${succeeded} / ${total}${missed ? ` (${missed} failed)` : ''}` });
+/** How many were left as they were, and why the first of them was. */
+function leftOut({ failed: missed, results }: BulkResult): string {
+  return missed ? ` (${missed} failed: ${results.find(({ ok }) => !ok)?.error})` : '';
+}
+
+async function report(title: string, answer: BulkResult): Promise<void> {
+  const { succeeded, total, failed: missed } = answer;
+  showToast({ kind: missed ? 'warning' : 'success', title, msg: `${succeeded} / ${total}${leftOut(answer)}` });
   clearSelection();
   await reload();
 }
@@ -48,7 +54,8 @@ export async function bulkSchedPushToday(): Promise<void> {
   if (!rows.length) return void showToast({ kind: 'info', title: 'No pending emails due today' });
   const answer = await ask(bulkScheduled, { ids: rows.map(({ id }) => id), action: 'reschedule', addDays });
   if (!answer.ok) return failed('Push failed', answer.error);
-  showToast({ kind: 'success', title: `Pushed out ${counted(addDays, 'day')}`, msg: `${answer.succeeded} emails rescheduled` });
+  const msg = `${answer.succeeded} emails rescheduled${leftOut(answer)}`;
+  showToast({ kind: answer.failed ? 'warning' : 'success', title: `Pushed out ${counted(addDays, 'day')}`, msg });
   await reload();
 }
 

@@ -65,6 +65,8 @@ test('a reminder that its event has overtaken never goes, nor does an invitation
     ['sent', 'pending', 'pending'],
     ['sent', 'pending'],
   ]);
+  const ids = (await rowsOf(app, 'ann')).map(({ id }) => id);
+  expect(await app.api(bulkScheduled, { ids, action: 'reschedule', addDays: 2 })).toMatchObject({ succeeded: 0, failed: 3 });
   app.now = () => new Date(2030, 2, 12, 14).getTime();
   await pass(app);
   expect([await statusesOf(app, 'ann'), await statusesOf(app, 'ben')]).toEqual([

@@ -7,23 +7,21 @@ import { _seqTimingDeps } from '../enrolment.ts';
 
 export const tooLate = 'too late for its event';
 
-/**
- * Whether an event has overtaken what is said of it: nobody is invited to last week, or told on the day that it is tomorrow.
- * What the user sends by hand after that goes.
- */
-export function isTooLate(app: App, { sequenceId = '', anchor = '', stepNum, dueAt = '' }: ScheduledEmail): boolean {
+/** From when on an event has overtaken what is said of it: nobody is invited to last week, or told on the day that it is tomorrow. */
+function overtakenMs(app: App, { sequenceId = '', anchor = '', stepNum }: ScheduledEmail): number {
   const sequence = app.store.get('sequence', sequenceId);
   const [daysFromEvent = 0] = ZV_ANCHOR_MAP.get(anchor) ?? [];
-  if (!sequence?.eventId || daysFromEvent > 0) return false;
+  if (!sequence?.eventId || daysFromEvent > 0) return Infinity;
   const { cutoffMs, overMs } = _seqTimingDeps(app, sequence);
-  if (!cutoffMs) return false;
+  if (!cutoffMs) return Infinity;
   const { record = null } = app.use(eventMail).eventOf(sequence) ?? {};
-  const until = {
-    event_week_before: cutoffMs,
-    event_day_before: cutoffMs,
-    event_day_of: _evStartHM(record) ? _evWindowMs(record).startsAt : overMs,
-    // A first step answers what the person just did, such as registering on the day itself.
-    '': stepNum === 1 ? overMs : cutoffMs,
-  }[anchor];
-  return until !== undefined && Date.parse(dueAt) < until && app.now() >= until;
+  if (anchor === 'event_day_of') return _evStartHM(record) ? _evWindowMs(record).startsAt : overMs;
+  // A first step answers what the person just did, such as registering on the day itself.
+  return !anchor && stepNum === 1 ? overMs : cutoffMs;
+}
+
+/** Whether a mail that was to go before its event would go when that has overtaken it. */
+export function isTooLate(app: App, row: ScheduledEmail, atMs: number = app.now()): boolean {
+  const until = overtakenMs(app, row);
+  return Date.parse(row.dueAt ?? '') < until && atMs >= until;
 }
