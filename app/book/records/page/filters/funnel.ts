@@ -38,6 +38,8 @@ let funnel: Funnel | undefined;
 
 /** The rows that a column's values are listed from, whatever the filters say. */
 export function _etSourceRows(type: string): AnyRecord[] {
+  const own = _entityRenderOpts[type]?.source?.();
+  if (own) return own;
   const all = _entityFullRows[type];
   return all?.length ? all : (_entityRows[type] ?? []);
 }

@@ -19,6 +19,8 @@ export interface GridOptions {
   loadingMessage?: string;
   /** The field that tells a row from others; `id` when absent. */
   idField?: string;
+  /** Every row that its columns' filters choose from, whatever they leave now. */
+  source?(): AnyRecord[];
   /** The caller's own object, which only the caller changes. */
   colFilters?: ColumnFilters;
   enableColFilters?: boolean;

@@ -17,12 +17,16 @@ async function readSides(): Promise<void> {
   if (answer.ok) sideOf = sideAmong(answer);
 }
 
-/** The companies of this side of the app in whose name or address the searched words stand. */
+/** The companies of this side of the app. */
+function ofThisSide(): (row: AnyRecord) => boolean {
+  const mode = on._zvUiMode();
+  return (row) => showsIn(sideOf ? sideOf(row.id) : _coSideOf({ space: row['space'] }), mode);
+}
+
+/** Those in whose name or address the searched words stand. */
 function wanted(): (row: AnyRecord) => boolean {
-  const [mode, words] = [on._zvUiMode(), searchedFor('companySearch')];
-  return (row) =>
-    showsIn(sideOf ? sideOf(row.id) : _coSideOf({ space: row['space'] }), mode) &&
-    (!words || searched(`${row['name'] ?? ''}\n${row['url'] ?? ''}`).includes(words));
+  const words = searchedFor('companySearch');
+  return (row) => !words || searched(`${row['name'] ?? ''}\n${row['url'] ?? ''}`).includes(words);
 }
 
 export function addCompanies(): void {
@@ -30,6 +34,7 @@ export function addCompanies(): void {
     type: 'company',
     containerId: 'companyList',
     loadingMessage: 'Loading companies…',
+    belongs: ofThisSide,
     keeps: wanted,
     readBeside: readSides,
     complete(row) {

@@ -4,6 +4,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { searched } from '#core/shared/searched.ts';
 import { outreachWords } from '#book/contacts/shared/outreach-words.ts';
 import { _renderSeqNameOnly, _renderSeqStatusPill, nameOfSequence, readSequenceNames } from '../cells/sequence-status.ts';
+import { _entityRelFilter } from '../grid/state.ts';
 import { firstStep, noMatch } from './head.ts';
 import { addList, allRows, drawList, loadList } from './list.ts';
 import { replaceFilters } from './list-filters.ts';
@@ -12,11 +13,17 @@ import { searchBox } from './search.ts';
 /** What the list is narrowed by beside its columns: a text to look for, and a state. */
 export const _allContactsParams: { q: string; state: string; sort: string } = { q: '', state: '', sort: 'name' };
 
+/** The people of partners stand with their partner; they are here while the list shows who is related to a record. */
+function inList(): (row: AnyRecord) => boolean {
+  const isRelated = Boolean(_entityRelFilter['contact']);
+  return ({ partnerId }) => isRelated || !partnerId;
+}
+
 function wanted(): (row: AnyRecord) => boolean {
   const words = searched(_allContactsParams.q.trim());
   const { state } = _allContactsParams;
   return (row) => {
-    if (row['partnerId'] || (state && row['personState'] !== state)) return false;
+    if (state && row['personState'] !== state) return false;
     return (
       !words ||
       searched(`${row['firstName'] ?? ''} ${row['lastName'] ?? ''}\n${row['email'] ?? ''}\n${row['company'] ?? ''}`).includes(words)
@@ -32,6 +39,7 @@ export function addContacts(): void {
     type: 'contact',
     containerId: 'allContactsList',
     loadingMessage: 'Loading contacts…',
+    belongs: inList,
     keeps: wanted,
     forget: () => void Object.assign(_allContactsParams, { q: '', state: '' }),
     readBeside: readSequenceNames,

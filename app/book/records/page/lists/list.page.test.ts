@@ -210,4 +210,25 @@ test('the list of companies holds those that the server puts on this side, or on
   served.answers['/api/company-sides'] = { ok: true, life: ids.slice(1), both: ids.slice(0, 1) };
   await on.loadCompanyList();
   await expect.poll(() => names().length).toBe(1);
+  // And so do the values that a column can be filtered by.
+  expect(on._etSourceRows('company')).toHaveLength(1);
+});
+
+test('the people of partners stand among the contacts only while these are narrowed to who is related to a record', async () => {
+  const rows = [
+    ['p1', 'Ada', null],
+    ['p2', 'Ben', 'n1'],
+  ];
+  Object.assign(served.answers, {
+    '/api/grid/rows': { ok: true, fields: ['firstName', 'partnerId'], rows },
+    '/api/entity-links/n1': { ok: true, links: [] },
+    '/api/entity-related-ids': { ok: true, ids: [] },
+  });
+  await on.goPanel('allcontacts');
+  const people = (): unknown[] => on._entityRows['contact']!.map(({ firstName }) => firstName);
+  expect(people()).toEqual(['Ada']);
+  await on._etApplyRelFilter('contact', { type: 'partner', id: 'n1', label: 'Nordkai', group: 'Partners' });
+  expect(people()).toEqual(['Ben']);
+  await on._etClearRelFilter('contact');
+  expect(people()).toEqual(['Ada']);
 });

@@ -26,6 +26,8 @@ export interface List {
   type: string;
   containerId: string;
   loadingMessage: string;
+  /** Tells the records that have no place in this list, whatever it is filtered by. */
+  belongs?(): RowTest;
   /** Leaves rows out beside the filters of the columns. */
   keeps?(): RowTest;
   /** Lets go of what `keeps` holds of the controls in `tools`, which were emptied. */
@@ -93,7 +95,8 @@ function shownRows(state: Loaded): AnyRecord[] | null {
   const { type } = list;
   if (!rows) return null;
   if (state.changes !== (changesInPlace[type] ?? 0)) takeRows(state, rows);
-  return state.shows.show(_entitySort[type], filtersOf(type), list.keeps?.());
+  const [belongs, keeps] = [list.belongs?.(), list.keeps?.()];
+  return state.shows.show(_entitySort[type], filtersOf(type), (row) => (belongs?.(row) ?? true) && (keeps?.(row) ?? true));
 }
 
 /** Filters, sorts and draws a type's list from the rows that are here. */
@@ -104,6 +107,7 @@ export async function drawList(type: string): Promise<void> {
   await renderEntityTable({
     ...list,
     rows: shownRows(state),
+    source: () => (list.belongs ? (state.rows ?? []).filter(list.belongs()) : (state.rows ?? [])),
     colFilters: filtersOf(type),
     enableColFilters: true,
     empty: rows?.length ? list.noMatch : list.empty,

@@ -5,10 +5,9 @@ import { recordLinks } from '../../shared/link-routes.ts';
 import { relatedIds } from '../../shared/related-ids.ts';
 import { _etGatherEntityRecordOptions, type RecordOption } from '../bulk/record-options.ts';
 import { _etShowPickerModal } from '../bulk/picker.ts';
-import { renderEntityTable } from '../grid/render.ts';
 import { _entityRelFilter, _entityRenderOpts, idOf } from '../grid/state.ts';
 import { wordFor } from '../types.ts';
-import { rowsWith } from './list.ts';
+import { drawAgain, rowsWith } from './list.ts';
 
 const idFields = ['companyId', 'contactId', 'partnerId', 'accountId', 'parentId'];
 const nameFields = ['company', 'companyName', 'accountName'];
@@ -52,11 +51,6 @@ export async function _etApplyRelFilter(type: string, option: RecordOption): Pro
   } catch (error) {
     showToast({ kind: 'error', title: `Error: ${(error as Error).message}` });
   }
-}
-
-async function drawAgain(type: string): Promise<void> {
-  const options = _entityRenderOpts[type];
-  if (options) await renderEntityTable(options);
 }
 
 export async function _etClearRelFilter(type: string): Promise<void> {
