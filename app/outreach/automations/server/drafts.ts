@@ -10,6 +10,7 @@ import { notes } from '#book/notes/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { waitingDrafts } from '#day/briefs/server/door.ts';
 import { isWaitingDraft } from '#day/briefs/shared/send-draft.ts';
+import { answeringSubject } from '#mail/inbox/shared/turns/threads.ts';
 import type { Email, EmailSend } from '#mail/mailbox/shared/message.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { discardDrafts, discardOwnDraft, editDraft, handOffDraft, switchAutoRespond } from '../shared/routes.ts';
@@ -44,7 +45,7 @@ async function _engDraftText(
     ._aiGen({ task: 'draft', system, prompt: `${request}\n\n=== RECORD ===\n${known}`, maxTokens: 300, ...about });
   if (!written.ok) throw new Error(written.error);
   if (!written.text.trim()) return null;
-  const title = subject ? `Re: ${subject.replace(/^(re:\s*)+/i, '')}` : 'Following up';
+  const title = subject ? answeringSubject(subject) : 'Following up';
   return { subject: title, body: written.text.trim(), mode: received ? 'reply' : 'followup' };
 }
 

@@ -8,7 +8,7 @@ import { newId } from '#core/shared/records.ts';
 import { answerLine, type InboxMessage } from '#mail/inbox/shared/message.ts';
 import { readConversation } from '#mail/inbox/shared/routes.ts';
 import { _inboxAddrsIn } from '#mail/inbox/shared/turns/names.ts';
-import { _inboxCleanSubject } from '#mail/inbox/shared/turns/threads.ts';
+import { answeringSubject } from '#mail/inbox/shared/turns/threads.ts';
 import { _bodyCarriesQuote } from '#mail/mailbox/shared/reading/quote.ts';
 import type { AnsweredMail, ComposeMode, ComposeOptions } from '../../shared/compose.ts';
 import { newDraftPrefix, readDraft, type WholeDraft } from '../../shared/routes.ts';
@@ -99,7 +99,7 @@ function recipientsFor(mode: ComposeMode, thread: ThreadContext, answered: Inbox
 }
 
 function subjectFor(mode: ComposeMode, title: string): string {
-  return mode === 'new' || !title ? title : `${mode === 'forward' ? 'Fwd' : 'Re'}: ${_inboxCleanSubject(title)}`;
+  return mode === 'new' || !title ? title : answeringSubject(title, mode === 'forward' ? 'Fwd' : 'Re');
 }
 
 let focusAgain: ((within: Document) => unknown) | undefined;

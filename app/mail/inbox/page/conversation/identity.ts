@@ -110,6 +110,12 @@ export function _zvMsgPersonOf({ dir, from, to, contactEmail }: Partial<InboxMes
   return { name: /\s/.test(known) ? known : _zvNameFlip(writtenName(first)) || _zvPrettyLocal(email), email, inb };
 }
 
+/** The same as a row says it; some mail names no sender, or has its recipients in Bcc alone. */
+export function partyLabel(message: Partial<InboxMessage>): string {
+  const { name, inb } = _zvMsgPersonOf(message);
+  return inb ? name || 'Unknown sender' : `to ${name || 'undisclosed recipients'}`;
+}
+
 /** The photograph of a person, where the book has one. */
 export function photoOf(address: string): string | undefined {
   return (ownAddresses().includes(address) && inbox._zvCfgCache?.avatar) || (address && inbox._zvPeopleInfo[address]?.photo) || undefined;

@@ -6,6 +6,7 @@ import type { InboxMessage } from '../../shared/message.ts';
 import { domainOf } from '../../shared/turns/names.ts';
 import { flagControl } from '../actions/flags.ts';
 import { _inboxArrow, _inboxDomColor, _zvMsgPersonOf, _zvRowClipHtml } from '../conversation/handlers.ts';
+import { partyLabel } from '../conversation/identity.ts';
 import { photoOf } from '../conversation/identity.ts';
 import { inbox } from '../state.ts';
 import { _inboxFmtDT, labelOf } from './loaded.ts';
@@ -36,7 +37,7 @@ function actionsOf(head: InboxMessage, ids: string[]): Html {
 export function flatRow(messages: readonly [InboxMessage, ...InboxMessage[]], account: string | undefined): Html {
   const [head] = messages;
   const ids = messages.map(({ id }) => id);
-  const { name, email, inb } = _zvMsgPersonOf(head);
+  const { name, email } = _zvMsgPersonOf(head);
   const picked = isPicked(head.id);
   const own = {
     id: `inbmc_${head.id}`,
@@ -48,7 +49,7 @@ export function flatRow(messages: readonly [InboxMessage, ...InboxMessage[]], ac
   return html`<div${attributes(own)}>
     <label class="inb-pick">${avatar({ name, picture: photoOf(email) })}<input type="checkbox" class="chk" tabindex="-1" data-flatsel${attributes(box)} /></label>
     <span class="two">
-      <span><span class="cut">${inb ? name : `to ${name}`}</span>${ids.length > 1 && html`<span class="inb-n">${ids.length}</span>`}${labelHtml(domainOf(email), account)}${head.relay && html`<span class="muted sm">${head.relay}</span>`}<span class="num">${_inboxFmtDT(head.at)}</span></span>
+      <span><span class="cut">${partyLabel(head)}</span>${ids.length > 1 && html`<span class="inb-n">${ids.length}</span>`}${labelHtml(domainOf(email), account)}${head.relay && html`<span class="muted sm">${head.relay}</span>`}<span class="num">${_inboxFmtDT(head.at)}</span></span>
       <span>${_inboxArrow(head)}<span class="cut grow"><span class="inb-subject">${head.subject || '(no subject)'}</span> ${head.snippet}</span>${_zvRowClipHtml(head)}${flagControl(messages.find(({ flagColor }) => flagColor) ?? head)}</span>
     </span>
     <span class="inb-acts">${actionsOf(head, ids)}</span>

@@ -7,7 +7,7 @@ import { button, iconButton } from '#core/page/kit.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { _mailGroupThreads, type Thread } from '../../shared/turns/threads.ts';
 import { messagesOf, registerThread } from '../conversation/context.ts';
-import { _zvMsgPersonOf } from '../conversation/handlers.ts';
+import { partyLabel } from '../conversation/identity.ts';
 import { inbox } from '../state.ts';
 import { barButton, viewSwitch } from './flat-head.ts';
 import { _inboxFitHeight, byId, closeReader } from './frame.ts';
@@ -34,7 +34,6 @@ const tickedHashes = (): string[] => [...document.querySelectorAll<HTMLInputElem
 
 function threadRow(thread: Thread<InboxMessage>, hash: string, ticked: boolean): Html {
   const { title, msgs, latest } = thread;
-  const { name, inb } = _zvMsgPersonOf(latest);
   const isArchived = msgs.every(({ archived }) => archived);
   const face = {
     id: `throw_${hash}`,
@@ -53,7 +52,7 @@ function threadRow(thread: Thread<InboxMessage>, hash: string, ticked: boolean):
     <input type="checkbox" class="chk"${attributes({ 'data-thrsel': hash, value: hash, checked: ticked, 'aria-label': `Select ${title}` })} />
     <span class="two">
       <span><span class="cut" role="button" tabindex="0">${title}</span><span class="inb-n">${msgs.length}</span></span>
-      <span><span class="cut">${inb ? name : `to ${name}`}</span><span class="num">${_inboxFmtDT(latest.at)}</span></span>
+      <span><span class="cut">${partyLabel(latest)}</span><span class="num">${_inboxFmtDT(latest.at)}</span></span>
     </span>
     <span class="inb-acts">${iconButton({ ...act, small: true, more: { class: 'btn icon small zvRowArch' } })}</span>
   </div></div>`;

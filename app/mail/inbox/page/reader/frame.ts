@@ -13,7 +13,7 @@ export function frameHtml(message: InboxMessage, rerender: string): Html {
   const { id, dir, from, bodyHtml = '', bodyText, body, remote } = message;
   const pictures = showsPictures(message);
   const content =
-    bodyHtml || html`<div dir="auto" style="white-space:pre-wrap">${linked(bodyText || body || '(no body stored)')}</div>`.text;
+    bodyHtml.trim() || html`<div dir="auto" style="white-space:pre-wrap">${linked(bodyText || body || '(no body stored)')}</div>`.text;
   const own = {
     sandbox: 'allow-same-origin',
     scrolling: undefined,

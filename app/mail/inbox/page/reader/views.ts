@@ -2,6 +2,7 @@
 import { call, element, event, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, iconButton } from '#core/page/kit.ts';
+import { capital } from '#core/shared/capital.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { _inboxVisAtts } from '../../shared/turns/attachments.ts';
 import { _zvBareAddr } from '../../shared/turns/names.ts';
@@ -17,7 +18,7 @@ import {
 } from '../conversation/bubbles.ts';
 import { _zvTurnsPrimeDom } from '../conversation/colours.ts';
 import { _inboxMsgThreadHash, messagesOf } from '../conversation/context.ts';
-import { _msgDisplayName, _zvMsgPersonOf } from '../conversation/identity.ts';
+import { _msgDisplayName, _zvMsgPersonOf, partyLabel } from '../conversation/identity.ts';
 import { readerView } from '../conversation/looks.ts';
 import { _zvMailBodyText, linked } from '../conversation/mail-html.ts';
 import { _inboxPeopleFromMsgs } from '../conversation/people.ts';
@@ -109,7 +110,8 @@ export function threadHtml(hash: string, title: string): Html {
 /** The address stands beside the name, which anybody may borrow. */
 function senderLine(message: InboxMessage): Html {
   const { name, email, inb } = _zvMsgPersonOf(message);
-  const who = inb ? `${name} <${email || _zvBareAddr(message.addr)}>` : `To ${name}`;
+  const address = email || _zvBareAddr(message.addr);
+  const who = inb && address ? `${name} <${address}>` : capital(partyLabel(message));
   return html`${_inboxArrow(message)}<span class="cut">${who}</span><time>${whenOf(message.at)}</time>`;
 }
 

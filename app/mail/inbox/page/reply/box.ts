@@ -8,7 +8,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { avatar, button, iconButton } from '#core/page/kit.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { sendReady } from '#mail/mailbox/shared/sending.ts';
-import { _inboxCleanSubject } from '../../shared/turns/threads.ts';
+import { answeringSubject } from '../../shared/turns/threads.ts';
 import { messagesOf, openAccount } from '../conversation/context.ts';
 import { photoOf } from '../conversation/identity.ts';
 import { _zvNlToBr, wordsOf } from '../conversation/mail-html.ts';
@@ -49,7 +49,7 @@ export function _msgvToList(hash: string): Recipient[] {
 }
 
 export function _msgvSubject(hash: string): string {
-  return `Re: ${_inboxCleanSubject(newestOf(hash)?.subject)}`;
+  return answeringSubject(newestOf(hash)?.subject);
 }
 
 export function _msgvLineLead(): string {

@@ -35,6 +35,12 @@ export function _inboxCleanSubject(subject: unknown): string {
   return words.replace(/\s+/g, ' ').trim() || noSubject;
 }
 
+/** The subject of an answer, or of a mail that is sent on. */
+export function answeringSubject(subject: unknown, prefix: 'Re' | 'Fwd' = 'Re'): string {
+  const words = _inboxCleanSubject(subject);
+  return words === noSubject ? `${prefix}:` : `${prefix}: ${words}`;
+}
+
 /** `in`, `out`, or empty when the row doesn't say. */
 export function _mailDirOf({ dir, direction }: Pick<Groupable, 'dir' | 'direction'>): 'in' | 'out' | '' {
   const way = (dir || direction || '').replace(/bound$/, '');

@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import { _emailThreadSegments } from '#mail/mailbox/shared/reading/segments.ts';
 import { _zvBareAddr, writtenName } from './names.ts';
-import { _mailGroupThreads, type Groupable } from './threads.ts';
+import { _mailGroupThreads, answeringSubject, type Groupable } from './threads.ts';
 import { _zvStripEmbeddedHistory, _zvTopOf } from './trimming.ts';
 import { type Spoken, threadTurns } from './turns.ts';
 
@@ -119,6 +119,12 @@ describe('a person’s own words', () => {
     ['Yes.\n---\nConversation history\nAnn', 'Yes.'],
   ])('are quoted from %j', (text, own) => expect(_zvStripEmbeddedHistory(text)).toBe(own));
 });
+
+test.each([
+  ['RE: AW: Re[2]: Fwd: Tore', 'Re: Tore'],
+  ['', 'Re:'],
+  ['Return of the trucks', 'Re: Return of the trucks'],
+])('%j is answered under %j', (subject, answered) => expect(answeringSubject(subject)).toBe(answered));
 
 test('threads follow the identity headers; a subject joins only the mail of one person', () => {
   const mail = (id: string, given: Partial<Groupable>): Groupable => {

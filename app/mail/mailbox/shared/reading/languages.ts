@@ -63,7 +63,7 @@ export function opensForeignMail(line: string): boolean {
 
 /** Whether a line can begin the headers of a quoted mail in another language than English. */
 export function opensForeignQuote(line: string): boolean {
-  return opensForeignMail(line) || (headerKeyOf(line) === 'from' && !/from/i.test(line));
+  return opensForeignMail(line) || (headerKeyOf(line) !== '' && !/^\s*\*?(?:from|sent|date|to|b?cc|subject|reply-to)\b/i.test(line));
 }
 
 const prefixes = 're|fwd?|aw|wg|sv|vb|vs|rv|tr|res|enc|antw|doorst|odp|pd|回复|答复|转发|回覆|轉寄';

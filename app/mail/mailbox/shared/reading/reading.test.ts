@@ -136,6 +136,7 @@ test.each([
   `пн, 5 янв. 2026 г. в 09:30, ${ann}:`,
   `${ann} 于2026年1月5日周一 09:30写道：`,
   `Von: ${ann}\nGesendet: Montag, 5. Januar 2026 09:30\nAn: Bo\nBetreff: Tore`,
+  `Gesendet: Montag, 5. Januar 2026 um 9:30 Uhr\nVon: ${ann}\nAn: Bo\nBetreff: Tore`,
   `De : ${ann}\nEnvoyé : lundi 5 janvier 2026 09:30\nÀ : Bo\nObjet : Portes`,
   `-------- Weitergeleitete Nachricht --------\nBetreff: \tTore\nDatum: \tMon, 5 Jan 2026\nVon: \t${ann}`,
 ])('%j begins what Ann wrote, whatever the language', (heading) => {
