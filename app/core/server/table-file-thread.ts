@@ -42,13 +42,25 @@ function rowsOfText(bytes: Uint8Array): string[][] {
   return [headers, ...rows];
 }
 
+/** A company that is written once beside all of its people is that of each. */
+function fillDown(rows: string[][], column: number, first: number, last: number): void {
+  const text = rows[first]?.[column] ?? '';
+  for (const row of rows.slice(first + 1, last + 1).filter(holdsText)) {
+    while (row.length < column) row.push('');
+    row[column] = text;
+  }
+}
+
 async function rowsOfWorkbook(bytes: Uint8Array, name: string): Promise<string[][]> {
   const folder = await mkdtemp(join(tmpdir(), 'zovira-table-'));
   try {
     const path = join(folder, 'book');
     await writeFile(path, bytes, { mode: 0o600 });
     const { openBook } = await import('./workbook/read-sheets.ts');
-    return (await openBook(path)).rowsOf(0);
+    const { rowsOf, mergedDown } = await openBook(path);
+    const rows = rowsOf(0);
+    for (const { column, first, last } of mergedDown(0)) fillDown(rows, column, first, last);
+    return rows;
   } catch {
     throw new Error(`“${name}” is no table that can be read here. Save it as .xlsx or .csv and choose it again.`);
   } finally {

@@ -26,6 +26,12 @@ test('a title and the names of groups stand above the heading', async () => {
   expect(await _sheetParse(list, 'book.csv')).toMatchObject({ headers: ['Company'], total: 4 });
 });
 
+test('what is merged over several rows stands in each of them', async () => {
+  const rows = [['Name', 'Firm'], ['Ann', 'Tern'], ['Bo'], [], ['Cy', 'Gull']];
+  const book = workbookOf({ One: rows }, { bookType: 'xlsx' }, ['B2:B4']);
+  expect((await _sheetParse(book, 'book.xlsx')).rows).toEqual([['Ann', 'Tern'], ['Bo', 'Tern'], [], ['Cy', 'Gull']]);
+});
+
 test('a workbook gives its first sheet; what is neither is refused with a sentence', async () => {
   const book = workbookOf({ One: [['Name'], [null, 7]], Two: [['Other']] });
   expect(await _sheetParse(book, 'book.xlsx')).toEqual({ headers: ['Name'], rows: [['', '7']], above: 1, total: 1 });

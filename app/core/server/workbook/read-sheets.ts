@@ -11,6 +11,8 @@ export interface Book {
   names: string[];
   /** Each cell as text, at the place that it has in the sheet. */
   rowsOf(sheet: number): string[][];
+  /** The cells that are merged with those below them: the column, and the first and last row, from 0. */
+  mergedDown(sheet: number): { column: number; first: number; last: number }[];
   /** The row and column, from 0, of each cell that a formula fills. */
   formulasOf(sheet: number): [row: number, column: number][];
 }
@@ -92,6 +94,10 @@ export async function openBook(path: string): Promise<Book> {
         return Array.from({ length }, (_, column) => textOf(cells[column], from1904));
       });
     },
+    mergedDown: (sheet) =>
+      (sheets[names[sheet] ?? '']?.['!merges'] ?? []).flatMap(({ s: start, e: end }) =>
+        end.r > start.r ? [{ column: start.c, first: start.r, last: end.r }] : [],
+      ),
     formulasOf: (sheet) =>
       cellsOf(sheet).flatMap((cells = [], row) =>
         cells.flatMap((cell, column): [number, number][] => (cell?.f || cell?.F ? [[row, column]] : [])),

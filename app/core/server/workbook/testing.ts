@@ -1,8 +1,16 @@
 import { utils, write, type WritingOptions } from '@e965/xlsx';
 
-/** The file of a workbook that holds these rows, by the names of its sheets. */
-export function workbookOf(sheets: { [name: string]: unknown[][] }, options: WritingOptions = { bookType: 'xlsx' }): Buffer {
+/** The file of a workbook that holds these rows, by the names of its sheets; `merged` names ranges such as `B2:B4`. */
+export function workbookOf(
+  sheets: { [name: string]: unknown[][] },
+  options: WritingOptions = { bookType: 'xlsx' },
+  merged: readonly string[] = [],
+): Buffer {
   const book = utils.book_new();
-  for (const [name, rows] of Object.entries(sheets)) utils.book_append_sheet(book, utils.aoa_to_sheet(rows), name);
+  for (const [name, rows] of Object.entries(sheets)) {
+    const sheet = utils.aoa_to_sheet(rows);
+    if (merged.length) sheet['!merges'] = merged.map((range) => utils.decode_range(range));
+    utils.book_append_sheet(book, sheet, name);
+  }
   return write(book, { ...options, type: 'buffer' });
 }

@@ -100,7 +100,7 @@ export function drawStart(): void {
 
 /** Names every column that holds anything, and none twice: the map knows them by their names. */
 function distinct(headers: readonly string[], rows: readonly string[][]): string[] {
-  const width = rows.reduce((most, row) => Math.max(most, row.length), headers.length);
+  const width = [headers, ...rows].reduce((most, row) => Math.max(most, row.findLastIndex((cell) => cell?.trim()) + 1), 0);
   const taken = new Set<string>();
   return Array.from({ length: width }, (_, at) => {
     const given = headers[at]?.replace(/\s+/g, ' ').trim() || `Column ${at + 1}`;

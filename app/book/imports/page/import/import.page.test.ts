@@ -6,10 +6,10 @@ import { propose } from './destinations.ts';
 import { upload } from './state.ts';
 
 const table = {
-  headers: ['Account', 'Web', 'Web', '', 'Deal Size'],
+  headers: ['Account', 'Web', 'Web', '', 'Deal Size', ''],
   rows: [
     ['Harlow', 'harlow.example', 'h.example', 'x', ' 7 '],
-    ['', '', '', '', ''],
+    ['', '', '', '', '', '', ' '],
   ],
   total: 1,
 };
