@@ -35,8 +35,13 @@ function separatorOf(text: string): string {
     .split(/[\r\n]+/)
     .filter((line) => line.trim())
     .slice(0, 30);
+  // A title above the heading parts nothing.
+  const heading = Math.max(
+    0,
+    lines.findIndex((line) => separators.some((mark) => line.includes(mark))),
+  );
   const fits = separators.map((mark) => {
-    const [fields = 1, ...below] = lines.map((line) => line.split(mark).length);
+    const [fields = 1, ...below] = lines.slice(heading).map((line) => line.split(mark).length);
     return { mark, fields, alike: below.filter((count) => count === fields).length };
   });
   // A comma stands in many a text, and so is the last guess among equals.

@@ -19,21 +19,26 @@ async function readTable({ bytes, name, most }: TableJob): Promise<Uint8Array<Ar
   return new TextEncoder().encode(JSON.stringify(table));
 }
 
-const holdsText = (row: string[]): boolean => row.some((cell) => cell?.trim());
 const linesLookedAt = 12;
 
-/**
- * The first row that holds anything; or, where that is a title or names groups of columns, the row of words below that has
- * twice as many, and more such rows under it.
- */
+const isFilled = (cell: string | undefined): boolean => Boolean(cell?.trim());
+const holdsText = (row: string[]): boolean => row.some(isFilled);
+
+/** A title, or the names of groups of columns: one cell, or some with gaps between them. */
+function isAboveHeading(row: string[]): boolean {
+  const { length } = row.filter(isFilled);
+  return length === 1 || row.findLastIndex(isFilled) >= length;
+}
+
+/** The first row that holds anything; or, where that is a title or the like, the row of words below that has twice as many, and more such rows under it. */
 function headingAt(rows: string[][]): number {
   const first = rows.findIndex(holdsText);
-  const lines = rows.slice(0, linesLookedAt).map((row) => row.filter((cell) => cell?.trim()));
+  const lines = rows.slice(0, linesLookedAt).map((row) => row.filter(isFilled));
   return lines.reduce((heading, cells, at) => {
-    const isFuller = at > first && cells.length > 2 && cells.length >= 2 * lines[heading]!.length;
+    if (at <= first || cells.length < 3 || cells.length < 2 * lines[heading]!.length || !isAboveHeading(rows[heading]!)) return heading;
     const below = lines.slice(at + 1).filter(({ length }) => length);
     const isAlike = below.filter(({ length }) => length > cells.length / 2).length > below.length / 2;
-    return isFuller && isAlike && !cells.some((cell) => /[\d@]/.test(cell)) ? at : heading;
+    return isAlike && !cells.some((cell) => /[\d@]/.test(cell)) ? at : heading;
   }, first);
 }
 

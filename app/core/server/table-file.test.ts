@@ -22,8 +22,12 @@ test('a title and the names of groups stand above the heading', async () => {
   const people = [['Ann', 'Tern', 'Bath', 'ann@tern.example']];
   const titled = workbookOf({ One: [['Customers 2026'], [], ['Person', '', 'Place'], heading, ...people] });
   expect(await _sheetParse(titled, 'book.xlsx')).toEqual({ headers: heading, rows: people, above: 4, total: 1 });
+  const german = Buffer.from('Kunden 2026\n\nName;Ort;Land\nTern;Bonn;DE\nGull;Köln;DE');
+  expect(await _sheetParse(german, 'book.csv')).toMatchObject({ headers: ['Name', 'Ort', 'Land'], above: 3, total: 2 });
   const list = Buffer.from('Company\nHarlow\nMarsvik,a friend,of Ann\nTern\nOslin');
   expect(await _sheetParse(list, 'book.csv')).toMatchObject({ headers: ['Company'], total: 4 });
+  const unquoted = Buffer.from('Company,City\nTern, Gull, Ltd, Bath\nOslin, Marsh, Ltd, Bath\nHarlow, Orme, Ltd, Bath');
+  expect(await _sheetParse(unquoted, 'book.csv')).toMatchObject({ headers: ['Company', 'City'], total: 3 });
 });
 
 test('what is merged over several rows stands in each of them', async () => {
