@@ -1,4 +1,5 @@
 import type { TableFile } from '#core/shared/table-file.ts';
+import { isOptOutName, isSet } from '#book/contacts/shared/contact-status.ts';
 import { _geoParseLoc } from '#insight/maps/shared/location.ts';
 import { _listMap } from './column-names.ts';
 import { listRow } from './list-shape.ts';
@@ -12,13 +13,13 @@ const places: readonly (readonly [field: string, heading: RegExp])[] = [
   ['location', /^(?:(?:company|hq) ?)?(?:location|headquarters|hq|address)$/i],
 ];
 
-/** The people of a sheet, with where they and their companies are, by what its headings say. */
+/** The people of a sheet, with where they and their companies are and who wants no mail, by what its headings say. */
 export function peopleRows({ headers, rows }: Pick<TableFile, 'headers' | 'rows'>): { [field: string]: string }[] {
-  const map = _listMap(headers).map(
-    (field, at) => field || (places.find(([, heading]) => heading.test(headers[at]!.trim().replaceAll('_', ' ')))?.[0] ?? ''),
-  );
+  const fieldOf = (header: string): string =>
+    isOptOutName(header) ? 'unsubscribed' : (places.find(([, heading]) => heading.test(header.trim().replaceAll('_', ' ')))?.[0] ?? '');
+  const map = _listMap(headers).map((field, at) => field || fieldOf(headers[at]!));
   return rows.map((cells) => {
-    const { location = '', ...row } = listRow(map, cells);
-    return { ...(location && !row['city'] && _geoParseLoc(location)), ...row };
+    const { location = '', unsubscribed = '', ...row } = listRow(map, cells);
+    return { ...(location && !row['city'] && _geoParseLoc(location)), ...row, ...(isSet(unsubscribed) && { unsubscribed: 'yes' }) };
   });
 }

@@ -91,6 +91,7 @@ async function addMembers(
       counts.newCompanies += Number(company.isNew);
     }
     const id = byEmail.get(email)!;
+    if (known && person['unsubscribed']) await app.store.patch('contact', id, { unsubscribed: true } as object);
     items.push(
       known
         ? { ...about, outcome: 'duplicate', matchedId: id, matchedName: about.name, via: 'email' }

@@ -8,6 +8,7 @@ import { growCounted } from './answer-rules.ts';
 import { addOwnership } from '#book/deals/shared/deal-routes.ts';
 import { features } from '#features.server.ts';
 import { allLists, deleteList, filledLists, markInsert, parseLinks, saveList, type FilledList } from '../shared/list-routes.ts';
+import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
 import { changeMembers, importMembers, listMembers, nearbyContacts } from '../shared/member-routes.ts';
 import { evaluateList, exportList, importList, saveListRules, syncList, type ListBundle, type ListFile } from '../shared/rule-routes.ts';
 
@@ -198,4 +199,7 @@ test('the people of a file come onto a list once, with the companies they name',
   const other = (text: string) => app.api(importMembers, { ...file, base64: Buffer.from(text).toString('base64') });
   expect(await other('Company,Title\nFjordline,Head of Purchasing')).toMatchObject({ added: 0, wanted: 1 });
   expect(await other('Price\n3')).toMatchObject({ ok: false });
+  await other('E-mail,Unsubscribed\nana@x.example,yes\nfay@x.example,2026-01-02\nben@harlow.example,no');
+  const out = app.store.getAll('contact').filter(hasOptedOut);
+  expect(out.map(({ email }) => email)).toEqual(['Ana@x.example', 'fay@x.example']);
 });

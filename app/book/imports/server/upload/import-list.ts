@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
 import { notes } from '#book/notes/server/door.ts';
+import { isOptOutName, isSet } from '#book/contacts/shared/contact-status.ts';
 import { textOf } from '#book/notes/shared/note.ts';
 import { readDay } from '#book/records/shared/calendar-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -27,13 +28,18 @@ interface Line {
 function linesOf({ headers, rows }: ListImport): Line[] {
   const map = _listMap(headers);
   const column = (heading: RegExp): number => headers.findIndex((header, at) => !map[at] && heading.test(header.trim()));
-  const [noteAt, dayAt] = [column(noteHeading), column(dayHeading)];
+  const [noteAt, dayAt, outAt] = [column(noteHeading), column(dayHeading), headers.findIndex(isOptOutName)];
   return rows.map((row) => {
     const { company = '', companyUrl = '', companyIndustry = '', ...person } = listRow(map, row);
     const isPerson = Boolean(person['email'] || person['name'] || person['firstName'] || person['lastName']);
     return {
       company,
-      person: { ...(isPerson && person), ...(companyUrl && { companyUrl }), ...(companyIndustry && { companyIndustry }) },
+      person: {
+        ...(isPerson && person),
+        ...(isPerson && isSet(row[outAt]) && { unsubscribed: 'yes' }),
+        ...(companyUrl && { companyUrl }),
+        ...(companyIndustry && { companyIndustry }),
+      },
       note: (row[noteAt] ?? '').trim(),
       day: (row[dayAt] ?? '').trim(),
     };
