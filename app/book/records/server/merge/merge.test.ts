@@ -47,6 +47,15 @@ async function fillBook(): Promise<void> {
   await app.store.link(gone, 'List-1');
 }
 
+test('who named one of two alike companies belongs to the one that stays', async () => {
+  await put('company', { id: keep, companyName: 'Harlow' });
+  await put('company', { id: gone, companyName: 'Harlow Inc' });
+  await put('contact', { id: 'Cont-1', firstName: 'Ilsa', company: 'Harlow Inc' });
+  await put('opportunity', { id: 'Opp-1', name: 'Roof', company: 'Harlow' });
+  await app.api(dupesMerge, { type: 'company', keepId: keep, mergeIds: [gone] });
+  expect([get('contact', 'Cont-1')?.['companyId'], get('opportunity', 'Opp-1')?.['companyId']]).toEqual([keep, keep]);
+});
+
 test('a merge of two companies moves every reference, also when a write fails half-way and the merge runs again', async () => {
   await fillBook();
   app.store.rawExec(
