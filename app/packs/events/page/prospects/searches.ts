@@ -5,6 +5,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, row } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
+import { rowsLeftOut } from '#core/shared/table-file.ts';
 import { allLists } from '#book/lists/shared/list-routes.ts';
 import { readTable } from '#book/imports/shared/upload.ts';
 import { type Linkable, linkableSearch } from '#book/search/shared/linkable-search.ts';
@@ -132,11 +133,17 @@ export async function _epProspectFile(input: HTMLInputElement): Promise<void> {
   Object.assign(input, { disabled: false, value: '' });
   if (!answer) return;
   const { added, newContacts, newCompanies, skipped } = answer;
+  const unread = 'headers' in table ? rowsLeftOut(table) : 0;
   const parts = [
     newContacts && counted(newContacts, 'new contact'),
     newCompanies && counted(newCompanies, 'new company', 'new companies'),
     skipped && `${counted(skipped, 'row')} without an address skipped`,
+    unread && `${counted(unread, 'further row')} not read: one file brings 5,000`,
   ].filter(Boolean);
-  showToast({ kind: 'success', title: `Added ${added} to prospects`, msg: parts.join(' · ') || 'All were contacts already.' });
+  showToast({
+    kind: unread ? 'warning' : 'success',
+    title: `Added ${added} to prospects`,
+    msg: parts.join(' · ') || 'All were contacts already.',
+  });
   await _epProsRerender();
 }
