@@ -31,6 +31,7 @@ test.each([
   [{ field: 'zip' }, { key: 'zip', to: '' }],
   [{ field: 'zi', value: '1' }, undefined],
   [{ value: 'sold' }, { key: 'stage', to: 'Sold' }],
+  [{ value: '1.2M' }, { key: 'listPrice', to: '1.2M' }],
   [{ field: 'colour', value: 'sold' }, undefined],
 ])('%j names a field', (hint, chosen) => expect(fieldNamed({ fields, hints: { price: 'listPrice' } }, hint)).toEqual(chosen));
 

@@ -4,6 +4,7 @@ import { call, checked, event, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, card, chip, empty, field, iconButton, toggle } from '#core/page/kit.ts';
 import { shownForm } from '#book/records/shared/calendar-day.ts';
+import { readAmount } from '#book/records/shared/field-format.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { saveFieldValue } from '#book/records/shared/record-routes.ts';
 import type { Table } from '#core/shared/records.ts';
@@ -17,6 +18,7 @@ import {
   startFields,
   type UpdatePlan,
 } from '../../shared/records.ts';
+import { holdsWords, wordsIn } from '../../shared/holds-words.ts';
 import type { ViewState } from '../../shared/view.ts';
 import { band } from '../home/pieces.ts';
 import { openRec, updating } from './records.ts';
@@ -62,11 +64,14 @@ export function fieldNamed(
   const key = said && (hints[said.toLowerCase()] ?? (word && fields.find(isNamed)?.key));
   if (key) return { key, to: to ?? '' };
   if (said || !to) return undefined;
-  for (const one of fields) {
-    const option = one.options?.find((each) => each.toLowerCase() === to.toLowerCase());
-    if (option) return { key: one.key, to: option };
+  for (const { key: of, options = [] } of fields) {
+    // "Won" names "Closed Won" when nothing else has that word.
+    const near = options.filter((each) => holdsWords(each, wordsIn(to)));
+    const option = options.find((each) => each.toLowerCase() === to.toLowerCase()) ?? (near.length === 1 ? near[0] : undefined);
+    if (option) return { key: of, to: option };
   }
-  return undefined;
+  const [money, other] = fields.filter(({ kind }) => kind === 'currency');
+  return money && !other && readAmount(to) !== undefined ? { key: money.key, to } : undefined;
 }
 
 export async function openUpdate(type: string, id: string, hint: UpdateHint & { said?: string } = {}): Promise<void> {

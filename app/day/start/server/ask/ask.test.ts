@@ -51,6 +51,7 @@ describe('a typed request', () => {
     ['my meetings', { view: 'act', act: 'day_items', who: 'meetings' }],
     ['meetings tomorrow', { view: 'day', date: addDays(today, 1) }],
     ['what’s due?', { view: 'act', act: 'tasks_due', who: '' }],
+    ['leads from the website', { view: 'list', type: 'lead', f: { q: 'website' } }],
     ['tasks for tomorrow', { view: 'day', date: addDays(today, 1) }],
     ['marsvik seafood', { view: 'search', term: 'Marsvik Seafood', type: 'company' }],
     ['Marsvik?', { view: 'search', term: 'Marsvik Seafood', type: 'company' }],

@@ -122,7 +122,7 @@ const act: Reader = (text, _, typed) => {
 
 const states = ['open', 'won', 'lost', 'closed', 'active', 'inactive', 'pending', 'hot', 'paid', 'unpaid', 'draft'];
 const lead = /^(?:(?:bring up|pull up|show|list|see|find|give|get|all|me|my|our|the|of|every|which|what) +)*/;
-const clause = /^(?:(?:in|at|near|from|with|named|called|about|for|by|matching|like) +)(.+)$/;
+const clause = /^(?:(?:in|at|near|from|with|named|called|about|for|by|matching|like) +)(?:the +)?(.+)$/;
 /** What speaks of a time, of what is missing or of the user stands in no record as it was typed. */
 const noWords =
   /^(?:early |mid |late )?(?:january|february|march|april|may|june|july|august|september|october|november|december|q[1-4])(?: +\d+)?$|^\d{4}$|\b(?:no|any|me|us|this|last|next|past|today|tomorrow|yesterday|days?|weeks?|months?|quarters?|years?)\b/;
@@ -155,7 +155,9 @@ const list: Reader = (text, speech, typed) => {
   const left = words.slice(name.length).trim();
   const q = clause.exec(left)?.[1];
   const isNamed = /^(?:named|called) /.test(left);
-  if (left && (!q || (!isNamed && (noWords.test(q) || speech.fields.has(q))))) return undefined;
+  // "With email", "by stage"
+  const isField = /^(?:with|by) /.test(left) && speech.fields.has(q ?? '');
+  if (left && (!q || isField || (!isNamed && noWords.test(q)))) return undefined;
   const f: ListFilter = { ...amounts, ...(q && { q: asTyped(typed, q) }), ...(state && { state }), ...(noun.buyers && { buyers: true }) };
   return { view: 'list', type: noun.type, f };
 };
@@ -215,7 +217,7 @@ function typeOf(term: string, speech: Speech): { term: string; type?: string } {
 const search: Reader = (text, speech, typed) => {
   const [, isUpdate, changed] = change.exec(text) ?? [];
   if (changed) {
-    const { term, update } = splitUpdate(asTyped(typed, changed), speech);
+    const { term, update } = splitUpdate(asTyped(typed, changed).replace(/ +(?:to|=)$/, ''), speech);
     const named = typeOf(term, speech);
     const type = named.type ?? (ofDeals.test(update.field ?? '') ? 'opportunity' : undefined);
     if (type === 'opportunity' && !update.field && _oppStageOf(update.value)) update.field = 'stage';

@@ -2,7 +2,7 @@ import { readAmount } from '#book/records/shared/field-format.ts';
 import { shortMoney } from '#book/records/shared/short-money.ts';
 import type { ListingFilter } from '../../shared/records.ts';
 
-const amount = String.raw`\$? *(\d[\d.,]*) *(k|million|mil|m)?\b`;
+const amount = String.raw`[$€£]? *(\d[\d.,]*) *(k|million|mil|m)?\b`;
 const between = new RegExp(String.raw`\bbetween ${amount} and ${amount}`);
 const most = new RegExp(String.raw`\b(?:under|below|less than|max|up to|no more than) ${amount}`);
 const least = new RegExp(String.raw`(?<!\bno )\b(?:over|above|more than|min|at least|starting at) ${amount}`);
@@ -13,7 +13,10 @@ const town =
   /\b(?:in|near|around) +(?!escrow\b)([a-z][a-z '’-]*?)(?= +(?:(?:under|below|over|above|with|for|between|less|more|max|min|up|no|at least|that|which)\b|\d)| *[,?.!]| *$)/;
 
 function read(figure = '', unit = ''): number | undefined {
-  return readAmount(`${figure.replace(/[.,]+$/, '')}${unit === 'mil' ? 'm' : unit}`, '.');
+  const typed = figure.replace(/[.,]+$/, '');
+  // "50.000" are fifty thousand, as "50,000" are.
+  const digits = !unit && /^\d{1,3}(?:\.\d{3})+$/.test(typed) ? typed.replaceAll('.', '') : typed;
+  return readAmount(`${digits}${unit === 'mil' ? 'm' : unit}`, '.');
 }
 
 export interface Amounts {

@@ -36,6 +36,7 @@ test.each([
   ['homes under 750k in riverton', { max: 750_000, town: 'riverton' }],
   ['between 500 and 700k', { min: 500_000, max: 700_000 }],
   ['no more than $1.2 million', { max: 1_200_000 }],
+  ['over €50.000', { min: 50_000 }],
   ['3+ bedrooms', { beds: 3 }],
   ['3br', { beds: 3 }],
   ['my pending listings', { mine: true, status: 'pending' }],
