@@ -15,13 +15,16 @@ const keysOfPages = (): string[] =>
 /** What a page shows when a value was written that isn't one. */
 const noValue = /.{0,40}(?:\bundefined\b|\[object \w+\]|\bNaN\b|Invalid Date).{0,40}/;
 
-/** What lies below the page's edge, where nothing can be scrolled to bring it up. */
+/** What lies below the page's edge where nothing can be scrolled to bring it up, or in a box that was left no height. */
 const outOfReach = `(() => {
   const pages = document.getElementById('pages');
   const edge = pages.getBoundingClientRect().bottom + 4;
   const scrolls = (inner) => {
-    for (let box = inner.parentElement; box && box !== pages; box = box.parentElement)
-      if (box.scrollHeight > box.clientHeight + 1 && /auto|scroll/.test(getComputedStyle(box).overflowY)) return true;
+    for (let box = inner.parentElement; box && box !== pages; box = box.parentElement) {
+      const { overflowY } = getComputedStyle(box);
+      if (overflowY === 'hidden' && !box.clientHeight) return false;
+      if (box.scrollHeight > box.clientHeight + 1 && /auto|scroll/.test(overflowY)) return true;
+    }
   };
   const below = [...pages.querySelectorAll('*')].filter((one) => !one.childElementCount && one.checkVisibility() && one.getBoundingClientRect().bottom > edge);
   return below.find((one) => one.clientWidth && !scrolls(one))?.outerHTML.slice(0, 200);

@@ -1,4 +1,5 @@
 import { on } from '#core/page/handlers.ts';
+import { isProtected } from '#book/records/shared/columns.ts';
 import { loadTypeDefinitions } from '../type-definitions.ts';
 import { definitionOf } from './field-keys.ts';
 
@@ -27,7 +28,8 @@ export async function _ceDvManageFieldsFromEngine(): Promise<void> {
   const declared = new Set(fields.map((key) => key.toLowerCase()));
   const recordOnly = Object.keys(record).filter((key) => {
     const value = record[key];
-    return !declared.has(key.toLowerCase()) && !ownKeys.has(key) && value !== '' && ['string', 'number', 'boolean'].includes(typeof value);
+    if (ownKeys.has(key) || isProtected(key)) return false;
+    return !declared.has(key.toLowerCase()) && value !== '' && ['string', 'number', 'boolean'].includes(typeof value);
   });
   const hidden = new Set([...hiddenFields, ...(on._hiddenCardFields?.[type] ?? [])]);
   on._ceDvManageFields({ type, fields, hidden, recordOnly });
