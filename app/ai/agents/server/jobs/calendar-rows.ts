@@ -8,7 +8,7 @@ import type { Attendee, Meeting } from '#day/calendar/shared/meeting.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import type { JobContext } from '../door.ts';
 
-const fields = ['subject', 'startsAt', 'endsAt', 'attendees', 'organizer', 'from', 'prepAt', 'rec', 'loggedAs'] as const;
+const fields = ['subject', 'startsAt', 'endsAt', 'attendees', 'organizer', 'from', 'prepAt', 'rec', 'loggedAs', 'doneAt'] as const;
 
 type Place = Pick<Activity, 'entityType' | 'entityId' | 'companyId' | 'contactId' | 'opportunityId'>;
 export type CalendarRow = Lite<(typeof fields)[number]> & Place;
@@ -24,7 +24,9 @@ export async function calendarRows({ app, rows }: JobContext): Promise<CalendarR
     attendees.includes('"declined"') &&
     (JSON.parse(attendees) as Attendee[]).some(({ email, response }) => response === 'declined' && own.includes(email.toLowerCase()));
   await eachInSteps(await rows(tableName('meeting'), fields), (row) => {
-    if (row.loggedAs || hasDeclined(text(row.attendees))) return;
+    // Off the day before it began: its organizer moved it or called it off.
+    const isOff = row.doneAt && Date.parse(text(row.doneAt)) < Date.parse(text(row.startsAt));
+    if (row.loggedAs || isOff || hasDeclined(text(row.attendees))) return;
     const { type = '', ...record } = JSON.parse(text(row.rec) || '{}') as Partial<NonNullable<Meeting['rec']>> & { companyId?: string };
     const place: Place = record.id ? placeOn(type, { ...record, id: record.id }) : {};
     found.push({ ...row, ...place });

@@ -17,6 +17,7 @@ import {
   type InviteState,
   inviteState,
 } from '../../shared/invites.ts';
+import { teammates } from '#team/sync/server/door.ts';
 import type { Attendee } from '../../shared/meeting.ts';
 import { call, googleAccount, tokenOf } from '../google/api.ts';
 import type { GoogleEvent, GoogleGuest } from '../google/events.ts';
@@ -208,10 +209,13 @@ async function sendAnswer(app: App, activityId: string, given: Answer, named: st
   return { ...told, answer: told.ok ? given : state.answer, fromOther: told.via === 'email' && fromOther, sendFrom, invitedAs };
 }
 
-async function accepted({ store, now }: App): Promise<Accepted[]> {
-  const rows = await store.findLiteSoon('activity', ['rsvp', 'meetingStart', 'date', 'subject']);
-  return rows.flatMap(({ id, rsvp, meetingStart, date, subject }) => {
-    if (!rsvp || !(Date.parse(String(meetingStart || date)) > now())) return [];
+async function accepted({ store, use, now }: App): Promise<Accepted[]> {
+  const rows = await store.findLiteSoon('activity', ['rsvp', 'meetingStart', 'date', 'subject', 'status', 'syncedFromInstall']);
+  const own = use(teammates).ownInstalls();
+  return rows.flatMap(({ id, rsvp, meetingStart, date, subject, status, syncedFromInstall: from }) => {
+    // Of one that its organizer called off nobody has to be told, nor of a colleague's.
+    const isOff = status === 'cancelled' || (from && !own.has(String(from)));
+    if (!rsvp || isOff || !(Date.parse(String(meetingStart || date)) > now())) return [];
     const { answer: given } = JSON.parse(String(rsvp)) as Rsvp;
     if (given !== 'accept' && given !== 'tentative') return [];
     return [{ id: id.slice(0, 80), subject: String(subject ?? '').slice(0, 200), answer: given }];
