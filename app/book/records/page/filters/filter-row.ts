@@ -80,25 +80,31 @@ export function _etColKey(press: KeyboardEvent): void {
   press.stopPropagation();
 }
 
+/** Compares as the column's filters do at first. */
+function compareAsUsual(select: HTMLSelectElement): void {
+  select.selectedIndex = [...select.options].findIndex(({ defaultSelected }) => defaultSelected);
+}
+
 function syncOne(controls: Controls, filter: ColumnFilter | undefined): void {
   const { select, input } = controls;
   if (timers.has(input)) return;
   const list = typeof filter === 'object' && 'vals' in filter ? filter : undefined;
   const condition = filter !== undefined && !list && _cfActive(filter) ? _cfNorm(filter) : undefined;
   if (select && condition) select.value = condition.op;
-  else if (select && isValueless(select.value))
-    select.selectedIndex = [...select.options].findIndex(({ defaultSelected }) => defaultSelected);
+  else if (select && isValueless(select.value)) compareAsUsual(select);
   if (document.activeElement !== input) input.value = condition?.val ?? '';
   const count = list ? list.vals.length + Number(Boolean(list.blanks)) : 0;
   paint(controls, _cfActive(filter), list && counted(count, 'value'));
 }
 
-/** Empties the row, and what was typed last filters nothing any more. */
+/** Brings the row back to how it began; what was typed last filters nothing any more. */
 export function emptyFilterRow(type: string): void {
   for (const input of document.querySelectorAll<HTMLInputElement>(`.et-col-filter[data-type="${CSS.escape(type)}"]`)) {
     clearTimeout(timers.get(input));
     timers.delete(input);
     input.value = '';
+    const select = controlsOf(input)?.select;
+    if (select) compareAsUsual(select);
   }
 }
 

@@ -60,10 +60,12 @@ test('what is still being typed when the filters are cleared filters nothing lat
   vi.useFakeTimers();
   filter('companyName').value = 'hal';
   on._etColFire(filter('companyName'));
+  const operator = find<HTMLSelectElement>('.et-col-op[data-field=companyName]');
+  operator.value = 'starts';
   find('#companyClearFiltersBtn').click();
   vi.advanceTimersByTime(1000);
   vi.useRealTimers();
-  expect([on._companyColFilters, filter('companyName').value]).toEqual([{}, '']);
+  expect([on._companyColFilters, filter('companyName').value, operator.value]).toEqual([{}, '', 'contains']);
 });
 
 test('typing filters once the user has paused, and an operator without a value at once', async () => {
