@@ -70,6 +70,8 @@ test('a person’s hold holds their mails and lets them go on; an answer meanwhi
   };
   await say('paused');
   expect(new Set(await statusesOf(app, 'ann'))).toEqual(new Set(['paused']));
+  await app.api(enrollContacts, { contactIds: ['ann'], sequenceId: await startSequence(app, []), force: true });
+  expect(new Set(await statusesOf(app, 'ann'))).toEqual(new Set(['paused']));
   await app.use(sendQueue)._engPauseSequence({ type: 'contact', rec: { id: 'ben' } }, 'replied');
   await say('');
   expect([new Set(await statusesOf(app, 'ann')), new Set(await statusesOf(app, 'ben'))]).toEqual([
