@@ -43,7 +43,10 @@ export function makeRows(app: App): Rows {
 
 /** People are found by what the columns of outreach say in their list, too. */
 function saysOf({ store }: App, type: Table): { [field: string]: (row: Lite) => string } {
-  return type === 'contact' ? outreachWords((id) => store.get('sequence', id)?.name) : {};
+  let names: Map<string, string | undefined> | undefined;
+  const nameOf = (id: string): string | undefined =>
+    (names ??= new Map(store.getAll('sequence').map((sequence) => [sequence.id, sequence.name]))).get(id);
+  return type === 'contact' ? outreachWords(nameOf) : {};
 }
 
 type Value = (row: Lite) => unknown;
