@@ -22,6 +22,9 @@ test('a price is updated by typing, and an event is set up in one press; nobody 
     await box.press('Enter');
   };
 
+  // The search takes in the pack's homes a moment after they came.
+  const found = async (): Promise<unknown> => (await read('/api/entity-search?q=18%20Juniper'))['results'];
+  await expect.poll(found, { timeout: 60_000 }).not.toEqual([]);
   await type('update 18 Juniper Lane price to 1.04M');
   await stage.getByText('$1,040,000').waitFor();
   await stage.getByLabel(/Write to/).check();
