@@ -76,7 +76,7 @@ async function find(q: string): Promise<Found | undefined> {
   const answer = await ask(recordSearch, { q, mode: on._zvUiMode() });
   if (!answer.ok) return undefined;
   const exact = answer.results.filter(({ id, otherSide }) => id && !otherSide).slice(0, mostRows);
-  if (exact.length > 0 || (q.match(/[a-z]/gi) ?? []).length < 3) return { items: exact, isNear: false };
+  if (answer.results.length > 0 || (q.match(/[a-z]/gi) ?? []).length < 3) return { items: exact, isNear: false };
   const near = await ask(startFuzzy, { q });
   if (!near.ok) return undefined;
   const named = near.rows.slice(0, mostNear).map(({ type, ...row }) => ({
