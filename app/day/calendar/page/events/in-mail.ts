@@ -103,7 +103,8 @@ export async function _meetAddToActivities(): Promise<void> {
   });
   if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Could not add', msg: answer.error || 'create failed' });
   const msg = `${dueDate}${time && ` at ${time}`} — zovira will remind you 15 minutes before it starts.`;
-  on.showToast({ kind: 'success', title: 'On your Activities calendar', msg });
+  const answerIt = invite && { actionLabel: 'Answer invite', onclickJs: call('_zvRsvpOpen', answer.activity.id) };
+  on.showToast({ kind: 'success', title: 'On your Activities calendar', msg, ...answerIt });
 }
 
 export async function _meetIcsDownload(): Promise<void> {

@@ -169,11 +169,17 @@ test('a mail shows the meeting or the event that it announces', async () => {
     subject: 'Prices',
     attachments: [{ name: 'x.ics', mime: 'text/calendar', size: 1, b64 }],
   });
+  const atDock = calendar(stamp(3)).replace(/https:\S+/, 'Dock 4');
+  const file = { name: 'x.ics', mime: 'text/calendar', size: 1, b64: Buffer.from(atDock).toString('base64') };
+  await app.store.put('email', { id: 'visit', dir: 'in', subject: 'Site visit', attachments: [file] });
   const body = 'Join Zoom Meeting\nhttps://acme.zoom.us/j/1\n\nWhen: Jan 14, 2027 2:00 PM Pacific Time (US and Canada)';
   await app.store.put('email', { id: 'zoom', dir: 'in', subject: 'Demo', body });
   await app.store.put('email', { id: 'fair', dir: 'in', subject: 'Fair', body: 'You are invited\nIce Fair\nMarch 4, 2027\n10:00\nPier 3' });
   expect(await app.api(foundInMail, { id: 'teams' })).toMatchObject({
     meeting: { kind: 'Teams meeting', invite: { icsOrganizer: 'elin@marsvik.example' } },
+  });
+  expect(await app.api(foundInMail, { id: 'visit' })).toMatchObject({
+    meeting: { kind: 'Meeting at Dock 4', url: '', invite: { icsOrganizer: 'elin@marsvik.example' } },
   });
   expect(await app.api(foundInMail, { id: 'zoom' })).toMatchObject({
     meeting: { kind: 'Zoom meeting', startsAt: '2027-01-14T14:00', timezone: 'America/Los_Angeles', url: 'https://acme.zoom.us/j/1' },

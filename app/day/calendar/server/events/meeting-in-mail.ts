@@ -40,6 +40,15 @@ export function wordsOf({ use }: Pick<App, 'use'>, { body, html }: { body: strin
 const whenLine =
   /^[\s>*]*(?:when|date|time|wann|termin|når|när|tid|hvornår|quand|cu[aá]ndo|quando|wanneer)\s*(?::\s*|\n\s*)(\S.{5,200})$/gim;
 
+/** The same of an invitation to a place, which a calendar program sent: only that can be answered. */
+export function meetingInPerson({ attachments = [] }: InvitingMail, now: number): MeetingFound | null {
+  const calendar = attachments.map(calendarText).find((text) => /^METHOD:REQUEST/im.test(text));
+  const [invited] = calendar ? invitedMeetings(calendar, now) : [];
+  if (!invited?.organizer || invited.allDay) return null;
+  const kind = invited.location ? `Meeting at ${invited.location.replace(/\s+/g, ' ').slice(0, 60)}` : 'Meeting';
+  return { kind, url: '', when: '', startsAt: invited.start, endsAt: invited.end, invited };
+}
+
 export function _meetingFromMail(mail: InvitingMail, text: string, now: number): MeetingFound | null {
   const calendar = (mail.attachments ?? []).map(calendarText).find(Boolean) ?? '';
   const [invited] = calendar ? invitedMeetings(calendar, now) : [];

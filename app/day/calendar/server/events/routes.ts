@@ -23,7 +23,7 @@ import {
 import { make } from './event-meeting.ts';
 import { _eventFromIcsAttachments, _icsLogMeeting, calendarText, invitedMeetings, inviteKey } from './from-ics.ts';
 import { followInvitation } from './invitations.ts';
-import { _meetingFromMail, type MeetingFound, wordsOf } from './meeting-in-mail.ts';
+import { _meetingFromMail, meetingInPerson, type MeetingFound, wordsOf } from './meeting-in-mail.ts';
 import { _eventDetect, _eventParse, _eventParseAll } from './parse.ts';
 
 /** A whole calendar is subscribed to, and not dropped. */
@@ -151,7 +151,7 @@ export const eventRoutes: Answered[] = [
     if (!mail || directionOf(mail, 'email') === 'out') return { ok: true, meeting: null, events: [] };
     const { subject = '', html = '', body = '' } = mail;
     const words = wordsOf(app, { body, html });
-    const meeting = _meetingFromMail(mail, words, app.now());
+    const meeting = _meetingFromMail(mail, words, app.now()) ?? meetingInPerson(mail, app.now());
     if (meeting) return { ok: true, meeting: shownMeeting(meeting, subject), events: [] };
     const fromFiles = _eventFromIcsAttachments(mail, app.now());
     const told = fromFiles.length ? null : _eventDetect(body || words, subject, new Date(app.now()));
