@@ -74,6 +74,33 @@ test('what colleagues said among themselves goes into an answer to them, and to 
   }
 });
 
+test('a plain forward hands on the whole message, with the history that it quotes', async () => {
+  const bodyHtml = '<p>New words</p><div>On Mar 1, 2026 at 9:00, Elin wrote:</div><blockquote>Old words</blockquote>';
+  served.answers['/api/inbox/message'] = { ok: true, message: message({ id: 'm1', bodyHtml }) };
+  localStorage.setItem('zovira_reply_style', 'raw');
+  await on._mailCompose({ mode: 'forward', msgs: [message({ id: 'm1' })] });
+  await vi.waitFor(() => expect(document.querySelector('[data-zvqbody]')?.textContent).toContain('Old words'));
+  expect(document.querySelector('[data-zvquote]')?.textContent).toMatch(/Dana Castell <dana@marsvik.example> wrote:New words/);
+});
+
+test('what is typed is replaced by the AI’s text only after a yes, and never what is typed meanwhile', async () => {
+  const written = Promise.withResolvers<object>();
+  served.answers['/api/email/variants'] = () => written.promise;
+  await on._mailCompose({ to: 'ann@a.example', subject: 'Sensors', body: 'Mine' });
+  const pressed = document.querySelector<HTMLButtonElement>('.composer .btn')!;
+  const refused = on._mailGenerate('', pressed);
+  get<HTMLDialogElement>('confirmModal').close();
+  await refused;
+  expect([sent('/api/email/variants'), get('inbCmpBody2').textContent]).toEqual([[], 'Mine']);
+  const accepted = on._mailGenerate('', pressed);
+  get('confirmOkBtn').click();
+  await vi.waitFor(() => expect(sent('/api/email/variants')).toHaveLength(1));
+  get('inbCmpBody2').append(' and more');
+  written.resolve({ ok: true, variants: [{ subject: '', body: 'Written' }] });
+  await accepted;
+  expect(get('inbCmpBody2').textContent).toBe('WrittenMine and more');
+});
+
 test('a reply leaves from the mailbox that the mail came to', async () => {
   const linked = {
     extraInboxes: [{ email: 'elin@home.example', appPassword: 'x' }],

@@ -39,6 +39,14 @@ const rows = async (query: Partial<routes.ListQuery> = {}): Promise<string[]> =>
 const buckets = async (): Promise<string[]> =>
   granted(await app.api(routes.listBuckets, {})).buckets.map(({ name, unread, total }) => `${name} ${unread}/${total}`);
 
+test('a letter of which the record holds the beginning is delivered whole, for a reply to quote', async () => {
+  const lines = Array.from({ length: 400 }, (_, at) => `Clause ${at} of it.`);
+  const html = lines.map((line) => `<p>${line}</p>`).join('');
+  await receive('letter', dana, { html, body: lines.join('\n\n').slice(0, 4000) });
+  const { message } = granted(await app.api(routes.readMessage, { id: 'letter' }));
+  expect([message.body, message.segments?.[0]?.text].map((text) => text?.match(/Clause \d+ of it/g)?.length)).toEqual([400, 400]);
+});
+
 describe('lists', () => {
   test('a row is a conversation by its headers, never by its subject alone, and pages follow one another', async () => {
     await receive('a', dana, { subject: 'Quote' });

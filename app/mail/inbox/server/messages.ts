@@ -145,7 +145,7 @@ interface Around {
 
 function whole(app: App, { names, filed }: Around, place: IndexedMail, mail: AnyMail, withHtml: boolean): InboxMessage {
   const { html = '', attachments = [], ...fields } = mail;
-  const bodyText = mail.bodyText || plain(app, mail.plainAll || mail.body) || plain(app, html);
+  const bodyText = mail.bodyText || plain(app, app.use(mailReading).wholeText(mail)) || plain(app, html);
   const message = slim(app, place, { ...fields, body: '', snippet: mail.snippet || beginningOf(bodyText), attN: attachments.length });
   const cut = _zvHistoryCutIndex(bodyText);
   const [body, quoted] = cut > 0 ? [bodyText.slice(0, cut), bodyText.slice(cut)] : [bodyText, ''];

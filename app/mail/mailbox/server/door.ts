@@ -87,6 +87,8 @@ export interface MailReading {
   /** A stored mail as a window may show it, with the pictures that came along. */
   shownHtml(mail: AnyMail): MailHtml;
   textOfHtml(html: string): string;
+  /** The text of a stored mail, also where the record holds only its beginning. */
+  wholeText(mail: AnyMail): string;
   /** What a message file of the app's own says, without the history it carries. */
   _emlBestBody(raw: string): { body: string; html: boolean };
   /** A message from its bytes, each part decoded by the charset that it names. */

@@ -40,7 +40,7 @@ import { _imapParseMessage, textOfHtml } from './mime/parse-message.ts';
 import { _emlStripHtml } from './mime/strip-html.ts';
 import { readMessageFile } from './mime/message-file.ts';
 import { _emlBestBody } from './reading/eml-body.ts';
-import { answerMailHtml, shownHtml } from './reading/mail-html.ts';
+import { answerMailHtml, shownHtml, wholeText } from './reading/mail-html.ts';
 import { makeNotPersons } from './reading/not-persons.ts';
 import { _sanitizeEmailHtml } from './reading/safe-html.ts';
 import { makeMailSync } from './sync/driver.ts';
@@ -76,6 +76,7 @@ export const mailbox: ServerFeature = {
       _sanitizeEmailHtml,
       _emlBestBody,
       textOfHtml,
+      wholeText,
       _emlStripHtml,
       parseMessage: _imapParseMessage,
       shownHtml: (mail) => shownHtml(app, mail),

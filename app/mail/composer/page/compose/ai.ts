@@ -37,6 +37,8 @@ export async function _mailGenerate(_hash: string, pressed: HTMLButtonElement): 
   if (!writing) return;
   const { to, subject } = envelopeOf(writing);
   if (!to) return say(statusLine, 'Add a recipient first', 'late');
+  const typed = noteOf(writing.editor).textContent.trim();
+  if (typed && !(await mayReplace('The AI’s text takes the place of what you wrote above your signature.'))) return;
   const rest = atWork(pressed, 'Writing…');
   const answer = await ask(mailVariants, { subject, body: '', to });
   rest();
@@ -45,8 +47,17 @@ export async function _mailGenerate(_hash: string, pressed: HTMLButtonElement): 
   if (!variant?.body) return say(statusLine, (!answer.ok && answer.error !== noServer && answer.error) || 'Could not generate', 'late');
   const subjectField = fieldOf(writing, 'Subj');
   if (subjectField && !subjectField.value.trim()) subjectField.value = variant.subject;
-  _emailFieldWriteKeepQuote(writing.editor, variant.body);
+  // What was typed while the AI wrote is nowhere else.
+  if (noteOf(writing.editor).textContent.trim() === typed) _emailFieldWriteKeepQuote(writing.editor, variant.body);
+  else writeAbove(writing.editor, variant.body);
   say(statusLine, '');
+}
+
+const mayReplace = (line: string): Promise<boolean> => showConfirm('Replace what you typed?', [line], 'Replace');
+
+function writeAbove(editor: HTMLElement, text: string): void {
+  editor.insertAdjacentHTML('afterbegin', `<div>${_inboxTextToHtml(text)}<br><br></div>`);
+  announceInput(editor);
 }
 
 /** The one prompt for a reply. */
@@ -99,9 +110,8 @@ async function draftReply(hash: string, line: string, isWanted: () => boolean, w
 export function draftIntoComposer(writing: Writing): Promise<void> {
   const { editor, context } = writing;
   const write = (text: string): void => {
-    if (!noteOf(editor).textContent.trim()) return _emailFieldWriteKeepQuote(editor, text);
-    editor.insertAdjacentHTML('afterbegin', `<div>${_inboxTextToHtml(text)}<br><br></div>`);
-    announceInput(editor);
+    if (noteOf(editor).textContent.trim()) writeAbove(editor, text);
+    else _emailFieldWriteKeepQuote(editor, text);
   };
   return draftReply(context.hash, statusLine, () => composer.writing === writing, write);
 }
@@ -110,8 +120,7 @@ export async function _msgvAiDraft(hash: string): Promise<void> {
   const box = (): HTMLElement | null => byId(`msgv_${hash}`);
   if (!box()) return;
   const isTyped = on._msgvBody(hash).text;
-  if (isTyped && !(await showConfirm('Replace what you typed?', ['The AI draft will replace the text in the reply box.'], 'Replace')))
-    return;
+  if (isTyped && !(await mayReplace('The AI draft will replace the text in the reply box.'))) return;
   const pressed = byId<HTMLButtonElement>(`msgvai_${hash}`);
   if (pressed) pressed.disabled = true;
   const write = (text: string): void => {

@@ -5,12 +5,13 @@ import { on } from '#core/page/handlers.ts';
 import { html, trusted } from '#core/page/html.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import type { InboxMessage } from '#mail/inbox/shared/message.ts';
+import { _inboxAddrsIn } from '#mail/inbox/shared/turns/names.ts';
 import { type ReplyStyle, replyStyles } from '../../shared/compose.ts';
 import { _mailCutSignoff, _mailStripMeetingBoiler, _zvQuoteNameOf, quoteMarkers } from '../../shared/quoting.ts';
 import { _inboxTextToHtml } from '../../shared/text.ts';
 import { announceInput, byId, composerBody, inert } from '../editor/dom.ts';
 import { composer, envelopeOf, statusLine, type ThreadContext, type Writing } from '../state.ts';
-import { _zvQuoteFetchHtml, _zvQuoteRichMap, longestQuote } from './quotable.ts';
+import { _zvQuoteFetchHtml, _zvQuoteRichMap, longestQuote, wholeHtml } from './quotable.ts';
 
 const styleKey = 'zovira_reply_style';
 
@@ -133,18 +134,26 @@ export function _inboxQuoteToggle(hash: string): void {
   void _zvQuoteRichUpgrade(hash);
 }
 
-/** The ordinary quote of the answered message: its text at once, its HTML when that has come. */
+/** A message's own words, as a reply quotes them. */
+function ownWords({ segments, body = '' }: InboxMessage, who: string): string {
+  return _mailCutSignoff(_mailStripMeetingBoiler((segments?.[0]?.text || body).trim()), who);
+}
+
+/** The ordinary quote of the answered message: its text at once, its HTML when that has come. A forward hands on all of it. */
 export async function _zvQuoteClassicApply(hash: string, old: Element | undefined): Promise<void> {
   const [editor, thread] = [byId(composerBody), on._inboxThreadData[hash]];
   const message = thread && answeredIn(thread);
   if (!editor || !message) return old?.remove();
-  const who = _zvQuoteNameOf(message.from || message.addr || message.contactEmail) || (message.dir === 'out' ? 'you' : 'them');
-  const words = _mailCutSignoff(_mailStripMeetingBoiler((message.segments?.[0]?.text || message.body || '').trim()), who);
+  const isForward = composer.writing?.answers?.mode === 'forward';
+  const name = _zvQuoteNameOf(message.from || message.addr || message.contactEmail) || (message.dir === 'out' ? 'you' : 'them');
+  const [address = ''] = isForward ? _inboxAddrsIn(message.from) : [];
+  const who = address ? `${name} <${address}>` : name;
+  const words = isForward ? message.bodyText || message.body || '' : ownWords(message, name);
   const look = 'margin:6px 0 0;padding-left:12px;border-left:2px solid #ccc';
   const head = html`<div>On ${on._qLocalStamp(message.at)}, ${who} wrote:</div>`;
   const quote = html`${head}<blockquote data-zvqbody="1" style="${look}">${trusted(_inboxTextToHtml(words))}</blockquote>`;
   const island = placeIsland(editor, quote.text, 1, old);
-  const content = message.id ? await _zvQuoteFetchHtml(message.id) : '';
+  const content = message.id ? await (isForward ? wholeHtml : _zvQuoteFetchHtml)(message.id) : '';
   const body = island.querySelector('[data-zvqbody]');
   if (body && content && content.length < longestQuote && island.isConnected) body.innerHTML = quoted(content);
 }

@@ -119,6 +119,12 @@ export async function _zvQuoteFetchHtmlX(id: string): Promise<Quotable> {
   return { html: _zvQuoteTrimHtml(_mailStripMeetingBoiler(content), _zvQuoteNameOf(message.from)), own: own && mine, mine };
 }
 
+/** A message as it came, with the history under it; empty for one of plain text. */
+export async function wholeHtml(id: string): Promise<string> {
+  const answer = await ask(readMessage, { id });
+  return answer.ok ? withPictures(answer.message) : '';
+}
+
 export async function _zvQuoteFetchHtml(id: string): Promise<string> {
   return (await _zvQuoteFetchHtmlX(id)).html;
 }

@@ -156,7 +156,9 @@ export interface QuoteNote {
 
 /** The inner HTML of a reply's island: the turns, the newest first, then the People footer. */
 export function _zvThreadQuoteHtml(msgs: Messages, richMap: Record<string, string> | null = {}, note: QuoteNote = {}): string {
-  const turns = _mailThreadTurns(msgs);
+  // The server shortens very long texts for the reader. A mail hands them on whole.
+  const wholeOf = (turn: NamedTurn): string => (turn.cut && turn.si === 0 && msgs.find(({ id }) => id === turn.mId)?.body) || turn.text;
+  const turns = _mailThreadTurns(msgs).map((turn) => ({ ...turn, text: wholeOf(turn) }));
   _zvTurnsPrimeDom(turns);
   const from = _zvBareAddr(note.from) || _zvSelfEmailFor(msgs);
   const own = { who: userName() || from, col: sideColours().own, org: companyAt(domainOf(from)), mine: true, note: true };

@@ -25,7 +25,7 @@ export interface LargeFile {
   read(): Promise<AsyncIterable<Uint8Array> | undefined>;
 }
 
-const longestBody = 4000;
+export const longestBody = 4000;
 const longestHtml = 500_000;
 /** Enough for the reading text behind the styles of any mail, and quickly read. */
 const htmlRead = 200_000;

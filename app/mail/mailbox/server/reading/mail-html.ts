@@ -4,10 +4,11 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { mailHtml, type MailHtml } from '../../shared/mail-html.ts';
-import type { Email, EmailSend } from '../../shared/message.ts';
+import type { AnyMail, Email, EmailSend } from '../../shared/message.ts';
 import { mailFiles } from '../door.ts';
-import { longestPlain } from '../mime/parse-message.ts';
+import { longestBody, longestPlain } from '../mime/parse-message.ts';
 import { isDrawable, isShownIn } from '../mime/parts.ts';
+import { _emlStripHtml } from '../mime/strip-html.ts';
 import { _sanitizeEmailHtml } from './safe-html.ts';
 
 /** A telephone's photographs have 2 to 8 MB. */
@@ -42,6 +43,15 @@ function filesOf({ attachments = [] }: Email | EmailSend, html: string): MailHtm
   return attachments.flatMap(({ name, mime = '', inline, cleared, cid = '' }, idx) =>
     name && !inline && !cleared && !isShownIn(html, cid) ? [{ idx, name, mime }] : [],
   );
+}
+
+/** A letter of some thirty pages. */
+const htmlRead = 100_000;
+
+/** Only what a person wrote is worth reading out of its HTML again. */
+export function wholeText({ plainAll, body = '', html = '', mailClass }: AnyMail): string {
+  const isCut = plainAll ? plainAll.length === longestPlain : body.length === longestBody;
+  return (isCut && !mailClass && _emlStripHtml(html.slice(0, htmlRead))) || plainAll || body;
 }
 
 export const answerMailHtml: Answered = answer(mailHtml, { id: z.string() }, ({ id }, app) => {
