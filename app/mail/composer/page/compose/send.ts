@@ -1,5 +1,5 @@
 /** The one way in which a mail that was written by hand leaves. */
-import { ask } from '#core/page/ask.ts';
+import { ask, noServer } from '#core/page/ask.ts';
 import { say, typed } from '#core/page/form-lines.ts';
 import { on } from '#core/page/handlers.ts';
 import { showConfirm } from '#core/page/questions.ts';
@@ -65,13 +65,15 @@ export interface SendOptions {
   onSending?(): void;
 }
 
+const mayHaveGone = 'zovira did not answer, so the email may have gone: look under Sent before you send it again.';
+
 /** Sends past the guard, marks what was answered, and tells of anything that did not go along. */
 export async function _mailSend(request: SendRequest, { answers, onSending }: SendOptions = {}): Promise<SendOutcome> {
   if (!(await _zvSendGuard(request.to, request.cc, request.bcc))) return declined;
   onSending?.();
   const headers = isReply(answers?.mode) && { inReplyTo: answers?.messageId, references: answers?.references };
   const answer = await ask(sendEmail, { ...headers, ...request });
-  if (!answer.ok) return answer;
+  if (!answer.ok) return answer.error === noServer ? { ok: false, error: mayHaveGone } : answer;
   if (answers) void _zvMarkReplyTarget(answers.id, answers.mode);
   if (answer.warning) showToast({ kind: 'warning', title: 'Sent, but not all of it', msg: answer.warning, persistent: true });
   return answer;
