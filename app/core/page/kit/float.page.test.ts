@@ -23,3 +23,20 @@ test('Tab leads out of a popover or a menu to what follows the button that opene
     expect([document.activeElement?.id, floating.isConnected && floating.matches(':popover-open')]).toEqual([expected, false]);
   }
 });
+
+test('the button of a menu opens it, closes it and opens it again', async () => {
+  document.body.insertAdjacentHTML('afterbegin', '<button>More</button>');
+  const button = document.querySelector('button')!;
+  button.addEventListener('click', async () => {
+    // What a menu offers may have to be read first.
+    await new Promise((done) => setTimeout(done, 20));
+    openMenu(button, [{ label: 'One' }]);
+  });
+  const shown: number[] = [];
+  for (let press = 0; press < 3; press += 1) {
+    await userEvent.click(button);
+    await new Promise((done) => setTimeout(done, 60));
+    shown.push(document.querySelectorAll('.menu:popover-open').length);
+  }
+  expect(shown).toEqual([1, 0, 1]);
+});

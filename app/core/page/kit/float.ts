@@ -67,7 +67,14 @@ function leaveByTab(floating: HTMLElement): void {
   });
 }
 
-/** Opens a card over the page; Escape or a press elsewhere closes it and gives the focus back. */
+/** The last press of the pointer or a key, by its number. */
+const lastPress: { target?: EventTarget | null; count: number } = { count: 0 };
+for (const kind of ['pointerdown', 'keydown'])
+  addEventListener(kind, ({ target }) => Object.assign(lastPress, { target, count: lastPress.count + 1 }), { capture: true });
+/** The button whose press closed its float: the click that follows must not open it again. */
+let shut: { owner: Element; by: number } | undefined;
+
+/** Opens a card over the page; Escape or a press elsewhere, also on its own button, closes it and gives the focus back. */
 export function openFloat(anchor: Anchor, { content, label, id, look = 'pop', side = 'below', closed }: FloatOptions): HTMLElement {
   const made = document.createElement('div');
   made.className = `${look} float`;
@@ -77,9 +84,14 @@ export function openFloat(anchor: Anchor, { content, label, id, look = 'pop', si
   made.ariaLabel = label;
   made.innerHTML = content.text;
   const owner = anchor instanceof Element ? anchor : undefined;
+  if (owner && shut?.owner === owner && shut.by === lastPress.count) return made;
   (owner?.closest<HTMLElement>('[popover]') ?? topmost()).append(made);
   owner?.setAttribute('aria-expanded', 'true');
   const focusAgain = rememberFocus();
+  made.addEventListener('beforetoggle', ({ newState }) => {
+    if (newState === 'closed' && lastPress.target instanceof Node && owner?.contains(lastPress.target))
+      shut = { owner, by: lastPress.count };
+  });
   made.addEventListener('toggle', (change) => {
     if (change.newState !== 'closed') return;
     owner?.removeAttribute('aria-expanded');

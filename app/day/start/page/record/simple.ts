@@ -95,11 +95,7 @@ export function _zvsRecMenuGo(at: number): void {
   else control.click();
 }
 
-let closedAt = 0;
-
 export function _zvsRecMenu(pressed: Element): void {
-  // The press that closed it is this one.
-  if (performance.now() - closedAt < 200 && pressed.isConnected) return;
   _zvsRecMenuItems = recMenuItems();
   const sorted = [..._zvsRecMenuItems.entries()].toSorted(([, a], [, b]) => groupOf(a.label) - groupOf(b.label));
   const entries = sorted.flatMap(([at, { label }], place): MenuEntry[] => {
@@ -107,8 +103,6 @@ export function _zvsRecMenu(pressed: Element): void {
     const item = { label, danger: /^delete/i.test(label), run: () => _zvsRecMenuGo(at) };
     return before && groupOf(before.label) !== groupOf(label) ? ['line', item] : [item];
   });
-  const menu = openMenu(pressed, [...entries, 'line', { label: 'Show full layout', run: () => _zvsRecFull(true) }], 'This record', 'end');
-  menu.id = 'zvsRecMenu';
-  // Told before the press that closes it becomes a click.
-  menu.addEventListener('beforetoggle', () => (closedAt = performance.now()));
+  const all: MenuEntry[] = [...entries, 'line', { label: 'Show full layout', run: () => _zvsRecFull(true) }];
+  openMenu(pressed, all, 'This record', 'end', 'zvsRecMenu');
 }
