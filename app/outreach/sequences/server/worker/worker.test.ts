@@ -100,6 +100,16 @@ test('after a backup was put back, what was due before waits for the user: it we
   expect(smtp.deliveries).toHaveLength(2);
 });
 
+test('who asks for a mail to go while a pass is under way waits until it has gone', async () => {
+  const { app } = await start();
+  await startSequence(app, ['ann', 'ben']);
+  const [first, second] = [sendStep(app, 1), pass(app)];
+  const { id = '' } = (await rowsOf(app, 'ben')).find(({ stepNum }) => stepNum === 2) ?? {};
+  await app.store.patch('scheduled_email', id, { dueAt: new Date(app.now() - 1).toISOString() });
+  await Promise.all([first, second, pass(app)]);
+  expect((await rowsOf(app, 'ben')).find(({ stepNum }) => stepNum === 2)?.status).toBe('sent');
+});
+
 test('what is cancelled, or whose person opts out, while a pass runs does not go', async () => {
   const { app, smtp } = await start({
     async onMailFrom(_from, _session, done) {

@@ -42,7 +42,6 @@ export function makeQueueWorker(app: App): QueueWorker {
   const { store } = app;
   const queue = app.use(sendQueue);
   const now = (): string => new Date(app.now()).toISOString();
-  let _schedWorkerRunning = false;
   /** Until when a mailbox that refused the sign-in is left alone. A change of the settings may have mended it. */
   const shutUntil = new Map<string, number>();
   app.config.onSave(() => shutUntil.clear());
@@ -179,18 +178,26 @@ export function makeQueueWorker(app: App): QueueWorker {
     }
   }
 
+  async function pass(): Promise<void> {
+    // Behind the App Lock the mailbox's password reads as empty, and every mail would become a draft.
+    if (app.config.isLocked()) return;
+    await runPass().catch((error: unknown) => app.log(`[scheduled] the pass ended early: ${reasonOf(error)}`));
+  }
+
+  let _schedWorkerRunning: Promise<void> | undefined;
+  let again = false;
+  async function run(): Promise<void> {
+    do {
+      again = false;
+      await pass();
+    } while (again);
+    _schedWorkerRunning = undefined;
+  }
   return {
-    async processScheduledEmails() {
-      // Behind the App Lock the mailbox's password reads as empty, and every mail would become a draft.
-      if (_schedWorkerRunning || app.config.isLocked()) return;
-      _schedWorkerRunning = true;
-      try {
-        await runPass();
-      } catch (error) {
-        app.log(`[scheduled] the pass ended early: ${reasonOf(error)}`);
-      } finally {
-        _schedWorkerRunning = false;
-      }
+    // What is to go now may have come too late for a pass under way: one more follows, for all who asked meanwhile.
+    processScheduledEmails() {
+      again = true;
+      return (_schedWorkerRunning ??= run());
     },
   };
 }
