@@ -56,6 +56,55 @@ test('a deal is dragged to a win, says why and what was bought, and then stays w
   await button(page, '✓ Customer').waitFor();
 });
 
+test('a deal that is closed in its form, in a list or by typing asks why, and keeps its stage where the user thinks better of it', async () => {
+  await using app = await startApp({ companies: 3 });
+  for (const id of ['form', 'list', 'ticked', 'typed'])
+    await save(app, 'opportunity', { id, name: `Harbour ${id}`, stage: 'Qualified', companyId: 'company-1' });
+  const page = await openRecord(app, 'opportunity', 'form');
+  const stageOf = async (id: string): Promise<unknown> => (await stored(app, 'opportunity', id))['stage'];
+  const lose = async (id: string, press: () => Promise<unknown>): Promise<void> => {
+    await press();
+    await page.locator('#oppReasonModal').getByRole('button', { name: 'Cancel' }).click();
+    await page.locator('#oppReasonModal').waitFor({ state: 'detached' });
+    expect(await stageOf(id)).toBe('Qualified');
+    await press();
+    await page.getByRole('combobox', { name: 'Reason' }).selectOption('Budget');
+    await button(page, 'Close as lost').click();
+    await expect.poll(() => stageOf(id)).toBe('Closed Lost');
+    expect(await stored(app, 'opportunity', id)).toMatchObject({ closeReason: 'Budget', lostReason: 'Budget' });
+  };
+  await lose('form', async () => {
+    await page.evaluate('toggleOppDetailEdit(true)');
+    await page.locator('#edtForm [name=stage]').selectOption('Closed Lost');
+    await page
+      .locator('.card', { has: page.locator('#edtForm') })
+      .getByRole('button', { name: 'Save', exact: true })
+      .click();
+  });
+
+  await button(page, 'Opportunities').click();
+  const row = page.getByRole('row', { name: /Harbour list/ });
+  await lose('list', async () => {
+    await row.locator('[data-field=stage]').dblclick();
+    await row.locator('select').selectOption('Closed Lost');
+  });
+  await page
+    .getByRole('row', { name: /Harbour ticked/ })
+    .getByRole('checkbox')
+    .check();
+  await button(page, 'Edit field').click();
+  await page.locator('#bulkFieldSelect').selectOption('stage');
+  await page.locator('#bulkStatusSelect').selectOption('Closed Lost');
+  await lose('ticked', () => page.locator('#bulkUpdateApplyBtn').click());
+
+  await button(page, 'Dashboard').click();
+  await button(page, 'Switch to Start').click();
+  await page.locator('#zvsInHost #dashInput').fill('move the Harbour typed deal to lost');
+  for (const key of ['Escape', 'Enter']) await page.locator('#dashInput').press(key);
+  await lose('typed', () => page.locator('.zvs-upd').getByRole('button', { name: 'Save' }).click());
+  await page.getByText('Stage is now Closed Lost').waitFor();
+});
+
 test('a quote with a ramp has the same figures in its preview, its PDF and its mail, and an edit after the PDF makes v2', async () => {
   await using app = await startApp({ companies: 3 });
   await save(app, 'opportunity', {
@@ -84,7 +133,11 @@ test('a quote with a ramp has the same figures in its preview, its PDF and its m
   for (const figure of figures) expect(printed).toContain(figure);
 
   await page.getByText('sent — edits become a new version').waitFor();
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
   await line(2).getByLabel('Unit price').fill('2400');
+  await button(page, 'Copy').click();
+  await page.getByText('Copied — paste').waitFor();
+  expect(await page.evaluate('navigator.clipboard.readText()')).toContain('$26,400');
   await page.getByRole('dialog').getByRole('button', { name: 'Save', exact: true }).click();
   await page.getByText('Saved as v2.').waitFor();
   expect((await stored(app, 'opportunity', 'd1'))['proposals']).toMatchObject([

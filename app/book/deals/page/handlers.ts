@@ -35,7 +35,7 @@ export {
   _productLinkModal,
   _productLinkSave,
 } from './deal/products.ts';
-export { _oppEditStarted, _oppSetStage } from './deal/stage.ts';
+export { _oppEditStarted, _oppMove, _oppSetStage } from './deal/stage.ts';
 export { openLeadFunnel } from './lead-funnel.ts';
 export { _oppReasonFields } from '../shared/close-reason.ts';
 export { _pipeNum, fmtAmount } from '../shared/money.ts';

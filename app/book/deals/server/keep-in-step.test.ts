@@ -31,6 +31,8 @@ test('what hangs on a field of a deal changes with it, whoever writes', async ()
   });
   await store.patch('opportunity', 'd1', { stage: 'Negotiation', stageEnteredAt: '2026-02-02' });
   expect(store.get('opportunity', 'd1')?.stageHistory).toHaveLength(2);
+  await set('stage', ' proposal');
+  expect(store.get('opportunity', 'd1')).toMatchObject({ stage: 'Proposal', stageHistory: [{}, {}, { from: 'Negotiation' }] });
   await set('product', 'Gateway');
   await app.api(setRef, { ...place, key: 'contactName', refType: 'contact', refId: 'p1' });
   expect(store.get('opportunity', 'd1')).toMatchObject({ contactId: 'p1', contactName: 'Ada Berg', contactEmail: 'ada@berg.example' });

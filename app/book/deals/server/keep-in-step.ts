@@ -2,7 +2,7 @@ import { Refusal } from '#core/server/reply.ts';
 import type { Incoming } from '#core/server/store.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import type { Opportunity } from '../shared/opportunity.ts';
-import { historyOf, isClosing, stageName } from '../shared/stages.ts';
+import { historyOf, isClosing, spelledStage, stageName } from '../shared/stages.ts';
 
 /** A closed deal keeps its stage, by whatever route it is written. The same stage sent again is no change. */
 function keepClosed(deal: Opportunity, before: Opportunity): void {
@@ -36,6 +36,7 @@ export function keepInStep({ table, record, previous, actor }: Incoming, now: nu
   // A deal that another system or install holds is what it is there.
   const [isOwn, at] = [actor !== 'sync' && actor !== 'import', new Date(now).toISOString()];
   if (!previous) return void (isOwn && noteClosed(record, at));
+  if (isOwn && record.stage !== previous.stage) record.stage = spelledStage(record.stage);
   if (isOwn) keepClosed(record, previous);
   noteStage(record, previous, at, actor);
   if (actor !== 'system') dropOldProducts(record, previous);

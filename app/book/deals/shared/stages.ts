@@ -53,6 +53,18 @@ export function isClosing(stage: unknown): boolean {
   return /^closed\s*(won|lost)$/i.test(String(stage ?? '').trim());
 }
 
+/** Whether a change to one field of any record closes a deal: nothing leads back, so each way of making it asks first. */
+export function closesDeal(type: string, field: string, from: unknown, to: unknown): boolean {
+  return type === 'opportunity' && field === 'stage' && isClosing(to) && !isClosing(from);
+}
+
+/** A stage as the list spells it, however it was typed; one of another system's stays as it is. */
+export function spelledStage(given: unknown): string {
+  const [typed, named] = [String(given ?? '').trim(), _oppStageOf(given)];
+  const isMeant = isClosing(named) || named.toLowerCase() === typed.toLowerCase();
+  return isMeant && named ? named : typed || 'Prospecting';
+}
+
 /** The day on which a deal counts as closed: its close date when that is earlier than the day its stage began, else that day. */
 export function _closedDayOf({ closeDate, stageEnteredAt }: { closeDate?: unknown; stageEnteredAt?: unknown }): string {
   const days = [closeDate, stageEnteredAt].map((time) => _cfDayOf(String(time ?? ''))).filter(Boolean);

@@ -1,12 +1,16 @@
 import { route, type Route } from '#core/shared/route.ts';
 import type { Table } from '#core/shared/records.ts';
+import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 
+export type CloseReasons = Pick<Opportunity, 'wonReason' | 'lostReason' | 'closeReason'>;
 export interface BulkUpdate {
   type: Table;
   ids: string[];
   field: string;
   mode: 'set' | 'clear';
   value: string;
+  /** Why the deals closed that this closes. */
+  why?: CloseReasons;
 }
 export interface BulkResult {
   ok: true;

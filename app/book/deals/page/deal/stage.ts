@@ -23,6 +23,20 @@ export async function moveDeal(oppId: string, stage: string): Promise<Updated | 
   return reason === null ? null : ask(updateDeal, { action: 'update', oppId, updates: { stage, ..._oppReasonFields(stage, reason) } });
 }
 
+/** Moves a deal from wherever it is shown, and says how that went. False where it stays in its stage. */
+export async function _oppMove(oppId: string, stage: string): Promise<boolean> {
+  const answer = await moveDeal(oppId, stage);
+  if (!answer) return false;
+  if (!answer.ok) {
+    const title = answer.locked ? 'Locked' : 'Could not update stage';
+    showToast({ kind: 'error', title, msg: answer.error || 'This stage is locked.' });
+    return false;
+  }
+  showToast({ kind: 'success', title: `Stage → ${stage}` });
+  await Promise.all([answer.closedWon && on._productLinkModal(answer), on.loadEntity('opportunity', oppId)]);
+  return true;
+}
+
 export async function _oppSetStage(stage: string): Promise<void> {
   const deal = openDeal();
   if (!deal || stage === stageName(deal)) return;
@@ -32,14 +46,7 @@ export async function _oppSetStage(stage: string): Promise<void> {
       title: 'Locked',
       msg: `${stageName(deal)} deals can’t be reopened. Delete the record if it was a mistake.`,
     });
-  const answer = await moveDeal(deal.id, stage);
-  if (!answer) return;
-  if (!answer.ok) {
-    const title = answer.locked ? 'Locked' : 'Could not update stage';
-    return void showToast({ kind: 'error', title, msg: answer.error || 'This stage is locked.' });
-  }
-  showToast({ kind: 'success', title: `Stage → ${stage}` });
-  await Promise.all([answer.closedWon && on._productLinkModal(answer), on.loadEntity('opportunity', deal.id)]);
+  await _oppMove(deal.id, stage);
 }
 
 const startOf = ({ startedAt, oppCreated, createdAt }: Opportunity): string => _cfDayOf(String(startedAt || oppCreated || createdAt || ''));

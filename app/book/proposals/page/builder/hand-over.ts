@@ -12,6 +12,7 @@ import { dealPeople } from '#book/deals/shared/deal-routes.ts';
 import { quoteZones, updateQuote, type QuoteZone } from '#zones/quotes/shared/routes.ts';
 import { _zvQuotePickTo, quoteMail } from '../../shared/document.ts';
 import { proposalPdf } from '../../shared/proposal.ts';
+import { documentNow } from './preview.ts';
 import { _PP, tell } from './state.ts';
 import { saveThen } from './versions.ts';
 
@@ -83,7 +84,7 @@ export function _ppPdf(save: boolean): Promise<void> {
 }
 
 export async function _ppCopy(): Promise<void> {
-  const quote = _PP?.html;
+  const quote = await documentNow();
   if (!quote) return tell('There is nothing to copy until the preview shows the quote.', 'late');
   try {
     await navigator.clipboard.write([new ClipboardItem({ 'text/html': quote, 'text/plain': quote })]);

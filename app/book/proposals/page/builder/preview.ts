@@ -22,11 +22,22 @@ function show(answer: Rendered | Refused): void {
   if (answer.ok) frame.srcdoc = `<!doctype html><meta charset="utf-8"><body style="margin:16px;background:#fff">${answer.html}</body>`;
 }
 
-const previews = typedSearch(260, (oppId) => ask(renderProposal, { oppId, lines: _PP?.lines ?? [], opts: _PP?.opts ?? {} }), show);
+const rendered = (oppId: string): Promise<Rendered | Refused> =>
+  ask(renderProposal, { oppId, lines: _PP?.lines ?? [], opts: _PP?.opts ?? {} });
+const previews = typedSearch(260, rendered, show);
+
+/** The document of the lines as they stand, also before the preview has caught up with the typing; empty where there is none. */
+export async function documentNow(): Promise<string> {
+  if (!_PP || _PP.html) return _PP?.html ?? '';
+  const answer = await rendered(_PP.oppId);
+  return answer.ok ? answer.html : '';
+}
 
 /** Asks the server for the document of the lines as they stand, once the typing pauses. */
 export function _ppPreview(): void {
-  if (_PP) previews.search(_PP.oppId);
+  if (!_PP) return;
+  _PP.html = '';
+  previews.search(_PP.oppId);
 }
 
 export function cancelPreview(): void {

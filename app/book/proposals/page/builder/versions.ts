@@ -50,7 +50,10 @@ export async function _ppSaveVersion(how: Omit<Saving, 'version'> = {}): Promise
   const { oppId, lines, opts, version } = builder;
   const saved = contentOf(builder);
   const answer = await ask(saveProposal, { oppId, lines, opts, version: how.newVersion || !version ? '' : String(version), ...how });
-  if (answer.ok) Object.assign(builder, { version: answer.version, used: answer.used, html: answer.html, saved });
+  if (!answer.ok) return answer;
+  Object.assign(builder, { version: answer.version, used: answer.used, saved });
+  // What was typed meanwhile is in the next document.
+  if (contentOf(builder) === saved) builder.html = answer.html;
   return answer;
 }
 

@@ -2,6 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { changedFields } from '#core/page/changed-fields.ts';
 import { on } from '#core/page/handlers.ts';
 import type { TableName } from '#core/shared/records.ts';
+import { closesDeal } from '#book/deals/shared/stages.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
 import { fieldKey } from '#book/records/shared/field-key.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
@@ -32,8 +33,7 @@ function changesIn(form: HTMLElement, { type, record }: PageState): Fields {
 }
 
 /** Saves what was changed in the form, and only that: a colleague may have changed another field meanwhile. */
-async function save(state: PageState, form: HTMLElement): Promise<string | undefined> {
-  const changes = changesIn(form, state);
+async function save(state: PageState, changes: Fields): Promise<string | undefined> {
   if (!Object.keys(changes).length) return undefined;
   const answer = await ask(saveRecord, { type: state.type as TableName, record: { ...changes, id: state.id }, existing: true });
   if (!answer.ok) return answer.error || 'Save failed';
@@ -47,11 +47,14 @@ export async function _edtDetailsSave(section: string = 'entity_details'): Promi
   const form = document.getElementById('edtForm');
   if (!state || !form) return;
   on._cardEditSay(section, 'Saving…');
-  const failed = await save(state, form);
+  const { stage, ...others } = changesIn(form, state);
+  const closes = closesDeal(state.type, 'stage', state.record['stage'], stage);
+  const failed = await save(state, closes || stage === undefined ? others : { ...others, stage });
   if (failed) return on._cardEditSay(section, failed, true);
   await _edtHideCommit(state.type);
   if (on._entityDetailState?.id !== state.id) return;
   on._entityDetailState.record = state.record;
   on._cardEditShrink(['account', section]);
   await on._entityDetailRefresh();
+  if (closes) await on._oppMove(state.id, String(stage));
 }

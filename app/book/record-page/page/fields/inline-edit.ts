@@ -1,6 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import type { TableName } from '#core/shared/records.ts';
+import { closesDeal } from '#book/deals/shared/stages.ts';
 import { saveFieldValue } from '#book/records/shared/record-routes.ts';
 import { typedLike } from '#book/records/shared/typed-like.ts';
 import { isBehind } from '../draw/paint.ts';
@@ -44,6 +45,10 @@ export async function _zvInlineCommit(silent = false): Promise<void> {
     restore();
     if (isBehind(cell.closest('.card'))) await on._entityDetailRefresh();
     return;
+  }
+  if (closesDeal(type, field, raw, value)) {
+    restore();
+    return void on._oppMove(id, value);
   }
   const answer = await ask(saveFieldValue, { entityType: type as TableName, entityId: id, key: field, value });
   if (!answer.ok) {

@@ -1,14 +1,15 @@
 import { ask } from '#core/page/ask.ts';
-import { call, element } from '#core/page/handlers.ts';
+import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, field, openDialog, radio, select } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { isTableName, type AnyRecord } from '#core/shared/records.ts';
+import { closesDeal } from '#book/deals/shared/stages.ts';
 import { bulkUpdate, type BulkUpdate } from '../../shared/bulk-routes.ts';
 import { cellText, _etRowVal } from '../../shared/cell-value.ts';
 import type { Column } from '../../shared/columns.ts';
 import { rowName } from '../cells/name-cell.ts';
-import { contactStatuses } from '../editing/contact-status.ts';
+import { choicesOf } from '../editing/cell-edit.ts';
 import { _etWhichFailed, failureOf } from './failures.ts';
 import { _getColumnConfig } from '../grid/column-config.ts';
 import { _getSelectionForType } from '../grid/selection.ts';
@@ -82,21 +83,22 @@ function chosen(): Omit<BulkUpdate, 'type' | 'ids'> {
   return { field: find<HTMLSelectElement>('bulkFieldSelect')?.value ?? '', mode, value };
 }
 
-/** A contact's status is chosen among its words. */
-function offerStatuses(isStatus: boolean, mode: string): void {
+/** A contact's status and a deal's stage are chosen among their words. */
+function offerChoices(type: string, field: string, mode: string): void {
+  const known = choicesOf({ type, field });
   const place = find('bulkStatus');
   const typed = find('bulkValue');
   if (!place || !typed) return;
-  if (isStatus && !place.childElementCount) {
+  if (known && !place.childElementCount) {
     place.innerHTML = select({
       label: 'Value',
-      choices: contactStatuses.filter(Boolean),
+      choices: known.filter(Boolean),
       change: call('_bulkPreview'),
       more: { id: 'bulkStatusSelect' },
     }).text;
-  } else if (!isStatus) place.replaceChildren();
-  place.hidden = !isStatus || mode === 'clear';
-  typed.hidden = isStatus || mode === 'clear';
+  } else if (!known) place.replaceChildren();
+  place.hidden = !known || mode === 'clear';
+  typed.hidden = known !== undefined || mode === 'clear';
 }
 
 /** Shows what the first of the ticked records hold now and would hold. */
@@ -104,7 +106,7 @@ export function _bulkPreview(): void {
   const place = find('bulkPreview');
   if (!place || !_bulkState) return;
   const { type, ids, items } = _bulkState;
-  offerStatuses(type === 'contact' && chosen().field === 'status', chosen().mode);
+  offerChoices(type, chosen().field, chosen().mode);
   const { field: key, mode, value } = chosen();
   const one = (row: AnyRecord): Html => {
     const now = cellText(_etRowVal(row, key));
@@ -125,7 +127,12 @@ function showError(text = ''): void {
 async function send({ type, ids, items }: BulkState): Promise<void> {
   const change = chosen();
   if (!change.field) return showError('✗ Choose a field first.');
-  const answer = isTableName(type) ? await ask(bulkUpdate, { type, ids, ...change }) : undefined;
+  const { field: key, mode, value } = change;
+  // Asked once for all of them.
+  const reason = mode === 'set' && closesDeal(type, key, '', value) ? await on._oppReasonAsk(value) : '';
+  if (reason === null) return;
+  const why = reason && { why: on._oppReasonFields(value, reason) };
+  const answer = isTableName(type) ? await ask(bulkUpdate, { type, ids, ...change, ...why }) : undefined;
   if (!answer?.ok) return showError(`✗ ${answer?.error ?? 'The records could not be changed.'}`);
   const { succeeded, total, failed, results } = answer;
   const failures = results.flatMap(({ ok, error = '' }, at) => (ok ? [] : failureOf(type, items[at], ids[at], error)));

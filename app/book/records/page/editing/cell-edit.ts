@@ -2,7 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { showToast } from '#core/page/toast.ts';
-import { OPP_STAGES } from '#book/deals/shared/stages.ts';
+import { closesDeal, OPP_STAGES } from '#book/deals/shared/stages.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { saveField } from '../../shared/record-routes.ts';
 import { isRefType } from '../../shared/ref-routes.ts';
@@ -26,7 +26,7 @@ export interface CellEdit {
 export let _activeCellEdit: CellEdit | null = null;
 
 /** The words that a field chooses from. */
-function choicesOf({ type, field }: CellEdit): readonly string[] | undefined {
+export function choicesOf({ type, field }: Pick<CellEdit, 'type' | 'field'>): readonly string[] | undefined {
   if (type === 'contact' && field === 'status') return contactStatuses;
   return type === 'opportunity' && field === 'stage' ? OPP_STAGES : undefined;
 }
@@ -133,6 +133,11 @@ export async function _commitCellEdit(silent = false): Promise<void> {
   const value = cell.querySelector<HTMLInputElement | HTMLSelectElement>('.cell-edit')?.value ?? raw;
   end(edit);
   if (value === raw) return restore(edit);
+  if (closesDeal(type, field, raw, value)) {
+    restore(edit);
+    if (await on._oppMove(entityId, value)) writeStored(edit, value);
+    return;
+  }
   cell.innerHTML = value ? html`${value}`.text : emptyMark.text;
   cell.dataset['raw'] = value;
   const takeBack = showLocally(type, entityId, field, value);

@@ -1,10 +1,11 @@
 import { companies } from '#book/companies/server/door.ts';
 import { isJoined } from '#book/companies/shared/joined.ts';
 import { contactStatusOf, liftsOptOut } from '#book/contacts/shared/contact-status.ts';
+import { closesDeal } from '#book/deals/shared/stages.ts';
 import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
-import type { BulkResult, BulkUpdate } from '../../shared/bulk-routes.ts';
+import type { BulkResult, BulkUpdate, CloseReasons } from '../../shared/bulk-routes.ts';
 import { CANONICAL_FIELDS_BY_TYPE } from '../../shared/canonical-fields.ts';
 import { fieldsOf, isProtected, labelOf, STAMPS } from '../../shared/columns.ts';
 import { columns, customTypes } from '../door.ts';
@@ -40,23 +41,34 @@ export function checkedValue({ type, field, mode, value }: BulkUpdate): string |
 }
 
 /** Gives the reason why a record kept its value; empty when it took the new one. */
-async function updateOne({ store }: App, type: Table, id: string, field: string, value: unknown): Promise<string> {
+async function updateOne({ store, now }: App, type: Table, id: string, field: string, value: unknown, why: CloseReasons): Promise<string> {
   const record = store.get(type, id) as AnyRecord | null;
   if (!record) return 'This record was not found.';
   const typed = typeof value === 'string' ? typedValue(record[field], value) : value;
   if (typed === undefined) return `${labelOf(field)} is more than a text: change it on the record's page.`;
   if (type === 'contact' && liftsOptOut(record, { [field]: typed }).length) return 'They opted out: only their own page lifts that.';
-  return store.patch(type, id, { [field]: typed }, { reason: 'bulk-update' }).then(
+  const closed = closesDeal(type, field, record[field], typed) && {
+    ...why,
+    ...(why.closeReason && { closeReasonAt: new Date(now()).toISOString() }),
+  };
+  return store.patch(type, id, { [field]: typed, ...closed }, { reason: 'bulk-update' }).then(
     () => '',
     (error: Error) => error.message,
   );
 }
 
 /** One record after another; one that fails stops none of the others. */
-export async function updateEach(app: App, type: Table, ids: readonly string[], field: string, value: unknown): Promise<BulkResult> {
+export async function updateEach(
+  app: App,
+  type: Table,
+  ids: readonly string[],
+  field: string,
+  value: unknown,
+  why: CloseReasons = {},
+): Promise<BulkResult> {
   const results: BulkResult['results'] = [];
   for (const id of ids) {
-    const error = await updateOne(app, type, id, field, value);
+    const error = await updateOne(app, type, id, field, value, why);
     results.push(error ? { ok: false, error } : { ok: true });
     const due = pause();
     if (due) await due;

@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, checked, event, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, card, chip, empty, field, iconButton, toggle } from '#core/page/kit.ts';
+import { closesDeal } from '#book/deals/shared/stages.ts';
 import { shownForm } from '#book/records/shared/calendar-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
@@ -138,9 +139,13 @@ export function _zvsUpdNotify(isOn: boolean): void {
   if (view) view.notifyOn = isOn;
 }
 
-/** Writes the planned fields one after another, up to the first that is refused, and gives the words for that. */
-async function write({ type, id, changes }: UpdatePlan): Promise<string> {
-  for (const [key, { label, to }] of Object.entries(changes)) {
+/** Writes the planned fields one after another, up to the first that is refused, and gives the words for that; null where the user thought better of closing a deal. */
+async function write({ type, id, changes }: UpdatePlan): Promise<string | null> {
+  for (const [key, { label, from, to }] of Object.entries(changes)) {
+    if (closesDeal(type, key, from, to)) {
+      if (await on._oppMove(id, String(to))) continue;
+      return null;
+    }
     const answer = await ask(saveFieldValue, { entityType: type as Table, entityId: id, key, value: to });
     if (!answer.ok) return `${label}: ${answer.error || 'not saved'}`;
   }
@@ -160,6 +165,7 @@ export async function _zvsUpdGo(): Promise<void> {
   const plan = await planOf(view);
   if ('error' in plan || plan.nothing) return stop(plan);
   const error = await write(plan);
+  if (error === null) return stop(await planOf(view));
   if (error) return stop({ ok: false, error });
   const { type, id, changes, notify } = plan;
   await ask(afterUpdate, { type: type as Table, id, changes });
