@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { freePort } from '#desktop/free-port.ts';
 import { startGoogle, type Google } from '../../../../../services/stand-ins/google.ts';
 import { gmailAuthUrl } from '../../shared/sign-ins.ts';
 import { sendEmail } from '../../shared/sending.ts';
@@ -132,7 +133,7 @@ test('a mail that Google gives a name of its own counts once, and by that name i
 
 test('without a connection a mail stays here, and the user reads why', async () => {
   const signIn = { refreshToken: 'refresh', accessToken: 'access', expiresAt: Date.now() + 3_600_000, email: 'me@gmail.com', mail: true };
-  await app.saveConfig({ googleOAuth: signIn, gmailUrl: 'http://127.0.0.1:9' });
+  await app.saveConfig({ googleOAuth: signIn, gmailUrl: `http://127.0.0.1:${await freePort()}` });
   const answer = await app.api(sendEmail, { to: 'ann@harlow.example', subject: 'Offer', text: 'Hello' });
   expect(answer).toMatchObject({ ok: false, error: 'Gmail could not be reached' });
 });
