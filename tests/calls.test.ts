@@ -37,7 +37,7 @@ test('a meeting that starts is recorded through a lost line, kept when the serve
   await page.goto(await app.server.invite());
   const toast = (title: string): ReturnType<typeof page.locator> => page.locator('.toast', { hasText: title });
   // The window was not there when the shell told of the meeting, and asks.
-  await toast('Second hall is starting').getByRole('button', { name: 'Record this meeting' }).click();
+  await toast('Second hall is starting').getByRole('button', { name: 'Record this meeting' }).dblclick();
   await toast('Recording — Second hall').waitFor();
 
   await page.evaluate('_txCap.tracks[1].getTracks()[0].dispatchEvent(new Event("ended"))');

@@ -94,6 +94,8 @@ export function dismissToast(id: string, why?: 'user'): void {
   const dismissed = dismissals.get(id);
   dismissals.delete(id);
   toast.classList.add('out');
+  // While it fades, the second half of a double click would press its button again.
+  for (const pressed of toast.querySelectorAll('button')) pressed.disabled = true;
   setTimeout(() => toast.remove(), 200);
   if (why !== 'user') return;
   try {

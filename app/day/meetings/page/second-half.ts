@@ -9,7 +9,10 @@ declare module '#core/page/handlers.ts' {
 }
 expose(handlers);
 
-// A window that was loading, or not there, has missed what the shell told.
-addEventListener('focus', () => void handlers._zvMeetLivePoll());
-void handlers._zvMeetLivePoll();
-void handlers._txSendLeft();
+/** What the shell told a window that was loading, or not there, and what a window that was closed had recorded. */
+function catchUp(): void {
+  void handlers._zvMeetLivePoll();
+  void handlers._txSendLeft();
+}
+addEventListener('focus', catchUp);
+catchUp();

@@ -71,6 +71,13 @@ export interface Recipient {
   email: string;
   name: string;
 }
+/** What a person is called in a mail; empty where only the address is known. */
+export function firstNameOf({ name }: Pick<Recipient, 'name'>): string {
+  const [, given = name] = /^\S+, *(\S.*)$/.exec(name.trim()) ?? [];
+  return name.includes('@') ? '' : (given.trim().split(/\s+/)[0] ?? '');
+}
+export const greetingTo = ([first]: readonly Recipient[]): string => `${['Hi', first && firstNameOf(first)].filter(Boolean).join(' ')},`;
+
 export interface AfterView {
   ok: true;
   meeting: Pick<HeldMeeting, 'id' | 'subject' | 'when' | 'recorded' | 'followedUp'> & { status: string; outcome: string };

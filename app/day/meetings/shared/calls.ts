@@ -41,6 +41,8 @@ export interface NewCall {
   /** When the call ended, ISO; now when absent. */
   endedAt?: string;
   durationMs?: number;
+  /** A UUID of the sender's own. Sent again, as after an answer that was lost, a recording is not kept twice. */
+  recordingId?: string;
 }
 /**
  * The body is the recording itself. A caller of its own may also send one JSON object with these fields, the people as a list

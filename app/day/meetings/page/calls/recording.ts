@@ -212,20 +212,20 @@ function ended(recorder: MediaRecorder, cap: Capture, { id, pieces }: { id: stri
   void on._txSend(new Blob(pieces, { type: recorder.mimeType }), ext, title, context, id);
 }
 
-let isStarting = false;
+let starting: Promise<void> | undefined;
+/** The second half of a double click would undo the first: it would end a recording, or begin one that nobody wants. */
+const doubleClickMs = 800;
+let pressedAt = -Infinity;
 
 /** Starts a recording, or ends the one that runs and has it transcribed. */
 export async function _txToggleRecord(): Promise<void> {
+  if (performance.now() - pressedAt < doubleClickMs) return starting;
+  pressedAt = performance.now();
   if (isRecording()) return _txRec?.stop();
-  if (isStarting) return;
-  isStarting = true;
-  try {
-    await start();
-  } catch (error) {
-    on.showToast({ kind: 'error', title: 'Could not record', msg: (error as Error).message });
-  } finally {
-    isStarting = false;
-  }
+  starting ??= start()
+    .catch((error: Error) => void on.showToast({ kind: 'error', title: 'Could not record', msg: error.message }))
+    .finally(() => (starting = undefined));
+  await starting;
   on._txShowRecording();
 }
 

@@ -58,6 +58,7 @@ export async function _txSendAgain(key: number): Promise<void> {
       ...(sessionId && { meetingSessionId: sessionId }),
       ...(endedAt && { endedAt: new Date(endedAt).toISOString() }),
       ...(durationMs && { durationMs }),
+      ...(id && { recordingId: id }),
     },
     audio,
   );

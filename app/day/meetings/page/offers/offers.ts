@@ -79,7 +79,8 @@ export async function _zvMeetRecordStart(): Promise<void> {
   on.dismissToast('zvMeetOffer');
   const { title, companyId = '', participants = [], activityId = '', sessionId } = offer;
   forMeeting({ title: title || 'Call', companyId, participants, activityId, sessionId });
-  await on._txToggleRecord();
+  // What was begun by hand since the offer came is a recording of this meeting, and goes on.
+  if (!isRecording()) await on._txToggleRecord();
   if (!isRecording()) return forMeeting(undefined);
   on.showToast({
     id: 'zvMeetRec',

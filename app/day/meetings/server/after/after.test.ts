@@ -119,6 +119,19 @@ test('without an AI the transcript gives the tasks with their days and the thank
   expect(await app.api(followUp, { activityId: 'gone' })).toMatchObject({ ok: false, error: 'That meeting is not on the books any more.' });
 });
 
+test('a thank-you goes to a lead, and to nobody who had declined', async () => {
+  const app = await startMeeting();
+  await app.store.put('lead', { id: 'lead', name: 'Kim Ode', email: 'kim@ode.example' });
+  await app.store.put('activity', { id: 'b', activityType: 'meeting', entityType: 'lead', entityId: 'lead', meetingStart: ago(2) });
+  const attendees = [{ email: 'dana@harlow.example', response: 'declined' }, { email: 'Bo@harlow.example' }];
+  await app.store.patch('activity', 'a', { attendees });
+  expect(await app.api(afterMeeting, { activityId: 'a' })).toMatchObject({ to: [{ name: 'Bo' }], others: [{ name: 'Dana Lee' }] });
+  expect(await app.api(readMeeting, { activityId: 'b' })).toMatchObject({
+    to: [{ email: 'kim@ode.example' }],
+    plan: { email: { greeting: 'Hi Kim,' } },
+  });
+});
+
 test('an AI’s plan has its gaps filled from the transcript, which stands in for one that fails', async () => {
   const app = await startMeeting();
   const ai = await scriptAi(app);

@@ -12,6 +12,7 @@ import type { Activity } from '#book/notes/shared/activity.ts';
 import type { Note } from '#book/notes/shared/note.ts';
 import { _zvNoteIsTx } from '#book/notes/shared/row.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import type { Attendee } from '#day/calendar/shared/meeting.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import type { AfterView, Recipient } from '../../shared/after.ts';
@@ -38,17 +39,22 @@ async function peopleOf(app: App, meeting: Activity, companyId: string): Promise
   const recipient = (contact: Contact): Recipient => ({ email: firstAddress(contact.email ?? ''), name: displayName('contact', contact) });
   const colleagues = companyId ? (await store.findAny('contact', { companyId: [companyId], partnerId: [companyId] })).map(recipient) : [];
   const ids = [meeting.contactId, ...(meeting.contactIds ?? [])].filter((id) => id !== undefined);
-  const there = store.findLeanIds('contact', ids).map(recipient);
+  const lead = meeting.entityType === 'lead' ? store.get('lead', meeting.entityId ?? '') : null;
+  const there = [...store.findLeanIds('contact', ids).map(recipient), ...(lead ? [recipient(lead)] : [])];
   const invited = Array.isArray(meeting.attendees) ? (meeting.attendees as unknown[]) : [];
   const guests = invited.map((guest): Recipient => {
     const { email, name } = typeof guest === 'string' ? { email: guest, name: '' } : (Object(guest) as Partial<Recipient>);
     const address = firstAddress(String(email ?? ''));
     return { email: address, name: colleagues.find((one) => one.email === address)?.name || String(name ?? '') };
   });
+  const onCalendar = meeting.gcalEventId ? await store.find('meeting', { gcalId: meeting.gcalEventId }) : [];
+  const answered = [...invited, ...onCalendar.flatMap(({ attendees = [] }) => attendees)].map((one) => Object(one) as Partial<Attendee>);
+  const stayedAway = new Set(answered.flatMap(({ email, response }) => (response === 'declined' ? firstAddress(email ?? '') : [])));
+  const came = [...there, ...guests].filter(({ email }) => !stayedAway.has(email));
   const seen = new Set(['', ...own.emails]);
   const others = (people: readonly Recipient[]): Recipient[] =>
     people.filter(({ email }) => !own.domains.includes(_domainFromEmail(email)) && !seen.has(email) && seen.add(email));
-  return { to: others([...there, ...guests]), others: others(colleagues).slice(0, most.others) };
+  return { to: others(came), others: others(colleagues).slice(0, most.others) };
 }
 
 async function pricingDocsOf({ store }: App, companyId: string): Promise<Context['pricingDocs']> {

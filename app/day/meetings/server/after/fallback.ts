@@ -1,6 +1,6 @@
 /** What came of a meeting as its transcript tells it, without an AI. */
 import type { Note } from '#book/notes/shared/note.ts';
-import type { Plan } from '../../shared/after.ts';
+import { greetingTo, type Plan } from '../../shared/after.ts';
 import type { Context } from './context.ts';
 import { clean, normalizePlan } from './plan.ts';
 
@@ -35,7 +35,6 @@ export function fallbackPlan({ meeting, transcript, txNote, company, to, now }: 
   const highlights = steps(note.aiHighlights).slice(0, 4);
 
   const name = company?.name ?? '';
-  const firstName = to[0]?.name.trim().split(/\s+/)[0];
   const plan = {
     recap,
     plan: ours.slice(0, 5),
@@ -44,7 +43,7 @@ export function fallbackPlan({ meeting, transcript, txNote, company, to, now }: 
     pricing: { mentioned: pricing !== '', what: pricing },
     email: {
       subject: ['Thank you, and next steps', name || (meeting.subject ?? '').slice(0, 60)].filter(Boolean).join(' — '),
-      greeting: `Hi${firstName ? ` ${firstName}` : ''},`,
+      greeting: greetingTo(to),
       thanks: `Thank you for your time today${name && ` and for walking us through where ${name} is headed`}.`,
       recap: highlights.length ? highlights : [recap],
       nextSteps: [

@@ -70,7 +70,7 @@ export async function sweepCalendar(
       date: startsAt,
       meetingStart: startsAt,
       ...(endsAt && { meetingEnd: endsAt }),
-      attendees: everyoneAt(meeting).map(({ name, email }) => ({ name, email })),
+      attendees: everyoneAt(meeting).map(({ name, email, response }) => ({ name, email, ...(response && { response }) })),
       ...(uid && { icsUid: uid }),
     };
     const mail = await askedToMove(place.companyId ?? '', activity);

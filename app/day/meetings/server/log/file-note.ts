@@ -3,6 +3,7 @@ import type { Transcript } from '#book/memory/shared/transcript.ts';
 import { notes } from '#book/notes/server/door.ts';
 import type { Note } from '#book/notes/shared/note.ts';
 import { meetingLog } from '../door.ts';
+import { recordOf } from './notes.ts';
 
 /** What the AI read in a call, as its note shows it. */
 function readings({ summary, signals = [], objections = [], commitments = [], next_steps = [] }: Transcript): Partial<Note> {
@@ -24,7 +25,7 @@ export async function _txFileTranscriptNote({ id }: Transcript, { source }: { so
   const [filed] = await store.find('note', { transcriptId: id });
   if (filed) return filed.aiEvaluation ? filed : store.patch('note', filed.id, readings(transcript), { actor: 'system' });
   const { companyId = '', title, text, endedAt, createdAt, participants = [] } = transcript;
-  const [type, recordId] = companyId ? ['company', companyId] : ['contact', meeting?.contactId ?? ''];
+  const [type, recordId] = companyId ? ['company', companyId] : recordOf(meeting ?? {});
   const date = endedAt || createdAt;
   const speakers = participants.flatMap((one) => (typeof one === 'string' ? one : one.name) || []);
   return app.use(notes).addNoteToEntity(type, recordId, {

@@ -38,6 +38,11 @@ export function sameMeeting(activity: Partial<Activity>, activities: readonly Ac
   return latest;
 }
 
+/** The record on which a meeting's notes are filed. */
+export function recordOf({ companyId, contactId, entityType = '', entityId = '' }: Partial<Activity>): [type: string, id: string] {
+  return companyId ? ['company', companyId] : contactId ? ['contact', contactId] : [entityType, entityId];
+}
+
 interface Written {
   activity: Activity;
   note: Note;
@@ -56,8 +61,8 @@ export function makeMeetingNotes(app: App, { markHeld }: Pick<Log, 'markHeld'>):
     const meeting = store.get('activity', activityId);
     if (!meeting) throw new Error(gone);
     if (!text.trim()) throw new Error('Write the note first.');
-    const { companyId = '', contactId = '', entityType = '', entityId = '' } = meeting;
-    const [onType, onId] = companyId ? ['company', companyId] : contactId ? ['contact', contactId] : [entityType, entityId];
+    const { companyId = '', contactId = '' } = meeting;
+    const [onType, onId] = recordOf(meeting);
     const [id, written] = [newId('Note-'), new Date(now()).toISOString()];
     const note = await store.put('note', {
       id,

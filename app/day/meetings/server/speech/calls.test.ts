@@ -91,6 +91,34 @@ test('calls that come at once are all transcribed, one after another; one can be
   await app.close();
 });
 
+test('a call filed on another account leaves the meeting it was taken for, and takes its words along when it is deleted', async () => {
+  const app = await startTestApp(features);
+  const { store } = app;
+  await app.saveConfig(standInWhisper(join(app.dataDir, 'tools')));
+  for (const id of ['Harlow', 'Orlick']) await store.put('company', { id, companyName: id });
+  const times = { activityType: 'meeting', meetingStart: '2026-03-02T10:00:00Z', meetingEnd: '2026-03-02T10:30:00Z' };
+  await store.put('activity', { id: 'Act-1', companyId: 'Harlow', ...times });
+  await store.put('activity', { id: 'Act-2', entityType: 'lead', entityId: 'Lead-1', ...times });
+  const recordingId = crypto.randomUUID();
+  const call = { endedAt: '2026-03-02T10:28:00Z', durationMs: '1500000', recordingId };
+  const { id } = await send(app, call);
+  // The answer was lost: it comes again.
+  expect((await send(app, call)).id).toBe(id);
+  const ofLead = await send(app, { activityId: 'Act-2' });
+  await ended(app);
+  expect(store.getAll('transcript')).toHaveLength(2);
+  expect(await store.find('note', { transcriptId: ofLead.id })).toMatchObject([{ entityType: 'lead', entityId: 'Lead-1' }]);
+  expect(await app.api(getCall, { id })).toMatchObject({ transcript: { company: 'Harlow', activityId: 'Act-1' } });
+
+  await app.api(fileCall, { id, companyId: 'Orlick' });
+  expect(store.get('activity', 'Act-1')).toMatchObject({ companyId: 'Harlow', heldVia: 'auto' });
+  expect(store.get('activity', 'Act-1')).not.toHaveProperty('transcriptId');
+  expect(await store.find('note', { transcriptId: id })).toMatchObject([{ companyId: 'Orlick', activityId: '' }]);
+  await app.api(deleteCall, { id });
+  expect(await store.find('note', { transcriptId: id })).toEqual([]);
+  await app.close();
+});
+
 test('what can’t be transcribed says why, and a program that hangs is ended', async () => {
   const app = await startTestApp([]);
   const audio = join(app.dataDir, 'call.webm');

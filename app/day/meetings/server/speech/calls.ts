@@ -1,7 +1,7 @@
 import { createWriteStream } from 'node:fs';
 import { mkdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { pipeline } from 'node:stream/promises';
+import { finished, pipeline } from 'node:stream/promises';
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, service, type Answered, type Service } from '#core/server/feature.ts';
@@ -13,6 +13,7 @@ import { newId } from '#core/shared/records.ts';
 import { accountWith } from '#book/companies/server/door.ts';
 import { transcriptJobs } from '#book/memory/server/door.ts';
 import type { Transcript } from '#book/memory/shared/transcript.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
 import { placeOn } from '#day/calendar/shared/activity-routes.ts';
 import {
   deleteCall,
@@ -26,6 +27,7 @@ import {
   type NewCall,
 } from '../../shared/calls.ts';
 import { liveWatch } from '../live/detected.ts';
+import { accountOf } from '../log/log.ts';
 import { transcribe } from './speech-to-text.ts';
 import { toolsOf } from './tools.ts';
 
@@ -76,13 +78,15 @@ export function makeCallQueue(app: App): CallQueue {
 
 type Sent = Omit<NewCall, 'participants'> & { participants?: unknown };
 
+const idOf = (recordingId: string): string => `Call-${recordingId}`;
+
 /** Keeps the recording and its record, whatever comes after. */
 async function keep(
   app: App,
-  { ext, meetingSessionId = '', ...sent }: Sent,
+  { ext, meetingSessionId = '', recordingId, ...sent }: Sent,
   audio: AsyncIterable<Uint8Array> | Uint8Array[],
 ): Promise<Call> {
-  const id = newId('Call-');
+  const id = recordingId ? idOf(recordingId) : newId('Call-');
   const folder = recordingsOf(app);
   const audioPath = join(folder, `${id}.${ext}`);
   await mkdir(folder, { recursive: true });
@@ -120,6 +124,7 @@ const fields = {
   meetingSessionId: z.string().optional(),
   endedAt: z.iso.datetime().optional(),
   durationMs: z.coerce.number().optional(),
+  recordingId: z.uuid().optional(),
 };
 const people = z.array(z.union([z.string(), z.looseObject({ name: z.string().optional() })]));
 const inOne = z.object({ ...fields, participants: people.optional(), audio: z.string().min(1) });
@@ -148,11 +153,26 @@ async function start(
     call = await keep(app, call_ as Sent, [Buffer.from(audio, 'base64')]);
   } else {
     if (!query.ext) return refuse(400, 'A recording needs the “ext” of its file.');
+    const known = query.recordingId && app.store.get('transcript', idOf(query.recordingId));
+    if (known) {
+      await finished(req.resume());
+      return { ok: true, id: known.id };
+    }
     call = await keep(app, { ...(query as NewCall), participants: listIn(query.participants) }, req);
   }
   if (!toolsOf(app).ready) return { ok: true, id: call.id, pending: true };
   app.use(callQueue).add(call.id);
   return { ok: true, id: call.id };
+}
+
+/** A call that was with somebody else was not this meeting: nothing said in it may reach the meeting's people. */
+async function release({ store }: App, { id }: Call, meeting: Activity): Promise<void> {
+  const stamps = { reason: 'the call was with another account' };
+  await store.patch('transcript', id, { activityId: '' }, stamps);
+  for (const note of await store.find('note', { transcriptId: id })) await store.patch('note', note.id, { activityId: '' }, stamps);
+  if (meeting.transcriptId !== id) return;
+  const cleared = { transcriptId: undefined, afterPlan: undefined } as object;
+  await store.patch('activity', meeting.id, { ...cleared, ...(meeting.heldVia === 'recording' && { heldVia: 'auto' }) }, stamps);
 }
 
 /** Puts a call on an account, with its notes and its meeting. */
@@ -166,7 +186,8 @@ async function file(app: App, id: string, companyId: string): Promise<Reply | { 
   const place = placeOn(account.type, account);
   for (const note of await store.find('note', { transcriptId: id })) await store.patch('note', note.id, place);
   const meeting = call.activityId ? store.get('activity', call.activityId) : null;
-  if (meeting && !meeting.companyId) await store.patch('activity', meeting.id, place);
+  if (meeting && !accountOf(meeting)) await store.patch('activity', meeting.id, place);
+  else if (meeting && accountOf(meeting) !== account.id) await release(app, call, meeting);
   void afterFiling(app, id);
   return { ok: true, company };
 }
@@ -198,9 +219,18 @@ async function remove(app: App, id: string): Promise<Reply | { ok: true }> {
   const audio = call.audioPath && (await insideFolder(recordingsOf(app), call.audioPath));
   if (audio) await rm(audio, { force: true });
   await store.remove('transcript', id);
+  // They hold every word of it.
+  for (const note of await store.find('note', { transcriptId: id }))
+    await store.remove('note', note.id, { reason: 'the call was deleted' });
   const meeting = call.activityId ? store.get('activity', call.activityId) : null;
   if (meeting?.transcriptId === id) await store.patch('activity', meeting.id, { transcriptId: undefined } as object, { actor: 'system' });
   return { ok: true };
+}
+
+/** With its account as that is called now; the log files calls, too. */
+function named<One extends Call>(store: App['store'], call: One): One {
+  const name = accountWith(store, call.companyId ?? '')?.name;
+  return name ? { ...call, company: name } : call;
 }
 
 const id = z.string();
@@ -229,11 +259,16 @@ export const callRoutes: Answered[] = [
   }),
   answer(listCalls, {}, async (_, { store }) => {
     const calls = (await store.find('transcript')).map(({ text: _text, segments: _segments, audioPath: _path, ...call }) => call);
-    return { ok: true, calls: calls.toSorted((a, b) => (b.endedAt ?? b.createdAt ?? '').localeCompare(a.endedAt ?? a.createdAt ?? '')) };
+    return {
+      ok: true,
+      calls: calls
+        .map((call) => named(store, call))
+        .toSorted((a, b) => (b.endedAt ?? b.createdAt ?? '').localeCompare(a.endedAt ?? a.createdAt ?? '')),
+    };
   }),
   answer(getCall, { id }, (sent, { store }) => {
     const transcript = store.get('transcript', sent.id);
-    return transcript ? { ok: true, transcript } : gone();
+    return transcript ? { ok: true, transcript: named(store, transcript) } : gone();
   }),
   answer(fileCall, { id, companyId: z.string() }, (sent, app) => file(app, sent.id, sent.companyId)),
   answer(deleteCall, { id }, (sent, app) => remove(app, sent.id)),

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { type Choices, partsFrom, setChoice } from './after-state.ts';
+import type { AfterView } from '#day/meetings/shared/after.ts';
+import { type Choices, partsFrom, setChoice, thanksFor } from './after-state.ts';
 
 test('a choice is set by its path, also under an address, and the pricing ticks its documents', () => {
   const tasks = [{ on: true, subject: 'Send it', due: '' }];
@@ -36,4 +37,14 @@ test('the done card says of each part whether it was done', () => {
     [true, 'The deal: Stage, Close date updated'],
     [false, 'The email could not be opened: unknown'],
   ]);
+});
+
+test('the thank-you greets whom it goes to', () => {
+  const people = { to: [{ email: 'ann@x.example', name: 'Ann Lee' }], others: [{ email: 'bo@x.example', name: 'Berg, Bo' }] };
+  const email = { subject: '', html: '<p>Hi Ann,</p><p>Ann’s demo</p>', htmlPricing: '' };
+  const view = { ...people, email, plan: { email: { greeting: 'Hi Ann,' } } } as unknown as AfterView;
+  const sent = (...to: string[]): string => thanksFor(view, { pricing: false, to: Object.fromEntries(to.map((one) => [one, true])) });
+  expect(sent('ann@x.example', 'bo@x.example')).toBe(email.html);
+  expect(sent('bo@x.example')).toBe('<p>Hi Bo,</p><p>Ann’s demo</p>');
+  expect(sent()).toBe('<p>Hi,</p><p>Ann’s demo</p>');
 });

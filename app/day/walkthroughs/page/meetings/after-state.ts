@@ -1,4 +1,13 @@
-import type { AfterView, DealChanges, DealUpdated, HeldMeeting, TaskMade } from '#day/meetings/shared/after.ts';
+import { xmlText } from '#core/shared/xml-text.ts';
+import {
+  type AfterView,
+  type DealChanges,
+  type DealUpdated,
+  firstNameOf,
+  greetingTo,
+  type HeldMeeting,
+  type TaskMade,
+} from '#day/meetings/shared/after.ts';
 import type { FlowState } from '../flow.ts';
 
 interface Ticked {
@@ -59,6 +68,15 @@ export function setChoice(choices: Choices, path: string, value: unknown): void 
   for (const step of steps) place = (Object.hasOwn(place, step) ? place[step] : (place[step] = {})) as typeof place;
   (place as Record<string, unknown>)[last] = value;
   if (path === 'pricing') for (const id of Object.keys(choices.attach)) choices.attach[id] = Boolean(value);
+}
+
+/** The thank-you as it goes to those who were chosen: it greets nobody who was unticked. */
+export function thanksFor({ to, others, plan, email }: AfterView, chosen: Pick<Choices, 'to' | 'pricing'>): string {
+  const written = (chosen.pricing ? email?.htmlPricing : email?.html) ?? '';
+  const greeting = plan?.email.greeting ?? '';
+  const isChosen = ({ email: address }: AfterView['to'][number]): boolean => chosen.to[address] === true;
+  const isLeftOut = to.some((one) => !isChosen(one) && firstNameOf(one) && greeting.includes(firstNameOf(one)));
+  return isLeftOut ? written.replace(xmlText(greeting), () => xmlText(greetingTo([...to, ...others].filter(isChosen)))) : written;
 }
 
 const dealLabels: { readonly [field: string]: string } = {

@@ -15,7 +15,17 @@ import {
 } from '#day/meetings/shared/after.ts';
 import { _zvsWizFlow, type Walkthrough } from '../flow.ts';
 import { _zvsWizKit as kit } from '../kit.ts';
-import { type AfterState, type Choices, choicesFrom, dealLabel, type Done, partsFrom, setChoice, type TaskChoice } from './after-state.ts';
+import {
+  type AfterState,
+  type Choices,
+  choicesFrom,
+  dealLabel,
+  type Done,
+  partsFrom,
+  setChoice,
+  type TaskChoice,
+  thanksFor,
+} from './after-state.ts';
 import { meetingWhen } from './when.ts';
 
 function pickStep({ meetings, id }: AfterState): Html {
@@ -191,7 +201,7 @@ async function openThanks({ d }: AfterState, sel: Choices, to: readonly string[]
     await on._mailCompose({
       to: to.join(', '),
       subject: sel.subject || d?.email?.subject,
-      bodyHtml: sel.pricing ? d?.email?.htmlPricing : d?.email?.html,
+      bodyHtml: d && thanksFor(d, sel),
       companyId: d?.company?.id ?? '',
       source: 'after_meeting',
       attachDocIds,
