@@ -147,6 +147,9 @@ function renderWaitingInto(place: HTMLElement, { status: { dry }, queue: { pendi
   place.innerHTML = pending.length ? html`<div class="qvl-embedded">${head}${groupsHtml(pending, dry)}</div>`.text : '';
 }
 
+/** Whether the list shows on another page just now. */
+export const isEmbedded = (): boolean => [...embedded].some((id) => document.getElementById(id)?.closest('.panel.active'));
+
 /** Reads the status and the queue anew, and draws them wherever they show. */
 export async function load(): Promise<void> {
   const read = ++reads;

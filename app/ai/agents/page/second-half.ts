@@ -5,6 +5,7 @@ import './agents.css';
 import * as handlers from './handlers.ts';
 import { joinHome } from './home-card.ts';
 import { joinFrame, refreshPill } from './presence.ts';
+import { isEmbedded, load } from './screen.ts';
 
 type Own = typeof handlers;
 declare module '#core/page/handlers.ts' {
@@ -16,5 +17,5 @@ joinHome();
 queueMicrotask(joinFrame);
 wrap('_zvDataApply', 'agents', (before) => (changed) => {
   before(changed);
-  if (touches(changed, ['automation_pending'])) void refreshPill();
+  if (touches(changed, ['automation_pending'])) void (isEmbedded() ? load() : refreshPill());
 });

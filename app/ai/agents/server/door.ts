@@ -115,6 +115,8 @@ export interface Proposals {
   busy(wish: Wish): Promise<boolean>;
   /** Leaves the newest of those that would do the same; gives the number superseded. */
   collapse(): Promise<number>;
+  /** Whether what it is about was settled elsewhere meanwhile. */
+  isOvertaken(proposal: Proposal): Promise<boolean>;
   /** Ends the wait of one that events have overtaken; false when it doesn't wait any more. */
   end(id: string, reason: string): Promise<boolean>;
   /** Collapses, then ends all that waited over seven days, the rules' approvals too; gives their number. */

@@ -18,6 +18,7 @@ import { newPeople } from './jobs/new-people.ts';
 import { replyDrafts } from './jobs/reply-drafts.ts';
 import { tune } from './jobs/tune.ts';
 import { answerOutsideDraft } from './outside-draft.ts';
+import { followWrites } from './overtaken.ts';
 import { makeQueue } from './queue.ts';
 import { reopenUnsent } from './reopen.ts';
 import { nowOf } from './rows.ts';
@@ -30,7 +31,10 @@ export const agents: ServerFeature = {
   // Whoever waits for an answer comes first, for the budget may not last; a mail that asks for a meeting gets no plain reply.
   agentJobs: [meetingAsks, replyDrafts, afterMeeting, dealSlip, factsFromMail, newPeople, ab, tune, icpFinder],
   mail: { onDraftDiscarded, onDraftSent },
-  onWrite: followDraft,
+  onWrite(write, app) {
+    followWrites(write, app);
+    return followDraft(write, app);
+  },
   tables: { indexed: { automation_pending: ['status', 'stamp', 'entityId'], work_done: ['entityId'], qvl_run: ['over'] } },
   // A standing rule is set through the agents' own route alone.
   config: { fromPage: (sent) => Object.fromEntries(Object.entries(sent).filter(([key]) => key !== 'qvl')) },

@@ -7,6 +7,7 @@ import { CLAUDE_DRAFT } from '../shared/kinds.ts';
 import { deedOf, EXPIRE_DAYS, isProposal, type Approval, type Proposal, type Wish } from '../shared/proposal.ts';
 import { execute, resolve } from './carry-out.ts';
 import type { Proposals } from './door.ts';
+import { isOvertaken } from './overtaken.ts';
 import { change, dropDraft, nowOf, stored } from './rows.ts';
 
 const day = 86_400_000;
@@ -108,6 +109,7 @@ export function makeQueue(app: App): Proposals {
     seen: async (stamp) => stamp !== '' && (await app.store.find('automation_pending', { stamp })).length > 0,
     busy: (wish) => busy(app, wish),
     collapse: () => collapse(app),
+    isOvertaken: (proposal) => isOvertaken(app, proposal),
     end: (id, reason) => end(app, id, reason),
     expire: () => expire(app),
     resolve: (id, verb) => resolve(app, id, verb),

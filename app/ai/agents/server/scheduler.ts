@@ -11,6 +11,7 @@ import { defaultSettings, type AgentSettings, type SettingsPatch } from '../shar
 import { runsOver, wholeBook, type AccountScope } from './account.ts';
 import { proposals } from './door.ts';
 import { Halt, makeContexts } from './job-context.ts';
+import { endOvertaken } from './overtaken.ts';
 import { nowOf } from './rows.ts';
 
 const betweenIdleRuns = 6 * HOUR;
@@ -81,6 +82,7 @@ export function makeScheduler(app: App): Scheduler {
     running = going;
     try {
       await app.use(proposals).expire();
+      await endOvertaken(app);
       const summary = await askJobs(app, going.id, scope ?? null);
       await app.store.put('qvl_run', { ...going, ...summary, startedAt, endedAt: nowOf(app), over, why }, { actor: 'system' });
       for (const { id } of (await runsOver(app, over)).slice(runsKept)) await app.store.remove('qvl_run', id, { actor: 'system' });

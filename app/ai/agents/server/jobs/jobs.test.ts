@@ -3,6 +3,7 @@ import { z } from 'zod';
 import { answer } from '#core/server/feature.ts';
 import { route } from '#core/shared/route.ts';
 import { scriptAi } from '../../../../../services/stand-ins/ai.ts';
+import { settleReply } from '#day/briefs/shared/reply-triage.ts';
 import { DAY, dayFrom, workdays } from '../../shared/days.ts';
 import type { Proposal } from '../../shared/proposal.ts';
 import { proposals } from '../door.ts';
@@ -24,6 +25,23 @@ test('a request for a meeting is answered with times, and gets no plain reply be
   await app.receive('own', 1, { dir: 'out', from: 'elin@quill.example', to: 'ann@harlow.example', inReplyTo: '<m1@x>' });
   await app.runFor('meeting_reply', 'reply_draft');
   expect(await app.use(proposals).pending()).toEqual([]);
+});
+
+test('what the user settles elsewhere stops waiting by itself', async () => {
+  const app = await startAgentApp();
+  await scriptAi(app, written);
+  const waiting = async () => (await app.use(proposals).pending()).map(({ stamp }) => stamp);
+  await app.receive('m1', 5, { subject: 'Price', body: 'What would forty cost?' });
+  await app.runFor('reply_draft');
+  const change = { entityType: 'contact', entityId: 'ann', field: 'jobTitle', before: '', after: 'CFO' };
+  await app
+    .use(proposals)
+    .propose({ ...change, kind: 'qvl.field_update', title: '', stamp: 'title', action: { type: 'field_update', ...change } });
+  expect(await waiting()).toEqual(['reply:m1', 'title']);
+  await app.api(settleReply, { action: 'done', id: 'm1' });
+  await expect.poll(waiting).toEqual(['title']);
+  await app.store.patch('contact', 'ann', { jobTitle: 'COO' });
+  await expect.poll(waiting).toEqual([]);
 });
 
 test('a reply that waits goes to the address that its person has by now', async () => {

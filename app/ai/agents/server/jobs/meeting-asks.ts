@@ -3,16 +3,15 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { counted } from '#core/shared/counted.ts';
 import { tableName } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
-import { activitiesWith } from '#book/notes/server/door.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { busyTimes } from '#day/calendar/shared/activity-routes.ts';
 import { replySubject } from '#day/briefs/shared/reply-triage.ts';
 import { teammates } from '#team/sync/server/door.ts';
 import { dayFrom, HOUR, isWorkday } from '../../shared/days.ts';
-import { meetingBooked } from '../../shared/mail-book.ts';
 import type { Job, JobContext } from '../door.ts';
+import { isBooked } from '../overtaken.ts';
 import { bodyOnly } from './facts-from-mail.ts';
-import { endAnswered, meetingStamp, unanswered } from './reply-drafts.ts';
+import { meetingStamp, unanswered } from './reply-drafts.ts';
 
 const kind = 'qvl.meeting_reply';
 const MAX_PER_RUN = 6;
@@ -108,19 +107,12 @@ function answerText({ offers, minutes, theirs }: Plan, sender: string): string {
   return `Hi {{first_name}},\n\n${times}\n\nBest,\n${sender}`.trim();
 }
 
-async function isBooked({ app, mail }: JobContext, id: string, email: string, since: number): Promise<boolean> {
-  const { companyId = '' } = app.store.get('contact', id) ?? {};
-  const activities = await activitiesWith(app.store, [id], { companyId: companyId ? [companyId] : [] });
-  return meetingBooked((await mail()).received, activities, { id, email, companyId }, since);
-}
-
 export const meetingAsks: Job = {
   name: 'meeting_asks',
   kind,
   forAccounts: true,
   async *propose(ctx) {
     const { app, queue, now } = ctx;
-    await endAnswered(ctx, kind, ({ entityId }, { from, at }) => isBooked(ctx, entityId, from, at));
     const asking = (await unanswered(ctx)).filter(({ mail }) => mayAsk.test(bodyOnly(mail.row)));
     ctx.looked(asking.length, counted(asking.length, 'email about a meeting', 'emails about a meeting'));
     let busy: Busy[] | undefined;
@@ -129,7 +121,7 @@ export const meetingAsks: Job = {
       const [stamp, readStamp] = [meetingStamp(id), `meeting_read:${id}`];
       const seen = await Promise.all([stamp, readStamp, `reply:${id}`].map(queue.seen));
       if (seen.includes(true) || (await ctx.waits(kind, entId))) continue;
-      if (await isBooked(ctx, entId, from, mail.at)) continue;
+      if (await isBooked(app, type, entId, mail.at)) continue;
       if (++tried > MAX_PER_RUN) return;
 
       const prompt = `Written on ${new Date(mail.at).toDateString()}.\nSubject: ${subject}\n\n${bodyOnly(mail.row).slice(0, 3000)}`;

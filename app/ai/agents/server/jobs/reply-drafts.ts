@@ -1,13 +1,11 @@
 import { counted } from '#core/shared/counted.ts';
-import type { App } from '#core/server/app.ts';
-import { text } from '#book/records/shared/first-text.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { draftReply, replyTriage, type ReplyWaiting } from '#day/briefs/shared/reply-triage.ts';
 import { DAY, HOUR } from '../../shared/days.ts';
-import { mailOf, type Mail } from '../../shared/mail-book.ts';
-import { isProposal, type Proposal } from '../../shared/proposal.ts';
-import { proposals, type Job, type JobContext } from '../door.ts';
+import type { Mail } from '../../shared/mail-book.ts';
+import type { Job, JobContext } from '../door.ts';
 import { filedAs } from '../job-context.ts';
+import { mailAt } from '../overtaken.ts';
 
 const kind = 'qvl.reply_draft';
 const MAX_PER_RUN = 10;
@@ -16,24 +14,6 @@ const MIN_AGE_MS = 3 * HOUR;
 const MAX_AGE_DAYS = 14;
 
 export const meetingStamp = (mailId: string): string => `meeting_ask:${mailId}`;
-
-const mailAt = ({ store }: App, id: string): Mail | undefined => {
-  const row = store.get('email', id) ?? store.get('email_send', id);
-  return row ? mailOf(row) : undefined;
-};
-
-/** Ends the replies of a kind that still wait although the user answered by themselves, or `isOver` for another reason. */
-export async function endAnswered(
-  { app, mail }: JobContext,
-  kind: string,
-  isOver: (proposal: Proposal, asked: Mail) => Promise<boolean> = async () => false,
-): Promise<void> {
-  for (const proposal of (await app.store.find('automation_pending', { kind, status: 'pending' })).filter(isProposal)) {
-    const asked = mailAt(app, text(proposal.payload?.['mailId']));
-    if (asked && ((await mail()).answered(asked) || (await isOver(proposal, asked))))
-      await app.use(proposals).end(proposal.id, 'it was settled by hand');
-  }
-}
 
 /** The newest unanswered mail of each person on file, on the work side. */
 export async function unanswered({ app, queue, now, mail }: JobContext): Promise<(ReplyWaiting & { mail: Mail })[]> {
@@ -56,7 +36,6 @@ export const replyDrafts: Job = {
   forAccounts: true,
   async *propose(ctx) {
     const { app, queue, now } = ctx;
-    await endAnswered(ctx, kind);
     const due = (await unanswered(ctx)).filter(({ mail }) => now - mail.at >= MIN_AGE_MS);
     ctx.looked(due.length, counted(due.length, 'unanswered email'));
     let tried = 0;

@@ -10,6 +10,7 @@ import { accountSummary, type AccountSummary, type Done } from '#ai/agents/share
 import { needsOf, needsPages, type Need, type NeedKind, type Needs } from '../../shared/needs.ts';
 import { canPick, pickable, pickBox, selectButton } from './bulk.ts';
 import { shown } from './shown.ts';
+import { openBox } from './verbs.ts';
 
 declare module '#core/page/sections.ts' {
   interface CardContext {
@@ -40,7 +41,7 @@ function needRow(need: Need, at: number, picks: boolean, { id }: CardContext): H
     press: call('_zvNeedsDismiss', element),
     more: { class: 'btn icon small dismiss', 'data-needkey': key, 'data-needtitle': title },
   });
-  return row({
+  const line = row({
     title,
     detail: html`<span class="cut ${tone && `needs-${tone}`}" title="${detail}">${detail}</span>`,
     mark: html`${picks && pickBox(need, at)}${icon(mark)}`,
@@ -48,6 +49,7 @@ function needRow(need: Need, at: number, picks: boolean, { id }: CardContext): H
       ${action.arg !== id && button({ label, small: true, press: press(action.arg) })}`,
     more: { 'data-needrow': 1, 'data-needpid': pid, 'data-needix': picks ? at : undefined },
   });
+  return html`${line}${openBox(pid)}`;
 }
 
 function verdictOf({ status, how, kind }: Done): string {

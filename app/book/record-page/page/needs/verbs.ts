@@ -3,7 +3,7 @@ import { ask, noServer } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
 import { _zvCardRefresh } from '#core/page/card-refresh.ts';
 import { call, on, wrap } from '#core/page/handlers.ts';
-import { html } from '#core/page/html.ts';
+import { html, type Html } from '#core/page/html.ts';
 import { showToast } from '#core/page/toast.ts';
 import { qvlTrouble, runOnAccount } from '#ai/agents/shared/runs.ts';
 import { documentText } from '#book/documents/shared/document.ts';
@@ -20,13 +20,26 @@ export async function _zvNeedsRefresh(): Promise<void> {
   if (document.querySelector('.panel.active .card[data-edkey="needs_doing"]')) await _zvCardRefresh(['needs_doing']);
 }
 
+/** The proposal that is open under its row, if any. */
+function boxUnder(pid: string): Element | undefined {
+  const next = document.querySelector(`[data-needpid="${CSS.escape(pid)}"]`)?.nextElementSibling;
+  return next?.hasAttribute('data-needbox') ? next : undefined;
+}
+
+function proposalBox(pid: string): Html | '' {
+  const proposal = shown.agents?.pending.find(({ id }) => id === pid);
+  return proposal ? html`<div data-needbox="1">${on._qvlItemHtml(proposal, shown.agents?.dry ?? false)}</div>` : '';
+}
+
+/** What is being read stays open when the card is drawn anew. */
+export const openBox = (pid = ''): Html | '' => (boxUnder(pid) ? proposalBox(pid) : '');
+
 /** Opens or closes a proposal under its row. */
 export function _zvNeedsAgentOpen(pid: string): void {
-  const row = document.querySelector(`[data-needpid="${CSS.escape(pid)}"]`);
-  if (row?.nextElementSibling?.hasAttribute('data-needbox')) return row.nextElementSibling.remove();
-  const proposal = shown.agents?.pending.find(({ id }) => id === pid);
-  if (!row || !proposal) return void on._qvlOpenItem(pid);
-  row.insertAdjacentHTML('afterend', html`<div data-needbox="1">${on._qvlItemHtml(proposal, shown.agents?.dry ?? false)}</div>`.text);
+  const [row, open, box] = [document.querySelector(`[data-needpid="${CSS.escape(pid)}"]`), boxUnder(pid), proposalBox(pid)];
+  if (open) return open.remove();
+  if (!row || !box) return void on._qvlOpenItem(pid);
+  row.insertAdjacentHTML('afterend', box.text);
   row.scrollIntoView({ block: 'nearest' });
 }
 

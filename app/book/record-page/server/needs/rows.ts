@@ -1,8 +1,9 @@
 /** The rows of Needs doing, from what the app keeps anyway. Everything is found by an index, and nothing is written. */
 import type { App } from '#core/server/app.ts';
 import { phrase } from '#core/shared/phrase.ts';
+import { proposals } from '#ai/agents/server/door.ts';
 import { DAY, dayFrom, daysBetween } from '#ai/agents/shared/days.ts';
-import { isMeeting, mailOf, meetingBooked } from '#ai/agents/shared/mail-book.ts';
+import { isMeeting } from '#ai/agents/shared/mail-book.ts';
 import { kindOf } from '#ai/agents/shared/kinds.ts';
 import { isProposal, type Proposal } from '#ai/agents/shared/proposal.ts';
 import { ai } from '#ai/models/server/door.ts';
@@ -38,25 +39,11 @@ const idsOf = (records: readonly { id: string }[]): string[] => records.map(({ i
 const accountOf = ({ type, id }: Scope): string[] => (type === 'company' ? [id] : []);
 const everyId = ({ id, people, deals }: Scope): string[] => [id, ...idsOf(people), ...idsOf(deals)];
 
-/** Times that were offered are no news once a meeting stands. */
-async function isOvertaken({ store }: App, { kind, entityId, at, payload }: Proposal, { people }: Scope): Promise<boolean> {
-  const person = kind === 'qvl.meeting_reply' && people.find(({ id }) => id === entityId);
-  if (!person) return false;
-  const theirs = { contactId: [person.id], companyId: person.companyId ? [person.companyId] : [] };
-  const mails = await store.findAny('email', { ...theirs, addr: person.email ? [person.email.toLowerCase()] : [] });
-  return meetingBooked(
-    mails.map(mailOf),
-    await activitiesWith(store, [person.id], { companyId: theirs.companyId }),
-    person,
-    Number(payload?.['askedAt']) || Date.parse(at),
-  );
-}
-
-async function draftRows(app: App, scope: Scope, waiting: readonly Proposal[]): Promise<Row[]> {
+async function draftRows(app: App, waiting: readonly Proposal[]): Promise<Row[]> {
   const rows: Row[] = [];
   for (const proposal of waiting) {
     const { id, kind, title, why } = proposal;
-    if (!(await isOvertaken(app, proposal, scope)))
+    if (!(await app.use(proposals).isOvertaken(proposal)))
       rows.push({ kind: 'draft', title, detail: line(kindOf(kind).label, why[0]), pid: id, action: { arg: id } });
   }
   return rows;
@@ -187,7 +174,7 @@ export async function _entityNeeds(app: App, scope: Scope): Promise<Row[]> {
   const places = { entityId, companyId: accountOf(scope), opportunityId: deals, oppId: deals };
   const activities = (await activitiesWith(store, idsOf(scope.people), places)).filter(isStillOpen);
   return [
-    ...(await draftRows(app, scope, waiting.toReversed())),
+    ...(await draftRows(app, waiting.toReversed())),
     ...(await replyRows(app, scope, waiting)),
     ...(await zoneRows(app, scope)),
     ...meetingRows(app, scope, activities),

@@ -1,0 +1,71 @@
+/** What was settled elsewhere while a proposal of it waited: nobody should be asked for it again. */
+import type { App } from '#core/server/app.ts';
+import { behindTheScenes, eachInSteps } from '#core/server/pause.ts';
+import type { Write } from '#core/server/store.ts';
+import { isTableName } from '#core/shared/records.ts';
+import { activitiesWith } from '#book/notes/server/door.ts';
+import { firstText, text } from '#book/records/shared/first-text.ts';
+import { bare } from '#mail/inbox/shared/turns/threads.ts';
+import { mailIndex } from '#mail/mailbox/server/door.ts';
+import { MailBook, mailOf, meetingBooked, type Mail } from '../shared/mail-book.ts';
+import type { Proposal } from '../shared/proposal.ts';
+import { proposals } from './door.ts';
+
+export function mailAt({ store }: App, id: string): Mail | undefined {
+  const row = store.get('email', id) ?? store.get('email_send', id);
+  return row ? mailOf(row) : undefined;
+}
+
+/** Whether the user answered a mail, here or on another device, or marked it as one that needs no answer. */
+async function isDealtWith(app: App, asked: Mail): Promise<boolean> {
+  const { triaged, replied, noreply, inboxHidden, messageId = '' } = asked.row;
+  if (triaged || replied || noreply || inboxHidden) return true;
+  const book = new MailBook();
+  await eachInSteps(await app.use(mailIndex).mails(), ({ tbl, id, dir, bok, addr, irt, at }) => {
+    if (Date.parse(at) < asked.at) return false;
+    if (dir === 'out' && bok && (addr === asked.from || (irt && bare(irt) === bare(messageId))))
+      for (const row of app.store.findLeanIds(tbl, [id])) book.add(mailOf(row));
+    return true;
+  });
+  return book.answered(asked);
+}
+
+/** Whether a meeting with a person stands since they asked for one. */
+export async function isBooked({ store }: App, type: string, personId: string, since: number): Promise<boolean> {
+  const person = type === 'contact' || type === 'lead' ? store.get(type, personId) : null;
+  if (!person) return false;
+  const { id, email = '', companyId = '' } = person;
+  const theirs = { contactId: [id], companyId: companyId ? [companyId] : [] };
+  const mails = await store.findAny('email', { ...theirs, addr: email ? [email.trim().toLowerCase()] : [] });
+  const activities = await activitiesWith(store, [id], { companyId: theirs.companyId });
+  return meetingBooked(mails.map(mailOf), activities, { id, email, companyId }, since);
+}
+
+export async function isOvertaken(app: App, proposal: Proposal): Promise<boolean> {
+  const { kind, entityType, entityId, at, payload, action } = proposal;
+  if (action?.type === 'field_update' && isTableName(entityType))
+    return firstText(app.store.get(entityType, entityId) ?? {}, text(action['field'])) !== text(action['before']);
+  const asked = mailAt(app, text(payload?.['mailId']));
+  if (asked && (await isDealtWith(app, asked))) return true;
+  return kind === 'qvl.meeting_reply' && isBooked(app, entityType, entityId, Number(payload?.['askedAt']) || Date.parse(at));
+}
+
+export async function endOvertaken(app: App): Promise<void> {
+  const queue = app.use(proposals);
+  for (const proposal of await queue.pending())
+    if (!proposal.claimedAt && (await isOvertaken(app, proposal))) await queue.end(proposal.id, 'it was settled by hand');
+}
+
+/** A mail that is just leaving settles its own proposal first. */
+const afterWrites = 3000;
+const due = new WeakSet<App>();
+
+/** Looks once, shortly after whatever was written. */
+export function followWrites({ table }: Write, app: App): void {
+  if (table === 'automation_pending' || due.has(app)) return;
+  due.add(app);
+  app.after('ending what was settled by hand', afterWrites, () => {
+    due.delete(app);
+    return behindTheScenes(() => endOvertaken(app));
+  });
+}
