@@ -145,6 +145,13 @@ test('a quote with a ramp has the same figures in its preview, its PDF and its m
     { lines: [{}, { unitPrice: 2400 }] },
   ]);
 
+  for (const [version, price] of [
+    ['1', '1200'],
+    ['2', '2400'],
+  ] as const) {
+    await page.getByTitle('Open a saved version').selectOption(version);
+    await expect.poll(() => line(2).getByLabel('Unit price').inputValue()).toBe(price);
+  }
   await page.frameLocator('#ppFrame').getByText('$26,400').first().waitFor();
   await button(page, 'Save & email it').click();
   for (const figure of ['Months 7–18', '$24,000', '$26,400']) await page.locator('[contenteditable]').getByText(figure).first().waitFor();

@@ -124,7 +124,8 @@ export function openDialog(options: DialogOptions): HTMLDialogElement {
   holder.innerHTML = text;
   const made = holder.content.firstElementChild as HTMLDialogElement;
   takePlace(made, text);
-  topmost().append(made);
+  // What is looked for by its id is found in the new one.
+  topmost().insertBefore(made, topmost().querySelector(':scope > dialog:not([open])'));
   const focusAgain = rememberFocus();
   const form = made.querySelector('form')!;
   followEnter(form);
