@@ -8,8 +8,8 @@ const olderNames: OlderNames = {
   lastName: ['last_name'],
   jobTitle: ['title', 'job_title'],
   linkedIn: ['linkedinProfile', 'linkedinUrl', 'linkedin_url'],
-  personCity: ['person_city'],
-  personState: ['person_state'],
+  personCity: ['person_city', 'city'],
+  personState: ['person_state', 'state'],
   company: ['companyName'],
 };
 

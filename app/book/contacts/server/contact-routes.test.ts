@@ -25,6 +25,20 @@ test('only what is sent changes; an address on LinkedIn that was emptied stays s
   expect(await app.api(contactById, { contactId: 'gone' })).toEqual({ ok: true });
 });
 
+test('what is no address is refused as one; a town has one value, whatever it came under', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  await app.store.put('contact', { id: 'p1', firstName: 'Ada', email: 'ada@x.example', city: 'Astoria' } as never);
+  const update = (updates: object): Promise<unknown> => app.api(updateContact, { contactId: 'p1', updates: { ...updates } });
+  expect(await update({ email: 'ada at x', jobTitle: 'Buyer' })).toEqual({
+    ok: false,
+    error: 'Email: “ada at x” is no full email address.',
+  });
+  expect(app.store.get('contact', 'p1')).toMatchObject({ email: 'ada@x.example', personCity: 'Astoria' });
+  expect(await update({ email: ' ada@y.example ', personCity: '' })).toEqual({ ok: true });
+  expect(app.store.get('contact', 'p1')).toMatchObject({ email: 'ada@y.example', personCity: '', city: '' });
+});
+
 test('who wants no more mail gets none, and it can be taken back', async () => {
   const app = await startTestApp(features);
   onTestFinished(() => app.close());

@@ -14,7 +14,7 @@ export {
   _zvNotesViewSet,
 } from './card/filters.ts';
 export { _deleteNote, _noteMetaModal, _setNoteMeta } from './card/meta.ts';
-export { _noteBoxKey, _noteBoxPaste, _zvTlNoteCompose } from './card/note-box.ts';
+export { _noteBoxKey, _noteBoxPaste, _noteBoxTyped, _zvTlNoteCompose } from './card/note-box.ts';
 export { _zvNoteJumpTo, _zvNoteRowToggle } from './card/open-row.ts';
 export { _roomNoteSave } from './card/room.ts';
 export { _noteTasksAdd, _noteTasksOpen } from './card/tasks.ts';

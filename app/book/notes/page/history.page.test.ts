@@ -117,11 +117,15 @@ test('an edit that is refused keeps what was typed; a saved one is shown', async
   save.click();
   expect([said(), asked.filter(({ path }) => path === '/api/note-edit')]).toEqual(['A note cannot be emptied — use Delete.', []]);
   text.value = 'Budget is tight';
+  text.dispatchEvent(new Event('input'));
   answers['/api/note-edit'] = { ok: false, error: 'The disk is full.' };
   save.click();
   await vi.waitFor(() => expect([said(), save.textContent, text.value]).toEqual(['The disk is full.', 'Save', 'Budget is tight']));
+  // As after a look at another record.
+  on._zvNoteEditOpen('n1');
+  expect(document.querySelector<HTMLTextAreaElement>('#ntEditTxt_n1')?.value).toBe('Budget is tight');
   answers['/api/note-edit'] = { ok: true, note: { text: 'Budget is tight', canUndo: true } };
-  save.click();
+  [...document.querySelectorAll<HTMLButtonElement>('#ntdet_n1 button')].at(-1)!.click();
   await vi.waitFor(() => expect(toasts()).toEqual(['Note updated']));
   expect(on._ceNotesCache['n1']).not.toHaveProperty('content');
 });
@@ -166,6 +170,23 @@ test('a note begun in the card’s head tags who is picked, and is filed on the 
   const sent = asked.filter(({ path, body }) => path === '/api/entity/note' && body).at(-1)?.body;
   const mentions = [{ type: 'contact', id: 'c1', label: 'Dana Castell' }];
   expect(sent).toMatchObject({ record: { entityType: 'company', entityId: 'co-1', companyId: 'co-1', mentions } });
+});
+
+test('a line begun on one record waits there, and shows on no other', async () => {
+  const { historyHead } = await import('./card/note-box.ts');
+  const drawn = (id: string): HTMLInputElement => {
+    const place = document.createElement('div');
+    place.innerHTML = historyHead({ type: 'company', id, record: { id } } as never).text;
+    return place.querySelector('input')!;
+  };
+  const type = (line: HTMLInputElement, text: string): void => {
+    line.value = text;
+    line.dispatchEvent(new Event('input'));
+  };
+  type(drawn('co-8'), 'They want “two” more');
+  expect([drawn('co-8').value, drawn('co-9').value]).toEqual(['They want “two” more', '']);
+  type(drawn('co-8'), '');
+  expect(drawn('co-8').value).toBe('');
 });
 
 test('a transcript that is pasted into the card’s head keeps its lines, and is known as one', () => {

@@ -1,4 +1,5 @@
 import type { App } from '#core/server/app.ts';
+import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { readDay } from '../shared/calendar-day.ts';
 import type { FieldDef } from '../shared/column-registry.ts';
 import { isProtected, labelOf } from '../shared/columns.ts';
@@ -70,6 +71,12 @@ export function makeFieldFormats(app: App): FieldFormats {
     for (const [field, text] of Object.entries(typed)) {
       const before = (stored as Fields | null | undefined)?.[field];
       if (typeof text !== 'string' || text === String(before)) continue;
+      if (isAddressOf(type, field)) {
+        const address = text.trim();
+        if (address && !isFullAddress(address)) return `${labelOf(field)}: “${address.slice(0, 60)}” is no full email address.`;
+        Object.assign(read, { [field]: address });
+        continue;
+      }
       const holdsDay = /^\d{4}-\d\d-\d\d$/.test(String(before)) && readDay(text) !== '';
       const kind = valueKind(type, field) ?? (holdsDay ? 'date' : undefined);
       if (!kind) continue;
@@ -88,6 +95,11 @@ export function makeFieldFormats(app: App): FieldFormats {
     _fieldFmtNormRec,
     _fieldFmtMigrate: () => sweepFormats(app, _ffRegistry().types, _fieldFmtNormRec),
   };
+}
+
+/** Whether mail goes to what stands in the field. */
+function isAddressOf(type: string, field: string): boolean {
+  return (type === 'contact' || type === 'lead') && (field === 'email' || field === 'altEmail');
 }
 
 function declaredFormat({ defs, ce }: FormatRegistry, type: string, field: string): FieldFormat | undefined {

@@ -81,7 +81,7 @@ function selectionBar(type: string): Html {
   const unenroll = button({ label: 'Unenroll', small: true, press: call('bulkUnenrollSelected') });
   const remove =
     type === 'company' &&
-    button({ label: 'Delete', icon: 'trash', small: true, kind: 'danger', press: call('_entityContactsDeleteSelected') });
+    iconButton({ label: 'Delete', icon: 'trash', small: true, kind: 'danger', press: call('_entityContactsDeleteSelected') });
   return html`<div class="picked-bar"><input${attributes(all)} /><span id="entityContactsSelCount">${_zvCselLabel()}</span><span class="grow"></span>${engage}${unenroll}${remove}</div>`;
 }
 

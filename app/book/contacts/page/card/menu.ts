@@ -9,7 +9,7 @@ export async function _setPrimaryContact(companyId: string, contactId: string): 
   const page = on._entityDetailState;
   const next = String(page?.record['primaryContactId'] ?? '') === contactId ? '' : contactId;
   const answer = await ask(primaryContact, { companyId, contactId: next });
-  if (!answer.ok) return;
+  if (!answer.ok) return void on.showToast({ kind: 'error', title: 'The primary contact was not changed', msg: answer.error });
   if (page) page.record = { ...page.record, primaryContactId: next };
   await on._entityDetailRefresh();
 }

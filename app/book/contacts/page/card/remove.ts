@@ -9,7 +9,8 @@ import { linkRecords, removeRecord } from '#book/records/shared/record-routes.ts
 export async function _entityUnlinkContact(contactId: string): Promise<void> {
   const page = on._entityDetailState;
   if (!page || !contactId || !isTableName(page.type)) return;
-  await ask(linkRecords, { type: page.type, action: 'unlink', fromId: page.id, toId: contactId });
+  const answer = await ask(linkRecords, { type: page.type, action: 'unlink', fromId: page.id, toId: contactId });
+  if (!answer.ok) return void on.showToast({ kind: 'error', title: 'The contact was not taken off', msg: answer.error });
   await on._entityDetailRefresh();
 }
 
@@ -33,8 +34,14 @@ export async function _entityContactsDeleteSelected(): Promise<void> {
   if (!(await showConfirm(`Delete ${ids.length} contact${many}?`, [`This permanently removes the contact record${many}.`], 'Delete')))
     return;
   const deleted: string[] = [];
-  for (const id of ids) if ((await ask(removeRecord, { type: 'contact', action: 'delete', id })).ok) deleted.push(id);
-  on.showToast({ kind: 'success', title: `Deleted ${counted(deleted.length, 'contact')}` });
+  let why = '';
+  for (const id of ids) {
+    const answer = await ask(removeRecord, { type: 'contact', action: 'delete', id });
+    if (answer.ok) deleted.push(id);
+    else why ||= answer.error;
+  }
+  const msg = why && `${counted(ids.length - deleted.length, 'contact')} not deleted: ${why}`;
+  on.showToast({ kind: why ? 'warning' : 'success', title: `Deleted ${counted(deleted.length, 'contact')}`, msg });
   on._pruneRecentlyViewed('contact', deleted);
   await on._entityReloadRecord();
 }

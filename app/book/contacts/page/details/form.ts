@@ -34,14 +34,14 @@ export function _ctExtraRows(record: Fields): Html | '' {
 }
 
 export function contactForm(id: string, record: Fields): Html {
-  const cells = CONTACT_CORE_FIELDS.map(({ key, label, format }) => {
+  const cells = CONTACT_CORE_FIELDS.map(({ key, label, format, or = [] }) => {
     if (key === 'company') return companyCell(id, record);
-    const value = key === 'linkedinProfile' ? _ctV(record, key) : record[key];
+    const value = firstText(record, key, ...or);
     const isPhone = format === 'phoneUS';
     return line({
       label,
       name: key,
-      value: isPhone ? _fmtApply(format, value) : String(value ?? ''),
+      value: isPhone ? _fmtApply(format, value) : value,
       over: true,
       full: wide.has(key),
       more: { ...(ids[key] && { id: ids[key] }), ...(isPhone && { class: 'num' }) },

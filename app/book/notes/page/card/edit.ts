@@ -11,6 +11,9 @@ import { noteTypes } from '../window/composer.ts';
 import { _ceNotesCache, updateCached } from './cache.ts';
 import { redrawDetail } from './detail.ts';
 
+/** What was typed over a note and is not saved yet, by note: whoever leaves the record finds it when they edit again. */
+const unsaved = new Map<string, string>();
+
 export function _zvNoteEditOpen(id: string): void {
   const note = _ceNotesCache[id];
   const place = document.getElementById(`ntdet_${id}`);
@@ -28,8 +31,14 @@ export function _zvNoteEditOpen(id: string): void {
     </div>`.text;
   place.classList.add('editing');
   const box = document.getElementById(`ntEditTxt_${id}`) as HTMLTextAreaElement;
+  box.addEventListener('input', () => unsaved.set(id, box.value));
+  const typed = unsaved.get(id);
+  if (typed !== undefined && typed !== text) {
+    box.value = typed;
+    document.getElementById(`ntEditMsg_${id}`)!.textContent = 'Your change is not saved yet.';
+  }
   box.focus();
-  box.setSelectionRange(text.length, text.length);
+  box.setSelectionRange(box.value.length, box.value.length);
 }
 
 /** Shows the note as it is read; what changed in the history meanwhile follows. */
@@ -39,6 +48,7 @@ export function _zvNoteEditCancel(id: string): void {
 }
 
 function leaveForm(id: string): void {
+  unsaved.delete(id);
   const note = _ceNotesCache[id];
   if (note) redrawDetail(note);
   document.querySelector<HTMLElement>(`[aria-controls="${CSS.escape(`ntdet_${id}`)}"]`)?.focus({ preventScroll: true });

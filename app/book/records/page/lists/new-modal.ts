@@ -28,6 +28,17 @@ export function closeNewEntityModal(): void {
   open = undefined;
 }
 
+/** The arrows lead from a field into its suggestions, and back. */
+function walkPicks(press: KeyboardEvent): void {
+  const from = press.target as HTMLElement;
+  const picker = from.closest('.new-picker');
+  const step = press.key === 'ArrowDown' ? 1 : press.key === 'ArrowUp' ? -1 : 0;
+  if (!picker || !step) return;
+  press.preventDefault();
+  const stops = [...picker.querySelectorAll<HTMLElement>('input, .new-picks:not([hidden]) button')];
+  stops[stops.indexOf(from) + step]?.focus();
+}
+
 export function _newEntityOpen(form: NewForm): void {
   closeNewEntityModal();
   const dialog = openDialog({
@@ -47,6 +58,7 @@ export function _newEntityOpen(form: NewForm): void {
   let isTyped = false;
   dialog.addEventListener('input', () => (isTyped = inputs.some(({ value, defaultValue }) => value !== defaultValue)));
   keepsTyped(dialog, () => isTyped);
+  dialog.addEventListener('keydown', walkPicks);
   dialog.querySelector('form')?.addEventListener('submit', (sent) => {
     sent.preventDefault();
     void saveNewEntity();
