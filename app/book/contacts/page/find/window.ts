@@ -5,6 +5,7 @@ import { typed } from '#core/page/form-lines.ts';
 import { call, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, chip, empty, openDialog, tabs, textArea } from '#core/page/kit.ts';
+import { keepsTyped } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { domOf } from '#core/shared/domain.ts';
 import { openAssistant } from '#ai/mcp/shared/writing-jobs.ts';
@@ -107,7 +108,9 @@ export function _zvFindContacts(id: string): void {
     preset: 'exec',
   };
   const intro = html`<p class="muted">Look with Apollo, the app's AI, or your Claude app. Nobody is added until you say so.</p><div id="fcBody"></div>`;
-  openDialog({ id: 'zvFc', title: `Find new contacts at ${account.name}`, width: 600, body: intro });
+  const opened = openDialog({ id: 'zvFc', title: `Find new contacts at ${account.name}`, width: 600, body: intro });
+  // An answer took a minute, and its question some thought.
+  keepsTyped(opened, () => Boolean(finder && (finder.answer || finder.pasted || finder.question !== questionFor(finder, finder.preset))));
   _zvFcTab('apollo');
 }
 

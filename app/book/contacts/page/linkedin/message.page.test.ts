@@ -1,4 +1,4 @@
-import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import { openFrame, serve, type Served } from '#core/page/testing.ts';
 
@@ -28,6 +28,13 @@ test('a note that asks for a connection has 300 characters', () => {
     '300 characters · connect notes cap at 300',
     '301 characters — over LinkedIn’s 300-character connect-note limit (fine for a direct message)',
   ]);
+});
+
+test('Escape asks before it throws away a message that was worked on', async () => {
+  draft().value += ' See you on Monday.';
+  draft().dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true }));
+  await vi.waitFor(() => expect(document.body.textContent).toContain('Discard what you typed?'));
+  expect(draft().value).toContain('Monday');
 });
 
 test('each kind of message keeps its own template', () => {

@@ -5,6 +5,7 @@ import { call, element, on, value } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, openDialog, select, textArea } from '#core/page/kit.ts';
 import { keep, kept } from '#core/page/kept.ts';
+import { keepsTyped } from '#core/page/questions.ts';
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
@@ -31,6 +32,8 @@ const storedUnder = 'zvLiTemplates';
 /** What LinkedIn takes in a note that asks for a connection. */
 const noteLimit = 300;
 let about: AnyRecord | undefined;
+/** The draft as the template or the clipboard has it; any other was worked on. */
+let settled = '';
 
 const box = (id: string): HTMLTextAreaElement | null => document.querySelector<HTMLTextAreaElement>(`#${dialogId} #${id}`);
 const branchNow = (): string => on._zvLiCtx?.branch ?? 'new';
@@ -49,7 +52,7 @@ const templateOf = (branch: string): string => savedTemplates()[branch] ?? built
 /** Writes the draft anew from the template on screen. */
 export function _zvLiReset(): void {
   const draft = box('liDraft');
-  if (draft) draft.value = _zvLiFill(box('liTemplate')?.value ?? templateOf(branchNow()), _zvLiVals(about ?? {}));
+  if (draft) settled = draft.value = _zvLiFill(box('liTemplate')?.value ?? templateOf(branchNow()), _zvLiVals(about ?? {}));
   _zvLiCount();
 }
 
@@ -73,7 +76,7 @@ export async function _zvLiOpen(et: string, id: string, branch = 'new'): Promise
   const url = firstText(about ?? {}, 'linkedinProfile', 'linkedIn', 'linkedin', 'linkedinUrl');
   on._zvLiCtx = { et, id, branch, url };
   const choices = Object.entries(_ZV_LI_BRANCH_LBL).map(([key, label]) => ({ value: key, label }));
-  openDialog({
+  const opened = openDialog({
     id: dialogId,
     title: 'Message on LinkedIn',
     width: 560,
@@ -90,6 +93,7 @@ export async function _zvLiOpen(et: string, id: string, branch = 'new'): Promise
     ].filter((one) => one !== ''),
     closed: () => (on._zvLiCtx = null),
   });
+  keepsTyped(opened, () => box('liDraft')?.value !== settled);
   _zvLiReset();
 }
 
@@ -141,7 +145,9 @@ function openProfile(url: string): void {
 /** Copies the draft, and opens the person's page to paste it there. */
 export async function _zvLiCopy(thenOpen: boolean): Promise<void> {
   const { url = '' } = on._zvLiCtx ?? {};
-  if (await copyText(box('liDraft')?.value ?? '')) {
+  const text = box('liDraft')?.value ?? '';
+  if (await copyText(text)) {
+    settled = text;
     on.showToast({
       kind: 'success',
       title: 'Copied to your clipboard',
