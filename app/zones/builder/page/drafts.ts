@@ -1,6 +1,7 @@
 // Keeps what is typed until it is published. A draft is offered, never restored unasked, and never holds the password.
 import { ask } from '#core/page/ask.ts';
-import { call, on } from '#core/page/handlers.ts';
+import { thisWindow } from '#core/page/data-change.ts';
+import { call, on, wrap } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
@@ -107,6 +108,11 @@ export function flush(): void {
 }
 addEventListener('pagehide', flush);
 addEventListener('blur', flush);
+// A zone has one draft: when another window writes its own, or publishes, what this one saved is stored no more.
+wrap('_zvDataChanged', 'zone drafts', (before) => (tables, by) => {
+  before(tables, by);
+  if (savedLine && tables?.['room_draft'] && by?.['room_draft'] !== thisWindow) _rbDraftLast = '';
+});
 
 /** Saves what is unsaved and stops saving; resolves when nothing is on its way any more. */
 export function rest(): Promise<unknown> {

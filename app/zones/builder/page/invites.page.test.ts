@@ -67,3 +67,26 @@ test('no mail goes out about a change that could not be published, and a second 
   expect(sent('/api/room/update')).toMatchObject([{ body: { refs: ['r1'], headline: 'The pricing is in', docLabel: 'Quote' } }]);
   expect(document.querySelector('#roomUpdateModal[open]')).toBeNull();
 });
+
+test('what another window published meanwhile is replaced only when the user says so, and invites are for the zone that was published', async () => {
+  await on._roomOpen('sea', 'company', { mount: 'here', inline: true });
+  type('roomTitle', 'Ours');
+  const later = { ...room, writtenAt: '2026-07-01T10:00:00.000Z' };
+  served.answers['/api/room/prefill'] = { ok: true, company: { id: 'sea', name: 'Marsvik' }, ...none, room: later };
+  served.answers['/api/room/publish'] = { ok: true, id: 'Room-2' };
+  const before = sent('/api/room/publish').length;
+  const press = async (name: string): Promise<boolean> => {
+    const published = on._roomPublish();
+    await expect.poll(() => document.querySelector('#confirmModal[open]')).not.toBeNull();
+    [...document.querySelectorAll<HTMLElement>('#confirmModal button')].find((one) => one.textContent.trim() === name)!.click();
+    return published;
+  };
+  expect(await press('Cancel')).toBe(false);
+  expect(sent('/api/room/publish')).toHaveLength(before);
+  expect(document.querySelector<HTMLInputElement>('#roomTitle')?.value).toBe('Ours');
+
+  Object.assign(window, { _zvZoneCampOffer: () => {} });
+  expect(await press('Publish this instead')).toBe(true);
+  expect(sent('/api/room/publish').at(-1)?.body).toMatchObject({ title: 'Ours' });
+  await expect.poll(() => served.asked.at(-1)?.query.get('id')).toBe('Room-2');
+});

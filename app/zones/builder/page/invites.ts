@@ -85,13 +85,13 @@ function _day(at: string): string {
 /** Whom an offer after a publish has named already. */
 const offered = new Set<string>();
 
-/** Lists a zone's readers to invite. Without an id it is the offer after a publish, which is made once for each reader. */
-export async function _roomInvitesOffer(id: string = ''): Promise<void> {
+/** Lists a zone's readers to invite. After a publish it is offered for those alone whom no earlier offer has named. */
+export async function _roomInvitesOffer(id: string = '', afterPublish: boolean = false): Promise<void> {
   const found = await readersFor(id);
   if (!found) return;
   const fresh = found.rows.filter(({ ref, invitedAt }) => !invitedAt && !offered.has(ref));
   for (const { ref } of fresh) offered.add(ref);
-  if (!id && !fresh.length) return;
+  if (afterPublish && !fresh.length) return;
   _roomInvState = found;
   const body = found.rows.length
     ? html`<p class="hint">Each gets their own link by email.${phrase(' ', found.usage.passwordSet && 'The page asks for its password: send that separately.')}</p>${found.rows.map(invitedRow)}`
@@ -259,6 +259,7 @@ export async function _roomUpdateSend(pressed: HTMLButtonElement): Promise<void>
   closeDialog('roomUpdateModal');
   const { sent, failed, errors } = answer;
   if (!failed) return tell('success', `Update sent to ${people(sent)}`, headline);
-  const reasons = errors.map(({ email, ref, error }) => `${email || ref}: ${error}`).join('; ');
+  const nameOf = (ref: string): string => updateRows.find((one) => one.ref === ref)?.name || ref;
+  const reasons = errors.map(({ email, ref, error }) => `${email || nameOf(ref)}: ${error}`).join('; ');
   tell('warn', `${sent} sent, ${failed} failed`, reasons.slice(0, 200));
 }

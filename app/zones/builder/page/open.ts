@@ -7,6 +7,7 @@ import { showConfirm } from '#core/page/questions.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { recordDeals } from '#book/records/shared/link-routes.ts';
+import type { PublishBody } from '#zones/hub/shared/payload.ts';
 import { publishZone, unpublishZone } from '#zones/hub/shared/zone.ts';
 import { _roomBlocksFromLegacy, startWith } from '../shared/blocks.ts';
 import { readPrefill } from '../shared/routes.ts';
@@ -131,6 +132,17 @@ async function reopen(state: RoomState): Promise<void> {
   if (box) box.value ||= note;
 }
 
+/** Another window may have published the zone since this form was drawn, or since the draft in it was written. */
+async function mayReplace({ entityType, entityId, variant, basedOn = '' }: PublishBody): Promise<boolean> {
+  const stored = await ask(readPrefill, { entityType, entityId, variant });
+  if (!stored.ok || (stored.room?.writtenAt ?? '') <= basedOn) return true;
+  const lines = [
+    'What you see here was begun before that, and would take the place of what is live now.',
+    'To keep what is live, cancel and open the zone again. Your work here stays as a draft.',
+  ];
+  return showConfirm('This zone was published meanwhile', lines, 'Publish this instead');
+}
+
 /** `quiet` keeps back what is offered after a publish, for those who publish in the middle of something. */
 export async function _roomPublish(pressed?: HTMLButtonElement, { quiet = false }: { quiet?: boolean } = {}): Promise<boolean> {
   const [state, rail] = [_roomState, byId<HTMLElement>('rbLeft')];
@@ -143,6 +155,11 @@ export async function _roomPublish(pressed?: HTMLButtonElement, { quiet = false 
   };
   showBusy(true);
   await rest();
+  if (!(await mayReplace(body))) {
+    if (state === _roomState) resume();
+    showBusy(false);
+    return false;
+  }
   const answer = await ask(publishZone, body);
   if (answer.ok) {
     void on._roomTabStatus(state.companyId);
@@ -150,7 +167,8 @@ export async function _roomPublish(pressed?: HTMLButtonElement, { quiet = false 
     if (!quiet) tell('success', 'Zone published', 'Each person has their own link beside their name.');
     await reopen(state);
     if (!quiet) {
-      void on._roomInvitesOffer();
+      // The builder may hold another zone by now.
+      void on._roomInvitesOffer(answer.id, true);
       void on._zvZoneCampOffer(answer.id);
     }
   } else {

@@ -61,6 +61,7 @@ export const zoneBuilder: ServerFeature = {
   zones: {
     async beforePublish(publication, { rawBlocks }, app) {
       publication.fields.rawBlocks = blocks.safeParse(rawBlocks).data;
+      publication.fields.writtenAt = new Date(app.now()).toISOString();
       showHighlights(publication.payload, app.store.get('prospect_room', publication.fields.id ?? ''));
       await onPublish(publication, app);
     },

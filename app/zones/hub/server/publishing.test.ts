@@ -256,3 +256,18 @@ test('the first full read brings back only what was said lately, and the sweep r
     expect(pulled()).toBe(count);
   }
 });
+
+test('a zone tells when its owner last wrote it, which a form opened afterwards is not behind; a goal without a day is kept', async () => {
+  await using world = await startWorld(features, people);
+  const [app] = world.installs;
+  const { id } = await publishTestZone(app, { goalLabel: 'Go live' });
+  const { writtenAt = '', content } = app.store.get('prospect_room', id)!;
+  expect(content?.goal).toEqual({ date: '', label: 'Go live' });
+  const published = content?.publishedAt ?? '';
+  expect(writtenAt && writtenAt <= published).toBe(true);
+
+  await app.use(publishing).republish(id, (payload) => ({ ...payload, title: 'Refreshed' }));
+  expect(app.store.get('prospect_room', id)).toMatchObject({ writtenAt, content: { title: 'Refreshed' } });
+  await publishTestZone(app);
+  expect((app.store.get('prospect_room', id)?.writtenAt ?? '') > published).toBe(true);
+});

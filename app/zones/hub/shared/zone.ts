@@ -27,6 +27,8 @@ export interface Zone extends BaseRecord, ReaderMarks {
   /** The builder's own list, with what is hidden; never sent to the service. */
   rawBlocks?: Block[];
   publishedAt?: string;
+  /** When its owner last published it; refreshes of what is on it don't count. */
+  writtenAt?: string;
   unpublishedAt?: string;
   unpublishReason?: string;
   passwordSet?: boolean;

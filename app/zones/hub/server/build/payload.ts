@@ -151,7 +151,8 @@ export async function _roomBuildPayload(
     },
     companyName,
     ...people,
-    goal: goalDate ? { date: goalDate, label: goalLabel } : undefined,
+    // Without a day the page shows none, but the label is kept for the form.
+    goal: goalDate || goalLabel ? { date: goalDate ?? '', label: goalLabel } : undefined,
     agenda: agenda(body),
     tasks: body.tasks ?? [],
     blocks,
