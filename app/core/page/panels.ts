@@ -83,7 +83,9 @@ function elementOf(key: string): HTMLElement {
 
 async function draw(given: Panel, into: HTMLElement): Promise<void> {
   const patience = setTimeout(() => {
-    if (!into.childElementCount) into.innerHTML = waitingRows({ title: `Loading ${given.label}…`, rows: 8 }).text;
+    // A screen may have put up the one place that it fills.
+    const bare = into.childElementCount === 1 && into.firstElementChild ? into.firstElementChild : into;
+    if (!bare.childElementCount && !bare.textContent) bare.innerHTML = waitingRows({ title: `Loading ${given.label}…`, rows: 8 }).text;
   }, 120);
   try {
     if (!given.early && !isWhole()) await completePage();

@@ -1,4 +1,4 @@
-import { ask, noServer } from '#core/page/ask.ts';
+import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { button } from '#core/page/kit/button.ts';
 import { empty, tryAgain } from '#core/page/kit/waiting.ts';
@@ -6,7 +6,7 @@ import { shownPanel } from '#core/page/panels.ts';
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { oneRecord } from '#book/records/shared/record-routes.ts';
+import { noRecord, oneRecord } from '#book/records/shared/record-routes.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
 import { writeHead } from './draw/head.ts';
 import { readPage } from './draw/load-board.ts';
@@ -103,11 +103,12 @@ export async function _openEntityPage(type: string, id: string, record?: Partial
   }
   leaveRecord(mount);
   const answer = await asked;
-  const isAway = !answer.ok && answer.error === noServer;
-  const action = isAway
+  // Only the server knows that a record is gone; whatever else went wrong may be over the next time.
+  const failure = answer.ok || answer.error === noRecord ? '' : answer.error;
+  const action = failure
     ? tryAgain(call('_openEntityPage', type, id))
     : button({ label: 'Go back', small: true, press: call('_navGoBack') });
-  mount.innerHTML = empty({ text: isAway ? noServer : 'This record is not there any more.', action, alert: true }).text;
+  mount.innerHTML = empty({ text: failure || noRecord, action, alert: true }).text;
 }
 
 /** Nothing stays of the contact that was open: neither their page, nor as whom buttons elsewhere act on. */

@@ -329,7 +329,12 @@ test('a page whose record was deleted elsewhere says so, so that nothing is type
   const { type, id } = on._entityDetailState!;
   answers[`GET /api/entity/${type}/${id}`] = { ok: false, error: noRecord };
   on._zvDataApply(new Set([type]));
-  await vi.waitFor(() => expect(document.getElementById('viewEntityDetail')?.textContent).toContain(noRecord));
+  const shown = (): string | null | undefined => document.getElementById('viewEntityDetail')?.textContent;
+  await vi.waitFor(() => expect(shown()).toContain(noRecord));
+  // One that could not be read may well be there.
+  answers[`GET /api/entity/${type}/${id}`] = { ok: false, error: 'The disk is full.' };
+  await on._openEntityPage(type, id);
+  expect(shown()).toBe('The disk is full.Try again');
 });
 
 test('a card that had nothing to show comes onto the page once it has', async () => {

@@ -4,7 +4,7 @@ import { changedFields } from '#core/page/changed-fields.ts';
 import { say, show, typed } from '#core/page/form-lines.ts';
 import { call, element } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, card, empty, field, openDialog, pageHead, row, tabs, textArea } from '#core/page/kit.ts';
+import { button, card, empty, field, openDialog, pageHead, row, tabs, textArea, tryAgain } from '#core/page/kit.ts';
 import { keepsTyped, showConfirm } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { newTemplate, readTemplate, templateFiles, type TemplateText, writeTemplate } from '../shared/routes.ts';
@@ -24,7 +24,7 @@ function fill(id: string, content: Html): void {
 
 async function listTemplates(): Promise<void> {
   const answer = await ask(templateFiles, {});
-  if (!answer.ok) return fill('tplList', empty({ text: answer.error, alert: true }));
+  if (!answer.ok) return fill('tplList', empty({ text: answer.error, action: tryAgain(call('goPanel', 'templates')), alert: true }));
   const rows = answer.templates.map(({ rel }) =>
     row({ title: nameOf(rel), detail: rel, press: call('openTemplate', rel), more: { 'aria-current': rel === currentTplRel && 'true' } }),
   );

@@ -52,7 +52,7 @@ function ruleRow(rule: Rule): Html {
 }
 
 function drawRules(): void {
-  if (!_autoData) return fill('engRules', empty({ text: 'The rules could not be read.', alert: true }));
+  if (!_autoData) return fill('engRules', empty({ text: 'The rules could not be read.', action: tryAgain(call('_engLoad')), alert: true }));
   const byFamily = Map.groupBy(_autoData.rules, ({ trigger }) => familyOf(trigger?.type));
   const groups = [...families, otherFamily].flatMap((family) => {
     const own = byFamily.get(family);

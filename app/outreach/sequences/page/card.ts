@@ -9,6 +9,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, row } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
 import { showToast } from '#core/page/toast.ts';
+import { unread } from '#core/page/unread-card.ts';
 import { activeStatuses, hasStatus } from '../shared/scheduled-email.ts';
 import { failed } from './parts.ts';
 import { wordsOf, type QueueRow } from './queue/cells.ts';
@@ -79,7 +80,7 @@ registerSection({
     return button({ label: 'Enroll', icon: 'plus', small: true, press: call('_openEntityEngageModal', 'enroll', emails) });
   },
   renderEntity({ type, record, waitingSteps }) {
-    if (!waitingSteps) return empty({ text: 'The sequences could not be read.', alert: true });
+    if (!waitingSteps) return unread('The sequences', 'sequences');
     const isOnContact = type === 'contact';
     // Of an account's people, the next step of each.
     const shown = isOnContact ? waitingSteps : [...Map.groupBy(waitingSteps, ({ contactId }) => contactId).values()].map(([next]) => next!);

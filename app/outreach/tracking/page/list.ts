@@ -3,7 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, empty, row } from '#core/page/kit.ts';
+import { button, empty, row, tryAgain } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
@@ -114,7 +114,8 @@ export async function _trackListRender(mount: string, contactId = ''): Promise<v
   const state: ListState = (_trkState = { mount, contactId, flat: [], shownFlat: rowsAtOnce, groups: [], shownGroups: groupsAtOnce });
   const answer = await ask(trackingList, { contactId: contactId || undefined });
   if (state !== _trkState) return;
-  if (!answer.ok) return fill(mount, empty({ text: answer.error, alert: true }));
+  if (!answer.ok)
+    return fill(mount, empty({ text: answer.error, action: tryAgain(call('_trackListRender', mount, contactId)), alert: true }));
   if (!answer.rows.length) return fill(mount, empty({ text: 'No tracked sends yet. HTML emails you send are tracked automatically.' }));
   Object.assign(state, { flat: answer.rows, groups: contactId ? [] : groupsOf(answer.rows) });
   _trkPaint();

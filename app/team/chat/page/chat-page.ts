@@ -5,7 +5,7 @@ import { ask } from '#core/page/ask.ts';
 import { drawInto, say, setValue, typed } from '#core/page/form-lines.ts';
 import { call, element, event, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { avatar, button, empty, facts, field, iconButton, openDialog, pageHead, partHead } from '#core/page/kit.ts';
+import { avatar, button, empty, facts, field, iconButton, openDialog, pageHead, partHead, tryAgain } from '#core/page/kit.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { Connection } from '#team/sharing/shared/connections.ts';
 import { acceptConnection, declineConnection, requestConnection, syncConnections } from '#team/sharing/shared/connections.ts';
@@ -14,13 +14,15 @@ import { sharedRooms, type SharedRoom } from '#team/sharing/shared/share-routes.
 import { plainAddress } from '#team/sharing/shared/transport.ts';
 import { importShared } from '../shared/sales-room.ts';
 import { _chatPrefsRender } from './prefs.ts';
-import { _chatLeftState, _chatPageActiveRoom, _chatKeep, noConnections } from './state.ts';
+import { _chatLeftState, _chatPageActiveRoom, _chatKeep } from './state.ts';
 
 export * from './prefs.ts';
 
 const renewedMs = 15_000;
 const questionMs = 4000;
 let timer: ReturnType<typeof setInterval> | undefined;
+/** Why a list could not be read the last time. What was read before stays. */
+let unread = '';
 
 export async function openChats(place: HTMLElement): Promise<void> {
   if (!place.querySelector('#chatPageMount')) place.innerHTML = html`${pageHead({ title: 'Chat' })}<div id="chatPageMount"></div>`.text;
@@ -57,7 +59,9 @@ export function _chatSyncStart(): void {
 export async function _chatReloadLeft(): Promise<void> {
   const rooms = await ask(sharedRooms, {});
   const conn = await ask(syncConnections, {});
-  _chatKeep.left({ rooms: rooms.ok ? rooms.rooms : [], conn: conn.ok ? conn : noConnections });
+  const known = _chatLeftState;
+  _chatKeep.left({ rooms: rooms.ok ? rooms.rooms : known.rooms, conn: conn.ok ? conn : known.conn });
+  unread = rooms.ok ? (conn.ok ? '' : conn.error) : rooms.error;
   drawLeft();
 }
 
@@ -131,7 +135,7 @@ function drawLeft(): void {
     })}<datalist id="chatDirectory"></datalist><p id="chatNewMsg" class="${tone}" role="status">${words}</p>
       ${section('Asks to connect', pendingIn.map(asked))}${section('People', accepted.map(person))}
       ${section('Shared accounts', accounts)}${section('Sales Rooms', teams)}${section('Waiting for an answer', pendingOut.map(waiting))}
-      ${accepted.length + live.length === 0 && empty({ text: 'Nobody yet. Enter the address of somebody who uses zovira.' })}`,
+      ${accepted.length + live.length === 0 && empty(unread ? { text: unread, action: tryAgain(call('_chatReloadLeft')), alert: true } : { text: 'Nobody yet. Enter the address of somebody who uses zovira.' })}`,
   );
   setValue('chatNewEmail', typing);
   if (hadFocus) document.getElementById('chatNewEmail')?.focus();

@@ -48,6 +48,21 @@ test('people and shared accounts stand in one list; a chat goes with the second 
   expect(left()).toContain('no invite is needed');
 });
 
+test('lists that can’t be read stay as they were, and are never taken for empty ones', async () => {
+  const { '/api/shared/rooms': rooms, '/api/connect/sync': people } = answers;
+  const refused = { ok: false, error: 'The disk is full.' };
+  Object.assign(answers, { '/api/shared/rooms': refused, '/api/connect/sync': refused });
+  await on._chatReloadLeft();
+  expect(left()).toContain('Marsvik');
+  Object.assign(answers, { '/api/shared/rooms': { ok: true, rooms: [] }, '/api/connect/sync': { ...conn, accepted: [] } });
+  await on._chatReloadLeft();
+  expect(left()).toContain('Nobody yet');
+  answers['/api/connect/sync'] = refused;
+  await on._chatReloadLeft();
+  expect(left()).toContain('The disk is full.Try again');
+  Object.assign(answers, { '/api/shared/rooms': rooms, '/api/connect/sync': people });
+});
+
 test('a Sales Room’s goals, quotas and rewards are worked out from the latest cards', async () => {
   const card = (name: string, points: number, metrics = {}): Scorecard => ({
     name,

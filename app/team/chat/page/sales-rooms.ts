@@ -3,8 +3,8 @@ import './sales-rooms.css';
 import { ask } from '#core/page/ask.ts';
 import { drawInto, typed } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
-import { html } from '#core/page/html.ts';
-import { button, checkbox, empty, field, openDialog, pageHead, tabs } from '#core/page/kit.ts';
+import { html, type Call, type Html } from '#core/page/html.ts';
+import { button, checkbox, empty, field, openDialog, pageHead, tabs, tryAgain } from '#core/page/kit.ts';
 import { keep as remember, kept } from '#core/page/kept.ts';
 import { panelOf } from '#core/page/panels.ts';
 import { keepsTyped } from '#core/page/questions.ts';
@@ -33,6 +33,9 @@ export { _wrGoalsSave, _wrSettingsOpen } from './room-settings.ts';
 const lastRoom = 'zovira_wrLastRoom';
 const createId = 'wrCreateOverlay';
 
+const unread = (text: string, again: Call): Html =>
+  empty({ text: html`<span class="late">${text}</span>`, action: tryAgain(again), alert: true });
+
 export async function openSalesRooms(place: HTMLElement): Promise<void> {
   if (!place.querySelector('#warRoomPageMount')) place.innerHTML = html`<div id="warRoomPageMount"></div>`.text;
   await loadWarRoomPage();
@@ -55,7 +58,8 @@ export async function loadWarRoomPage(): Promise<void> {
     title: 'Sales Rooms',
     actions: button({ label: 'New Sales Room', icon: 'plus', kind: 'line', press: call('_wrCreateOpen') }),
   };
-  if (!answer.ok) return void (mount.innerHTML = html`${pageHead(head)}<p class="late wr-says">Could not load Sales Rooms.</p>`.text);
+  if (!answer.ok)
+    return void (mount.innerHTML = html`${pageHead(head)}${unread('Could not load Sales Rooms.', call('loadWarRoomPage'))}`.text);
   _chatKeep.salesRooms(answer.rooms.filter((room) => room.rootType === 'team' && !isStopped(room)));
   const [first] = _wrPageRooms;
   if (!first) {
@@ -109,7 +113,7 @@ async function read(roomId: string, again: boolean): Promise<Reads> {
 export async function _wrPageRefreshBoard(roomId: string, again: boolean = false): Promise<void> {
   const [board, planned] = await read(roomId, again);
   if (roomId !== _wrPageActive) return;
-  if (!board.ok) return drawInto('wrBoardCol', html`<p class="late wr-says">Failed to load.</p>`);
+  if (!board.ok) return drawInto('wrBoardCol', unread('Failed to load.', call('_wrPageRefreshBoard', roomId)));
   _chatKeep.salesRoom(roomId, board);
   drawTop();
   drawInto('wrBoardCol', boardHtml(board, planned));
@@ -137,7 +141,7 @@ export async function _warRoomOpenInPane(roomId: string): Promise<void> {
   if (tab === 'chat') return on._teamChatStart(roomId);
   const [board, planned] = await read(roomId, false);
   if (_warRoomActive !== roomId || _warRoomTabSel[roomId] !== 'board') return;
-  if (!board.ok) return drawInto('warRoomPane', html`<p class="late wr-says">Failed to load.</p>`);
+  if (!board.ok) return drawInto('warRoomPane', unread('Failed to load.', call('_warRoomOpenInPane', roomId)));
   _chatKeep.paneRoom(roomId, board);
   drawInto('warRoomPane', boardHtml(board, planned));
 }

@@ -3,7 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { drawInto } from '#core/page/form-lines.ts';
 import { call, element, expose, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, card, pageHead, pill } from '#core/page/kit.ts';
+import { button, card, empty, pageHead, pill, tryAgain } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
@@ -90,7 +90,10 @@ async function _mobileConflictSettle(id: string, take: boolean): Promise<void> {
 
 async function _mobileLogRender(): Promise<void> {
   const log = await ask(mobileLog, { days: 60 });
-  if (!log.ok) return drawInto('mobileLogMount', html`<p class="late">${log.error || 'Could not load the mobile log.'}</p>`);
+  if (!log.ok) {
+    const text = html`<span class="late">${log.error || 'Could not load the mobile log.'}</span>`;
+    return drawInto('mobileLogMount', empty({ text, action: tryAgain(call('_mobileLogRender')), alert: true }));
+  }
   loaded = log.rows;
   const none = html`<p class="muted">Nothing captured on the phone in the last ${log.days} days.</p>`;
   drawInto(

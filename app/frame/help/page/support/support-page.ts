@@ -2,7 +2,7 @@ import { ask, noServer } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
 import { call, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, empty, field, figure, iconButton, pageHead, pill, select, tabs, textArea } from '#core/page/kit.ts';
+import { button, empty, field, figure, iconButton, pageHead, pill, select, tabs, textArea, tryAgain } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
@@ -27,7 +27,7 @@ let _supportKb: KbEntry[] = [];
 let draft: Partial<Record<string, string>> = {};
 
 const typed = (id: string): string => document.querySelector<HTMLInputElement>(`#${id}`)?.value ?? '';
-const failedToLoad = empty({ text: 'Failed to load.', alert: true });
+const failedToLoad = empty({ text: 'Failed to load.', action: tryAgain(call('loadSupport')), alert: true });
 
 function fill(place: HTMLElement | null, content: Html | Html[] | string): void {
   if (place) place.innerHTML = html`${content}`.text;

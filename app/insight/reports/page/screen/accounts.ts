@@ -3,7 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { drawInto, formFoot, say, sayBriefly, typed } from '#core/page/form-lines.ts';
 import { call } from '#core/page/handlers.ts';
 import { attributes, html } from '#core/page/html.ts';
-import { button, card, empty, row, select } from '#core/page/kit.ts';
+import { button, card, empty, row, select, tryAgain } from '#core/page/kit.ts';
 import { _zvAskP } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
@@ -73,7 +73,11 @@ function documentOf(groups: readonly AccountGroup[], title: string, days: number
 export async function loadNamReports(): Promise<void> {
   waitIn('namReportsContainer');
   const answer = await ask(accountReport, { days: Number(typed('namReportDays')) || 7 });
-  if (!answer.ok) return drawInto('namReportsContainer', empty({ text: `Error: ${answer.error}`, alert: true }));
+  if (!answer.ok)
+    return drawInto(
+      'namReportsContainer',
+      empty({ text: `Error: ${answer.error}`, action: tryAgain(call('loadNamReports')), alert: true }),
+    );
   _namReportsData = answer.nams;
   const cards = answer.nams.map(({ nam, contacts, emails }, at) => {
     const slug = `nam-${at}`;
@@ -141,7 +145,11 @@ export async function loadReportPreview(): Promise<void> {
   const answer = await ask(accountReport, { days, groupBy: groupBy(), ...(filterValue && { filterValue }) });
   if (turn !== asked) return;
   _reportData = answer.ok ? answer.nams : undefined;
-  if (!answer.ok) return drawInto('rptPreview', empty({ text: `Error loading data: ${answer.error}`, alert: true }));
+  if (!answer.ok)
+    return drawInto(
+      'rptPreview',
+      empty({ text: `Error loading data: ${answer.error}`, action: tryAgain(call('loadReportPreview')), alert: true }),
+    );
   // A frame of its own: the document's styles are for paper.
   const own = {
     title: 'Report preview',

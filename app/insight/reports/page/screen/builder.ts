@@ -3,7 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { drawInto, formFoot, say, setValue, typed } from '#core/page/form-lines.ts';
 import { call, element, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { button, card, empty, field, figure, iconButton, openTable, rowsOf, select, textArea } from '#core/page/kit.ts';
+import { button, card, empty, field, figure, iconButton, openTable, rowsOf, select, textArea, tryAgain } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { cellText } from '#book/records/shared/cell-value.ts';
@@ -240,7 +240,11 @@ export async function loadDataReportPreview(): Promise<void> {
   const answer = await ask(runDataReport, specOf(config));
   if (turn !== asked) return;
   _drData = answer.ok ? answer : undefined;
-  if (!answer.ok) return drawInto('drPreview', empty({ text: `Error loading data: ${answer.error}`, alert: true }));
+  if (!answer.ok)
+    return drawInto(
+      'drPreview',
+      empty({ text: `Error loading data: ${answer.error}`, action: tryAgain(call('loadDataReportPreview')), alert: true }),
+    );
   const { records, groups } = answer;
   const bars = groups.slice(0, 20).map(({ key, count }) => ({ label: key, value: count }));
   drawInto(

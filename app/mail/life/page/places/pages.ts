@@ -106,7 +106,8 @@ export async function _peopleRenderPage(): Promise<void> {
   if (!body.childElementCount) body.innerHTML = empty({ text: 'Loading people…' }).text;
   const answer = await ask(listPeople, {});
   if (!answer.ok) {
-    body.innerHTML = empty({ text: 'Could not load people.', alert: true, action: tryAgain(call('_peopleRenderPage')) }).text;
+    const failure = empty({ text: 'Could not load people.', alert: true, action: tryAgain(call('_peopleRenderPage')) });
+    body.innerHTML = html`${pageHead({ title: 'People' })}${failure}`.text;
     return;
   }
   const { people } = answer;

@@ -4,6 +4,7 @@ import { on } from '#core/page/handlers.ts';
 import { figure } from '#core/page/kit/marks.ts';
 import { empty } from '#core/page/kit/waiting.ts';
 import { registerSection } from '#core/page/sections.ts';
+import { unread } from '#core/page/unread-card.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { contactRelationship, type ContactRelationship, type ScheduledSend, type Touch } from '../../shared/contact-relationship.ts';
 import './relationship.css';
@@ -63,7 +64,7 @@ registerSection({
   },
   renderEntity(context) {
     const rel = relationIn(context);
-    if (!rel) return empty({ text: 'The relationship could not be read.', alert: true });
+    if (!rel) return unread('The relationship', 'contact_relationship');
     const { touches, scheduled } = rel;
     const foot = html`<div class="card-foot">${on._autoRespondHtml(context.record)}</div>`;
     if (!touches.length && !scheduled.length) return html`${empty({ text: 'You have not been in touch yet.' })}${foot}`;

@@ -4,7 +4,7 @@ import { copyText } from '#core/page/copy-text.ts';
 import { drawInto, say, setValue, typed } from '#core/page/form-lines.ts';
 import { call, checked, element, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, card, empty, field, pill, row, sectionHead, toggle } from '#core/page/kit.ts';
+import { button, card, empty, field, pill, row, sectionHead, toggle, tryAgain } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { isMailAddress } from '#core/shared/mail-address.ts';
 import type { Refused } from '#core/shared/route.ts';
@@ -157,7 +157,8 @@ function redraw(draw: () => void): void {
 export async function _orgAdminLoad(): Promise<void> {
   const answer = await ask(routes.orgAdmin, {});
   if (!answer.ok) {
-    if (!_orgAdminData?.org) drawInto('orgAdminMount', html`${empty({ text: answer.error, alert: true })}`);
+    if (!_orgAdminData?.org)
+      drawInto('orgAdminMount', empty({ text: answer.error, action: tryAgain(call('_panelAgain', 'organization')), alert: true }));
     return;
   }
   _orgKeep.admin(answer);

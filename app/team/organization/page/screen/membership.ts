@@ -13,7 +13,9 @@ import { _orgAdminData, _orgData } from './state.ts';
 
 /** Read from what `_orgAdminLoad` has brought. */
 export function drawJoinBox(): void {
-  const { orgId, org, notMember } = _orgAdminData ?? {};
+  // Nobody knows yet whether this computer belongs to an organization.
+  if (!_orgAdminData) return drawInto('orgJoinMount', html``);
+  const { orgId, org, notMember } = _orgAdminData;
   const name = org?.name || _orgData?.name || 'an organization';
   const place = orgId && !notMember;
   const code = field({

@@ -7,7 +7,7 @@ import { _orgAdminLoad } from './admin.ts';
 import { _orgWatchTick, drawJoinBox } from './membership.ts';
 import { _orgRenderTeam, rosterCard } from './people.ts';
 import { _orgRender } from './record.ts';
-import { _orgKeep } from './state.ts';
+import { _orgData, _orgKeep } from './state.ts';
 
 export * from './admin.ts';
 export * from './it-administrator.ts';
@@ -29,7 +29,9 @@ export async function openOrganization(place: HTMLElement): Promise<void> {
 
 export async function _orgOpen(): Promise<void> {
   const answer = await ask(orgRecord, {});
-  _orgKeep.record(answer.ok ? answer.org : null);
+  // An empty form would be written over what could not be read.
+  if (answer.ok) _orgKeep.record(answer.org);
+  else if (!_orgData) throw new Error(answer.error);
   _orgRender();
   await _orgAdminLoad();
   drawJoinBox();

@@ -3,7 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { drawInto, setValue, typed } from '#core/page/form-lines.ts';
 import { call, element, event, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { avatar, button, card, empty, field, iconButton, pill, row, select } from '#core/page/kit.ts';
+import { avatar, button, card, empty, field, iconButton, pill, row, select, tryAgain } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { expandTeam } from '#team/sync/shared/teams.ts';
 import { changeAccountTeam } from '../../shared/account-team.ts';
@@ -100,7 +100,7 @@ export async function _orgRenderTeam(): Promise<void> {
   const viewer = viewerOf();
   const body = people.length
     ? html`${people.map((one) => personRow(one, people, viewer))}`
-    : empty({ text: answer.ok ? none : answer.error });
+    : empty(answer.ok ? { text: none } : { text: answer.error, action: tryAgain(call('_orgRenderTeam')), alert: true });
   drawInto(
     'orgRosterMount',
     html`${body}<datalist id="orgDeptList">${departments(people).map((dept) => html`<option value="${dept}"></option>`)}</datalist>`,
