@@ -1,10 +1,18 @@
 import type { Html } from './html.ts';
 
-const written = new WeakMap<Element, string>();
+const written = new WeakMap<Element, { text: string; first: Node | null }>();
 
-/** Writes an element's content unless it stands there already: the focus and a press in progress stay. */
-export function rewrite(place: Element, { text }: Html): void {
-  if (place.hasChildNodes() && written.get(place) === text) return;
-  written.set(place, text);
+/**
+ * Writes an element's content unless it stands there already: then the focus, a press in progress, what was typed and what
+ * was drawn into it since all stay. Whether it was written.
+ */
+export function rewrite(place: Element, { text }: Html): boolean {
+  // A field that has no id of its own is numbered anew each time.
+  const known = text.replace(/ (id|for)="field-\d+"/g, '');
+  const before = written.get(place);
+  // Something else may have been written in its place meanwhile, such as what went wrong.
+  if (before && before.text === known && before.first === place.firstChild && before.first) return false;
   place.innerHTML = text;
+  written.set(place, { text: known, first: place.firstChild });
+  return true;
 }

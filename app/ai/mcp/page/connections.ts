@@ -5,6 +5,7 @@ import { html, trusted, type Html } from '#core/page/html.ts';
 import { button, card, empty, icon, isIcon, pageHead, pill, row, tryAgain } from '#core/page/kit.ts';
 import { goTo, showPanel } from '#core/page/panels.ts';
 import { _zvAskModal, _zvAskP, showConfirm } from '#core/page/questions.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import {
@@ -88,7 +89,8 @@ function cards({ catalog, servers, claudeDesktopConfig }: Connections): Html {
     })}`;
 }
 
-async function load(): Promise<void> {
+/** With `isOpened` what stands on the page already stays; after a press it is written anew, also where nothing came of that. */
+async function load(isOpened = false): Promise<void> {
   const answer = await ask(connectionList, {});
   const mount = document.getElementById('connMount');
   if (answer.ok) _connState = answer;
@@ -99,14 +101,15 @@ async function load(): Promise<void> {
     alert: true,
   });
   const focusAgain = mount.contains(document.activeElement) ? rememberFocus() : undefined;
-  mount.innerHTML = (answer.ok ? cards(answer) : card({ title: 'Connections', body: failure })).text;
+  if (!isOpened) mount.replaceChildren();
+  rewrite(mount, answer.ok ? cards(answer) : card({ title: 'Connections', body: failure }));
   focusAgain?.(mount);
   await cdRow();
 }
 
 export async function openConnections(place: HTMLElement): Promise<void> {
   if (!place.querySelector('#connMount')) place.innerHTML = html`${pageHead({ title: 'Connections' })}<div id="connMount"></div>`.text;
-  await load();
+  await load(true);
 }
 
 type Control = HTMLButtonElement | HTMLInputElement;

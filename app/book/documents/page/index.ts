@@ -18,6 +18,8 @@ panel({
   icon: 'text',
   tables: ['document', 'folder', 'email', 'email_send'],
   open(place) {
+    // The account that is open there stays so.
+    if (place.querySelector('#inboxFiles')?.childElementCount) return on._inboxLoadFiles();
     place.innerHTML = '<section id="inboxFiles" aria-label="Files"></section>';
     return on._inboxFilesOpenCo('');
   },

@@ -15,7 +15,7 @@ panel({
   label: 'Support',
   icon: 'help',
   open(place) {
-    place.innerHTML = '<div id="supportMount"></div>';
+    if (!place.querySelector('#supportMount')) place.innerHTML = '<div id="supportMount"></div>';
     return on.loadSupport();
   },
 });

@@ -5,6 +5,7 @@ import { _setLogoState } from '#core/page/footer-line.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, field, openDialog, pageHead, sectionHead, select, tryAgain, waitingRows } from '#core/page/kit.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { dismissToast, showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { Refused } from '#core/shared/route.ts';
@@ -57,7 +58,7 @@ function pageHtml(): Html {
 }
 
 export function openAudits(at: HTMLElement): Promise<void> {
-  at.innerHTML = pageHtml().text;
+  if (!rewrite(at, pageHtml())) return filterLighthouse();
   _wireLhList();
   return loadLighthouseCompanies();
 }

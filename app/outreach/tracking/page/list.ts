@@ -109,8 +109,10 @@ export function _trkPaint(): void {
 }
 
 export async function _trackListRender(mount: string, contactId = ''): Promise<void> {
-  if (!document.getElementById(mount)) return;
-  fill(mount, empty({ text: 'Loading...' }));
+  const place = document.getElementById(mount);
+  if (!place) return;
+  if (!place.childElementCount || _trkState.mount !== mount || _trkState.contactId !== contactId)
+    fill(mount, empty({ text: 'Loading...' }));
   const state: ListState = (_trkState = { mount, contactId, flat: [], shownFlat: rowsAtOnce, groups: [], shownGroups: groupsAtOnce });
   const answer = await ask(trackingList, { contactId: contactId || undefined });
   if (state !== _trkState) return;

@@ -6,6 +6,7 @@ import { drawInto, say, setValue, typed } from '#core/page/form-lines.ts';
 import { call, element, event, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { avatar, button, empty, facts, field, iconButton, openDialog, pageHead, partHead, tryAgain } from '#core/page/kit.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { Connection } from '#team/sharing/shared/connections.ts';
 import { acceptConnection, declineConnection, requestConnection, syncConnections } from '#team/sharing/shared/connections.ts';
@@ -32,16 +33,20 @@ export async function openChats(place: HTMLElement): Promise<void> {
 export async function loadChatPage(): Promise<void> {
   const mount = document.getElementById('chatPageMount');
   if (!mount) return;
-  mount.innerHTML = html`<div class="chats"><div id="chatRoomList">Loading…</div><div id="chatConvPane"></div></div>`.text;
-  noneOpen();
+  if (rewrite(mount, html`<div class="chats"><div id="chatRoomList">Loading…</div><div id="chatConvPane"></div></div>`)) noneOpen();
   _chatPrefsRender();
   on._zvChatFit();
   await _chatReloadLeft();
   _chatSyncStart();
   const open = _chatLeftState.rooms.find(({ id }) => id === _chatPageActiveRoom);
   // A Sales Room opens on a page of its own.
-  if (!open || open.rootType === 'team') return _chatKeep.room('');
-  _chatOpenRoom(open.id);
+  if (!open || open.rootType === 'team') {
+    noneOpen();
+    return _chatKeep.room('');
+  }
+  // The conversation stands as it was left.
+  if (mount.querySelector(`#${CSS.escape(`teamChatInput_${open.id}`)}`)) on._teamChatStart(open.id);
+  else _chatOpenRoom(open.id);
 }
 
 function noneOpen(): void {

@@ -63,6 +63,28 @@ test('lists that can’t be read stay as they were, and are never taken for empt
   Object.assign(answers, { '/api/shared/rooms': rooms, '/api/connect/sync': people });
 });
 
+test('what is typed for a conversation stays with it until it is sent', async () => {
+  const people = [person('ben@quill.example', 'Ben', 'dm_1'), person('cy@nib.example', 'Cy', 'dm_2')];
+  answers['/api/connect/sync'] = { ...conn, accepted: people };
+  answers['/api/shared/rooms'] = { ok: true, rooms: ['dm_1', 'dm_2'].map((id) => ({ id, rootType: 'dm' })) };
+  const line = (room: string): HTMLInputElement | null => document.querySelector(`#teamChatInput_${room}`);
+  await on.loadChatPage();
+  on._chatOpenRoom('dm_1');
+  line('dm_1')!.value = 'About the ice';
+  line('dm_1')!.dispatchEvent(new InputEvent('input'));
+  await on.goPanel('dashboard');
+  await on.goPanel('chat');
+  expect(line('dm_1')?.value).toBe('About the ice');
+  on._chatOpenRoom('dm_2');
+  expect(line('dm_2')?.value).toBe('');
+  on._chatOpenRoom('dm_1');
+  expect(line('dm_1')?.value).toBe('About the ice');
+  await on._teamChatSend('dm_1');
+  on._chatOpenRoom('dm_2');
+  on._chatOpenRoom('dm_1');
+  expect(line('dm_1')?.value).toBe('');
+});
+
 test('a Sales Room’s goals, quotas and rewards are worked out from the latest cards', async () => {
   const card = (name: string, points: number, metrics = {}): Scorecard => ({
     name,

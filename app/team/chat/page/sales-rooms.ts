@@ -8,6 +8,7 @@ import { button, checkbox, empty, field, openDialog, pageHead, tabs, tryAgain } 
 import { keep as remember, kept } from '#core/page/kept.ts';
 import { panelOf } from '#core/page/panels.ts';
 import { keepsTyped } from '#core/page/questions.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { activityList } from '#day/calendar/shared/activity-routes.ts';
@@ -68,7 +69,7 @@ export async function loadWarRoomPage(): Promise<void> {
     return void (mount.innerHTML =
       html`${pageHead(head)}${empty({ text, action: button({ label: 'New Sales Room', kind: 'line', small: true, press: call('_wrCreateOpen') }) })}`.text);
   }
-  mount.innerHTML = html`${pageHead(head)}<div id="wrTop"></div><div class="wr-body" id="wrBody"></div>`.text;
+  rewrite(mount, html`${pageHead(head)}<div id="wrTop"></div><div class="wr-body" id="wrBody"></div>`);
   await _wrPageOpen((_wrPageRooms.find(({ id }) => id === wanted) ?? first).id);
 }
 
@@ -89,6 +90,11 @@ function drawTop(): void {
 }
 
 export async function _wrPageOpen(roomId: string): Promise<void> {
+  if (roomId === _wrPageActive && document.getElementById('wrBoardCol')) {
+    // It stands as it was left.
+    on._teamChatStart(roomId);
+    return _wrPageRefreshBoard(roomId);
+  }
   _chatKeep.salesRoom(roomId);
   remember(lastRoom, roomId);
   drawTop();

@@ -34,13 +34,16 @@ export async function openOutbound(place: HTMLElement): Promise<void> {
   const answer = await ask(outboundLog, {});
   if (!answer.ok) throw new Error(answer.error);
   const { entries } = answer;
-  place.innerHTML = html`${pageHead({ title: 'Privacy' })}
-    ${card({
-      title: 'What left this computer',
-      count: entries.length,
-      actions: button({ label: 'Refresh', icon: 'refresh', small: true, press: call('goPanel', 'privacy') }),
-      body: html`<p>Your records are kept here. Each request to the outside is noted with its reason, the latest 500 below.</p><div id="privLog"></div>`,
-    })}`.text;
+  const written = card({
+    title: 'What left this computer',
+    count: entries.length,
+    actions: button({ label: 'Refresh', icon: 'refresh', small: true, press: call('goPanel', 'privacy') }),
+    body: html`<p>Your records are kept here. Each request to the outside is noted with its reason, the latest 500 below.</p><div id="privLog"></div>`,
+  });
+  const before = place.querySelector('#privLog')?.closest('.card');
+  // The requests of people above it stay as they were left.
+  if (before) before.outerHTML = written.text;
+  else place.innerHTML = html`${pageHead({ title: 'Privacy' })}${written}`.text;
   const log = place.querySelector<HTMLElement>('#privLog');
   const rows = rowsOf(entries.map((entry, at) => ({ ...entry, id: String(at) })));
   if (log) openTable(log, { label: 'Requests', columns, rows, empty: html`Nothing has left this computer yet.` });

@@ -145,6 +145,7 @@ export {
   _teamChatStart,
   _teamChatTime,
   _teamChatToEnd,
+  _teamChatTyped,
 } from './view/team-chat.ts';
 export { _roomAddMenu } from './view/tools.ts';
 export { _roomCollabLabel, _roomEmailSubst } from '../shared/room-words.ts';

@@ -62,6 +62,7 @@ function draw(): void {
   const rest = groups.length - groupsShown;
   all.innerHTML =
     html`${groups.length > 1 && button({ label: `Merge all ${counted(groups.length, 'group')}`, kind: 'primary', press: call('_dupesMergeAll') })}`.text;
+  list.dataset['of'] = type;
   list.innerHTML = html`${groups.slice(0, groupsShown).map(groupHtml)}
     ${rest > 0 && html`<p class="hint">and ${counted(rest, 'more group')}, which show once these are merged</p>`}
     ${!groups.length && empty({ text: html`${icon('check', 's')} No two ${wordFor(type, 2)} look the same.` })}`.text;
@@ -71,7 +72,7 @@ function draw(): void {
 export async function _dupesScan(): Promise<void> {
   const { type } = _dupesState;
   const list = place('dupesList');
-  if (list && !_dupesState.groups.length) list.innerHTML = waitingRows({ title: `Comparing ${wordFor(type, 2)}…`, rows: 6 }).text;
+  if (list && list.dataset['of'] !== type) list.innerHTML = waitingRows({ title: `Comparing ${wordFor(type, 2)}…`, rows: 6 }).text;
   const answer = await ask(dupes, { type: tableName(type) });
   if (_dupesState.type !== type) return;
   _dupesState.groups = answer.ok ? answer.groups : [];

@@ -3,6 +3,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { _entityIconHtml } from '#core/page/icons/stored.ts';
 import { button, empty, row, tryAgain, waitingRows } from '#core/page/kit.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import type { TypeDefinition } from '../../shared/type-definition.ts';
 import { typeList, type Types } from '../../shared/type-routes.ts';
 import { _etPresetsHtml } from './presets.ts';
@@ -39,6 +40,6 @@ export async function _etRenderList(): Promise<void> {
     place.innerHTML = empty({ text: html`<span class="failed">Error: ${answer.error}</span>`, action: again, alert: true }).text;
     return;
   }
-  place.innerHTML = write(answer.types).text;
+  rewrite(place, write(answer.types));
   await on._vpRender?.();
 }

@@ -1,6 +1,7 @@
 import { call, element } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, field, pageHead, partHead, tabs } from '#core/page/kit.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { openFields } from '../fields/screen.ts';
 import { _etRenderList } from './list.ts';
 import { _vpAuthorFill } from './packs.ts';
@@ -56,7 +57,7 @@ function write(): Html {
 
 /** Shows the record types and what belongs to them, at the view that was open last. */
 export async function openTypes(place: HTMLElement): Promise<void> {
-  place.innerHTML = write().text;
+  rewrite(place, write());
   await views[shown].fill(place.querySelector('.type-view') as HTMLElement);
 }
 

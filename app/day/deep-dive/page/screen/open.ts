@@ -51,12 +51,17 @@ export async function loadDeepDive(): Promise<void> {
     mount.innerHTML = html`${pageHead({ title: 'Deep Dive' })}${empty({ text: 'Failed to load.', action, alert: true })}`.text;
     return;
   }
-  mount.innerHTML = html`<div id="ddHeader"></div>${columnsHtml()}`.text;
-  drawCompanies();
-  watchColumns();
   // Somebody may have chosen a record while it was read.
   const wanted = _ddState.companyId ?? chosen;
   const first = _ddState.companies.some(({ id }) => id === wanted) ? wanted : _ddFilteredCompanies()[0]?.id;
+  // The record that was open stands as it was left.
+  if (first && first === _ddState.companyId && first === _ddState.record?.id && mount.querySelector('#ddRow')) {
+    showCompanies();
+    return readAgain(first);
+  }
+  mount.innerHTML = html`<div id="ddHeader"></div>${columnsHtml()}`.text;
+  drawCompanies();
+  watchColumns();
   if (first) return select(first);
   _ddRenderHeader();
   drawSections();
@@ -114,8 +119,12 @@ const mostFollowed = 5000;
 export async function _ddRefresh(changed: Set<string>): Promise<void> {
   const { entityType, companyId: id, companies } = _ddState;
   if (companies.length < mostFollowed && touches(changed, [entityType])) await _ddLoadList().then(showCompanies, () => {});
-  if (!id) return;
-  const answer = await ask(oneRecord, { type: entityType as TableName, id });
+  if (id) await readAgain(id);
+}
+
+/** Brings the chosen record up to date; what is open beside it stays. */
+async function readAgain(id: string): Promise<void> {
+  const answer = await ask(oneRecord, { type: _ddState.entityType as TableName, id });
   if (id !== _ddState.companyId || !answer.ok) return;
   _ddState.record = answer.record;
   _ddRenderHeader();

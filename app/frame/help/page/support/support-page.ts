@@ -4,6 +4,7 @@ import { call, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, field, figure, iconButton, pageHead, pill, select, tabs, textArea, tryAgain } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { showToast } from '#core/page/toast.ts';
 import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
 import {
@@ -43,7 +44,7 @@ export async function _supportSwitchTab(tab: string): Promise<void> {
   const bar = tabs({ label: 'Support', tabs: all, on: tab, press: (key) => call('_supportSwitchTab', key) });
   const mount = document.getElementById('supportMount');
   const hadFocus = mount?.contains(document.activeElement);
-  fill(mount, html`${pageHead({ title: 'Support' })}${bar}<div id="supportBody"></div>`);
+  if (mount) rewrite(mount, html`${pageHead({ title: 'Support' })}${bar}<div id="supportBody"></div>`);
   if (hadFocus) mount?.querySelector<HTMLElement>('[aria-selected=true]')?.focus();
   const body = document.getElementById('supportBody');
   if (!body) return;
@@ -97,7 +98,7 @@ export async function _supportSubmit(): Promise<void> {
 }
 
 export async function _supportRenderKb(body: HTMLElement, kind: KbKind): Promise<void> {
-  fill(body, html`<p class="muted">Loading...</p>`);
+  if (!body.childElementCount) fill(body, html`<p class="muted">Loading...</p>`);
   const read = await ask(listKb, {});
   if (!read.ok) return fill(body, failedToLoad);
   _supportKb = read.items;
@@ -183,7 +184,7 @@ function ticketHtml({ type, severity, status, subject, details, createdAt = '', 
 }
 
 export async function _supportRenderTickets(body: HTMLElement): Promise<void> {
-  fill(body, html`<p class="muted">Loading...</p>`);
+  if (!body.childElementCount) fill(body, html`<p class="muted">Loading...</p>`);
   const read = await ask(listTickets, {});
   if (!read.ok) return fill(body, failedToLoad);
   fill(body, read.tickets.length ? read.tickets.map(ticketHtml) : empty({ text: 'No requests yet. Submit one from the first tab.' }));

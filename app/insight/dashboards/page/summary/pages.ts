@@ -5,7 +5,7 @@ import { button, cardGrid, empty, openDialog, pageHead, row, tabs } from '#core/
 import { _zvAskP, showConfirm } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { queryMeta } from '../../shared/query.ts';
-import { changePages, summaryPages, type SummaryCard } from '../../shared/summary-page.ts';
+import { changePages, summaryPages, type SummaryCard, type SummaryPage } from '../../shared/summary-page.ts';
 import { _spRenderCard, _spRunCard } from './cards.ts';
 import { _spActivePage, _spCardH, _spMeta, _spSavePage, _spSpan, _spState } from './state.ts';
 import { _SP_TEMPLATES } from './templates.ts';
@@ -17,6 +17,8 @@ export async function openSummaryPages(panel: HTMLElement): Promise<void> {
   const [answer, meta] = await Promise.all([ask(summaryPages, {}), ask(queryMeta, {})]);
   if (!answer.ok) throw new Error(answer.error);
   if (meta.ok) _spMeta.types = meta.types;
+  const stands = place('spView')?.childElementCount && isKnown(answer.pages);
+  if (stands && _spActivePage()) return runCards(new Set(['*']));
   _spState.pages = answer.pages;
   if (!_spActivePage()) _spState.activeId = answer.pages[0]?.id ?? '';
   if (!place('spView')) panel.innerHTML = html`<div id="spTabs"></div><div id="spView"></div>`.text;
@@ -27,9 +29,15 @@ export async function openSummaryPages(panel: HTMLElement): Promise<void> {
 export async function refreshSummaryPages(panel: HTMLElement, changed: Set<string>): Promise<void> {
   if (changed.has('summary_page') || changed.has('*')) {
     const answer = await ask(summaryPages, {});
-    const isKnown = answer.ok && JSON.stringify(answer.pages.map(core)) === JSON.stringify(_spState.pages.map(core));
-    if (answer.ok && !isKnown) return openSummaryPages(panel);
+    if (answer.ok && !isKnown(answer.pages)) return openSummaryPages(panel);
   }
+  runCards(changed);
+}
+const core = ({ id, title, cards }: SummaryPage): object => ({ id, title, cards });
+const isKnown = (pages: SummaryPage[]): boolean => JSON.stringify(pages.map(core)) === JSON.stringify(_spState.pages.map(core));
+
+/** Reads anew what the cards show of these tables. */
+function runCards(changed: Set<string>): void {
   for (const card of _spActivePage()?.cards ?? []) {
     const shown = place(`spcard_${card.id}`);
     const body = shown?.querySelector<HTMLElement>('.sp-card-body');
@@ -37,7 +45,6 @@ export async function refreshSummaryPages(panel: HTMLElement, changed: Set<strin
       void _spRunCard(card, body, shown);
   }
 }
-const core = ({ id, title, cards }: { id: string; title: string; cards: SummaryCard[] }): object => ({ id, title, cards });
 
 function drawAll(): void {
   _spRenderTabs();

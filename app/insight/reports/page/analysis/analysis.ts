@@ -10,7 +10,8 @@ declare module '#core/page/handlers.ts' {
 expose(handlers);
 
 export async function openAnalysis(place: HTMLElement): Promise<void> {
-  place.innerHTML =
-    html`<div id="epMount"></div><section class="card"><header><h2>Tracked sends</h2></header><div id="trkBody"></div></section>`.text;
+  if (!place.querySelector('#epMount'))
+    place.innerHTML =
+      html`<div id="epMount"></div><section class="card"><header><h2>Tracked sends</h2></header><div id="trkBody"></div></section>`.text;
   await Promise.all([handlers._epLoad(), on._trackListRender('trkBody', '')]);
 }

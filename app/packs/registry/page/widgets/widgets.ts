@@ -4,6 +4,7 @@ import { drawInto, typed } from '#core/page/form-lines.ts';
 import { call } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, card, checkbox, empty, field, openDialog, pageHead, pill, row, select, tryAgain } from '#core/page/kit.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { showToast } from '#core/page/toast.ts';
 import {
   saveWidgetConfig as saveConfig,
@@ -23,17 +24,18 @@ const list = (): HTMLElement | null => document.getElementById('widgetsList');
 export async function openWidgets(place: HTMLElement): Promise<void> {
   const draw = call('renderWidgetsList');
   const choices = [{ value: '', label: 'Any status' }, ...Object.entries(states).map(([value, label]) => ({ value, label }))];
-  place.innerHTML = html`${pageHead({ title: 'Widgets' })}
+  const page = html`${pageHead({ title: 'Widgets' })}
     <div class="tools">
       ${select({ label: 'Category', bare: true, choices: [], change: draw, more: { id: 'widgetCategoryFilter' } })}
       ${select({ label: 'Status', bare: true, choices, change: draw, more: { id: 'widgetStatusFilter' } })}
     </div>
-    ${card({ title: 'What the app can show more of', body: html`<div id="widgetsList"></div>` })}`.text;
+    ${card({ title: 'What the app can show more of', body: html`<div id="widgetsList"></div>` })}`;
+  rewrite(place, page);
   await loadWidgets();
 }
 
 export async function loadWidgets(): Promise<void> {
-  drawInto('widgetsList', html`<div class="empty">Loading widgets…</div>`);
+  if (!list()?.childElementCount) drawInto('widgetsList', html`<div class="empty">Loading widgets…</div>`);
   const answer = await ask(widgetList, {});
   if (!answer.ok)
     return drawInto(

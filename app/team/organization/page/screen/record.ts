@@ -1,9 +1,10 @@
 // What the organization says of itself, and its own teammates, who need not use the app.
 import { ask } from '#core/page/ask.ts';
-import { drawInto, setValue, typed } from '#core/page/form-lines.ts';
+import { setValue, typed } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { avatar, button, empty, field, iconButton, row, sectionHead, textArea } from '#core/page/kit.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { changeOrg, type TeamMember } from '../../shared/routes.ts';
 import { changeAccountTeam, type Member } from '../../shared/account-team.ts';
 import { _orgRenderTeam } from './people.ts';
@@ -27,16 +28,15 @@ function memberRow({ id, name, email, role, phone, city, state }: TeamMember): H
 export function _orgRender(): void {
   const { name, productInfo, accountTeam = [] } = _orgData ?? {};
   const inputs = ofMember.map((key) => field({ label: labels[key], type: key === 'email' ? 'email' : 'text', more: { id: inputOf(key) } }));
-  drawInto(
-    'orgRecordMount',
-    html`${field({ label: 'Name', value: name, change: call('_orgSaveName'), more: { id: 'orgName', placeholder: 'Your company' } })}
-      ${textArea({ label: 'What you sell', rows: 4, change: call('_orgSaveProduct'), more: { id: 'orgProductInfo' } })}
+  const mount = document.getElementById('orgRecordMount');
+  const content = html`${field({ label: 'Name', value: name, change: call('_orgSaveName'), more: { id: 'orgName', placeholder: 'Your company' } })}
+      ${textArea({ label: 'What you sell', rows: 4, value: productInfo, change: call('_orgSaveProduct'), more: { id: 'orgProductInfo' } })}
       ${sectionHead({ title: 'Support team', count: accountTeam.length })}
       ${accountTeam.length ? accountTeam.map(memberRow) : empty({ text: 'People who help on every account, with or without the app.' })}
       <details class="org-add" data-enter><summary>Add a teammate</summary>${inputs}
-        <div class="acts">${button({ label: 'Add', kind: 'line', press: call('_orgAddMember') })}</div></details>`,
-  );
-  setValue('orgProductInfo', productInfo ?? '');
+        <div class="acts">${button({ label: 'Add', kind: 'line', press: call('_orgAddMember') })}</div></details>`;
+  // Written into the text, its first empty line would be lost.
+  if (mount && rewrite(mount, content)) setValue('orgProductInfo', productInfo ?? '');
 }
 
 async function save(change: { name?: string; productInfo?: string }, done: string): Promise<void> {

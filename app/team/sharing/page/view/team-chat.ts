@@ -1,6 +1,6 @@
 // The box in which the people of a room write to one another.
 import { ask } from '#core/page/ask.ts';
-import { call, element, event, on } from '#core/page/handlers.ts';
+import { call, element, event, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
@@ -12,6 +12,8 @@ import { box, say } from '../pieces.ts';
 import { markSeen } from './chat-badge.ts';
 
 let timer: ReturnType<typeof setInterval> | undefined;
+/** What was typed for each room and is not sent; its line is drawn anew whenever the room is opened. */
+const unsent = new Map<string, string>();
 const listOf = (roomId: string): HTMLElement | null => document.getElementById(`teamChatMsgs_${roomId}`);
 
 export const noMessages: Html = html`<p class="muted">No messages yet — say hi.</p>`;
@@ -32,7 +34,11 @@ export function _teamChatHtml(roomId: string): Html {
   const more = {
     id,
     placeholder: 'Write a message',
+    value: unsent.get(roomId),
     onfocus: call('_mentionAttach', id, id),
+    // Emojis and tagged records come in without typing.
+    oninput: call('_teamChatTyped', roomId, value),
+    onblur: call('_teamChatTyped', roomId, value),
     onkeydown: call('_roomEnterSends', event, element),
   };
   return html`<div class="room-thread"><div class="room-talk" id="teamChatMsgs_${roomId}"></div></div><div id="mchips_${id}" class="note-tags"></div>
@@ -94,6 +100,11 @@ export function _teamChatStart(roomId: string): void {
   void _teamChatLoad(roomId);
 }
 
+export function _teamChatTyped(roomId: string, text: string): void {
+  if (text) unsent.set(roomId, text);
+  else unsent.delete(roomId);
+}
+
 /** Sends what a field holds; what does not go through is put back. */
 export async function sendTyped(roomId: string, input: HTMLInputElement, mentions: object[] = []): Promise<boolean> {
   const text = input.value.trim();
@@ -109,5 +120,8 @@ export async function sendTyped(roomId: string, input: HTMLInputElement, mention
 
 export async function _teamChatSend(roomId: string): Promise<void> {
   const input = box(`teamChatInput_${roomId}`);
-  if (input && (await sendTyped(roomId, input, on._noteMentionsTake(input.id)))) await _teamChatToEnd(roomId);
+  if (!input) return;
+  unsent.delete(roomId);
+  if (await sendTyped(roomId, input, on._noteMentionsTake(input.id))) await _teamChatToEnd(roomId);
+  else _teamChatTyped(roomId, input.value);
 }
