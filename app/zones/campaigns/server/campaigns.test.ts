@@ -86,10 +86,10 @@ test('each approved mail goes once, on its day, and only to those who may be wri
   ]);
 
   await app.store.patch('contact', tom.id, { status: 'Unsubscribed' });
-  later(app, 3.1);
   await app.api(holdMails, { id, ref, key: 'pricing' });
   // While the page has expired its links lead nowhere.
   await app.store.patch('prospect_room', id, { expiresAt: new Date(Date.now() + day).toISOString() });
+  later(app, 3.1);
   await app.api(campaignPass, {});
   expect(smtp.deliveries).toHaveLength(2);
   await app.store.patch('prospect_room', id, { expiresAt: '' });

@@ -45,7 +45,8 @@ test('a summary waits for the assistant, which is told what to write and saves i
   );
   await app.api(openAssistant, { id });
   await app.api(openAssistant, { id: (await report()).jobId });
-  expect(programs.calls.map(({ args }) => /Comp-0001|ignore/.exec(args[0]!)?.[0])).toEqual(['Comp-0001', undefined]);
+  const opened = programs.calls.filter(({ args }) => args[0]?.includes('://'));
+  expect(opened.map(({ args }) => /Comp-0001|ignore/.exec(args[0]!)?.[0])).toEqual(['Comp-0001', undefined]);
 
   expect(await app.api(saveAiWork, { kind: 'account_summary', id: 'Comp-0001', text: 'Theirs.' })).toEqual({ ok: true, name: 'Harlow' });
   expect(await app.api(saveAiWork, { kind: 'email_summary', id: 'gone', text: 'Theirs.' })).toMatchObject({ ok: false });
