@@ -24,7 +24,7 @@ export { _rcDate, _rcStatFmt } from './band/stat.ts';
 export { _clHeroCell } from './band/stats.ts';
 export { _zvCoreDesign, _zvCoreDesignDef } from './core/core-design.ts';
 export { _cardFieldHidden, _entityExtraKeys } from './core/extra-fields.ts';
-export { _zvFieldLocked } from './core/system-field.ts';
+export { _zvFieldLocked, isSystemField } from './core/system-field.ts';
 export { _zvCoreTop } from './core/top.ts';
 export { _clUnplaced } from './design/field-list.ts';
 export { _clClose, _clOpen } from './design/open.ts';

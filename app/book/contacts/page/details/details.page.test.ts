@@ -127,3 +127,20 @@ test('a company made of the address gets its website, one named by hand doesn’
   ]);
   document.querySelector<HTMLDialogElement>('#ctMove')?.close();
 });
+
+test('a field of one’s own can’t take the name of one that the app keeps, such as the company of a person', async () => {
+  const add = async (name: string): Promise<void> => {
+    const [line] = await vi.waitUntil(() => {
+      const lines = document.querySelectorAll<HTMLInputElement>('dialog[open] input');
+      return lines.length ? lines : undefined;
+    });
+    line!.value = name;
+    [...document.querySelectorAll<HTMLElement>('dialog[open] button')].find(({ textContent }) => textContent === 'Add')!.click();
+  };
+  void on.addCustomField();
+  await add('companyId');
+  await vi.waitFor(() => expect(toasts().join()).toContain('zovira keeps “companyId” itself'));
+  expect(sent('/api/update-contact')).toBeUndefined();
+  await add('Shoe size');
+  await vi.waitFor(() => expect(sent('/api/update-contact')).toMatchObject({ updates: { 'Shoe size': '' } }));
+});

@@ -14,6 +14,10 @@ export async function addCustomField(typed: { [key: string]: string } = {}): Pro
   const given = contact && (await _zvAskModal('Add a custom field', questions, { ok: 'Add' }));
   const name = given?.['name']?.trim();
   if (!contact || !given || !name) return;
+  if (on.isSystemField('contact', name, {})) {
+    showToast({ kind: 'warning', title: `zovira keeps “${name}” itself`, msg: 'Give your field another name.' });
+    return addCustomField(given);
+  }
   const answer = await ask(updateContact, { contactId: contact.id, updates: { [name]: given['value'] ?? '' } });
   if (answer.ok) return on.loadEntity('contact', contact.id);
   showToast({ kind: 'error', title: 'The field was not added', msg: answer.error });
