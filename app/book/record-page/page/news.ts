@@ -8,7 +8,7 @@ import { hostPanel } from './open.ts';
 import type { PageState } from './page-state.ts';
 import { underWay } from './draw/render.ts';
 import { readRecord } from './reload.ts';
-import { rememberTyped } from './typed-lines.ts';
+import { rememberTyped } from '#core/page/typed-lines.ts';
 
 /** The cards on screen that show any of what changed. */
 function cardsWith(changed: Set<string>): string[] {

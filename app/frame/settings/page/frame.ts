@@ -2,6 +2,7 @@ import { call } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { empty, pageHead, tabs, tryAgain } from '#core/page/kit.ts';
 import { settingsCards, settingsTabs, type SettingsCard, type SettingsTab } from '#core/page/settings-cards.ts';
+import { rememberTyped } from '#core/page/typed-lines.ts';
 import { _CFG_SUBS, listSubs } from './subs.ts';
 
 /** Where the user is; Settings opens there again. */
@@ -11,6 +12,8 @@ interface Place {
   card: SettingsCard;
   /** Resolves when the card stands; absent before its tab is first opened. */
   drawn?: Promise<unknown>;
+  /** Puts back what was typed in it when Settings was left, and not saved. */
+  typeAgain?(redrawn: HTMLElement): void;
 }
 const places = new Map<HTMLElement, Place>();
 
@@ -21,6 +24,7 @@ function offeredTabs(): SettingsTab[] {
 
 /** Draws the page with the tab where the user was. Its cards read the settings anew. */
 export async function openSettings(place: HTMLElement): Promise<void> {
+  const typed = new Map([...places].map(([element, { card, drawn, typeAgain }]) => [card, drawn ? rememberTyped(element) : typeAgain]));
   place.innerHTML = html`${pageHead({ title: 'Settings' })}
     <div id="cfgTabs"></div>
     <div id="cfgSubTabs" role="tablist" aria-label="Pages" hidden></div>
@@ -31,7 +35,7 @@ export async function openSettings(place: HTMLElement): Promise<void> {
     Object.assign(made.dataset, { cfgTab: card.tab, cfgCard: card.label, ...(card.sub && { cfgSub: card.sub }) });
     made.hidden = true;
     place.querySelector('#cfgCards')?.append(made);
-    places.set(made, { card });
+    places.set(made, { card, typeAgain: typed.get(card) });
   }
   const drawn = _cfgSub(here.tab, here.sub);
   // Whoever came by keyboard goes on from the tabs.
@@ -97,6 +101,7 @@ function draw(element: HTMLElement, place: Place): Promise<unknown> {
   void place.drawn?.then(() => place.drawn && place.card.shownAgain?.(element));
   return (place.drawn ??= Promise.resolve(element)
     .then(place.card.open)
+    .then(() => place.typeAgain?.(element))
     .catch((error: unknown) => {
       console.error(`[settings] ${place.card.label}:`, error);
       delete place.drawn;

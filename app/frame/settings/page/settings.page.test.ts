@@ -28,6 +28,13 @@ test('a tab that is asked for while Settings is still on its way opens at the wa
   expect([words('[aria-selected=true]'), words('#cfgSubTabs *')]).toEqual([['My Info'], []]);
   await on.switchConfigTab('integrations');
   expect([typed.isConnected, typed.checkVisibility(), email.mock.calls.length]).toEqual([true, true, 1]);
+  await on.switchConfigTab('me');
+  await showPanel('config');
+  await on._cfgSub('integrations', 'email');
+  expect([email.mock.calls.length, document.querySelector<HTMLInputElement>('[data-cfg-sub=email] input')?.value]).toEqual([
+    2,
+    'me@quill.example',
+  ]);
 });
 
 test('a card that can not be read says so and is asked for again', async () => {

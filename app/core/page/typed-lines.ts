@@ -1,12 +1,17 @@
 type Line = HTMLInputElement | HTMLTextAreaElement;
 
-const lines = '.card[data-edkey] :is(input:not([type=checkbox], [type=radio], [type=file]), textarea)';
+const lines = ':is(input:not([type=checkbox], [type=radio], [type=file], [type=password]), textarea)';
+
+/** What a line is called. An id that was only numbered is another one in the next drawing. */
+function nameOf({ id, name, ariaLabel, labels, placeholder }: Line): string {
+  return (/^field-\d+$/.test(id) ? '' : id) || name || ariaLabel || labels?.[0]?.textContent || placeholder;
+}
 
 /** Every line that can be typed in, by its card, what it is called, and its place among those of that name. */
 function linesIn(page: Element): Map<string, Line> {
   const found = new Map<string, Line>();
   for (const line of page.querySelectorAll<Line>(lines)) {
-    const name = `${line.closest<HTMLElement>('[data-edkey]')?.dataset['edkey']} ${line.id || line.name || line.ariaLabel || line.placeholder}`;
+    const name = `${line.closest<HTMLElement>('[data-edkey]')?.dataset['edkey']} ${nameOf(line)}`;
     let at = 0;
     while (found.has(`${name} ${at}`)) at += 1;
     found.set(`${name} ${at}`, line);
@@ -14,13 +19,13 @@ function linesIn(page: Element): Map<string, Line> {
   return found;
 }
 
-/** Notes what stands in a record's cards and is stored nowhere, such as half a search; the result puts it back after a redraw. */
-export function rememberTyped(page: Element): () => void {
+/** Notes what stands in the lines of a page and is stored nowhere, such as half a search; the result puts it back after a redraw. */
+export function rememberTyped(page: Element): (redrawn?: Element) => void {
   const typed = [...linesIn(page)].flatMap(([key, { value, defaultValue }]) =>
     value === defaultValue ? [] : [{ key, value, defaultValue }],
   );
-  return function typeAgain() {
-    const now = typed.length ? linesIn(page) : undefined;
+  return function typeAgain(redrawn = page) {
+    const now = typed.length ? linesIn(redrawn) : undefined;
     for (const { key, value, defaultValue } of typed) {
       const line = now?.get(key);
       // Where another value is stored now, that is what was typed, as it was read.
