@@ -69,15 +69,21 @@ export function propose(headers: readonly string[], rows: readonly unknown[][], 
 
 const usualTypes = ['contact', 'company', 'opportunity'];
 
+/** How many columns have a field in records of a type. A list that names no person holds none, though people have a company and a city too. */
+function fitting(headers: readonly string[], type: string): number {
+  const fields = Object.values(propose(headers, [], type));
+  const isOfPeople = type === 'contact' || type === 'lead';
+  return isOfPeople && !fields.some((field) => /^(?:email|name|firstName|lastName)$/.test(field)) ? 0 : fields.length;
+}
+
 /** A type that has a field for at least two more of the file's columns: people are easily brought in as companies. */
 export function betterType(): string | undefined {
   const { _uploadHeaders: headers, _uploadEntity: type } = upload;
   if (!isBuiltIn(type)) return undefined;
-  const fitting = (one: string): number => Object.keys(propose(headers, [], one)).length;
-  const own = fitting(type);
+  const own = fitting(headers, type);
   // A lead is a person as a contact is; who they are is the user's word.
   const kind = type === 'lead' ? 'contact' : type;
-  return usualTypes.find((one) => one !== kind && fitting(one) >= own + 2);
+  return usualTypes.find((one) => one !== kind && fitting(headers, one) >= own + 2);
 }
 
 /** Half of a person's name, which is nothing's whole name. */
