@@ -111,5 +111,6 @@ export async function takeForm(form: ReaderForm, { zone, app }: Filing): Promise
         date: form.at,
         source: 'work_zone',
         readerName: by,
+        readerZone: zone.id,
       });
 }

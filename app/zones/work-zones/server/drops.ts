@@ -48,11 +48,16 @@ export async function fileDrop(
   const zone = zones.get(id);
   if (!zone) throw new Refusal('This Work Zone is not on file any more.');
   if (!app.store.get('company', accountId)) throw new Refusal('That account is not on file.');
-  const { drop, mime, bytes } = await readDrop(app, zone, h);
+  const { mime, bytes } = await readDrop(app, zone, h);
+  // The same file may have been left on several accounts, each of which gets it once.
+  const left = (zones.get(id)?.drops ?? []).filter((one) => one.h === h);
+  const drop = left.find(({ cid }) => cid === accountId) ?? left.find(({ saved }) => !saved) ?? left[0]!;
+  if (drop.saved) throw new Refusal('That file is filed already.');
   // Claimed first, so that two presses file it once.
   const mark = (saved: boolean): Promise<WorkZone> =>
-    zones.change(zone, ({ drops = [] }) => ({ drops: drops.map((one) => (one.h === h ? { ...one, saved } : one)) }));
-  if (zones.get(id)?.drops?.find((one) => one.h === h)?.saved) throw new Refusal('That file is filed already.');
+    zones.change(zone, ({ drops = [] }) => ({
+      drops: drops.map((one) => (one.h === h && one.cid === drop.cid ? { ...one, saved } : one)),
+    }));
   await mark(true);
   try {
     const filing = app.use(documentFiling);

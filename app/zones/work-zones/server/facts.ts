@@ -4,13 +4,18 @@ import { service, type Service } from '#core/server/feature.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { briefIdOf } from '#day/briefs/shared/account-brief.ts';
 import { workZoneHelpers, zoneMaterial } from '#zones/hub/server/door.ts';
+import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
+import { isOfPage } from '../shared/from-reader.ts';
 import { meetingRows } from '../shared/meetings.ts';
+import { isForPartner } from '../shared/rules.ts';
 import type { AccountFacts } from './door.ts';
 
 const hour = 3_600_000;
 /** Mail costs the most to read, and what arrives may wait for the next sweep on a timer. */
 const mailKeptMs = 14 * 60_000;
 const mostCalls = 60;
+/** A meeting that has just begun is not held yet. */
+const runningMs = hour;
 
 type Mails = Pick<AccountFacts, 'threads' | 'mails'>;
 
@@ -19,6 +24,22 @@ export interface FactsReader {
   of(cid: string, known: Map<string, Promise<AccountFacts | undefined>>, fresh?: boolean): Promise<AccountFacts | undefined>;
 }
 export const factsReader: Service<FactsReader> = service('the facts of accounts on Work Zones');
+
+/** What the readers of other pages wrote is nothing for a partner: it may be another partner's, or about them. */
+export function factsFor(facts: AccountFacts, zone: WorkZone, now: number): AccountFacts {
+  const written = isForPartner(zone) ? [...facts.notes, ...facts.activities].filter(({ readerName }) => readerName) : [];
+  const others = new Set(written.filter((one) => !isOfPage(one, zone)).map(({ id }) => id));
+  if (!others.size) return facts;
+  const isTheirs = ({ id }: { id: string }): boolean => !others.has(id);
+  const activities = facts.activities.filter(isTheirs);
+  return {
+    ...facts,
+    activities,
+    meetings: meetingRows(activities, now, runningMs),
+    notes: facts.notes.filter(isTheirs),
+    calls: facts.calls.filter(isTheirs),
+  };
+}
 
 export function makeFactsReader(app: App): FactsReader {
   const { store } = app;
@@ -56,8 +77,7 @@ export function makeFactsReader(app: App): FactsReader {
         .catch(() => []),
       mailsOf(cid, fresh).catch((): Mails => ({ mails: [], threads: [] })),
     ]);
-    // A meeting that has just begun is not held yet.
-    const meetings = meetingRows(activities, app.now(), hour);
+    const meetings = meetingRows(activities, app.now(), runningMs);
     const touches = [
       ...mails.mails.map(({ at }) => at),
       ...calls.map(({ at }) => at),

@@ -90,7 +90,7 @@ async function addContact({ fields, by, at }: ReaderForm, { app: { store } }: Fi
 }
 
 /** On the account, as held by the reader. */
-function logReach({ fields, by, at }: ReaderForm, { app }: Filing, subject: string, text: string, talkedTo: string): unknown {
+function logReach({ fields, by, at }: ReaderForm, { zone, app }: Filing, subject: string, text: string, talkedTo: string): unknown {
   const { accountId = '' } = fields;
   return app.use(notes).addActivityToEntity('company', accountId, {
     activityType: channelOf(fields),
@@ -101,6 +101,7 @@ function logReach({ fields, by, at }: ReaderForm, { app }: Filing, subject: stri
     completedAt: at,
     source: 'work_zone',
     readerName: by,
+    readerZone: zone.id,
     talkedTo,
   });
 }
@@ -138,7 +139,7 @@ export const ownForms: { readonly [title: string]: FileForm } = {
       const text = updates.find((entry) => entry.id === id)?.text ?? '';
       return { acks: Object.fromEntries([...Object.entries(acks), [id, { at, text }] as const].slice(-mostAcks)) };
     }),
-  wz_note: ({ fields: { accountId = '', text = '' }, by, at }, { app }) =>
+  wz_note: ({ fields: { accountId = '', text = '' }, by, at }, { zone, app }) =>
     text.trim() &&
     app.use(notes).addNoteToEntity('company', accountId, {
       title: `From ${by}`,
@@ -146,6 +147,7 @@ export const ownForms: { readonly [title: string]: FileForm } = {
       date: at,
       source: 'work_zone',
       readerName: by,
+      readerZone: zone.id,
     }),
   wz_log(form, filing) {
     const { who = '', text = '' } = form.fields;

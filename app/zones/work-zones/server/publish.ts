@@ -5,9 +5,9 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { ownName } from '#core/shared/self.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { teammates } from '#team/sync/server/door.ts';
-import { publishing, referenced, turns, type Publication } from '#zones/hub/server/door.ts';
+import { publishing, referenced, turns, zoneActivity, type Publication } from '#zones/hub/server/door.ts';
 import type { Viewer } from '#zones/hub/shared/payload.ts';
-import { isLive } from '#zones/hub/shared/zone.ts';
+import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
 import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
 import { settled } from '../shared/account-rows.ts';
 import { isForPartner, personKey, readersOf } from '../shared/rules.ts';
@@ -76,6 +76,12 @@ export function makePublish(
     return { roomId: room.id, url: room.url, publishedAt: room.publishedAt, expiresAt, unpublishedAt: undefined, pageHash: page.hash };
   }
 
+  /** A page that went up without what its readers did a moment ago would take it from before their eyes. */
+  async function heardMore(room: Zone): Promise<boolean> {
+    const merged = await app.use(zoneActivity)._roomPullMerge(app.loadConfig(), room);
+    return merged.ok && merged.added.length > 0;
+  }
+
   async function build(id: string, why: string, force: boolean, pass?: Pass): Promise<Published> {
     const before = get(id);
     if (!before) throw new Error('This Work Zone is not on file any more.');
@@ -84,18 +90,28 @@ export function makePublish(
     // A page that was taken down comes back only when somebody asks for it.
     if (!force && before.roomId && !isUp)
       return { unchanged: true, accounts: (await accountsOf(before)).length, blocks: 0, url: before.url ?? '', roomId: before.roomId };
-    const page = await compose(before, pass ?? { known: new Map(), fresh: force });
-    const [accounts, blocks] = [page.work.accounts?.length ?? 0, page.blocks.length];
+    let page = await compose(before, pass ?? { known: new Map(), fresh: force });
+    const asItIs = (): Published => ({
+      unchanged: true,
+      accounts: page.work.accounts?.length ?? 0,
+      blocks: page.blocks.length,
+      url: before.url ?? '',
+      roomId: before.roomId ?? '',
+    });
     const lasts = Date.parse(before.expiresAt ?? '') - app.now() > renewedDays * dayMs;
-    if (isUp && lasts && before.pageHash === page.hash)
-      return { unchanged: true, accounts, blocks, url: before.url ?? '', roomId: before.roomId ?? '' };
+    if (isUp && lasts && before.pageHash === page.hash) return asItIs();
+    if (isUp && (await heardMore(room))) page = await compose(get(id) ?? before, { known: new Map() });
+    const now = get(id) ?? before;
+    // Somebody took it down meanwhile.
+    if (now.unpublishedAt && now.unpublishedAt !== before.unpublishedAt) return asItIs();
 
-    const sent = await send(before, page);
+    const sent = await send(now, page);
     const zone = await change(before, ({ proposals }) => ({
       ...sent,
       ...page.changes,
       proposals: proposals?.map((one) => settled(one, page.accounts.find(({ cid }) => cid === one.cid)?.facts.opps ?? [])),
     }));
+    const { accounts, blocks } = asItIs();
     app.log(`[work-zone] published for ${zone.email} (${why}): ${accounts} accounts, ${blocks} blocks`);
     return { unchanged: false, accounts, blocks, url: zone.url ?? '', roomId: zone.roomId ?? '' };
   }
@@ -142,7 +158,8 @@ export function makePublish(
           continue;
         }
       try {
-        if ((await notify({ id })).sent) swept.mailed += 1;
+        // In the page's turn, or a build that is going on would note its changes as older than this mail.
+        if ((await app.use(turns)(`work zone ${id}`, () => notify({ id }))).sent) swept.mailed += 1;
       } catch (error) {
         app.log(`[work-zone] update email failed for ${email}: ${reasonOf(error)}`);
       }

@@ -97,6 +97,43 @@ test('a page that was taken down or deleted among the zones stays down until it 
   expect(zone().url).not.toBe(url);
 });
 
+test('a page that is taken down while it is built stays down', async () => {
+  await using world = await startWorld(features, people);
+  const [app] = world.installs;
+  await share(app);
+  const { id } = app.use(workZones).find(ben)!;
+  await app.store.patch('opportunity', 'Opp-1', { stage: 'Negotiation' });
+  await Promise.all([app.api(routes.refreshWorkZones, {}), app.api(routes.unpublishWorkZone, { id })]);
+  expect(await openPage(app, ben).ask('roomGet')).toMatchObject({ gone: true });
+  expect(app.use(workZones).get(id)).toMatchObject({ unpublishedAt: expect.any(String) });
+});
+
+test('a new build holds what its readers did just before; a partner gets nothing that other pages’ readers wrote', async () => {
+  await using world = await startWorld(features, people);
+  const [app] = world.installs;
+  await share(app);
+  const ola = 'ola@nord.example';
+  const { send, ask } = openPage(app, ben);
+  await send('wz_todo', { text: 'Call Elin', key: 'k1' });
+  await send('wz_note', { text: 'Nord is too slow for them', accountId: 'Comp-1', key: 'n1' });
+  await send('wz_log', { text: 'She would rather not work with Nord', who: 'Elin', channel: 'call', accountId: 'Comp-1', key: 'l1' });
+  await app.store.patch('opportunity', 'Opp-1', { stage: 'Negotiation' });
+  await app.api(routes.refreshWorkZones, {});
+  expect(await ask('roomGet')).toMatchObject({
+    payload: { work: { todos: [{ text: 'Call Elin' }], accounts: [{}, { notes: [{ text: 'Nord is too slow for them' }] }] } },
+  });
+
+  await app.api(routes.shareWorkZone, { person: { email: ola, name: 'Ola Vik', outside: true }, accountId: 'Comp-1' });
+  const partner = openPage(app, ola);
+  await partner.send('wz_note', { text: 'We have a crew in May', accountId: 'Comp-1', key: 'n2' });
+  await app.api(routes.publishWorkZone, { id: app.use(workZones).find(ola)!.id });
+  await app.store.patch('opportunity', 'Opp-1', { stage: 'Proposal' });
+  await app.api(routes.refreshWorkZones, {});
+  const sent = JSON.stringify(await partner.ask('roomGet'));
+  expect(sent).toContain('We have a crew in May');
+  expect(sent).not.toMatch(/too slow|rather not/);
+});
+
 test('what the reader does comes back once: to-dos, notes, a contact, a proposed stage; only on accounts of their page', async () => {
   await using world = await startWorld(features, people);
   const [app] = world.installs;
@@ -269,7 +306,9 @@ test('a file that a reader left is filed once on its account, and their demo pla
   const { ask, send } = openPage(app, ben);
   const id = app.use(workZones).find(ben)!.id;
   const b64 = Buffer.from('Doors;2').toString('base64');
-  const { h = '' } = await ask('roomDrop', { name: '../../Doors.csv', mime: 'text/csv', b64, about: 'account:Comp-1', name_by: 'Ben Ash' });
+  const file = { name: '../../Doors.csv', mime: 'text/csv', b64, name_by: 'Ben Ash' };
+  const { h = '' } = await ask('roomDrop', { ...file, about: 'account:Comp-1' });
+  await ask('roomDrop', { ...file, about: 'account:Comp-2' });
   const plan = `### Show\n- ${'The alarm, and who it wakes. '.repeat(400)}`;
   for (const part of planParts(plan)) await send('wz_plan', { ...part, accountId: 'Comp-1', key: 'f1' });
   await pull(app, ben);
@@ -279,6 +318,8 @@ test('a file that a reader left is filed once on its account, and their demo pla
   const answers = await Promise.all([1, 2].map(() => app.api(routes.saveDrop, { id, h, accountId: 'Comp-1' })));
   expect(answers.filter(({ ok }) => ok)).toHaveLength(1);
   expect(await app.store.find('document', { entityId: 'Comp-1' })).toMatchObject([{ filename: expect.stringMatching(/^[^/]*Doors.csv$/) }]);
-  expect(app.use(workZones).find(ben)?.drops).toMatchObject([{ saved: true, cid: 'Comp-1' }]);
+  // The same file was left on another account too.
+  expect(app.use(workZones).find(ben)?.drops).toMatchObject([{ saved: true, cid: 'Comp-1' }, { cid: 'Comp-2' }]);
+  expect(await app.api(routes.saveDrop, { id, h, accountId: 'Comp-2' })).toMatchObject({ ok: true });
   expect(await app.api(demoPlan, { companyId: 'Comp-1' })).toMatchObject({ text: plan.trim(), source: 'edited', by: 'Ben Ash' });
 });

@@ -1,14 +1,24 @@
 /** What a reader wrote on a page is filed on the account, under their name. */
+import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
+import { personKey, readersOf } from './rules.ts';
+
+interface FromReader {
+  readerName?: string;
+  /** The Work Zone on which they wrote it; older records have the name alone. */
+  readerZone?: string;
+}
 declare module '#book/notes/shared/note.ts' {
-  interface Note {
-    readerName?: string;
-  }
+  interface Note extends FromReader {}
 }
 declare module '#book/notes/shared/activity.ts' {
-  interface Activity {
-    readerName?: string;
+  interface Activity extends FromReader {
     /** Whom they talked to. */
     talkedTo?: string;
   }
 }
-export {};
+
+/** Whether it was written on this very page. */
+export function isOfPage({ readerName, readerZone }: FromReader, zone: Pick<WorkZone, 'id' | 'name' | 'email' | 'readers'>): boolean {
+  if (!readerName || readerZone) return readerZone === zone.id;
+  return [zone, ...readersOf(zone)].some(({ name }) => personKey(name) === personKey(readerName));
+}

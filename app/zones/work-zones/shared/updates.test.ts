@@ -50,6 +50,7 @@ test.each([
   ['mail alone', { updates: [mail(ago(30), 9, 0)] }, now, false],
   ['an account that left the page', { updates: [{ ...stage(30), gone: true as const }] }, now, false],
   ['a new account', { updates: [entry(ago(1), { kind: 'account_new' })], updatesMailedAt: ago(40) }, now, true],
+  ['what changed while the mails were off', { updates: [stage(300)], updatesMailedAt: ago(9000), updatesFrom: ago(290) }, now, false],
   ['no published page', { updates: [stage(30)], url: '' }, now, false],
   ['a page without mails', { updates: [stage(30)], notify: 'off' as const }, now, false],
   ['an evening of daily mails', { updates: [stage(30)], notify: 'daily' as const }, now, false],

@@ -214,7 +214,8 @@ export function dueMail(
   const mode = notifyOf(zone);
   if (mode === 'off' || !zone.email || !zone.url) return undefined;
   const mailedAt = Date.parse(zone.updatesMailedAt ?? '') || 0;
-  const since = mailedAt || Date.parse(zone.updatesFrom ?? '') || 0;
+  // What changed while the mails were off is old news.
+  const since = Math.max(mailedAt, Date.parse(zone.updatesFrom ?? '') || 0);
   const events = (zone.updates ?? []).filter(({ gone, at }) => !gone && Date.parse(at) > since);
   const weighty = events.filter(({ kind }) => major.has(kind));
   if (!weighty.length) return undefined;

@@ -43,9 +43,9 @@ import { amountOf, isForPartner, kpisOf, personKey, recentWin, statusOf, type Re
 import { cleanDeal, dealOf, withRecord } from '../../shared/sections/deal-card.ts';
 import * as timeline from '../../shared/sections/timeline.ts';
 import { slackOf } from '../../shared/slack.ts';
-import '../../shared/from-reader.ts';
+import { isOfPage } from '../../shared/from-reader.ts';
 import type { AccountFacts, Composed, Composing, PageAccount, Pass, WorkZones } from '../door.ts';
-import { factsReader } from '../facts.ts';
+import { factsFor, factsReader } from '../facts.ts';
 import { offersOf, stepsOfCalls } from './offers.ts';
 import { isWritten, notesFor, opening, type TeamBlocks } from './sections.ts';
 
@@ -169,8 +169,8 @@ export function makeCompose(app: App, zones: Pick<WorkZones, 'all' | 'accountsOf
   /** What the reader did on the account themself, as the record holds it. */
   function readersPart({ cid, facts }: PageAccount, zone: WorkZone): Partial<WorkAccount> {
     const { todos = [], proposals = [], drops = [] } = zone;
-    const own = facts.notes.filter(({ readerName }) => readerName);
-    const logged = facts.activities.filter(({ readerName }) => readerName);
+    const own = facts.notes.filter((note) => isOfPage(note, zone));
+    const logged = facts.activities.filter((one) => isOfPage(one, zone));
     return {
       todos: todos
         .filter((one) => one.cid === cid && !one.done)
@@ -243,8 +243,9 @@ export function makeCompose(app: App, zones: Pick<WorkZones, 'all' | 'accountsOf
     const accounts: PageAccount[] = [];
     for (const account of await zones.accountsOf(zone)) {
       await pause();
-      const facts = await app.use(factsReader).of(account.cid, pass.known, pass.fresh);
-      if (!facts) continue;
+      const known = await app.use(factsReader).of(account.cid, pass.known, pass.fresh);
+      if (!known) continue;
+      const facts = factsFor(known, zone, app.now());
       const standing = statusOf(account, facts, zone.archived, app.now());
       const { company } = facts;
       const row: WorkAccount = {

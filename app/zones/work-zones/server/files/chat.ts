@@ -144,7 +144,9 @@ export async function docsFor(app: App, id: string, which: Which): Promise<Picke
       on: on.has(doc.id),
     });
   });
-  const docs = rows.sort((a, b) => a.name.localeCompare(b.name) || b.at.localeCompare(a.at)).slice(0, mostRows);
+  const sortedRows = rows.sort((a, b) => a.name.localeCompare(b.name) || b.at.localeCompare(a.at));
+  // What is ticked is listed in any case, or the next save would untick it.
+  const docs = sortedRows.filter((row, at) => at < mostRows || row.on);
   const sorted = (names: Iterable<string>): string[] => [...new Set(names)].sort((a, b) => a.localeCompare(b));
   return {
     ok: true,
