@@ -1,5 +1,6 @@
 // The ways into the screens of Work Zones; the rest comes with the first of them.
-import { loader } from '#core/page/handlers.ts';
+import { loader, on } from '#core/page/handlers.ts';
+import { shownPanel } from '#core/page/panels.ts';
 
 export { _zvAzTab } from './files/account-tab.ts';
 
@@ -7,7 +8,9 @@ const screens = loader(() => import('./screens.ts'));
 
 /** Opens the page of one Work Zone, read anew. */
 export async function _wzOpen(id: string): Promise<void> {
-  await (await screens()).open(id);
+  const from = shownPanel();
+  on._navTrack({ kind: 'entity', type: 'work_zone', id });
+  await (await screens()).open(id, from);
 }
 
 /** Walks through making a page for one person; with an address, for that one. */

@@ -16,12 +16,12 @@ addToWorkZone({
   account: (cid, { zone }) => html`${inside._zvCompanyAboutLink(cid, zone)}${inside._zvDemoPlanLink(cid, zone)}`,
 });
 addToWorkZone({
-  card: ({ zone: { id } }) =>
+  card: (id) =>
     html`${targetsCard(id)}<section class="card" aria-label="${title}"><header><h2>Chat and documents</h2></header><div id="wzAsk"></div></section>`,
   drawn: ({ zone: { id } }) => Promise.all([load(id), inside._zvWorkAskRow(byId('wzAsk'), id)]),
 });
 
 export { drawAccountZones } from './files/account-zones.ts';
-export { open } from './panel/panel.ts';
+export { follow, open } from './panel/panel.ts';
 export { openSheet } from './sheet/sheet.ts';
 export { openWalk } from './walk/walk.ts';

@@ -21,6 +21,7 @@ panel({
   label: 'Work Zone',
   icon: 'users',
   within: () => 'shared-accounts',
+  tables: ['work_zone', 'prospect_room'],
   // It shows the zone that was opened last, as it was left.
-  open: (place) => place.querySelector('#wzPage') ?? goTo('shared-accounts'),
+  open: async (place) => (place.querySelector('#wzPage') ? (await import('./screens.ts')).follow(place) : goTo('shared-accounts')),
 });

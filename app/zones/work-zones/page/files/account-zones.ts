@@ -5,6 +5,7 @@ import { call, element } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, card, empty, pill, row } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { counted } from '#core/shared/counted.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { publishWorkZone, removeFromWorkZone } from '../../shared/routes.ts';
@@ -51,7 +52,8 @@ function fileRow(doc: AccountZones['docs'][number]): Html {
   return html`<tr><th scope="row"><span class="cut">${doc.name}</span> <span class="sm muted">${[nearDay(doc.at), !doc.hasText && 'no text to read'].filter(Boolean).join(' · ')}</span></th>${ticks}</tr>`;
 }
 
-function draw(place: HTMLElement, state: AccountZones, said = ''): void {
+/** The zones and the files apart, so that a look at the one keeps what is ticked and not saved in the other. */
+function draw(place: HTMLElement, state: AccountZones): void {
   shown.set(place, state);
   const { zones, docs, name } = state;
   const live = zones.filter((zone) => zone.live).length;
@@ -62,14 +64,21 @@ function draw(place: HTMLElement, state: AccountZones, said = ''): void {
   });
   const heads = lists.map(([, label, hint]) => html`<th scope="col" title="${hint}">${label}</th>`);
   const table = html`<table class="az-files"><thead><tr><th scope="col">File</th>${heads}</tr></thead><tbody>${docs.map(fileRow)}</tbody></table>
-    <div class="wz-foot"><span class="az-said sm muted grow" role="status">${said}</span>${button({ label: 'Save', kind: 'primary', small: true, disabled: true, press: call('_zvAzSave', element), more: { 'data-az-save': '' } })}</div>`;
-  place.innerHTML =
-    html`${card({ title: 'Zones', count: zones.length, actions: html`${all}`, body: zones.length ? html`${zones.map(zoneRow)}` : none })}
-    ${card({
+    <div class="wz-foot"><span class="az-said sm muted grow" role="status"></span>${button({ label: 'Save', kind: 'primary', small: true, disabled: true, press: call('_zvAzSave', element), more: { 'data-az-save': '' } })}</div>`;
+  rewrite(place, html`<div></div><div></div>`);
+  const [zonesAt, filesAt] = place.children;
+  rewrite(
+    zonesAt!,
+    card({ title: 'Zones', count: zones.length, actions: html`${all}`, body: zones.length ? html`${zones.map(zoneRow)}` : none }),
+  );
+  rewrite(
+    filesAt!,
+    card({
       title: 'Documents that its zones get',
       count: docs.length,
       body: docs.length ? table : empty({ text: 'No file is on this account yet. Files that you add to it can be shared here.' }),
-    })}`.text;
+    }),
+  );
 }
 
 /** Draws the tab of an account into its place, or draws it anew. */
@@ -120,11 +129,12 @@ export async function _zvAzSave(pressed: HTMLButtonElement): Promise<void> {
   }
   const live = answer.zones.filter((zone) => zone.live).length;
   const where = live === 1 ? 'zone' : `${live} zones`;
-  draw(
-    place,
-    answer,
-    live ? `Saved. Press Update${live > 1 ? ' all' : ''} to send it to the ${where} now, or it goes with their next update.` : 'Saved.',
-  );
+  draw(place, answer);
+  place
+    .querySelector('.az-said')
+    ?.replaceChildren(
+      live ? `Saved. Press Update${live > 1 ? ' all' : ''} to send it to the ${where} now, or it goes with their next update.` : 'Saved.',
+    );
 }
 
 export async function _zvAzUpdate(pressed: HTMLButtonElement): Promise<void> {

@@ -67,6 +67,9 @@ export async function _wzUpdate(): Promise<void> {
   await reopen(id);
 }
 
+/** The zones whose invites are on their way: a second press must not send them twice. */
+const inviting = new Set<string>();
+
 export async function _wzInvite(): Promise<void> {
   const { open } = state;
   if (!open) return;
@@ -80,7 +83,10 @@ export async function _wzInvite(): Promise<void> {
       : `The published page does not list ${who} yet. Click Update now, then send again.`;
     return tell('info', 'Copy the link instead', why);
   }
+  if (inviting.has(zone.id)) return;
+  inviting.add(zone.id);
   const answer = await ask(sendInvites, { id: zone.roomId, refs, resend: true });
+  inviting.delete(zone.id);
   if (!answer.ok)
     return tell('error', 'Invite not sent', answer.error || 'The app could not be reached. Copy the link and send it yourself.');
   const { sent, errors } = answer;
@@ -154,7 +160,7 @@ export async function _wzAdd(cid: string): Promise<void> {
   const whom = partnerId ? (partnerName ?? 'them') : readerName(open);
   const question = `What would you tell ${whom} about this account?`;
   const hint = 'Optional: leave it empty and press OK to add the account with no note. Cancel adds nothing.';
-  const typed = await _zvAskP(question, '', { hint });
+  const typed = await _zvAskP(question, '', { hint: open.live ? hint : `${hint} The page goes up with it.` });
   if (typed === null) return;
   tell('info', 'Adding the account…');
   const answer = await ask(routes.shareWorkZone, { accountId: cid, person: { email, name, title, role }, tell: typed.trim() });
@@ -166,6 +172,9 @@ export async function _wzAdd(cid: string): Promise<void> {
         ? 'Everyone on the page who has been sent the link gets the new-account email, each by name.'
         : `${readerName(open)} gets the new-account email.`;
   tell('success', 'Added', `The page is rebuilt. ${mailed}`);
+  const search = byId<HTMLInputElement>('wzFind');
+  if (search) search.value = '';
+  _wzFind('');
   await reopen(id);
 }
 
@@ -219,9 +228,9 @@ export async function _wzUnpublish(): Promise<void> {
 }
 
 /** Shows a file that the reader left, as far as a browser can. */
-export function _wzDropShow(h: string): void {
+export function _wzDropShow(h: string, cid: string): void {
   const { open } = state;
-  const drop = open?.zone.drops?.find((one) => one.h === h);
+  const drop = open?.zone.drops?.find((one) => one.h === h && one.cid === cid);
   if (!open || !drop) return;
   const { path } = request(routes.droppedFile, { id: open.zone.id, h });
   const isShown = /\.(?:pdf|png|jpe?g|webp|txt|csv|docx)$/i.test(drop.name);

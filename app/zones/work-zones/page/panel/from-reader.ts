@@ -39,7 +39,7 @@ export function fromReader(open: OpenZone): Html | '' {
   const accountOf = (cid: string): string => accounts.find((one) => one.cid === cid)?.name ?? '';
   const drops = (zone.drops ?? []).toReversed().map(({ h, name, size, cid, at, saved }) => {
     const detail = [sizeText(size), accountOf(cid), saved && 'saved'].filter(Boolean).join(' · ');
-    const look = button({ label: saved ? 'View' : 'Preview', small: true, press: call('_wzDropShow', h) });
+    const look = button({ label: saved ? 'View' : 'Preview', small: true, press: call('_wzDropShow', h, cid) });
     const save = !saved && button({ label: 'Save to the account', small: true, kind: 'line', press: call('_wzDropSave', h, cid, element) });
     return row({ mark: icon('paperclip'), title: name, detail, detailFigure: nearDay(at), actions: html`${look}${save}` });
   });

@@ -2,8 +2,9 @@
 import { ask } from '#core/page/ask.ts';
 import { call, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, card, empty, field, iconButton, pageHead, pill, row, select } from '#core/page/kit.ts';
-import { revealPanel } from '#core/page/panels.ts';
+import { button, card, empty, field, figure, iconButton, pageHead, pill, row, select } from '#core/page/kit.ts';
+import { revealPanel, shownPanel } from '#core/page/panels.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { _roomPreviewUrl, personalLink } from '#zones/hub/shared/addresses.ts';
 import { getWorkZone, type OpenZone } from '../../shared/routes.ts';
@@ -41,21 +42,8 @@ function accountRow({ cid, name, source, tell: note }: OpenZone['accounts'][numb
   });
 }
 
-function accountsCard(open: OpenZone): Html {
-  const { accounts } = open;
-  const search = field({
-    label: 'Add an account',
-    bare: true,
-    type: 'search',
-    input: call('_wzFind', value),
-    more: { id: 'wzFind', placeholder: 'Add an account…' },
-  });
-  return card({
-    title: 'Accounts',
-    count: accounts.length,
-    body: html`${search}<div id="wzFound"></div>
-      <div class="wz-rows">${accounts.length ? accounts.map((one) => accountRow(one, open)) : empty({ text: 'No accounts yet.' })}</div>`,
-  });
+function accountRows(open: OpenZone): Html {
+  return html`${open.accounts.length ? open.accounts.map((one) => accountRow(one, open)) : empty({ text: 'No accounts yet.' })}`;
 }
 
 function settingsCard({ zone, live }: OpenZone): Html {
@@ -75,7 +63,7 @@ function settingsCard({ zone, live }: OpenZone): Html {
   });
 }
 
-function draw(open: OpenZone): Html {
+function headOf(open: OpenZone): Html {
   const { zone, live, url } = open;
   const ref = readerRef(open);
   const actions = html`${live && url && button({ label: 'Copy link', icon: 'copy', press: call('_wzLink') })}
@@ -85,46 +73,103 @@ function draw(open: OpenZone): Html {
     ? html`${pill('LIVE', 'green')} <span class="muted">for ${zone.name || zone.email}, updated ${nearDay(zone.publishedAt)}</span>`
     : html`${pill('NOT PUBLISHED', 'muted')} <span class="muted">for ${zone.name || zone.email}</span>`;
   const link = url && _roomPreviewUrl(ref ? personalLink(url, ref) : `${url}${url.includes('?') ? '&' : '?'}`, open.previewKey);
-  const page = open.content.blocks
-    ? html`<iframe id="wzFrame" title="The page as ${readerName(open)} sees it"></iframe>`
-    : empty({ text: 'The page shows here once it is published.' });
-  return html`<div id="wzPage" data-zone="${zone.id}">${pageHead({ title: zone.pageTitle, actions })}
-    <p class="wz-stands">${stands}<span class="grow"></span>${live && html`<a class="btn small" href="${link}" target="_blank" rel="noopener noreferrer">Open the live page</a>`}</p>
-    <div class="wz-panel"><section class="wz-look">${page}</section>
-      <div class="wz-side">${fromReader(open)}${accountsCard(open)}${on._zvPpCard(zone)}${_zvWorkAcksHtml(zone)}${parts.map(({ card: more }) => more?.(open))}${settingsCard(open)}</div></div></div>`;
+  return html`${pageHead({ title: zone.pageTitle, actions })}
+    <p class="wz-stands">${stands}<span class="grow"></span>${live && html`<a class="btn small" href="${link}" target="_blank" rel="noopener noreferrer">Open the live page</a>`}</p>`;
 }
 
-/** The page draws exactly what was published. Its payload holds every personal link, so it goes to that page's origin alone. */
-function showPage(open: OpenZone): void {
-  const frame = byId<HTMLIFrameElement>('wzFrame');
-  const address = URL.parse(open.url);
-  if (!frame || !address) return;
-  const ref = readerRef(open);
-  const send = (): void => {
-    if (frame.isConnected && state.open === open)
-      frame.contentWindow?.postMessage({ type: 'zv-room-preview', payload: open.content }, address.origin);
-  };
-  frame.addEventListener('load', () => {
-    send();
-    for (const ms of sendAgainMs) setTimeout(send, ms);
+/** What stands in each place of the page; it is written again only where it differs, so that what is typed beside it stays. */
+const places: { readonly [name: string]: (open: OpenZone) => Html | '' } = {
+  head: headOf,
+  look: (open) =>
+    open.content.blocks
+      ? html`<iframe id="wzFrame" title="The page as ${readerName(open)} sees it"></iframe>`
+      : empty({ text: 'The page shows here once it is published.' }),
+  reader: fromReader,
+  count: ({ accounts }) => figure(accounts.length, 'muted'),
+  accounts: accountRows,
+  people: ({ zone }) => on._zvPpCard(zone),
+  read: ({ zone }) => _zvWorkAcksHtml(zone),
+  settings: settingsCard,
+};
+
+function frame(id: string): Html {
+  const part = (name: keyof typeof places): Html => html`<div data-wz="${name}"></div>`;
+  const search = field({
+    label: 'Add an account',
+    bare: true,
+    type: 'search',
+    input: call('_wzFind', value),
+    more: { id: 'wzFind', placeholder: 'Add an account…' },
   });
-  frame.src = `${address.origin}${address.pathname}?preview=1&_=${Date.now()}${ref && `&p=${encodeURIComponent(ref)}`}`;
+  return html`<div id="wzPage" data-zone="${id}">${part('head')}
+    <div class="wz-panel"><section class="wz-look" data-wz="look"></section>
+      <div class="wz-side">${part('reader')}
+        <section class="card" aria-label="Accounts"><header><h2>Accounts</h2>${part('count')}</header>${search}<div id="wzFound"></div><div class="wz-rows" data-wz="accounts"></div></section>
+        ${part('people')}${part('read')}${parts.map(({ card: more }) => more?.(id))}${part('settings')}</div></div></div>`;
 }
 
-export async function open(id: string): Promise<void> {
+/** Only the page's own origin may have its payload, which holds every personal link. */
+function sendPage(): void {
+  const [shown, address] = [byId<HTMLIFrameElement>('wzFrame'), URL.parse(state.open?.url ?? '')];
+  if (address) shown?.contentWindow?.postMessage({ type: 'zv-room-preview', payload: state.open?.content }, address.origin);
+}
+addEventListener('message', ({ source, data }: MessageEvent<{ type?: string } | null>) => {
+  const shown = byId<HTMLIFrameElement>('wzFrame');
+  if (!shown || source !== shown.contentWindow || data?.type !== 'zv-room-preview-ready') return;
+  shown.dataset['ready'] = '';
+  sendPage();
+});
+
+/** The page draws exactly what was published. One that stands there already gets the new payload alone. */
+function showPage(open: OpenZone): void {
+  const shown = byId<HTMLIFrameElement>('wzFrame');
+  const address = URL.parse(open.url);
+  if (!shown || !address) return;
+  const ref = readerRef(open);
+  const page = `${address.origin}${address.pathname}?preview=1${ref && `&p=${encodeURIComponent(ref)}`}`;
+  if (shown.dataset['page'] === page && shown.dataset['ready'] !== undefined) return sendPage();
+  delete shown.dataset['ready'];
+  shown.dataset['page'] = page;
+  shown.onload = () => {
+    sendPage();
+    for (const ms of sendAgainMs) setTimeout(sendPage, ms);
+  };
+  shown.src = `${page}&_=${Date.now()}`;
+}
+
+function draw(open: OpenZone, into: HTMLElement): void {
+  state.open = open;
+  if (into.querySelector<HTMLElement>('#wzPage')?.dataset['zone'] !== open.zone.id) {
+    into.innerHTML = frame(open.zone.id).text;
+    into.scrollTo({ top: 0 });
+  }
+  for (const place of into.querySelectorAll<HTMLElement>('[data-wz]')) rewrite(place, html`${places[place.dataset['wz']!]?.(open)}`);
+  showPage(open);
+  for (const { drawn } of parts) drawn?.(open);
+}
+
+let turn = 0;
+
+/** `from` is the page from which it is opened: whoever went elsewhere meanwhile stays there. */
+export async function open(id: string, from: string = shownPanel()): Promise<void> {
+  const own = ++turn;
   const answer = await ask(getWorkZone, { id });
+  if (own !== turn || shownPanel() !== from) return;
   if (!answer.ok) return tell('error', 'Work Zone', answer.error || 'not found');
-  state.open = answer;
   const place = revealPanel('work-zone');
   if (!place) return;
-  const before = place.scrollTop;
-  const isSame = place.querySelector<HTMLElement>('#wzPage')?.dataset['zone'] === id;
-  place.innerHTML = draw(answer).text;
-  showPage(answer);
-  for (const { drawn } of parts) drawn?.(answer);
-  if (isSame) place.scrollTo({ top: before });
+  draw(answer, place);
   const { zone } = answer;
   if (zone.name) on.trackRecentView({ type: 'work_zone', id: zone.id, label: zone.name, icon: 'users', entityLabel: 'Work Zone' });
+}
+
+/** Shows what is new of the open zone, such as what its reader sent. */
+export async function follow(place: HTMLElement): Promise<void> {
+  const before = state.open;
+  if (!before) return;
+  const [own, answer] = [turn, await ask(getWorkZone, { id: before.zone.id })];
+  const stamp = ({ zone, content, accounts }: OpenZone): string => JSON.stringify([zone.updatedAt, content.publishedAt, accounts]);
+  if (own === turn && answer.ok && stamp(answer) !== stamp(before)) draw(answer, place);
 }
 
 /** Draws the open zone anew, unless another was opened or the user went elsewhere. */

@@ -6,8 +6,8 @@ import { firstWord } from '../tell.ts';
 export const state: { open?: OpenZone } = {};
 
 export interface PanelPart {
-  /** A card at the side. */
-  card?(open: OpenZone): Html | '';
+  /** A card at the side, drawn once for each zone; `drawn` fills it. */
+  card?(zoneId: string): Html;
   /** Beside each account of the list. */
   account?(cid: string, open: OpenZone): Html | '';
   /** Called once the page stands. */

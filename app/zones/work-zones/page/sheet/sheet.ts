@@ -203,7 +203,7 @@ export async function _tzShare(pressed: HTMLButtonElement): Promise<void> {
     const answer = await ask(shareWorkZone, {
       accountId: mine.cid,
       accountName: mine.acct,
-      person: { name, email, title, role, org, ...(role === 'partner' && { outside: true }) },
+      person: { name, email, title, role, org, ...((role === 'partner' || org) && { outside: true }) },
       lens,
       ...(note && { tell: note }),
     });

@@ -4,6 +4,7 @@ import { call, element } from '#core/page/handlers.ts';
 import { download } from '#core/page/download.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, figure, icon, iconButton, row } from '#core/page/kit.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { STATE_WORDS, STATES, type TargetState } from '#zones/hub/shared/work.ts';
@@ -15,10 +16,11 @@ import { byId, tell } from '../tell.ts';
 const armedMs = 5000;
 const offLabel = 'Take ticked off';
 /** The Work Zone that shows, and what it last answered. */
-export const shown: { id: string; rows: TargetRow[]; asks: ShownAsk[] } = { id: '', rows: [], asks: [] };
+export const shown: { id: string; rows: TargetRow[]; asks: ShownAsk[]; error: string } = { id: '', rows: [], asks: [], error: '' };
 
 const place = (): HTMLElement | null => byId('wzTargets');
-const ticked = (): string[] => [...(place()?.querySelectorAll<HTMLInputElement>('.wzTgTick:checked') ?? [])].map((box) => box.value);
+const tickedBoxes = (): HTMLInputElement[] => [...(place()?.querySelectorAll<HTMLInputElement>('.wzTgTick:checked') ?? [])];
+const ticked = (): string[] => tickedBoxes().map((box) => box.value);
 
 function stateSelect(label: string, chosen: TargetState | '', own: Record<string, unknown>): Html {
   const first = chosen === '' && html`<option value="">Move ticked to…</option>`;
@@ -54,7 +56,7 @@ function askRow({ id, by, names, found, unsure, missing, site, note, at }: Shown
   });
 }
 
-function contentOf({ rows, asks }: typeof shown): Html {
+function contentOf({ rows, asks, error }: typeof shown): Html {
   const open = asks.filter(({ status }) => status === 'open');
   const usual = html`<span class="wz-usual">${rows.length > 0 && iconButton({ label: 'Export as a spreadsheet', icon: 'download', small: true, press: call('_zvWtExport') })}
     ${button({ label: 'Add targets', icon: 'plus', small: true, press: call('_zvWtDialog', '') })}</span>`;
@@ -62,7 +64,7 @@ function contentOf({ rows, asks }: typeof shown): Html {
     ${button({ label: offLabel, small: true, kind: 'danger', press: call('_zvWtBulkRemove', element) })}</span>`;
   const none = empty({ text: 'No targets yet. Add accounts that the reader of this page should work on.' });
   return html`<header><h2>Targets</h2>${rows.length > 0 && figure(rows.length, 'muted')}<span class="grow"></span>${usual}${bulk}</header>
-    ${open.map(askRow)}<div class="wz-rows">${rows.length ? rows.map(targetRow) : open.length === 0 && none}</div>`;
+    ${open.map(askRow)}<div class="wz-rows">${rows.length ? rows.map(targetRow) : open.length === 0 && !error && none}</div>${error && empty({ text: error, alert: true })}`;
 }
 
 /** What is known of the zone stands at once, and is read anew behind it. */
@@ -71,15 +73,17 @@ export function targetsCard(id: string): Html {
 }
 
 export async function load(id: string = shown.id): Promise<void> {
-  if (id !== shown.id) Object.assign(shown, { id, rows: [], asks: [] });
+  if (id !== shown.id) Object.assign(shown, { id, rows: [], asks: [], error: '' });
   const answer = await ask(routes.listTargets, { id });
   if (shown.id !== id) return;
-  if (answer.ok) Object.assign(shown, { rows: answer.rows, asks: answer.asks });
+  if (answer.ok) Object.assign(shown, { rows: answer.rows, asks: answer.asks, error: '' });
+  else shown.error = answer.error || 'The targets can’t be read.';
   const card = place();
-  const scrolled = card?.querySelector('.wz-rows')?.scrollTop ?? 0;
-  if (card) card.innerHTML = contentOf(shown).text;
-  card?.querySelector('.wz-rows')?.scrollTo({ top: scrolled });
-  if (!answer.ok) card?.insertAdjacentHTML('beforeend', empty({ text: answer.error || 'The targets can’t be read.', alert: true }).text);
+  const [scrolled, chosen] = [card?.querySelector('.wz-rows')?.scrollTop ?? 0, new Set(ticked())];
+  if (!card || !rewrite(card, contentOf(shown))) return;
+  card.querySelector('.wz-rows')?.scrollTo({ top: scrolled });
+  for (const box of card.querySelectorAll<HTMLInputElement>('.wzTgTick')) box.checked = chosen.has(box.value);
+  _zvWtTicked();
 }
 
 /** What can be done with the ticked accounts takes the place of the usual buttons. */
@@ -94,7 +98,10 @@ const errorOf = (answer: object): string => (answer as { error?: string }).error
 export async function _zvWtState(chooser: HTMLSelectElement): Promise<void> {
   const { id } = shown;
   const answer = await ask(routes.setTarget, { id, cid: chooser.dataset['cid'] ?? '', state: chooser.value });
-  if (!answer.ok) tell('error', 'Could not save', errorOf(answer));
+  if (!answer.ok) {
+    tell('error', 'Could not save', errorOf(answer));
+    chooser.value = shown.rows.find(({ cid }) => cid === chooser.dataset['cid'])?.state ?? chooser.value;
+  }
   await load(id);
 }
 
@@ -114,6 +121,8 @@ export async function _zvWtBulkState(chooser: HTMLSelectElement): Promise<void> 
   const answer = await ask(routes.setTargets, { id, cids, state });
   if (!answer.ok) return tell('error', 'Could not save', errorOf(answer));
   tell('success', `${answer.changed} changed`, 'The page shows it at the next update.');
+  for (const box of tickedBoxes()) box.checked = false;
+  _zvWtTicked();
   await load(id);
 }
 

@@ -86,6 +86,8 @@ function drawFound({ matched, unsure, unmatched, people, accounts }: Found): Htm
     ${!matched.length && !unsure.length && !unmatched.length && html`<p class="hint">No account was found there.</p>`}`;
 }
 
+let lookUp = 0;
+
 /** Looks up the names that stand in the box, or the members of a saved list. */
 export async function _zvWtCheck(listId: string = ''): Promise<void> {
   const names = byId<HTMLTextAreaElement>('wtNames')?.value ?? '';
@@ -95,7 +97,10 @@ export async function _zvWtCheck(listId: string = ''): Promise<void> {
   const chooser = byId<HTMLSelectElement>('wtList');
   if (chooser && !listId) chooser.value = '';
   place.innerHTML = html`<p class="hint">Looking…</p>`.text;
+  const own = ++lookUp;
   const answer = await ask(routes.resolveTargets, listId ? { listId } : { names });
+  // Something else was looked up meanwhile.
+  if (own !== lookUp) return;
   held.found = answer.ok ? answer : undefined;
   place.innerHTML = (
     answer.ok ? drawFound(answer) : html`<p class="late" role="alert">${answer.error || 'Could not look these up.'}</p>`

@@ -92,7 +92,7 @@ function whoStep(state: Walk): Html {
     field({ label, type, value: other[key], input: call('_wzwOther', key, value) });
   return html`${field({ label: 'Find somebody', bare: true, type: 'search', value: q, input: call('_wzwSift', value), more: { autofocus: true, placeholder: 'Find somebody' } })}
     <div id="wzwPeople" class="wz-list">${people ? peopleList(state) : waitingRows({ title: 'Reading your teams…', rows: 4 })}</div>
-    ${sectionHead({ title: 'Somebody else' })}${typed('name', 'Name')}${typed('email', 'Email', 'email')}${typed('title', 'Job title')}`;
+    ${sectionHead({ title: 'Somebody else' })}<div id="wzwOther">${typed('name', 'Name')}${typed('email', 'Email', 'email')}${typed('title', 'Job title')}</div>`;
 }
 
 function accountsStep({ person, team, added }: Walk): Html {
@@ -174,9 +174,13 @@ export function _wzwSift(text: string): void {
   if (list && walk.people) list.innerHTML = peopleList(walk).text;
 }
 
+/** Whoever is picked takes the place of somebody who was typed. */
 export function _wzwPick(email: string): void {
   const person = walk?.people?.find((one) => one.email === email);
-  if (walk && person) pick(walk, person);
+  if (!walk || !person) return;
+  pick(walk, person);
+  walk.other = fresh().other;
+  for (const box of document.querySelectorAll<HTMLInputElement>('#wzwOther input')) box.value = '';
 }
 
 export function _wzwOther(key: 'name' | 'email' | 'title', text: string): void {
@@ -245,6 +249,8 @@ function stepError(state: Walk): string {
     const who = chosen(state);
     if (typeof who === 'string') return who;
     if (state.person?.email !== who.email) pick(state, who);
+    // A name that was corrected after a look at the next step counts.
+    else if (!who.zoneId) Object.assign(state.person, { name: who.name, title: who.title });
     return '';
   }
   const hasAccounts = state.added.length > 0 || Object.values(state.team).some(Boolean);
