@@ -1,19 +1,25 @@
 /** Systems take 255 bytes, and some letters need four. Room is left for an ending, or for what tells two files apart. */
 const mostBytes = 240;
 
-/** A name that any system takes as one part of a path; empty when nothing of it is left. */
+/** A file's last letters, from the dot on, which tell programs that they can open it; empty for a name without one. */
+export const endingOf = (name: string): string => /\.[^.\s]{1,12}$/.exec(name)?.[0] ?? '';
+
+/** A name that any system takes as one part of a path; empty when nothing of it is left. A long one keeps its ending. */
 export function safeFileName(given: string, longest = 200): string {
   const name = given
+    // A Mac hands out letters apart from their accents, as which nobody types them.
+    .normalize()
     // eslint-disable-next-line no-control-regex -- these are the ones that systems refuse
     .replace(/[\u0000-\u001f\u007f<>:"/\\|?*]/g, ' ')
     .replace(/\s+/g, ' ')
     .replace(/^[. ]+|[. ]+$/g, '');
-  let room = mostBytes;
-  return [...name]
-    .slice(0, longest)
+  const ending = endingOf(name);
+  let room = mostBytes - Buffer.byteLength(ending);
+  const stem = Array.from(name.slice(0, name.length - ending.length))
+    .slice(0, longest - ending.length)
     .filter((letter) => (room -= Buffer.byteLength(letter)) >= 0)
-    .join('')
-    .trimEnd();
+    .join('');
+  return `${stem}${ending}`.trimEnd();
 }
 
 /** The header that names a file which is sent: to be saved, or to be shown where the browser can. */

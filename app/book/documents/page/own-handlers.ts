@@ -93,8 +93,8 @@ export {
   _zvFilesVersions,
 } from './files/tree.ts';
 export { _vaultSettingsLoad, _vaultRootSave } from './vault-card.ts';
-export { _entityDocsCache, _zvDocPaneClose, _zvDocPaneDocId, _zvDocPaneEl, _zvDocPaneLast } from './viewer/pane.ts';
+export { _entityDocsCache, _zvDocPaneClose, _zvDocPaneDocId, _zvDocPaneEl, _zvDocPaneLast, _zvDocPaneLeave } from './viewer/pane.ts';
 export { _zvSheetEditSave, _zvSheetTyped } from './viewer/sheet-editor.ts';
-export { _zvDocEditOpen, _zvDocEditSave } from './viewer/text-editor.ts';
+export { showAgain as _zvDocEditCancel, _zvDocEditOpen, _zvDocEditSave } from './viewer/text-editor.ts';
 export { _mailFileShow } from './viewer/viewer.ts';
 export { _filesRevealCoFolder, _zvFilesStrip, _zvFilesStripDrill } from './files/strip.ts';

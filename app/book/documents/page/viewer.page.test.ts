@@ -6,7 +6,7 @@ openFrame();
 const server = serve({
   '/api/config': {},
   '/api/entity-types': { ok: true, types: {} },
-  '/api/documents/d1/download': () => new Response('Ask for <b>dock 2</b>'),
+  '/api/documents/d1/download': () => new Response('Ask for <b>dock 2</b>', { headers: { etag: 'first' } }),
   '/api/documents/d2/download': () => Response.json({ ok: false, error: 'It is gone.' }, { status: 404 }),
   '/api/documents/d3/sheet': {
     ok: true,
@@ -32,8 +32,8 @@ const toast = (): string | undefined => [...document.querySelectorAll('.toast')]
 
 beforeEach(() => {
   stage.innerHTML = `
-    <section data-edkey="other" hidden><i></i><div id="away" data-zvdocpane hidden></div></section>
-    <section data-edkey="documents"><i></i><div id="card" data-zvdocpane hidden></div><p data-zvviewerhint>Choose one</p></section>
+    <section data-edkey="other" hidden><i></i><div id="away" class="doc-pane" data-zvdocpane hidden></div></section>
+    <section data-edkey="documents"><i></i><div id="card" class="doc-pane" data-zvdocpane hidden></div><p data-zvviewerhint>Choose one</p></section>
     <section data-edkey="viewer" hidden><div id="viewer" data-zvviewercard hidden></div></section>`;
 });
 
@@ -68,7 +68,10 @@ test('a text is read, written on and saved; what fails stays on screen', async (
   ]);
   server.answers['/api/documents/d1/save-text'] = { ok: true };
   await on._zvDocEditSave('d1', save);
-  expect([toast(), lastSent('/api/documents/d1/save-text')]).toEqual(['Document saved Written to the vault.', { text: 'Ask for dock 3' }]);
+  expect([toast(), lastSent('/api/documents/d1/save-text')]).toEqual([
+    'Document saved Written to the vault.',
+    { text: 'Ask for dock 3', since: 'first' },
+  ]);
   await vi.waitFor(() => expect(at('#card pre')).not.toBeNull());
   on._zvDocPaneClose(at('#card pre'));
   expect([at('#card').hidden, at('#card').childElementCount, at('[data-zvviewerhint]').hidden, on._zvDocPaneDocId]).toEqual([
@@ -79,15 +82,20 @@ test('a text is read, written on and saved; what fails stays on screen', async (
   ]);
 });
 
-test('a sheet is sent back with what was typed over, but for its formulas', async () => {
+test('what was typed over in a sheet is sent back, and goes for another sheet only with a yes', async () => {
   await on._zvDocOpenViewer('d3', 'Prices.xlsx', '', at('[data-edkey=documents] i'));
   at('#zvSheetTbl [data-r="0"][data-c="0"]').focus();
   document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
   expect(getSelection()?.toString()).toBe('Gateway');
   document.execCommand('insertText', false, 'Sensor');
+  const turned = on._zvDocOpenViewer('d3', 'Prices.xlsx', '', null, 1);
+  await vi.waitFor(() => expect(document.querySelector('dialog[open]')?.textContent).toContain('Discard what you typed?'));
+  document.querySelector('dialog[open]')!.dispatchEvent(new Event('cancel', { cancelable: true }));
+  document.querySelector<HTMLDialogElement>('dialog[open]')?.close();
+  await turned;
   server.answers['/api/documents/d3/sheet-save'] = { ok: true, sheet: 'Q1' };
   await on._zvSheetEditSave('d3', 0, at('#card header button') as HTMLButtonElement);
-  expect(lastSent('/api/documents/d3/sheet-save')).toEqual({ sheet: 0, grid: [['Item', 'Sum'], ['Sensor'], ['', '']] });
+  expect(lastSent('/api/documents/d3/sheet-save')).toEqual({ sheet: 0, grid: [null, ['Sensor']] });
   expect(toast()).toContain('Sheet “Q1” written back into the .xlsx');
 });
 

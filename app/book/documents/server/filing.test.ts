@@ -68,6 +68,17 @@ test('a file on a contact lies with the company, and opens after a rename, a ref
   expect([placeOf(id), await bytesOf(id)]).toEqual([expect.stringMatching(/^Docs\/.*\/Offer-\d+\.pdf$/), 'one']);
 });
 
+test('a file keeps its ending however long its name is, and letters that a Mac took apart are whole again', async () => {
+  const names = [`${'Terms '.repeat(40)}.pdf`, `${'見積書'.repeat(40)}.pdf`, 'Übersicht.pdf'.normalize('NFD')];
+  const ids = await Promise.all(names.map((name, at) => upload(varden, name, `${at}`)));
+  expect(ids.map((id) => app.store.get('document', id)!.filename)).toEqual([
+    expect.stringMatching(/^Terms .{190}\.pdf$/),
+    expect.stringMatching(/^見積書.*\.pdf$/),
+    'Übersicht.pdf',
+  ]);
+  expect(ids.map(placeOf).filter((path) => existsSync(home(path)) && path.includes('/PDFs/'))).toHaveLength(3);
+});
+
 test('a path from outside moves only a loose file', async () => {
   const byPath = (sourcePath: string) => app.api(routes.fileByPath, { ...varden, filename: 'a.bin', mimeType: '', sourcePath });
   const source = loose('a.bin', 'a');
@@ -89,6 +100,15 @@ test('bytes that a record has already are kept once, and outlive their twin', as
   await app.api(routes.removeDocument, { id: second.document.id });
   await app.api(routes.saveText, { id: third.document.id, text: 'changed' });
   expect([await bytesOf(first.document.id), await bytesOf(third.document.id)]).toEqual(['same', 'changed']);
+});
+
+test('a text that another program changed meanwhile is not written over without a word', async () => {
+  const id = await upload(varden, 'Minutes.txt', 'Dock 2');
+  const shown = await app.request(request(routes.documentFile, { id, inline: 1 }).path);
+  const sent = { id, text: 'Dock 4', since: shown.headers.get('etag')! };
+  writeFileSync(home(placeOf(id)), 'Dock 3, by phone');
+  expect([await app.api(routes.saveText, sent), await bytesOf(id)]).toMatchObject([{ ok: false, isNewer: true }, 'Dock 3, by phone']);
+  expect([(await app.api(routes.saveText, { id, text: 'Dock 4' })).ok, await bytesOf(id)]).toEqual([true, 'Dock 4']);
 });
 
 test('lists borrow from related records, carry no text and keep a cleared category', async () => {

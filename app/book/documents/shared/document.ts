@@ -171,8 +171,11 @@ export const suggestCompany: Route<{ docId: string; side?: string }, Suggested> 
 export const suggestByName: Route<{ filename: string; side?: string }, Suggested> = route('POST', '/api/documents/suggest-name');
 
 export const removeDocument: Route<{ id: string }, { ok: true }> = route('DELETE', '/api/documents/:id');
-/** `reextracted` tells that what can be searched of it is new, too. */
-export const saveText: Route<{ id: string; text: string }, { ok: true; reextracted: boolean }> = route(
+/**
+ * `reextracted` tells that what can be searched of it is new, too. With `since`, the mark of the text that was shown, it is
+ * refused with `isNewer` once somebody else wrote to the file.
+ */
+export const saveText: Route<{ id: string; text: string; since?: string | undefined }, { ok: true; reextracted: boolean }> = route(
   'POST',
   '/api/documents/:id/save-text',
 );

@@ -82,6 +82,8 @@ export const tidy: ServerFeature = {
   ],
   start(app) {
     app.after('the folder watches', 2000, () => arm(app));
+    // A folder on another disk comes and goes.
+    app.every('the folder watches', 5 * 60_000, () => arm(app));
     app.config.onSave(() => app.after('the folder watches', 0, () => arm(app)));
   },
 };

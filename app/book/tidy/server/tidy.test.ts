@@ -123,3 +123,16 @@ test('arming keeps the watches that stay, and says why a folder has none', async
   });
   expect([arm().dropped, app.lines.filter((line) => line.startsWith('[watch] sheets')).length]).toEqual([[], 1]);
 });
+
+test('a watched folder that went and came back is watched anew', async () => {
+  folderWith('Stick');
+  await app.saveConfig({ fileRules: true, sheetWatch: false });
+  await askSelf(app, saveRule, { dir: '~/Stick', match: '', exts: 'bin', action: 'folder', targetName: 'From the stick', enabled: true });
+  const arm = () => app.use(folderWatches)._armFolderWatches();
+  rmSync(home('Stick'), { recursive: true });
+  expect(arm().failed).toContainEqual({ kind: 'files', dir: home('Stick'), error: `There is no folder at ${home('Stick')}.` });
+  folderWith('Stick');
+  arm();
+  folderWith('Stick', 'a.bin');
+  await expect.poll(() => existsSync(home('zovira/Folders/From the stick/Other/a.bin'))).toBe(true);
+});

@@ -60,8 +60,23 @@ const freshMs = 120_000;
 /** How long a file must be quiet: one save fires several events, and a download is still being written at the first. */
 const usualQuietMs: Record<WatchKind, number> = { sheets: 3500, files: 6000 };
 
+/** Tells a folder from another that has come in its place, as after a disk was away: a watch hears nothing of the new one. */
+function identityOf(path: string): string {
+  try {
+    const { dev, ino, birthtimeMs } = statSync(path);
+    return [dev, ino, birthtimeMs].join();
+  } catch {
+    return '';
+  }
+}
+
+interface Live {
+  watcher: FSWatcher;
+  identity: string;
+}
+
 export function makeFolderWatches(app: App, quietMs: Record<WatchKind, number> = usualQuietMs): FolderWatches {
-  const live = { sheets: new Map<string, FSWatcher>(), files: new Map<string, FSWatcher>() };
+  const live = { sheets: new Map<string, Live>(), files: new Map<string, Live>() };
   const lastEvents = new Map<string, symbol>();
 
   function _watchKnock(kind: WatchKind, path: string): void {
@@ -87,10 +102,8 @@ export function makeFolderWatches(app: App, quietMs: Record<WatchKind, number> =
     if (!folder.ok) return folder.error;
     try {
       const watcher = watch(folder.path, { persistent: false }, (_, name) => void hear(kind, folder.path, name));
-      live[kind].set(
-        dir,
-        watcher.on('error', () => live[kind].delete(dir)),
-      );
+      watcher.on('error', () => live[kind].delete(dir));
+      live[kind].set(dir, { watcher, identity: identityOf(folder.path) });
       app.log(`[watch] ${kind}: ${dir}`);
       return undefined;
     } catch (error) {
@@ -104,11 +117,12 @@ export function makeFolderWatches(app: App, quietMs: Record<WatchKind, number> =
       const report: ArmReport = { sheets: [], files: [], dropped: [], failed: [] };
       for (const kind of ['sheets', 'files'] as const) {
         const wanted = _watchDirsFor(app, kind);
-        for (const [dir, watcher] of live[kind]) {
-          if (wanted.includes(dir)) continue;
+        for (const [dir, { watcher, identity }] of live[kind]) {
+          const isWanted = wanted.includes(dir);
+          if (isWanted && identity === identityOf(dir)) continue;
           watcher.close();
           live[kind].delete(dir);
-          report.dropped.push(`${kind}:${dir}`);
+          if (!isWanted) report.dropped.push(`${kind}:${dir}`);
         }
         for (const dir of wanted) {
           const error = live[kind].has(dir) ? undefined : open(kind, dir);

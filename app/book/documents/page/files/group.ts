@@ -10,7 +10,7 @@ import { fileGroup, fileGroups, type FileGroup, type GroupHead } from '../../sha
 import { addFiles, fileInput } from '../documents/actions.ts';
 import { chooseFiles } from '../drop/file.ts';
 import { tell } from '../tell.ts';
-import { keepPane } from '../viewer/pane.ts';
+import { keepPane, mayLeave } from '../viewer/pane.ts';
 import { _zvFolderTotalsAll, _zvFolderUpload, _zvOrgUpload } from './folders.ts';
 import { drawLanding, dropsOf, groupMenuButton, logoOf, markOf } from './landing.ts';
 import { _zvFilesPreview, _zvFilesSelWire, closeViewer } from './preview.ts';
@@ -136,6 +136,11 @@ export async function _inboxLoadFiles(): Promise<void> {
     sum: all.sum,
   };
   files._zvFilesArchived = all.archived;
+  const shown = box.querySelector<HTMLElement>('#zvFilesSplit')?.dataset['group'];
+  if (shown !== (one?.ok ? key : '') && !(await mayLeave(box.querySelector('.doc-pane')))) {
+    on._inboxFilesOpenKey = shown ?? '';
+    return;
+  }
   if (one?.ok) return drawGroup(box, one.group);
   on._inboxFilesOpenKey = '';
   drawLanding();

@@ -9,7 +9,7 @@ import { _zvDocMenuShow, addToList } from '../documents/menu.ts';
 import { fileToAccount } from '../documents/moving.ts';
 import { _zvFilesSelSave, copy, noteGoesTo, textOf } from '../documents/text.ts';
 import { tell } from '../tell.ts';
-import { _entityDocsCache, _zvDocPaneClose } from '../viewer/pane.ts';
+import { _entityDocsCache, _zvDocPaneClose, mayLeave } from '../viewer/pane.ts';
 import { sourceOf } from '../viewer/source.ts';
 import { show } from '../viewer/viewer.ts';
 import { _zvFilesEl, _zvFilesFind, _zvFilesFindAnywhere, files } from './state.ts';
@@ -48,7 +48,7 @@ async function _zvFilesPreviewCheck(url: string, key: string, shown: Promise<voi
 export async function _zvFilesPreview(key: string): Promise<void> {
   const [file, pane] = [_zvFilesFind(key), viewer()];
   if (!file || !pane) return;
-  if (pane.classList.contains('editing') && !(await on.showConfirm('Discard what you typed?', ['It is not saved yet.'], 'Discard'))) return;
+  if (!(await mayLeave(pane))) return;
   files._zvFilesSelKey = key;
   if (file.docId) _entityDocsCache[file.docId] = { id: file.docId, filename: file.name, mimeType: file.mime, file };
   document.getElementById('zvFilesSelChip')?.remove();

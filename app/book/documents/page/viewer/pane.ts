@@ -1,3 +1,4 @@
+import { on } from '#core/page/handlers.ts';
 import type { FileEntry } from '../../shared/files.ts';
 
 /** The pane that a document was last shown in. */
@@ -46,6 +47,19 @@ export function openPane(pane: HTMLElement, docId: string): void {
   pane.hidden = false;
   pane.classList.remove('editing');
   showHint(pane, false);
+}
+
+/** Whether something else may take a pane's place: what is written on there goes only with a yes. */
+export async function mayLeave(pane: Element | null | undefined): Promise<boolean> {
+  if (!pane?.classList.contains('editing')) return true;
+  if (!(await on.showConfirm('Discard what you typed?', ['It is not saved yet.'], 'Discard'))) return false;
+  pane.classList.remove('editing');
+  return true;
+}
+
+/** Closes the pane that a button is in. */
+export async function _zvDocPaneLeave(inside: Element): Promise<void> {
+  if (await mayLeave(inside.closest(anyPane))) _zvDocPaneClose(inside);
 }
 
 export function _zvDocPaneClose(inside?: Element | null): void {

@@ -48,19 +48,21 @@ export function sheetTable(source: Source, view: SheetView): { body: Html; actio
 export function _zvSheetTyped(happened: Event): void {
   const cell = happened.target as HTMLElement;
   if (happened.type === 'focusin') getSelection()?.selectAllChildren(cell);
-  // What is typed stays in hand while other windows change records.
-  else if (happened.type === 'input') cell.closest('.doc-pane')?.classList.add('editing');
-  else if ((happened as KeyboardEvent).key === 'Enter') {
+  else if (happened.type === 'input') {
+    cell.dataset['typed'] = '';
+    // What is typed stays in hand while other windows change records.
+    cell.closest('.doc-pane')?.classList.add('editing');
+  } else if ((happened as KeyboardEvent).key === 'Enter') {
     happened.preventDefault();
     const row = Number(cell.dataset['r']) + ((happened as KeyboardEvent).shiftKey ? -1 : 1);
     cell.closest('table')?.querySelector<HTMLElement>(`[data-r="${row}"][data-c="${cell.dataset['c']}"]`)?.focus();
   }
 }
 
-/** The texts of the table's cells at their places. */
+/** The texts of the cells that were typed into, at their places: the others may have changed in the file. */
 function gridOf(table: HTMLElement): Grid {
   const grid: Grid = [];
-  for (const shown of table.querySelectorAll<HTMLElement>('[data-r][data-c]')) {
+  for (const shown of table.querySelectorAll<HTMLElement>('[data-typed]')) {
     const { r, c } = shown.dataset;
     (grid[Number(r)] ??= [])[Number(c)] = shown.innerText.replace(/\n$/, '');
   }
@@ -78,7 +80,7 @@ export async function _zvSheetEditSave(docId: string, sheetIdx: number, control:
       title: 'Spreadsheet saved',
       msg: `Sheet “${answer.sheet}” written back into the .xlsx — download or share hands out the edited file.`,
     });
-    return showAgain(docId, sheetIdx);
+    return showAgain(control, docId, sheetIdx);
   }
   on.showToast({ kind: 'error', title: 'Could not save', msg: answer.error || 'save failed' });
   release();

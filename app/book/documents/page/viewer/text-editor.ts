@@ -10,9 +10,10 @@ import { documentSource, readShown } from './source.ts';
 export async function _zvDocEditOpen(docId: string, filename = ''): Promise<void> {
   const pane = on._zvDocPaneEl();
   if (!pane) return;
-  let text: string;
+  let [text, since] = ['', ''];
   try {
-    text = await (await readShown(documentSource(docId, filename, '').shown)).text();
+    const answer = await readShown(documentSource(docId, filename, '').shown);
+    [text, since] = [await answer.text(), answer.headers.get('etag') ?? ''];
   } catch (error) {
     return void on.showToast({ kind: 'error', title: 'Could not load the file', msg: (error as Error).message });
   }
@@ -20,12 +21,13 @@ export async function _zvDocEditOpen(docId: string, filename = ''): Promise<void
   pane.classList.add('editing');
   pane.innerHTML = html`<header>
       <h3 class="cut">${filename || 'Document'}<span class="muted"> — editing</span></h3><span class="grow"></span>
-      ${button({ label: 'Cancel', small: true, press: call('_zvDocOpenViewer', docId, filename, '') })}
+      ${button({ label: 'Cancel', small: true, press: call('_zvDocEditCancel', element, docId) })}
       ${button({ label: 'Save', small: true, kind: 'primary', press: call('_zvDocEditSave', docId, element) })}
     </header>
     <textarea id="zvDocEditTa" aria-label="Text of the file" spellcheck="false"></textarea>`.text;
   const box = pane.querySelector<HTMLTextAreaElement>('#zvDocEditTa')!;
   box.value = text;
+  box.dataset['since'] = since;
   box.focus();
   box.setSelectionRange(0, 0);
 }
@@ -38,8 +40,9 @@ export function saving(control: HTMLButtonElement): () => void {
   return () => Object.assign(control, { disabled: false, textContent: label });
 }
 
-/** The document as it stands now, in place of its editor. */
-export function showAgain(docId: string, sheet?: number): void {
+/** The document as it stands now, in place of the editor that a button is in. */
+export function showAgain(control: Element, docId: string, sheet?: number): void {
+  control.closest('.doc-pane')?.classList.remove('editing');
   const { filename = '', mimeType = '' } = _entityDocsCache[docId] ?? {};
   void on._zvDocOpenViewer(docId, filename, mimeType, undefined, sheet);
 }
@@ -48,10 +51,16 @@ export async function _zvDocEditSave(docId: string, control: HTMLButtonElement):
   const box = (control.closest('.doc-pane') ?? document).querySelector<HTMLTextAreaElement>('#zvDocEditTa');
   if (!box) return;
   const release = saving(control);
-  const answer = await ask(saveText, { id: docId, text: box.value });
+  const save = (since?: string) => ask(saveText, { id: docId, text: box.value, since });
+  let answer = await save(box.dataset['since']);
+  if ('isNewer' in answer) {
+    const lines = ['Another program or window wrote to it since you opened it. Saving puts your text in the place of that.'];
+    if (!(await on.showConfirm('This file has changed', lines, 'Save mine'))) return void release();
+    answer = await save();
+  }
   if (answer.ok) {
     on.showToast({ kind: 'success', title: 'Document saved', msg: `Written to the vault${answer.reextracted ? ' · re-extracted' : ''}.` });
-    return showAgain(docId);
+    return showAgain(control, docId);
   }
   on.showToast({ kind: 'error', title: 'Could not save', msg: answer.error || 'save failed' });
   release();

@@ -3,7 +3,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, iconButton, sectionHead, waitingRows } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import { isText, kindOf } from '../../shared/file-kind.ts';
-import { _entityDocsCache, _zvDocPaneDocId, openPane } from './pane.ts';
+import { _entityDocsCache, _zvDocPaneDocId, mayLeave, openPane } from './pane.ts';
 import { sheetTable } from './sheet-editor.ts';
 import { documentSource, mailSource, readShown, type Source } from './source.ts';
 
@@ -63,7 +63,7 @@ function drawn({ name, saved, docId }: Source, { body, actions }: Shown, inFiles
     ? iconButton({ label: 'More', icon: 'more', small: true, press: call('_zvFilesCtx', event) })
     : html`${docId !== undefined && iconButton({ label: 'More', icon: 'more', small: true, press: call('_zvDocRowCtx', event, docId) })}
       ${docId !== undefined && iconButton({ label: 'Delete this document', icon: 'trash', small: true, press: call('_docAction', 'delete', docId) })}
-      ${iconButton({ label: 'Close', icon: 'close', small: true, press: call('_zvDocPaneClose', element) })}`;
+      ${iconButton({ label: 'Close', icon: 'close', small: true, press: call('_zvDocPaneLeave', element) })}`;
   return html`<header>
       <h3 class="cut">${name}</h3><span class="grow"></span>${actions}
       <a${attributes({ class: 'btn small', href: saved, download: name })}>Save file</a>${ways}
@@ -88,7 +88,7 @@ async function addText(source: Source, body: Element): Promise<void> {
 
 export async function show(source: Source, host: Element | null | undefined, sheetIdx: number): Promise<void> {
   const pane = on._zvDocPaneEl(host);
-  if (!pane) return;
+  if (!pane || !(await mayLeave(pane))) return;
   const inFiles = pane.hasAttribute('data-files');
   openPane(pane, source.key);
   pane.innerHTML = drawn(source, { body: waitingRows({ rows: 3 }) }, inFiles).text;

@@ -10,6 +10,7 @@ import { documentSheet, saveSheet, saveText } from '../../shared/document.ts';
 import { isText } from '../../shared/file-kind.ts';
 import { textExtraction } from '../door.ts';
 import { extractionQueue } from '../extraction/extraction.ts';
+import { stampOf } from './inline.ts';
 import { ownFile } from './moving.ts';
 import { readSheet } from './read-sheet.ts';
 import { findFile, type StoredFile } from './stored-file.ts';
@@ -43,8 +44,11 @@ const large = { maxBytes: 50 * 1024 ** 2 };
 export const answerEdits: Answered[] = [
   answer(
     saveText,
-    { id, text: z.string() },
+    { id, text: z.string(), since: z.string().optional() },
     async (sent, app) => {
+      const now = await findFile(app, sent.id);
+      if (sent.since && !(now instanceof Reply) && sent.since !== (await stampOf(now.path)))
+        return refuse(409, 'This file has changed since you opened it.', { isNewer: true });
       const found = await ownFile(app, sent.id);
       return found instanceof Reply ? found : writeText(app, found, sent.text);
     },

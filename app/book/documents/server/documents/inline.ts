@@ -14,15 +14,21 @@ export function asDownload(name: string, bytes: Reply['body']): Reply {
   return new Reply(200, { ...headers, 'x-content-type-options': 'nosniff' }, bytes);
 }
 
+/** Tells whether a file was written since. */
+export async function stampOf(path: string): Promise<string> {
+  const { mtimeMs, size } = await stat(path);
+  return `"${mtimeMs}-${size}"`;
+}
+
 /** What a window may show of a file. Pictures can be drawings that hold scripts: none runs, also when one is opened by itself. */
-function shown(type: string, name: string, body: Reply['body'], policy?: string): Reply {
+function shown(type: string, name: string, body: Reply['body'], more: Reply['headers'] = {}): Reply {
   const headers = { 'content-type': type, 'content-disposition': disposition('inline', name), 'cache-control': 'no-store' };
-  return new Reply(200, { ...headers, 'x-content-type-options': 'nosniff', ...(policy && { 'content-security-policy': policy }) }, body);
+  return new Reply(200, { ...headers, 'x-content-type-options': 'nosniff', ...more }, body);
 }
 
 /** Longer texts would hold the server, and no window scrolls through them. */
 const longestText = 5 * 1024 ** 2;
-const nothingRuns = "default-src 'none'; style-src 'unsafe-inline'; sandbox";
+const nothingRuns = { 'content-security-policy': "default-src 'none'; style-src 'unsafe-inline'; sandbox" };
 
 /** A file as a window can show it; what can't be shown without running something is refused. */
 export async function asShown(path: string, name: string, mime?: string): Promise<Reply> {
@@ -34,7 +40,10 @@ export async function asShown(path: string, name: string, mime?: string): Promis
   if (kind === 'picture') return shown(pictureType(name, mime) ?? 'image/png', name, createReadStream(path), nothingRuns);
   if (isText(name, mime) && (await stat(path)).size > longestText)
     return refuse(413, 'This text is too long to be shown here. Save the file to open it elsewhere.');
-  if (isText(name, mime)) return shown('text/plain; charset=utf-8', name, decodeText(await readFile(path)), nothingRuns);
+  if (isText(name, mime)) {
+    const etag = await stampOf(path);
+    return shown('text/plain; charset=utf-8', name, decodeText(await readFile(path)), { ...nothingRuns, etag });
+  }
   if (kind === 'words') {
     const { text: words, error } = await extractText(path, mime ?? '', name);
     return error

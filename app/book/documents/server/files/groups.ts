@@ -145,7 +145,7 @@ async function readGroups(app: App): Promise<Map<string, SummedGroup>> {
 export const allFiles: Service<() => Promise<ReadonlyMap<string, SummedGroup>>> = service('all files in their groups');
 
 export function makeAllFiles(app: App): () => Promise<ReadonlyMap<string, SummedGroup>> {
-  const tables = ['document', 'folder', 'company', 'contact', 'email_rule', ...mailTables] as const;
+  const tables = ['document', 'folder', 'company', 'partner', 'contact', 'lead', 'opportunity', 'email_rule', ...mailTables].map(tableName);
   return keptBy(
     app,
     'files in their groups',

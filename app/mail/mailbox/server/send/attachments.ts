@@ -1,12 +1,13 @@
+import { endingOf } from '#core/server/file-names.ts';
 import type { OutgoingFile } from '../../shared/outgoing.ts';
 
 const largestFile = 5 * 1024 * 1024;
 const largestMail = 10 * 1024 * 1024;
 const longestName = 140;
 
-/** A long name loses letters of its middle: without its ending nobody can open the file. */
+/** A long name loses letters of its middle. */
 function shortName(name: string): string {
-  const ending = /\.[^.\s]{1,12}$/.exec(name)?.[0] ?? '';
+  const ending = endingOf(name);
   return name.length > longestName ? name.slice(0, longestName - ending.length) + ending : name;
 }
 
