@@ -84,10 +84,20 @@ export type HandOff =
   | { ok: true; cloudSendAt: string }
   | { ok: false; error: string; alreadySent?: boolean; sentAt?: string; messageId?: string };
 
+/** What an event's invites depend on beyond what holds for any mail. */
+export interface Invitation {
+  /** Why nobody is invited now; empty while the event takes guests. */
+  closed: string;
+  /** Why this person is not: they have answered already. Empty for others. */
+  answerOf(person: Contact): string;
+}
+
 /** What the queue asks of events. While no feature provides it, their mail goes out like any other and their steps have no date. */
 export interface EventMail {
   /** The event that a sequence belongs to, and its day at local midnight when it has one that can be read. */
   eventOf(sequence: Sequence): { record: AnyRecord; date: Date | null } | null;
+  /** For the sequence that invites to an event; null for any other. */
+  invitationOf(sequence: Sequence): Promise<Invitation | null>;
   /** The event that a tracked mail went out for; null for any other mail. */
   eventOfTrack(trackId: string): Promise<{ type: string; id: string } | null>;
   /** Reads the seats of the events whose invites are among these rows. */

@@ -9,7 +9,7 @@ import { pause } from '#core/server/pause.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { _evAnchorMs } from '../shared/event-times.ts';
 import { enrolStagger, inOrder, plan, type Timing } from '../shared/plan.ts';
-import { _anchorSpreadMs, dayMs } from '../shared/schedule.ts';
+import { _anchorSpreadMs, dayMs, minuteMs } from '../shared/schedule.ts';
 import { hasStatus, type ScheduledEmail } from '../shared/scheduled-email.ts';
 import type { Sequence, Step } from '../shared/sequence.ts';
 import { eventMail, sendQueue, type Enrolled, type Enrolment, type EnrolOptions } from './door.ts';
@@ -76,11 +76,11 @@ async function waitingSteps({ store }: App, contactId: string): Promise<Schedule
 }
 
 /** `force` lets a person be in two sequences, but never twice in one. */
-async function whyNot(app: App, contact: Contact, sequenceId: string, force: boolean): Promise<string> {
+async function whyNot(app: App, contact: Contact, { id: sequenceId, enrollRules }: Sequence, force: boolean): Promise<string> {
   if (!contact.email?.trim()) return 'no email address';
   if (isUnderReview(contact)) return 'waits for your review';
   if (await isBarred(app, contact)) return 'do not contact';
-  if (hasCallBooked(contact)) return 'call booked';
+  if (hasCallBooked(contact) && enrollRules?.stopOnCallBooked !== false) return 'call booked';
   if ((await waitingSteps(app, contact.id)).some((row) => !force || row.sequenceId === sequenceId)) return 'already in a sequence';
   // Of a couple each may be a guest of an event.
   for (const other of force ? [] : await sharingAddress(app, contact))
@@ -89,17 +89,35 @@ async function whyNot(app: App, contact: Contact, sequenceId: string, force: boo
   return '';
 }
 
-/** A step that falls behind its event, or whose time at the event has passed, is left out. */
-function datedSteps({ steps, delayDays }: Sequence, timing: Timing, contactId: string, nowMs: number): { step: Step; dueAt: string }[] {
-  const all = inOrder(steps);
+/** Who came to an event is often marked days later. After this time nobody is thanked for it any more. */
+const latestAfterMs = 10 * dayMs;
+
+/** What an event sends once it is over goes to each person once, however often they are marked. */
+async function stepsHad({ store }: App, { id: sequenceId, postEvent }: Sequence, contactId: string): Promise<Set<number | undefined>> {
+  const rows = postEvent ? await store.find('scheduled_email', { contactId, sequenceId }) : [];
+  return new Set(rows.filter((row) => hasStatus(row, ['sent', 'processing'])).map(({ stepNum }) => stepNum));
+}
+
+/** A step that falls behind its event, or whose time at the event has passed, is left out. What follows an event keeps its distance instead. */
+function datedSteps(
+  { steps = [], delayDays, postEvent }: Sequence,
+  timing: Timing,
+  contactId: string,
+  nowMs: number,
+  had: ReadonlySet<number | undefined>,
+): { step: Step; dueAt: string }[] {
+  const all = inOrder(steps).filter(({ stepNum }) => !had.has(stepNum));
   const waiting = plan(
     all.filter(({ anchor }) => !anchor),
     { ...timing, nowMs, delayDays, spreadMs: _anchorSpreadMs(contactId) },
   );
-  const anchored = all.flatMap((step) => {
+  const tied = all.flatMap((step) => {
     const at = step.anchor ? timing.anchorMs(step.anchor, contactId) : null;
-    return at !== null && at > nowMs ? { step, dueAt: new Date(at).toISOString() } : [];
+    return at === null ? [] : { step, at };
   });
+  const lateMs = postEvent ? nowMs + 5 * minuteMs - Math.min(...tied.map(({ at }) => at)) : 0;
+  const behindMs = lateMs > 0 && lateMs < latestAfterMs ? lateMs : 0;
+  const anchored = tied.flatMap(({ step, at }) => (at + behindMs > nowMs ? { step, dueAt: new Date(at + behindMs).toISOString() } : []));
   return [...waiting.filter(({ cut }) => !cut), ...anchored];
 }
 
@@ -119,15 +137,18 @@ export function makeEnrolment(app: App): Enrolment {
     if (!sequence.steps?.length) throw new Refusal('That sequence has no steps yet.');
     const [timing, began] = [_seqTimingDeps(app, sequence), app.now()];
     if (timing.overMs && began >= timing.overMs) throw new Refusal('The event that this sequence leads up to is over.');
+    const invitation = await app.use(eventMail).invitationOf(sequence);
+    if (invitation?.closed) throw new Refusal(invitation.closed);
     const run = { enrolledAt: new Date(began).toISOString(), fromAccount: comparable(fromAccount) || undefined };
     const reasons = new Map<string, string>();
     let enrolled = 0;
     for (const contactId of new Set(contactIds)) {
       await pause();
       const contact = personOf(store, contactId);
-      const steps = datedSteps(sequence, timing, contactId, began + enrolStagger(enrolled));
+      const had = await stepsHad(app, sequence, contactId);
+      const steps = datedSteps(sequence, timing, contactId, began + enrolStagger(enrolled), had);
       const reason = contact
-        ? (await whyNot(app, contact, sequenceId, force)) || (steps.length ? '' : 'no step is left to send')
+        ? invitation?.answerOf(contact) || (await whyNot(app, contact, sequence, force)) || (steps.length ? '' : 'no step is left to send')
         : 'not on file';
       if (reason) reasons.set(contactId, reason);
       if (reason || !contact) continue;

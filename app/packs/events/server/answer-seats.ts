@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { refuse, type Reply } from '#core/server/reply.ts';
+import { refuse, Reply } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
@@ -11,7 +11,7 @@ import { registrationState } from '../shared/event.ts';
 import { noticeBody } from '../shared/notice-mail.ts';
 import { isLive, roomOf } from '../shared/room.ts';
 import { type CancelledHere, cancelRegistration, eventOfLead, eventSeats, promoteGuest, waitlistAdd } from '../shared/routes.ts';
-import { eventRecords, type FoundEvent, waitingList } from './door.ts';
+import { eventRecords, type FoundEvent, registrations, waitingList } from './door.ts';
 import { guestChanged, onPage, onWaitlisted, registrantsOf, tellHosts } from './guests.ts';
 import { _hostCancel } from './host-cancel.ts';
 import { _evWhenWords } from './mail-body.ts';
@@ -26,11 +26,15 @@ async function eventOf({ use }: App, lead: Lead): Promise<FoundEvent | null> {
   return (await use(eventRecords).byToken(onPage(lead)?.eventToken ?? '')) ?? use(eventRecords).byId(lead.eventId ?? '');
 }
 
-async function addHere(app: App, { rec }: FoundEvent, person: { name: string; email: string; company: string; notify: boolean }) {
-  const { name, email, company, notify } = person;
-  const guests = await registrantsOf(app, rec.id);
+interface Person {
+  name: string;
+  email: string;
+  company: string;
+  notify: boolean;
+}
+
+async function addHere(app: App, { rec }: FoundEvent, guests: Map<string, Lead[]>, { name, email, company, notify }: Person) {
   const isThem = (lead: Lead): boolean => comparable(lead.email) === comparable(email);
-  if (guests.get('registered')?.some(isThem)) return refuse(409, `${name || email} has a seat already.`, { registered: true });
   const waiting = guests.get('waitlist') ?? [];
   const known = waiting.findIndex(isThem);
   const position = known < 0 ? waiting.length + 1 : known + 1;
@@ -87,6 +91,13 @@ async function promote(app: App, lead: Lead, over: boolean): Promise<Reply | { o
   return { ok: true, confirmed: false, over: cap > 0 && taken >= cap };
 }
 
+/** The card shows the page's own count next, so that is read anew. */
+async function seatsCounted<Done>(app: App, doing: Promise<Done>): Promise<Done> {
+  const done = await doing;
+  if (!(done instanceof Reply)) await app.use(registrations).pull();
+  return done;
+}
+
 export const answerSeats: Answered[] = [
   answer(eventSeats, { recordId: z.string() }, async ({ recordId }, app) => {
     const found = app.use(eventRecords).byId(recordId);
@@ -106,12 +117,12 @@ export const answerSeats: Answered[] = [
     async ({ recordId, ...person }, app) => {
       const event = app.use(eventRecords).byId(recordId);
       if (!event) return refuse(404, 'This event is not on file any more.');
+      const guests = await registrantsOf(app, event.rec.id);
+      const isSeated = guests.get('registered')?.some(({ email }) => comparable(email) === comparable(person.email));
+      if (isSeated) return refuse(409, `${person.name || person.email} has a seat already.`, { registered: true });
       const room = roomOf(app.loadConfig().eventRooms ?? [], event.rec);
       const invitesStopped = async (): Promise<boolean> => (await onWaitlisted(app, person.email, event.rec)) > 0;
-      if (!room?.token || !isLive(room)) {
-        const added = await addHere(app, event, person);
-        return 'ok' in added ? { ...added, invitesStopped: await invitesStopped() } : added;
-      }
+      if (!room?.token || !isLive(room)) return { ...(await addHere(app, event, guests, person)), invitesStopped: await invitesStopped() };
       const { notify, ...guest } = person;
       const answered = await askEvents(app, 'waitlistAdd', { eventToken: room.token, guest, notify });
       if (!answered.ok) return refuse(answered.status === 409 ? 409 : 502, answered.error, { registered: answered.status === 409 });
@@ -123,11 +134,11 @@ export const answerSeats: Answered[] = [
   ),
   answer(promoteGuest, { leadId: z.string(), over: z.boolean().default(false) }, ({ leadId, over }, app) => {
     const lead = app.store.get('lead', leadId);
-    return lead ? promote(app, lead, over) : gone();
+    return lead ? seatsCounted(app, promote(app, lead, over)) : gone();
   }),
   answer(cancelRegistration, { leadId: z.string(), quiet: z.boolean().optional() }, ({ leadId, quiet }, app) => {
     const lead = app.store.get('lead', leadId);
     if (!lead) return gone();
-    return registrationState(lead.status) === 'unregistered' ? { ok: true } : cancel(app, lead, quiet);
+    return registrationState(lead.status) === 'unregistered' ? { ok: true } : seatsCounted(app, cancel(app, lead, quiet));
   }),
 ];

@@ -144,6 +144,31 @@ test('the mails of an event that moves tell its new day and place, and keep what
   await expect.poll(async () => JSON.stringify([await app.store.find('followup'), await app.store.find('sequence')])).not.toMatch(/Harbor/);
 });
 
+test('mails that were made early tell the page, the place and the link that the event got later; without a day its reminders wait', async () => {
+  const { world, app, made, at, enrol } = await start();
+  await using _ = world;
+  at('2030-03-01T08:00-08:00');
+  await enrol('cy', made.registeredSeqId);
+  const mails = async (): Promise<{ [tail: string]: string }> =>
+    Object.fromEntries(
+      (await app.store.find('followup', { eventId: 'dinner' })).map(({ name = '', body = '' }) => [name.split(' — ')[1], body]),
+    );
+  const published = await app.api(publishEvent, { recordId: 'dinner' });
+  const url = (published.ok && published.url) || '-';
+  await expect.poll(async () => (await mails())['Invite']).toContain(`href="${url}"`);
+  const [second] = (await app.store.find('followup', { eventId: 'dinner' })).filter(({ name = '' }) => name.endsWith('Day of'));
+  await app.store.patch('followup', second!.id, { body: `${second!.body}<p>By hand</p>` });
+  await app.store.patch(events, 'dinner', { location: 'Pier 9', eventFormat: 'hybrid', joinUrl: 'https://zoom.us/j/77' } as object);
+  await expect.poll(async () => (await mails())['Reminder (day before)']).toMatch(/Pier 9[\s\S]*zoom\.us\/j\/77/);
+
+  const statuses = async () => (await rowsOf(app, 'cy', made.registeredSeqId)).map(({ status }) => status);
+  await app.store.patch(events, 'dinner', { date: '' } as object);
+  await expect.poll(statuses).toEqual(['pending', 'paused', 'paused', 'paused']);
+  expect((await mails())['Day of']).toMatch(/^(?!.*March 12)[\s\S]*By hand/);
+  await app.store.patch(events, 'dinner', { date: '2030-03-19' } as object);
+  await expect.poll(statuses).toEqual(['pending', 'pending', 'pending', 'pending']);
+});
+
 test('an event that is called off sends nothing more, to guests or hosts, until it is on again', async () => {
   const { world, app, made, at, pass, enrol, mailsTo } = await start({ summaryTo: ['dee'] });
   await using _ = world;
@@ -252,7 +277,10 @@ test('a guest of the page who is moved up is confirmed once, by the page', async
   const eli = { name: 'Eli', email: 'eli@fir.example', company: '', notify: false };
   expect(await app.api(waitlistAdd, { recordId: 'dinner', ...eli })).toMatchObject({ ok: true, already: false, position: 2 });
   expect(await app.api(promoteGuest, { leadId: dee!.id, over: false })).toMatchObject({ ok: false, full: true });
+  const taken = async (): Promise<unknown> => (await app.api(eventSeats, { recordId: 'dinner' })) as unknown;
+  expect(await taken()).toMatchObject({ taken: 1, full: true });
   expect(await app.api(cancelRegistration, { leadId: cy!.id })).toEqual({ ok: true });
+  expect(await taken()).toMatchObject({ taken: 0, full: false });
   expect(await app.api(promoteGuest, { leadId: dee!.id, over: false })).toEqual({ ok: true, confirmed: true, over: false });
   const now = app.now();
   app.now = () => now + 3_600_000;

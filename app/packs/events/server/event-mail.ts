@@ -2,6 +2,8 @@
 import type { App } from '#core/server/app.ts';
 import { retries, type Retried } from '#core/server/retries.ts';
 import { reasonOf } from '#core/server/trouble.ts';
+import { addressesHeld } from '#book/contacts/shared/other-addresses.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { OutgoingFile } from '#mail/mailbox/shared/outgoing.ts';
 import { sendQueue, type EventMail, type RenderedMail } from '#outreach/sequences/server/door.ts';
@@ -14,6 +16,7 @@ import { cancelIcs, type InvitedGuest, localIcs } from './calendar-files.ts';
 import { inject } from '../shared/evening/feedback.ts';
 import { eventRecords, waitingList } from './door.ts';
 import { _evFeedbackFor } from './evening/feedback.ts';
+import { registrantsOf } from './guests.ts';
 import { eventOfTrack } from './team-engagement.ts';
 import { _evFromNameFor, _evReplyToListFor } from './page-payload.ts';
 import { roomOf } from '../shared/room.ts';
@@ -144,6 +147,13 @@ export async function readHanded(app: App): Promise<void> {
   }
 }
 
+/** Why a guest is not invited; of two registrations of one person the later line counts. */
+const answers = [
+  ['unregistered', 'has cancelled their registration'],
+  ['waitlist', 'is on the waiting list'],
+  ['registered', 'has a seat already'],
+] as const;
+
 export function makeEventMail(app: App): EventMail {
   const { store, use } = app;
   const isEventMail: EventMail['isEventMail'] = (row) =>
@@ -154,6 +164,26 @@ export function makeEventMail(app: App): EventMail {
     eventOf(sequence) {
       const record = use(eventRecords).byId(firstText(sequence, 'eventId', 'marketingEventId', 'event'))?.rec;
       return record ? { record, date: _evDateOf(record) } : null;
+    },
+    async invitationOf({ id: sequenceId, eventId = '' }) {
+      const event = use(eventRecords).byId(eventId)?.rec;
+      if (event?.inviteSeqId !== sequenceId) return null;
+      const said = new Map<string, string>();
+      for (const { invHidden, contactId = '' } of await store.find('scheduled_email', { sequenceId, status: 'sent' }))
+        if (!invHidden) said.set(contactId, 'was invited already');
+      const guests = await registrantsOf(app, eventId);
+      for (const [state, words] of answers)
+        for (const { id, contactId = '', email } of guests.get(state) ?? [])
+          for (const key of [id, contactId, comparable(email)]) if (key) said.set(key, words);
+      const isDown = Boolean(event['unpublishedAt']);
+      return {
+        closed: isCalledOff(event)
+          ? 'This event is called off.'
+          : isDown
+            ? 'The page that the invite leads to is taken down. Publish it again first.'
+            : '',
+        answerOf: (person) => [...addressesHeld(person), person.id].map((key) => said.get(key)).find(Boolean) ?? '',
+      };
     },
     async eventOfTrack(trackId) {
       const found = use(eventRecords).byId(await eventOfTrack(app, trackId));

@@ -12,7 +12,7 @@ import { activeStatuses, hasStatus, type ScheduledEmail } from '#outreach/sequen
 import { registrationState, type EventRecord, isCalledOff, sequencesOf } from '../shared/event.ts';
 import type { EventOperations } from '../shared/function.ts';
 import { eventRecords, type FoundEvent } from './door.ts';
-import { _evNotifyLinked, followCalledOff } from './sequences.ts';
+import { _evNotifyLinked, followState } from './sequences.ts';
 import { askEvents } from './service.ts';
 
 /** The guests of an event, the longest registered first. */
@@ -107,8 +107,8 @@ export function followSeat(app: App, lead: Lead, previous: Partial<Lead>): void 
 }
 
 /** The events service has confirmed the seat itself, so this app doesn't do it again. */
-export function dropStep1(app: App, contactId: string, registeredSeqId: string): Promise<number> {
-  return cutSends(app, [contactId], [registeredSeqId], 'confirmation-sent-by-cloud-function', 1);
+export async function dropStep1(app: App, lead: Lead, { registeredSeqId = '' }: EventRecord): Promise<number> {
+  return cutSends(app, await guestIds(app, lead), [registeredSeqId], 'confirmation-sent-by-cloud-function', 1);
 }
 
 /** The hosts hear of who isn't coming. */
@@ -137,8 +137,8 @@ export async function guestChanged(app: App, { rec }: FoundEvent, lead: Lead, co
     if (!app.store.get('sequence', registeredSeqId)) return;
     const person = contactId || (ids[0] ?? lead.id);
     await app.use(enrolment).enroll([person], registeredSeqId, { force: true });
-    if (confirmed) await dropStep1(app, person, registeredSeqId);
-    if (isCalledOff(rec)) await followCalledOff(app, rec);
+    if (confirmed) await dropStep1(app, lead, rec);
+    if (isCalledOff(rec)) await followState(app, rec);
   } catch (error) {
     app.log(`[events] the mail of ${lead.id} was not changed: ${reasonOf(error)}`);
   }

@@ -29,7 +29,7 @@ import { addToEvent } from './prospects/rule-action.ts';
 import { _eventRegsSweep, makeRegistrations } from './pull.ts';
 import { makeEventWaitlist } from './seats.ts';
 import { isCalledOff } from '../shared/event.ts';
-import { _evReanchor, followCalledOff, followFacts, followPage, writeAnew } from './sequences.ts';
+import { _evReanchor, followFacts, followState, writeAnew } from './sequences.ts';
 import { handOver } from './take-over.ts';
 import { provideTeams, teamMail } from './team-engagement.ts';
 import { _iduzezirSweep, _webLeadsImport, answerWebLeads, formKeyHandOver } from './web-leads.ts';
@@ -114,14 +114,12 @@ export const events: ServerFeature = {
   async onWrite({ action, table, record, previous, into, actor }, app) {
     if (action === 'update' && previous && _evTypeIsEventish(app, table)) {
       // What waits has its new time before it is written anew.
-      if (movedEvent(previous, record)) await _evReanchor(app, record);
+      const isMoved = movedEvent(previous, record);
+      if (isMoved) await _evReanchor(app, record);
       await followFacts(app, previous, record);
       const isSwitched = isCalledOff(previous) !== isCalledOff(record);
-      if (isSwitched) {
-        await followCalledOff(app, record);
-        await followOnPage(app, record);
-      }
-      if (isSwitched || Boolean(previous['unpublishedAt']) !== Boolean(record['unpublishedAt'])) await followPage(app, record);
+      if (isMoved || isSwitched || Boolean(previous['unpublishedAt']) !== Boolean(record['unpublishedAt'])) await followState(app, record);
+      if (isSwitched) await followOnPage(app, record);
     }
     if (
       table === 'followup' &&

@@ -5,8 +5,10 @@ import { tableName } from '#core/shared/records.ts';
 import { customTypes, type CustomTypes } from '#book/records/server/door.ts';
 import { saveField } from '#book/records/shared/record-routes.ts';
 import { features } from '#features.server.ts';
+import { enrolment } from '#outreach/sequences/server/door.ts';
 import { invitableEvents } from '#outreach/sequences/shared/invitable-events.ts';
-import { changeProspects } from '../shared/prospects.ts';
+import { changeProspects, eventProspects } from '../shared/prospects.ts';
+import { ensureSequences, markAttendance } from '../shared/routes.ts';
 import { events } from './index.ts';
 
 test('people are put on the list of any event that is still ahead', async () => {
@@ -47,5 +49,63 @@ test('a guest who is marked as not coming in a list gets no more of the event’
   await app.store.put('scheduled_email', { id: 'r1', contactId: 'g1', sequenceId: 's1', status: 'pending', dueAt: '2999-04-30T09:00:00Z' });
   await app.api(saveField, { entityType: 'lead', entityId: 'g1', field: 'status', value: 'unregistered' });
   await expect.poll(() => app.store.get('scheduled_email', 'r1')?.status, { timeout: 20_000 }).toBe('cancelled');
+  await app.close();
+});
+
+test('nobody is invited who has answered, by whichever address, nor to an event that takes no guests', async () => {
+  const app = await startTestApp(features);
+  const type = tableName('marketing_event');
+  const people = ['seated', 'waiting', 'left', 'invited', 'fresh'];
+  for (const id of people)
+    await app.store.put('contact', { id, firstName: id, email: `${id}@fir.example`, altEmail: `${id}@home.example` });
+  await app.store.put(type, { id: 'tasting', name: 'Tasting', date: '2999-05-01', eventProspects: people });
+  const made = await app.api(ensureSequences, { type, id: 'tasting' });
+  const sequenceId = made.ok ? made.inviteSeqId : '';
+  for (const [id, status] of Object.entries({ seated: 'registered', waiting: 'waitlist', left: 'unregistered' }))
+    await app.store.put('lead', { id: `g-${id}`, email: `${id}@HOME.example`, eventId: 'tasting', status });
+  await app.store.put('scheduled_email', { id: 'old', contactId: 'invited', sequenceId, status: 'sent', stepNum: 1 });
+
+  expect(await app.api(eventProspects, { recordId: 'tasting' })).toMatchObject({ uninvitedIds: ['fresh'] });
+  const invite = () => app.use(enrolment).enroll(people, sequenceId, { force: true });
+  expect(await invite()).toEqual({
+    enrolled: 1,
+    blocked: 4,
+    reasons: {
+      seated: 'has a seat already',
+      waiting: 'is on the waiting list',
+      left: 'has cancelled their registration',
+      invited: 'was invited already',
+    },
+  });
+  await app.store.patch(type, 'tasting', { status: 'Cancelled' } as object);
+  await expect(invite()).rejects.toThrow('called off');
+  await app.close();
+});
+
+test('who is marked days after an event still gets its mails, once, and at their distance', async () => {
+  const app = await startTestApp(features);
+  const type = tableName('marketing_event');
+  await app.store.put(type, { id: 'tasting', name: 'Tasting', date: '2030-03-12', time: '5:00 PM' });
+  await app.api(ensureSequences, { type, id: 'tasting' });
+  for (const id of ['cy', 'dee', 'eli'])
+    await app.store.put('lead', { id, name: id, email: `${id}@fir.example`, eventId: 'tasting', status: 'registered' });
+  const mark = (id: string, mode: 'attended' | 'noshow' | 'clear'): Promise<unknown> =>
+    app.api(markAttendance, { recordId: 'tasting', leadIds: [id], mode });
+  const waiting = async (contactId: string): Promise<number[]> =>
+    (await app.store.find('scheduled_email', { contactId, status: 'pending' }))
+      .map(({ dueAt = '' }) => Math.floor((Date.parse(dueAt) - app.now()) / 86_400_000))
+      .toSorted();
+  app.now = () => new Date(2030, 2, 14, 15).getTime();
+  expect(await mark('cy', 'attended')).toMatchObject({ enrolled: 1 });
+  expect(await mark('dee', 'noshow')).toMatchObject({ enrolled: 1 });
+  expect([await waiting('cy'), await waiting('dee')]).toEqual([[0, 2], [0]]);
+
+  const [thanks] = await app.store.find('scheduled_email', { contactId: 'cy', stepNum: 1 });
+  await app.store.patch('scheduled_email', thanks!.id, { status: 'sent' });
+  await mark('cy', 'clear');
+  await mark('cy', 'attended');
+  expect(await waiting('cy')).toHaveLength(1);
+  app.now = () => new Date(2030, 4, 14).getTime();
+  expect(await mark('eli', 'attended')).toMatchObject({ enrolled: 0 });
   await app.close();
 });

@@ -115,7 +115,7 @@ export async function mailLookOf(app: App, event: EventRecord): Promise<MailLook
   const config = app.loadConfig();
   const brand = await _evBrandFor(app, event);
   const { hostGroups: groups } = await pageHostsOf(app, event);
-  const picture = roomOf(config.eventRooms ?? [], event)?.mailImage;
+  const picture = event.eventUrl ? roomOf(config.eventRooms ?? [], event)?.mailImage : undefined;
   const { joinUrl } = _evVirtualOf(event);
   return { brand, logo: _evMailLogo(brand, config), groups, event, when: _evWhenWords(event), place: placeOf(event), joinUrl, picture };
 }

@@ -128,6 +128,22 @@ test('guests of a deleted page keep their seats on the next one, and registering
   expect(await ann.store.find('lead', { email: 'cy@fir.example' })).toHaveLength(1);
 });
 
+test('who was given a seat by hand keeps it when they register on the full page, and gets the reminders', async () => {
+  const { world, ann, register, mailTo } = await start();
+  await using _ = world;
+  await ann.store.patch('lead', 'own', { email: 'Bo@Fir.example' });
+  await register('Cy');
+  await register('Dee');
+  expect(await register('Bo')).toMatchObject({ status: 'waitlist' });
+  await ann.api(pullRegistrations, {});
+  const guests = await ann.api(eventRegistrants, { recordId: 'dinner' });
+  expect(guests).toMatchObject({ registrants: [{}, {}, {}], waitlist: [] });
+  expect(mailTo('bo').words).toMatch(/Subject: .*registered/i);
+  expect((await ann.store.find('scheduled_email', { contactId: 'own', status: 'pending' })).map(({ stepNum }) => stepNum)).toEqual([
+    2, 3, 4,
+  ]);
+});
+
 test('a seat that is given up in a list is free on the page, without a mail', async () => {
   const { world, ann, eventToken, register, guest } = await start();
   await using _ = world;

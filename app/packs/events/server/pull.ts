@@ -7,6 +7,7 @@ import type { Refused } from '#core/shared/route.ts';
 import { notes } from '#book/notes/server/door.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import { heirs } from '#book/records/server/door.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
 import { dayMs } from '#outreach/sequences/shared/schedule.ts';
 import { registrationState } from '../shared/event.ts';
 import type { PageStats, PulledPage, Registration } from '../shared/function.ts';
@@ -14,7 +15,7 @@ import type { EventRoom } from '../shared/room.ts';
 import { pullRegistrations, type PulledRegistrations } from '../shared/routes.ts';
 import { eventRecords, type FoundEvent, type Registrations } from './door.ts';
 import { pullEvening } from './evening/pull.ts';
-import { guestChanged } from './guests.ts';
+import { dropStep1, guestChanged } from './guests.ts';
 import { markOne } from './marking.ts';
 import { askEvents } from './service.ts';
 
@@ -42,8 +43,8 @@ async function leadOf(app: App, regId: string, eventId: string, email: string): 
   const { store } = app;
   const [known] = await store.find('lead', { eventRegId: regId });
   if (known) return known;
-  const guests = await store.find('lead', { eventId, email });
-  return guests.find((lead) => !isOnPage(app, lead));
+  const guests = await store.find('lead', { eventId });
+  return guests.find((lead) => comparable(lead.email) === comparable(email) && !isOnPage(app, lead));
 }
 
 /** The guests who have a seat without having registered on the page. */
@@ -61,6 +62,12 @@ export async function takeRegistration(app: App, registration: Registration, eve
   const known = await leadOf(app, regId, event.rec.id, email);
   if (!known && store.get('lead_tombstone', regId)) return '';
   const before = known && registrationState(known.status);
+  const isNewThere = !known || !isOnPage(app, known);
+  if (isNewThere && before === 'registered' && status === 'waitlist') {
+    // Their seat is one that the host gave them: it stays theirs, though the page had none left.
+    const moved = await askEvents(app, 'promote', { eventToken: registration.eventToken, id: registration.id, over: true });
+    return moved.ok ? takeRegistration(app, moved.registration, event) : '';
+  }
   const contactId = known?.contactId || app.use(notes).getContactIdByEmail(email) || '';
   const { companyId = '' } = store.get('contact', contactId) ?? {};
   // Where nobody registers ahead, the form is the list at the door.
@@ -93,7 +100,9 @@ export async function takeRegistration(app: App, registration: Registration, eve
         },
         { actor: 'system' },
       );
-  if (lead && before !== status) await guestChanged(app, event, lead, registration.confirmed);
+  if (lead && (before !== status || (isNewThere && status === 'registered'))) await guestChanged(app, event, lead, registration.confirmed);
+  // The page's own confirmation may leave just after the registration was brought.
+  else if (lead && registration.confirmed) await dropStep1(app, lead, event.rec);
   if (lead && isAtDoor) await markOne(app, event.rec, lead, 'attended');
   if (status === 'unregistered') return before === status ? '' : 'left';
   return known ? '' : 'new';

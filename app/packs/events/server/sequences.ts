@@ -8,8 +8,8 @@ import type { Followup } from '#mail/templates/shared/template.ts';
 import { sendQueue } from '#outreach/sequences/server/door.ts';
 import { _evAnchorMs, ZV_ANCHOR_MAP } from '#outreach/sequences/shared/event-times.ts';
 import { minuteMs } from '#outreach/sequences/shared/schedule.ts';
-import { hasStatus } from '#outreach/sequences/shared/scheduled-email.ts';
-import type { Sequence, Step } from '#outreach/sequences/shared/sequence.ts';
+import { hasStatus, type ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
+import type { Sequence, Step, StopRules } from '#outreach/sequences/shared/sequence.ts';
 import { _evDateOf } from '#day/calendar/shared/event-clock.ts';
 import { type EventRecord, isCalledOff, sequencesOf } from '../shared/event.ts';
 import type { EventSequenceIds } from '../shared/routes.ts';
@@ -91,6 +91,7 @@ interface Plan {
   word: string;
   field: 'inviteSeqId' | 'registeredSeqId' | 'followupSeqId' | 'noShowSeqId';
   postEvent?: true;
+  enrollRules?: StopRules;
   steps: [kind: keyof typeof kinds, timing?: Partial<Step>][];
 }
 const plans: readonly Plan[] = [
@@ -98,6 +99,8 @@ const plans: readonly Plan[] = [
   {
     word: 'Registered',
     field: 'registeredSeqId',
+    // Who answers that they look forward to it, or has a call with the host, comes all the same.
+    enrollRules: { stopOnReply: false, stopOnCallBooked: false },
     steps: [
       ['confirmation'],
       ['week', { anchor: 'event_week_before' }],
@@ -182,7 +185,7 @@ export async function _evEnsureSequences(
   const made: Made = { app, event, mails, rebuild, look: () => (shared ??= mailLookOf(app, event)) };
 
   const ids: Partial<Record<Plan['field'], string>> = {};
-  for (const { word, field, postEvent, steps } of plans) {
+  for (const { word, field, postEvent, enrollRules, steps } of plans) {
     const known = store.get('sequence', event[field] ?? '') ?? own.find(({ name = '' }) => name.endsWith(word));
     ids[field] = known?.id;
     // The mails of a sequence that stands are made again only to be written anew.
@@ -203,6 +206,7 @@ export async function _evEnsureSequences(
       source: 'event',
       eventId,
       ...(postEvent && { postEvent }),
+      ...(enrollRules && { enrollRules }),
     };
     ids[field] = (await store.put('sequence', sequence)).id;
   }
@@ -301,21 +305,34 @@ function renamed(words: string, old: string, name: string): string {
 /** Those who were met at an event say so under its name. */
 const contacts = tableName('contact');
 
-/** The event's mails tell its new name, day and place, and keep every word that was changed by hand. */
+/** What the mails of an event are written from. */
+const toldOf = (event: EventRecord): string =>
+  JSON.stringify([
+    ...factsIn(event),
+    ...[['name', 'title'], ['eventUrl', 'registrationUrl'], ['description']].map((fields) => firstText(event, ...fields)),
+  ]);
+
+/** The event's mails tell its new name, day and place. One that was changed by hand keeps its other words; the others are written anew. */
 export async function followFacts(app: App, before: EventRecord, event: EventRecord): Promise<void> {
+  if (toldOf(before) === toldOf(event)) return;
   const [told, now] = [factsIn(before), factsIn(event)];
-  const moves = told.flatMap((fact, at) => (fact && now[at] && fact !== now[at] ? [[fact, now[at]] as const] : []));
+  // A day or a place may be open again; a link is only ever replaced.
+  const moves = told.flatMap((fact, at) =>
+    fact && fact !== now[at] && (now[at] || fact.startsWith('>')) ? [[fact, now[at] || '><'] as const] : [],
+  );
   const [old, name] = [before, event].map((one) => firstText(one, 'name', 'title')) as [string, string];
   const isRenamed = old && name && old !== name;
-  if (!moves.length && !isRenamed) return;
+  const looks = [await mailLookOf(app, before), await mailLookOf(app, event)] as const;
   const change = { actor: 'system', reason: 'the event changed', onlyChanges: true } as const;
   for (const { id } of await app.store.find('followup', { eventId: event.id })) {
     // Read anew, for its links may have been moved while the others were written.
     const mail = app.store.get('followup', id);
     if (!mail) continue;
-    const body = moves.reduce((text, [from, to]) => text.replaceAll(from, () => to), mail.body ?? '');
+    const kind = Object.values(kinds).find(({ tail }) => tail === tailOf(mail));
+    const [was, is] = looks.map((look) => kind && mailOf(look, kind).body);
+    const moved = moves.reduce((text, [from, to]) => text.replaceAll(from, () => to), mail.body ?? '');
+    const body = is && was === mail.body ? is : isRenamed ? renamed(moved, xmlText(old), xmlText(name)) : moved;
     const names = isRenamed && {
-      body: renamed(body, xmlText(old), xmlText(name)),
       subject: renamed(mail.subject ?? '', old, name),
       name: renamed(mail.name ?? '', old, name.replaceAll(' — ', ' – ')),
       eventName: name,
@@ -342,16 +359,27 @@ export async function writeAnew(app: App, event: EventRecord, mailId?: string): 
         await app.use(sendQueue).change(id, ['handed'], { status: 'pending' });
 }
 
-/** Holds what these sequences still send, or lets it go on; a reminder whose time has passed by then never goes. */
-async function hold(app: App, sequenceIds: readonly string[], isHeld: boolean, pauseReason: string): Promise<number> {
+const reasons = { off: 'event cancelled', down: 'event page taken down', open: 'event without a day' };
+
+/** Why a queued mail of an event waits; empty while it may go. */
+function whyHeld(event: EventRecord, { sequenceId, anchor }: ScheduledEmail): string {
+  if (isCalledOff(event)) return reasons.off;
+  // The invitations lead to the page.
+  if (event['unpublishedAt'] && sequenceId === event.inviteSeqId) return reasons.down;
+  return anchor && !_evDateOf(event) ? reasons.open : '';
+}
+
+/** What an event has queued waits while it is called off, and goes on once it is on again; a reminder whose time has passed by then never goes. */
+export async function followState(app: App, event: EventRecord): Promise<void> {
   const queue = app.use(sendQueue);
-  const at = new Date(app.now()).toISOString();
+  const pausedAt = new Date(app.now()).toISOString();
   let changed = 0;
-  for (const sequenceId of sequenceIds) {
+  for (const sequenceId of sequencesOf(event)) {
     for (const row of await app.store.find('scheduled_email', { sequenceId })) {
-      if (isHeld) {
-        if (await queue.change(row.id, ['pending', 'handed'], { status: 'paused', pausedAt: at, pauseReason })) changed += 1;
-      } else if (row.status === 'paused' && row.pauseReason === pauseReason) {
+      const pauseReason = whyHeld(event, row);
+      if (pauseReason) {
+        if (await queue.change(row.id, ['pending', 'handed'], { status: 'paused', pausedAt, pauseReason })) changed += 1;
+      } else if (row.status === 'paused' && Object.values(reasons).includes(row.pauseReason ?? '')) {
         const isLate = row.anchor && !(Date.parse(row.dueAt ?? '') > app.now());
         if (isLate) await queue.cancel([row], 'event-date-moved-past');
         else await queue.change(row.id, ['paused'], { status: 'pending', pausedAt: undefined, pauseReason: undefined });
@@ -359,17 +387,5 @@ async function hold(app: App, sequenceIds: readonly string[], isHeld: boolean, p
       }
     }
   }
-  return changed;
-}
-
-/** While an event is called off its mail waits. Once it is on again, that goes on. */
-export async function followCalledOff(app: App, event: EventRecord): Promise<void> {
-  const isOff = isCalledOff(event);
-  const changed = await hold(app, sequencesOf(event), isOff, 'event cancelled');
-  if (changed) app.log(`[events] ${event.id} is ${isOff ? 'called off' : 'on again'}: ${counted(changed, 'queued send')} followed`);
-}
-
-/** While the event's page is down its invitations wait, for they lead there. */
-export async function followPage(app: App, event: EventRecord): Promise<void> {
-  if (event.inviteSeqId) await hold(app, [event.inviteSeqId], Boolean(event['unpublishedAt']), 'event page taken down');
+  if (changed) app.log(`[events] ${counted(changed, 'queued send')} of ${event.id} followed what became of it`);
 }

@@ -188,6 +188,7 @@ test('event mail is handed to the cloud ahead of its time, sent from here when t
   const events: EventMail = {
     handOffMs: 3_600_000,
     eventOf: () => null,
+    invitationOf: async () => null,
     eventOfTrack: async () => null,
     prePull: async () => {},
     swap: async () => null,

@@ -10,7 +10,7 @@ import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { _geoParseLoc, type Location } from '#insight/maps/shared/location.ts';
-import { sendQueue } from '#outreach/sequences/server/door.ts';
+import { eventMail, sendQueue } from '#outreach/sequences/server/door.ts';
 import { activeStatuses, hasStatus } from '#outreach/sequences/shared/scheduled-email.ts';
 import type { EventRecord } from '../../shared/event.ts';
 import {
@@ -124,7 +124,11 @@ export const answerProspects: Answered[] = [
     const rec = await takeFromLists(app, found, linked);
     const map = await _evInviteMap(app, rec, rec.id);
     const listed = new Set(rec.eventProspects);
-    const prospects = app.store.findLeanIds('contact', [...listed]).map((contact): Prospect => {
+    const contacts = app.store.findLeanIds('contact', [...listed]);
+    const invites = app.store.get('sequence', map.invSeq);
+    const invitation = invites && (await app.use(eventMail).invitationOf(invites));
+    const answered = new Set(contacts.flatMap((contact) => (invitation?.answerOf(contact) ? contact.id : [])));
+    const prospects = contacts.map((contact): Prospect => {
       const [jobTitle, company] = [firstText(contact, 'jobTitle', 'title'), firstText(contact, 'company')];
       const name = displayName('contact', contact);
       return { id: contact.id, name, email: contact.email ?? '', company, jobTitle, status: map.statusOf(contact) };
@@ -133,7 +137,7 @@ export const answerProspects: Answered[] = [
       ok: true,
       prospects: prospects.sort((a, b) => a.name.localeCompare(b.name)),
       inviteSeqId: map.invSeq,
-      uninvitedIds: prospects.filter(({ status }) => status === 'prospect').map(({ id }) => id),
+      uninvitedIds: prospects.filter(({ id, status }) => status === 'prospect' && !answered.has(id)).map(({ id }) => id),
       wanted: await toFind(app, rec, linked),
       removedCount: (rec._prospectsRemoved ?? []).filter((id) => !listed.has(id)).length,
       lists: linked,
