@@ -199,6 +199,9 @@ test('a new contact makes their company or finds it by the address, and a new de
   await addPerson('Jon', 'jon@nordvik.example', '', '✓ Will link to existing company "Nordvik"');
 
   await page.evaluate('openNewOpportunityModal()');
+  await modal.getByText('✓ Linked to "Nordvik"').waitFor();
+  expect(await modal.getByLabel('Contact').inputValue()).toBe('jon@nordvik.example');
+  await fill('Contact', '');
   await fill('Name', 'Ice house');
   await fill('Company', 'nordv');
   await button(page, 'Create').click();

@@ -13,7 +13,7 @@ import { createDeal } from '../../shared/deal-routes.ts';
 import { fmtAmount } from '../../shared/money.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
 import { OPP_STAGES } from '../../shared/stages.ts';
-import { picked, pickers } from './pickers.ts';
+import { beginFromPage, picked, pickers } from './pickers.ts';
 
 interface Home {
   type: string;
@@ -105,6 +105,7 @@ export async function openNewDeal(): Promise<void> {
       return answer.ok ? () => on._openEntityPage('opportunity', answer.id) : answer;
     },
   });
+  beginFromPage();
 }
 
 /** Asks for a new deal and puts it on the record. */

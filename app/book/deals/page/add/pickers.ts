@@ -7,6 +7,7 @@ import { holds } from '#core/shared/searched.ts';
 import { contactSearch } from '#book/contacts/shared/contact-search.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { companyContacts } from '#book/contacts/shared/people-routes.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import type { DealFields } from '../../shared/deal-routes.ts';
 
@@ -30,10 +31,27 @@ export async function picked(): Promise<DealFields | string> {
   return account ? { ...account, ...person } : noAccount;
 }
 
-function take(id: string, text: string): void {
+function put(id: string, text: string): HTMLInputElement | null {
   const input = document.querySelector<HTMLInputElement>(`#${id}`);
   if (input) input.value = text;
-  input?.focus();
+  return input;
+}
+
+/** Begins with the account whose page is open, or with the person and their account. */
+export function beginFromPage(): void {
+  const [company, contact] = [on.currentCompany, on.currentContactDetail];
+  const companyId = firstText(company ?? contact ?? {}, 'companyId');
+  const name = firstText(company ?? {}, 'name') || firstText(contact ?? {}, 'company');
+  if (companyId && name) linkAccount(companyId, name);
+  if (!contact?.contactId) return;
+  put(personInput, firstText(contact, 'email') || personName(contact));
+  link(contact.contactId, firstText(contact, 'email'), personName(contact));
+}
+
+function linkAccount(companyId: string, company: string): void {
+  account = { companyId, company };
+  put(accountInput, company);
+  on._newEntitySuggest('newOppCompany', `✓ Linked to "${company}"`);
 }
 
 export async function _newOppCompanyAutocomplete(): Promise<void> {
@@ -52,9 +70,8 @@ export async function _newOppCompanyAutocomplete(): Promise<void> {
 }
 
 export async function _pickNewOppCompany(companyId: string, company: string): Promise<void> {
-  account = { companyId, company };
-  take(accountInput, company);
-  on._newEntitySuggest('newOppCompany', `✓ Linked to "${company}"`);
+  linkAccount(companyId, company);
+  document.getElementById(accountInput)?.focus();
   await _newOppContactAutocomplete();
 }
 
@@ -96,6 +113,6 @@ function link(contactId: string, contactEmail: string, contactName: string): voi
 }
 
 export function _pickNewOppContact(id: string, email: string, name: string): void {
-  take(personInput, email || name);
+  put(personInput, email || name)?.focus();
   link(id, email, name);
 }
