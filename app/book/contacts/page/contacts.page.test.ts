@@ -188,4 +188,12 @@ test('people found in a note are shown one after another; a scan that failed is 
   served.answers[path] = { ok: false, error: 'No AI is set up.' };
   await on._autoExtractContactsFromNote('call with dana', 'c1', '');
   expect(toasts()).toContain('Contact scan failed No AI is set up.');
+
+  await on._zvFindContacts('c1');
+  await on._zvFcTab('claude');
+  const pasted = document.querySelector<HTMLTextAreaElement>('#fcPaste')!;
+  pasted.value = 'Dana Reed, buyer';
+  await on._zvFcTyped('pasted', pasted.value);
+  await on._zvFcAddFrom('fcPaste');
+  expect(document.querySelector<HTMLTextAreaElement>('#zvFc[open] #fcPaste')?.value).toBe('Dana Reed, buyer');
 });

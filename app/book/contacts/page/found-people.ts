@@ -12,23 +12,27 @@ const shortest = 12;
 /** A first and a last name. */
 const looksNamed = /(?:^|[\s(>"'])\p{Lu}[\p{Ll}\p{M}'’-]+\s+\p{Lu}[\p{L}\p{M}'’-]+/u;
 
-/** Looks for people in a note who are not on the account yet, and shows them one by one; `notify` says it too when there are none. */
+/** Looks for people in a note who are not on the account yet, and shows them one by one; `notify` says it too when there are none. False where it could not be read. */
 export async function _autoExtractContactsFromNote(
   given: string,
   companyId: string,
   domain: string,
   options: { notify?: boolean; entityType?: string } = {},
-): Promise<void> {
+): Promise<boolean> {
   const text = given.trim();
-  const none = (): unknown => options.notify && on.showToast({ kind: 'success', title: 'No new contacts found in this note' });
-  if (text.length < shortest && !looksNamed.test(text)) return void none();
+  const none = (): true => {
+    if (options.notify) on.showToast({ kind: 'success', title: 'No new contacts found in this note' });
+    return true;
+  };
+  if (text.length < shortest && !looksNamed.test(text)) return none();
   const answer = await ask(extractContacts, { text, companyId, domain, entityType: options.entityType || 'company' });
   if (!answer.ok) {
     on.showToast({ kind: 'error', title: 'Contact scan failed', msg: answer.error || 'Could not scan note' });
-    return;
+    return false;
   }
-  if (answer.staged.length) await review(answer.staged);
-  else none();
+  if (!answer.staged.length) return none();
+  await review(answer.staged);
+  return true;
 }
 
 async function review([first, ...others]: readonly FoundPerson[]): Promise<void> {

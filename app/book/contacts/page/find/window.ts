@@ -95,7 +95,7 @@ export function _zvFindContacts(id: string): void {
   _zvFcClose();
   const record = on._entityDetailState?.id === id ? on._entityDetailState.record : {};
   const account = { name: displayName('company', record), domain: domOf(firstText(record, 'companyUrl', 'url')) };
-  finder = {
+  show({
     id,
     ...account,
     tab: 'apollo',
@@ -106,12 +106,17 @@ export function _zvFindContacts(id: string): void {
     answer: '',
     pasted: '',
     preset: 'exec',
-  };
+  });
+}
+
+function show(state: Finder): void {
+  finder = state;
+  const { name, tab } = state;
   const intro = html`<p class="muted">Look with Apollo, the app's AI, or your Claude app. Nobody is added until you say so.</p><div id="fcBody"></div>`;
-  const opened = openDialog({ id: 'zvFc', title: `Find new contacts at ${account.name}`, width: 600, body: intro });
+  const opened = openDialog({ id: 'zvFc', title: `Find new contacts at ${name}`, width: 600, body: intro });
   // An answer took a minute, and its question some thought.
   keepsTyped(opened, () => Boolean(finder && (finder.answer || finder.pasted || finder.question !== questionFor(finder, finder.preset))));
-  _zvFcTab('apollo');
+  _zvFcTab(tab);
 }
 
 export function _zvFcClose(): void {
@@ -193,10 +198,14 @@ export async function _zvFcClaude(): Promise<void> {
 
 /** `source` is `ai`, or the id of the box that holds the text. Each person found is confirmed or discarded by the user. */
 export async function _zvFcAddFrom(source: string): Promise<void> {
-  const text = source === 'ai' ? finder?.answer : typed(source);
-  if (!finder || !text) return failed('Nothing to read yet');
+  const state = finder;
+  const text = source === 'ai' ? state?.answer : typed(source);
+  if (!state || !text) return failed('Nothing to read yet');
   _zvFcClose();
-  await on
-    ._autoExtractContactsFromNote(text, finder.id, finder.domain, { notify: true, entityType: 'company' })
-    .catch(() => failed('Could not read the people out of that'));
+  const isRead = await on._autoExtractContactsFromNote(text, state.id, state.domain, { notify: true, entityType: 'company' }).catch(() => {
+    failed('Could not read the people out of that');
+    return false;
+  });
+  // What was searched for or pasted is there to try again with.
+  if (!isRead && state === finder) show(state);
 }
