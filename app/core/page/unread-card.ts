@@ -4,6 +4,9 @@ import { empty, tryAgain } from './kit/waiting.ts';
 import type {} from './ground.ts';
 
 /** What a card shows when its data could not be read: `what` begins the sentence, such as "Contacts". */
-export function unread(what: string, section: string): Html {
-  return empty({ text: `${what} could not be read.`, action: tryAgain(call('_zvCardRefresh', [section])), alert: true });
+export const unread = (what: string, section: string): Html => unreadFor(`${what} could not be read.`, section);
+
+/** The same with a sentence that says why. */
+export function unreadFor(text: string, section: string): Html {
+  return empty({ text, action: tryAgain(call('_zvCardRefresh', [section])), alert: true });
 }

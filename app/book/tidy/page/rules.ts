@@ -2,7 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { show, typed } from '#core/page/form-lines.ts';
 import { call, checked, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { button, empty, field, iconButton, row, sectionHead, select, toggle } from '#core/page/kit.ts';
+import { button, empty, field, iconButton, row, sectionHead, select, toggle, tryAgain } from '#core/page/kit.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import { accountTypes, recordSearch } from '#book/search/shared/record-search.ts';
 import { writeConfig } from '#frame/settings/shared/config-routes.ts';
@@ -64,7 +64,8 @@ export async function _zvTidyRulesLoad(): Promise<void> {
   const answer = await ask(tidyRules, {});
   const place = document.getElementById('zvTidyRules');
   if (!place) return;
-  if (!answer.ok) return void (place.innerHTML = empty({ text: answer.error, alert: true }).text);
+  if (!answer.ok)
+    return void (place.innerHTML = empty({ text: answer.error, action: tryAgain(call('_zvTidyRulesLoad')), alert: true }).text);
   rules = answer.rules;
   place.innerHTML =
     html`<div class="tidy-list">${rules.length ? rules.map(ruleRow) : empty({ text: 'No rule yet. A rule files a new file without asking.' })}</div>${watchesHtml(answer.watches)}`.text;

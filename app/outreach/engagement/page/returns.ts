@@ -3,7 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, element } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { keep, kept } from '#core/page/kept.ts';
-import { button, empty, field, openDialog, sectionHead } from '#core/page/kit.ts';
+import { button, empty, field, openDialog, sectionHead, tryAgain } from '#core/page/kit.ts';
 import { dismissToast, showToast } from '#core/page/toast.ts';
 import { capital } from '#core/shared/capital.ts';
 import { accountReturns, trackAccount, type ReturnRow, type Tracking } from '../shared/account-routes.ts';
@@ -54,7 +54,7 @@ async function load(): Promise<void> {
   const place = document.getElementById('zvErBody');
   if (!place) return;
   place.innerHTML = !answer.ok
-    ? empty({ text: answer.error, alert: true }).text
+    ? empty({ text: answer.error, action: tryAgain(call('_zvEngageReturns')), alert: true }).text
     : html`${answer.back.length ? answer.back.map(returnHtml) : empty({ text: 'No closed account has become active again.' })}
         ${answer.tracked.length > 0 && sectionHead({ title: 'Tracked again without a deal' })}${answer.tracked.map(trackedHtml)}`.text;
 }

@@ -3,6 +3,7 @@ import { call, element } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, figure, pill, row } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
+import { unreadFor } from '#core/page/unread-card.ts';
 import { counted } from '#core/shared/counted.ts';
 import { dayLabel } from '#packs/registry/shared/fields.ts';
 import {
@@ -150,8 +151,8 @@ function drawDue(due: readonly (Deadline & { money?: DealMoney })[]): Html {
   })}</div>`;
 }
 
-const shown = <Answer>(read: Answer | string | undefined, draw: (answer: Answer) => Html, none = ''): Html =>
-  typeof read === 'string' ? empty({ text: read, alert: true }) : read ? draw(read) : html`${none}`;
+const shown = <Answer>(section: string, read: Answer | string | undefined, draw: (answer: Answer) => Html, none = ''): Html =>
+  typeof read === 'string' ? unreadFor(read, section) : read ? draw(read) : html`${none}`;
 
 registerSection({
   type: 'creator_calendar',
@@ -164,7 +165,7 @@ registerSection({
     const answer = await ask(contentCalendar, { type: type as Anchor, id });
     return { creatorCalendar: answer.ok ? answer : answer.error };
   },
-  renderEntity: ({ creatorCalendar }) => shown(creatorCalendar, drawCalendar),
+  renderEntity: ({ creatorCalendar }) => shown('creator_calendar', creatorCalendar, drawCalendar),
 });
 registerSection({
   type: 'creator_deal',
@@ -177,7 +178,7 @@ registerSection({
     const answer = await ask(dealMoney, { id });
     return { creatorDeal: answer.ok ? answer.money : answer.error };
   },
-  renderEntity: ({ id, creatorDeal }) => shown(creatorDeal, (deal) => drawDeal(id, deal)),
+  renderEntity: ({ id, creatorDeal }) => shown('creator_deal', creatorDeal, (deal) => drawDeal(id, deal)),
 });
 registerSection({
   type: 'creator_kit',
@@ -190,7 +191,7 @@ registerSection({
     const answer = await ask(mediaKit, { id });
     return { creatorKit: answer.ok ? answer : answer.error };
   },
-  renderEntity: ({ creatorKit }) => shown(creatorKit, drawKit),
+  renderEntity: ({ creatorKit }) => shown('creator_kit', creatorKit, drawKit),
 });
 registerSection({
   type: 'creator_cuts',
@@ -203,7 +204,7 @@ registerSection({
     const answer = await ask(cutsOf, { id });
     return { creatorCuts: answer.ok ? answer : answer.error };
   },
-  renderEntity: ({ id, creatorCuts }) => shown(creatorCuts, (cuts) => drawCuts(id, cuts), 'No piece loaded.'),
+  renderEntity: ({ id, creatorCuts }) => shown('creator_cuts', creatorCuts, (cuts) => drawCuts(id, cuts), 'No piece loaded.'),
 });
 registerSection({
   type: 'creator_due',
@@ -216,5 +217,5 @@ registerSection({
     const answer = await ask(dueList, { within: '7' });
     return { creatorDue: answer.ok ? answer.due : answer.error };
   },
-  renderEntity: ({ creatorDue }) => shown(creatorDue, drawDue),
+  renderEntity: ({ creatorDue }) => shown('creator_due', creatorDue, drawDue),
 });

@@ -1,8 +1,8 @@
 /** The cards of a showing day's record, and the showings of a listing; what draws them comes when one is first opened. */
 import { ask } from '#core/page/ask.ts';
 import { type Loader, loader, on } from '#core/page/handlers.ts';
-import { empty } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
+import { unreadFor } from '#core/page/unread-card.ts';
 import { packCards } from '#packs/homes/shared/pack-cards.ts';
 import { dayFeedback } from '../shared/day-feedback.ts';
 import { listingShowings, type ShowingsOf } from '../shared/listing-showings.ts';
@@ -84,7 +84,7 @@ registerSection({
   count: ({ ls }) => (typeof ls === 'object' && ls.showings.length) || undefined,
   renderEntity({ type, id, record, ls, lsScope }) {
     if (!ls || !ofListing.loaded) return '';
-    if (typeof ls === 'string') return empty({ text: ls, alert: true });
+    if (typeof ls === 'string') return unreadFor(ls, 'listing_showings');
     if (lsScope === 'agent' && !ls.showings.length) return '';
     return ofListing.loaded._lsCardHtml(type, id, record, lsScope ?? 'listing', ls);
   },

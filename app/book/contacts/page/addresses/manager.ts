@@ -1,7 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, empty, field, openDialog, pill, row, waitingRows } from '#core/page/kit.ts';
+import { button, empty, field, openDialog, pill, row, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
 import { contactAddress, type Deliverable, suggestAddresses } from '../../shared/address-routes.ts';
@@ -34,7 +34,12 @@ export async function _contactEmailsRender(contactId: string): Promise<void> {
   const answer = await ask(oneRecord, { type: 'contact', id: contactId });
   const place = document.querySelector(`#${dialogId} .address-list`);
   if (!place) return;
-  if (!answer.ok) return void (place.innerHTML = empty({ text: answer.error, alert: true }).text);
+  if (!answer.ok)
+    return void (place.innerHTML = empty({
+      text: answer.error,
+      action: tryAgain(call('_contactEmailsRender', contactId)),
+      alert: true,
+    }).text);
   const contact = answer.record as Contact;
   const all = addressesOf(contact);
   const own = String(contact.email ?? '')

@@ -2,7 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { isTypedIn } from '#core/page/changed-fields.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, empty, facts, figure, openDialog, progress, select, textArea, waitingRows } from '#core/page/kit.ts';
+import { button, empty, facts, figure, openDialog, progress, select, textArea, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { closeOrAsk, keepsTyped } from '#core/page/questions.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
@@ -52,7 +52,12 @@ export async function _oppDealRender(oppId: string): Promise<void> {
   const [rating, record] = await Promise.all([ask(dealRating, { oppId }), ask(oneRecord, { type: 'opportunity', id: oppId })]);
   const box = document.getElementById('oppDealBox');
   if (!box || oppId !== _oppDealDataId) return;
-  if (!rating.ok || !record.ok) return void (box.innerHTML = empty({ text: 'This deal could not be read.', alert: true }).text);
+  if (!rating.ok || !record.ok)
+    return void (box.innerHTML = empty({
+      text: 'This deal could not be read.',
+      action: tryAgain(call('_oppDealRender', oppId)),
+      alert: true,
+    }).text);
   const { dealSummary = {} } = record.record as Opportunity;
   box.innerHTML =
     html`${ratingOf(rating)}<div class="form summary">${DEAL_SUMMARY_FIELDS.map((one) => control(one, dealSummary[one.key]))}</div>`.text;

@@ -1,7 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { empty, iconButton, row } from '#core/page/kit.ts';
+import { empty, iconButton, row, tryAgain } from '#core/page/kit.ts';
 import { firstText } from '../../shared/first-text.ts';
 import { type LinkEntry, recordLinks } from '../../shared/link-routes.ts';
 
@@ -24,5 +24,9 @@ export async function _ceDvLoadByType(recordId: string, targetType: string, cont
   const place = document.getElementById(containerId);
   if (!place) return;
   const answer = await ask(recordLinks, { id: recordId });
-  place.innerHTML = (answer.ok ? linkedRows(answer.links, targetType) : empty({ text: 'Error loading.', alert: true })).text;
+  place.innerHTML = (
+    answer.ok
+      ? linkedRows(answer.links, targetType)
+      : empty({ text: 'Error loading.', action: tryAgain(call('_ceDvLoadByType', recordId, targetType, containerId)), alert: true })
+  ).text;
 }

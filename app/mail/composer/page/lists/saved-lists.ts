@@ -5,7 +5,7 @@ import { selectionGroups, type ContextItem, type Pressed } from '#core/page/cont
 import { typed } from '#core/page/form-lines.ts';
 import { call, element } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, empty, field, openDialog, row } from '#core/page/kit.ts';
+import { button, empty, field, openDialog, row, tryAgain } from '#core/page/kit.ts';
 import { refreshPanel, shownPanel } from '#core/page/panels.ts';
 import { keepsTyped } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
@@ -151,7 +151,11 @@ export async function _listManagerOpen(): Promise<void> {
     id: 'zvListMgrOv',
     title: 'Saved lists',
     width: 600,
-    body: _listCacheAll.length ? _listCacheAll.map(listRow) : failure ? empty({ text: failure, alert: true }) : noLists(),
+    body: _listCacheAll.length
+      ? _listCacheAll.map(listRow)
+      : failure
+        ? empty({ text: failure, action: tryAgain(call('_listManagerOpen')), alert: true })
+        : noLists(),
     actions: button({ label: 'Close', press: call('_dialogClose', element), more: { autofocus: true } }),
   });
 }

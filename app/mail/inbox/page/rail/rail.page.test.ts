@@ -39,7 +39,7 @@ test('the column shows the account’s open deals, says what failed, and follows
   await expect.poll(() => texts('#inbOppsCol :is(.rail-note, .cut)')).toEqual(['2 open · $14,000 pipeline', 'Large', 'Small']);
   await expect
     .poll(() => texts('#inbTasksCol, #inbDraftsAction .cut'))
-    .toEqual(['pending', 'To Dana@marsvik.example', 'Could not load tasks.']);
+    .toEqual(['pending', 'To Dana@marsvik.example', 'Could not load tasks.Try again']);
   await expect.poll(() => texts('#insec_wcdoc button.cut')).toEqual(['Plan.pdf', 'Quote.pdf']);
   on._inboxToggleSec('wcdoc');
   on._inboxWorkColFill('sea');

@@ -2,7 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call, checked, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { button, empty, figure, row, stage } from '#core/page/kit.ts';
+import { button, empty, figure, row, stage, tryAgain } from '#core/page/kit.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import { amountOf } from '#book/deals/shared/money.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
@@ -76,7 +76,12 @@ export async function _inboxLoadTasks(cid: string): Promise<void> {
   const { slot, answer } = read;
   slot.dataset['account'] = cid;
   if (!answer) slot.replaceChildren();
-  else slot.innerHTML = (answer.ok ? _inboxTasksHtml(answer.activities, cid) : empty({ text: 'Could not load tasks.', alert: true })).text;
+  else
+    slot.innerHTML = (
+      answer.ok
+        ? _inboxTasksHtml(answer.activities, cid)
+        : empty({ text: 'Could not load tasks.', action: tryAgain(call('_inboxLoadTasks', cid)), alert: true })
+    ).text;
   _inboxSecCount('wctsk', answer?.ok ? answer.activities.filter(isPending).length : '');
 }
 
@@ -111,7 +116,11 @@ export async function _inboxLoadOpps(cid: string, slotId = 'inbOppsCol'): Promis
   const { slot, answer } = read;
   const open = answer.ok ? answer.links.map(({ record }) => record as Opportunity).filter((deal) => deal.id && isOpen(deal)) : undefined;
   slot.dataset['account'] = cid;
-  slot.innerHTML = (open ? _inboxOppsHtml(open) : empty({ text: 'Could not load opportunities.', alert: true })).text;
+  slot.innerHTML = (
+    open
+      ? _inboxOppsHtml(open)
+      : empty({ text: 'Could not load opportunities.', action: tryAgain(call('_inboxLoadOpps', cid, slotId)), alert: true })
+  ).text;
   if (slotId === 'inbOppsCol') _inboxSecCount('wcopp', open?.length ?? '');
 }
 

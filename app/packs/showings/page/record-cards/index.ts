@@ -1,8 +1,8 @@
 /** The stops of a showing day on its record's page; they come when a day is first opened. */
 import { expose } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { empty } from '#core/page/kit.ts';
 import type { CardContext } from '#core/page/sections.ts';
+import { unreadFor } from '#core/page/unread-card.ts';
 import type { TeamPerson } from '#packs/events/shared/routes.ts';
 import type { Question, ShowingDay } from '../../shared/showing-day.ts';
 import { dayHtml } from './draw.ts';
@@ -33,13 +33,13 @@ declare module '#core/page/sections.ts' {
 /** The questions, beside the stops or by themselves. */
 export function drawQuestions({ id, record, vqBank }: CardContext): Html {
   holdDay(record as unknown as ShowingDay);
-  if (typeof vqBank === 'string' || !vqBank) return empty({ text: vqBank || 'The questions could not be read.', alert: true });
+  if (typeof vqBank === 'string' || !vqBank) return unreadFor(vqBank || 'The questions could not be read.', 'zevir_questions');
   holdBank(vqBank);
   return html`<div id="vqList">${questionsHtml(id)}</div>`;
 }
 
 export function drawFeedback(id: string, read: SdFeedback | string): Html {
-  return typeof read === 'string' ? empty({ text: read, alert: true }) : feedbackHtml(id, read);
+  return typeof read === 'string' ? unreadFor(read, 'sd_feedback') : feedbackHtml(id, read);
 }
 
 export function drawDay({ record, sdPeople = [] }: CardContext): Html {
