@@ -49,6 +49,27 @@ async function invite(app: App, to: string, { title }: SharedRoom, message: stri
   return sent.ok ? [] : [`${to}: ${sent.error}`];
 }
 
+/**
+ * The room that the user has of an account already. A draft is private, and a partner's room that partner's alone: neither is
+ * joined to another.
+ */
+async function roomToJoin(
+  { store, loadConfig }: App,
+  { rootId: rootOriginId, rootType, draft, partnerCompanyId }: NewShare,
+): Promise<SharedRoom | undefined> {
+  const joins = (room: SharedRoom): boolean =>
+    _roomOwnedByMe(room, loadConfig()) &&
+    !isStopped(room) &&
+    Boolean(room.draft) === draft &&
+    (room.partnerCompanyId ?? null) === (partnerCompanyId ?? null);
+  return (await store.find('shared_room', { rootOriginId, rootType })).findLast(joins);
+}
+
+/** The items that a room does not hold yet. */
+function newTo({ nodes: held = [] }: SharedRoom, nodes: readonly SharedNode[]): SharedNode[] {
+  return nodes.filter((node) => !held.some((one) => one.entityType === node.entityType && one.originRef?.id === node.originRef?.id));
+}
+
 async function create(app: App, request: NewShare): Promise<Delivery & { roomId: string; mailErrors: string[] }> {
   const { rootType, rootId: rootOriginId, message, draft, partnerRef, partnerCompanyId } = request;
   if (!draft) needTransport(app);
@@ -56,13 +77,7 @@ async function create(app: App, request: NewShare): Promise<Delivery & { roomId:
   const { nodes, recipients, warnings } = buildShareGraph(app, request);
   if (!recipients.length && !draft) throw new Refusal(warnings[0] ?? 'No recipient is chosen yet.');
 
-  // A draft is private, and a partner's room that partner's alone: neither is joined to another.
-  const joins = (room: SharedRoom): boolean =>
-    _roomOwnedByMe(room, app.loadConfig()) &&
-    !isStopped(room) &&
-    Boolean(room.draft) === draft &&
-    (room.partnerCompanyId ?? null) === (partnerCompanyId ?? null);
-  const existing = (await app.store.find('shared_room', { rootOriginId, rootType })).findLast(joins);
+  const existing = await roomToJoin(app, request);
   const me = _senderIdentity(app.loadConfig());
   const { id: roomId } =
     existing ??
@@ -85,11 +100,9 @@ async function create(app: App, request: NewShare): Promise<Delivery & { roomId:
 
   const room = liveRoom(app, roomId);
   const held = room.nodes ?? [];
-  const isNew = (node: SharedNode): boolean =>
-    !held.some((one) => one.entityType === node.entityType && one.originRef?.id === node.originRef?.id);
-  const added = nodes
-    .filter(isNew)
-    .map((node) => (node.parentSharedId === nodes[0].sharedId ? { ...node, parentSharedId: held[0]?.sharedId } : node));
+  const added = newTo(room, nodes).map((node) =>
+    node.parentSharedId === nodes[0].sharedId ? { ...node, parentSharedId: held[0]?.sharedId } : node,
+  );
   const delivery = await changeAndSend(app, room, {
     ...withRecipients(room, recipients),
     nodes: [...held, ...added],
@@ -151,10 +164,12 @@ const shareSettings = z.object({ accountWide: flag, cards: z.record(z.string(), 
 const done = { ok: true } as const;
 
 export const answerRooms: Answered[] = [
-  answer(previewShare, shareRequest, (request, app) => {
+  answer(previewShare, shareRequest, async (request, app) => {
     const { nodes, warnings } = buildShareGraph(app, request);
+    const room = await roomToJoin(app, { ...request, draft: false });
     const sections: PreviewSections = { context: [], shared: [], provisioned: [] };
-    for (const { share = 'context', entityType = '', label = '' } of nodes) sections[share].push({ entityType, label });
+    for (const { share = 'context', entityType = '', label = '' } of room ? [...(room.nodes ?? []), ...newTo(room, nodes)] : nodes)
+      sections[share].push({ entityType, label });
     return { ok: true, sections, warnings };
   }),
   answer(createRoom, { ...shareRequest, draft: z.boolean().default(false) }, async (request, app) => {

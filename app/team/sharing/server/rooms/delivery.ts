@@ -135,7 +135,17 @@ export function tellOwner(app: App, room: SharedRoom, told: object): Promise<Del
   return sendTo(app, [authorityOf(room)].filter(Boolean), { kind: 'room_sync', roomId: room.id, ...told });
 }
 
+/** Takes back what of a room has not left yet: it waits for somebody's key, or for the hub. */
+async function withdraw(app: App, roomId: string, addresses: readonly string[]): Promise<void> {
+  const isTheirs = (sent: { roomId?: unknown; toEmail?: string }): boolean =>
+    sent.roomId === roomId && addresses.includes(plainAddress(sent.toEmail));
+  for (const { id, record } of await app.store.find('e2e_outbox')) if (isTheirs(record)) await app.store.remove('e2e_outbox', id);
+  for (const { key, details } of await app.use(retries).waiting(recordDelivery))
+    if (isTheirs(details)) await app.use(retries).cancel(recordDelivery, key);
+}
+
 /** Tells people that the room is no longer theirs to see. */
-export function tellEnded(app: App, roomId: string, addresses: readonly string[]): Promise<Delivery> {
+export async function tellEnded(app: App, roomId: string, addresses: readonly string[]): Promise<Delivery> {
+  if (addresses.length) await withdraw(app, roomId, addresses);
   return sendTo(app, addresses, { kind: 'room_sync', roomId, news: 'ended' });
 }

@@ -144,14 +144,15 @@ async function takeRequest(app: App, record: TransportRecord, room: SharedRoom):
 
 async function takeSync(record: TransportRecord, app: App): Promise<void> {
   const local = app.store.get('shared_room', record.roomId ?? '');
-  if (local && (isStopped(local) || isConversation(local))) return;
-  if (local && _roomOwnedByMe(local, app.loadConfig()))
-    return roomOfSender(app, record) ? takeRequest(app, record, local) : drop(app, record, 'they are not in the room');
-  if (record['news'] !== 'ended') return takeWhole(app, record, local);
+  const [isEnd, isOwn] = [record['news'] === 'ended', _roomOwnedByMe(local, app.loadConfig())];
+  // One that the user stopped takes nothing, but there is nothing left to allow again once its owner ends it.
+  if (local && (isConversation(local) || (isStopped(local) && (isOwn || !isEnd)))) return;
+  if (local && isOwn) return roomOfSender(app, record) ? takeRequest(app, record, local) : drop(app, record, 'they are not in the room');
+  if (!isEnd) return takeWhole(app, record, local);
   if (!local || authorityOf(local) !== plainAddress(record.fromEmail)) return;
   await app.store.remove('shared_room', local.id);
   await _clearShareAlert(app, local.id);
-  await announce(app, record, { actionType: 'share_ended', entityLabel: local.title ?? '' });
+  if (!isStopped(local)) await announce(app, record, { actionType: 'share_ended', entityLabel: local.title ?? '' });
 }
 
 async function takeItem(record: TransportRecord, app: App): Promise<void> {

@@ -48,15 +48,20 @@ export async function pushItem(app: App, roomId: string, entityType: string, kin
   const room = liveRoom(app, roomId);
   const fresh = { ...newNode(app, 'shared', entityType, record), kind, parentSharedId: rootNodeOf(room)?.sharedId };
   const originId = firstText(record, 'id');
-  const earlier = room.nodes?.find(
-    (node) =>
-      originId &&
-      node.originRef?.id === originId &&
-      node.entityType === entityType &&
-      node.share === 'shared' &&
-      node.sharedBy === fresh.sharedBy,
-  );
-  const node = earlier ? { ...fresh, id: earlier.id, sharedId: earlier.sharedId } : fresh;
+  // A note that was typed in the room is its item, whatever id it bears among the user's notes.
+  const typed = room.nodes?.find(({ id }) => id === record['sharedFromNode']);
+  if (typed && typed.sharedBy !== fresh.sharedBy) throw new Refusal('That note is in the shared account already.');
+  const earlier =
+    typed ??
+    room.nodes?.find(
+      (node) =>
+        originId &&
+        node.originRef?.id === originId &&
+        node.entityType === entityType &&
+        node.share === 'shared' &&
+        node.sharedBy === fresh.sharedBy,
+    );
+  const node = earlier ? { ...fresh, id: earlier.id, sharedId: earlier.sharedId, originRef: earlier.originRef } : fresh;
   await storeItem(app, roomId, withoutBytes(node));
   await app.use(shareStamps)._shareStampOrigin(entityType, originId, roomId, true);
   return _fanoutRoomChange(app, room, { kind: 'room_item', node });
@@ -75,14 +80,25 @@ export async function removeItem(app: App, roomId: string, nodeId: string): Prom
 
 /** A note or meeting that is deleted, or a note that is kept to the team from now on, leaves the accounts that it was shared in. */
 export async function withdrawKept(app: App, { action, table, record, previous, actor }: Write): Promise<void> {
+  const { store } = app;
   const isKept = table === 'note' && previous && isKeptToTeam(record) && !isKeptToTeam(previous);
   const rooms = record['sharedRoomIds'];
   if (!Array.isArray(rooms) || actor === 'sync' || !(action === 'delete' || isKept)) return;
-  for (const room of app.store.findLeanIds('shared_room', rooms.map(String))) {
-    const isIt = ({ entityType, originRef, sharedBy }: SharedNode): boolean =>
-      entityType === table && originRef?.id === record.id && sharedBy === myAddress(app);
-    const node = isStopped(room) ? undefined : app.store.get('shared_room', room.id)?.nodes?.find(isIt);
-    if (node?.id) await removeItem(app, room.id, node.id);
+  for (const room of store.findLeanIds('shared_room', rooms.map(String))) {
+    const { nodes = [], copies } = (!isStopped(room) && store.get('shared_room', room.id)) || {};
+    const node = nodes.find(
+      ({ id, entityType, originRef }) => entityType === table && (originRef?.id === record.id || id === record['sharedFromNode']),
+    );
+    if (!node?.id) continue;
+    if (node.sharedBy === myAddress(app)) {
+      // What was typed in the room is a note like any other from now on, and does not go with its item.
+      if (action === 'update') await store.patch('note', record.id, { sharedFromNode: undefined, sharedFromRoom: undefined });
+      await removeItem(app, room.id, node.id);
+      await app.use(shareStamps)._shareStampOrigin(table, record.id, room.id, false);
+    } else if (action === 'delete') {
+      // Somebody else's stays in the room, and must not come back from there.
+      await store.patch('shared_room', room.id, { copies: { ...copies, [node.id]: record.id } });
+    }
   }
 }
 

@@ -45,6 +45,11 @@ export async function copyToOwn(app: App, room: SharedRoom, merge: boolean): Pro
     return id;
   }
 
+  // Notes that the user deleted come with a copy that is asked for anew.
+  const isNote = new Set(room.nodes?.flatMap(({ id = '', entityType }) => (entityType === 'note' ? [id] : [])));
+  const copies = Object.fromEntries(Object.entries(room.copies ?? {}).filter(([id]) => !isNote.has(id)));
+  await store.patch('shared_room', room.id, { copies }, { onlyChanges: true });
+
   const rootId = types.includes(rootType) ? await copyAccount(root) : '';
   await store.patch('shared_room', room.id, { copyId: rootId }, { onlyChanges: true });
   const onRoot = rootType === 'company' ? { companyId: rootId } : {};

@@ -64,6 +64,8 @@ export function makeRoomNotes(app: App): RoomNotes {
     };
     const filed = await filedCopy(id, room.id);
     if (filed) return store.patch('note', filed.id, said, { onlyChanges: true });
+    // The user deleted it from their own notes.
+    if (room.copies?.[id]) return null;
     const date = firstText(payload, 'createdAt') || item.sharedAt || new Date(app.now()).toISOString();
     // Whoever shares the account reads it there, so it is none of the user's own.
     const shared = { sharedFromNode: id, sharedFromRoom: room.id, sharedRoomIds: [room.id], sharedToRoom: true };

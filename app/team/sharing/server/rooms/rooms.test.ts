@@ -110,6 +110,56 @@ test('a note that is deleted or kept to the team later leaves the account that i
   });
 });
 
+test('a note that was typed in a shared account is corrected there, leaves it, and stays deleted where a reader deletes it', async () => {
+  await using world = await startWorld(features, [annAt, benAt, cyAt]);
+  const [ann, ben] = world.installs;
+  const roomId = await shared(world.installs);
+  await ben.api(routes.acceptRoom, { roomId, copyToOwn: true });
+  await pushNote(ann, roomId, 'At 40% margin');
+  await pushNote(ann, roomId, 'Call them');
+  await takeIn(ben);
+  const [margin, copy] = [ann.store.getAll('note')[0]!, ben.store.getAll('note')];
+  await ann.store.patch('note', margin.id, { text: 'A good offer' });
+  const again = (app: TestApp, record: object): Promise<unknown> =>
+    app.api(routes.pushRoomItem, { roomId, entityType: 'note', record: { ...record } });
+  expect(await again(ann, ann.store.get('note', margin.id)!)).toMatchObject({ ok: true });
+  expect(await again(ben, copy[1]!)).toMatchObject({ ok: false });
+  await takeIn(ben);
+  expect([labelsIn(ben, roomId), notesOf(ben)]).toEqual([
+    ['Marsvik', 'Ida', 'A good offer', 'Call them'],
+    ['A good offer', 'Call them'],
+  ]);
+
+  await ben.store.remove('note', copy[1]!.id);
+  await ann.store.patch('note', margin.id, { internal: true });
+  await vi.waitFor(async () => {
+    await takeIn(ben);
+    expect(labelsIn(ben, roomId)).toEqual(['Marsvik', 'Ida', 'Call them']);
+  });
+  await askSelf(ann, routes.saveShareSettings, { roomId, sharedFields: ['companyPhone'] });
+  await takeIn(ben);
+  expect([notesOf(ben), notesOf(ann)]).toEqual([[], ['A good offer', 'Call them']]);
+});
+
+test('what waits for somebody’s key goes to nobody once it is taken back, and an end reaches who had stopped it', async () => {
+  await using world = await startWorld(features, [annAt, benAt, cyAt]);
+  const [ann, ben] = world.installs;
+  const roomId = await shared(world.installs);
+  const wrong = 'bem@birch.example';
+  const letIn = { roomId, people: [{ name: 'Ben', email: wrong }] };
+  expect(await ann.api(routes.addPeople, letIn)).toMatchObject({ added: [{ email: wrong }] });
+  await pushNote(ann, roomId, 'Private');
+  const waiting = (): unknown[] => ann.store.getAll('e2e_outbox').map(({ record }) => record['room'] ?? record['node'] ?? record['news']);
+  expect(waiting().length).toBeGreaterThan(1);
+  await askSelf(ann, routes.changeCollaborator, { roomId, action: 'remove', email: wrong });
+  expect(waiting()).toEqual(['ended']);
+
+  await askSelf(ben, routes.stopRoom, { roomId });
+  await askSelf(ann, routes.stopRoom, { roomId });
+  await takeIn(ben);
+  expect(await ben.api(routes.stoppedRooms, {})).toMatchObject({ rooms: [] });
+});
+
 test('somebody whom a collaborator adds gets nothing until the owner approves, and then the files too', async () => {
   await using world = await startWorld(features, [annAt, benAt, cyAt]);
   const [ann, ben, cy] = world.installs;
