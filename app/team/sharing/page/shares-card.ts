@@ -8,6 +8,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { recordLinks } from '#book/records/shared/link-routes.ts';
 import { type Collaborator, roomOf } from '../shared/room-view.ts';
 import { type SharedRoom, sharedRooms, type ZoneShare, zoneShares } from '../shared/share-routes.ts';
+import { isSender } from './view/identity.ts';
 
 declare module '#core/page/sections.ts' {
   interface CardContext {
@@ -51,7 +52,7 @@ function part(title: string, rows: Html[]): Html | false {
   return rows.length > 0 && html`${sectionHead({ title, count: rows.length })}${rows}`;
 }
 
-function person({ name, email, status, contactId }: Collaborator, roomId: string): Html {
+function person({ name, email, status, contactId }: Collaborator, roomId: string, canRemove: boolean): Html {
   const called = name || email || 'Unknown';
   const remove = html`<button type="button" class="btn icon small room-collab-x" title="Remove" data-cid="${contactId}" onclick="${call('_roomRecipRemove', roomId, contactId ?? '', email ?? '')}">×</button>`;
   const letters = (name || email || '?').charAt(0).toUpperCase();
@@ -59,7 +60,7 @@ function person({ name, email, status, contactId }: Collaborator, roomId: string
     title: called,
     detail: [email, status || 'pending'].filter(Boolean).join(' · '),
     mark: avatar({ name: called, letters }),
-    actions: remove,
+    actions: canRemove ? remove : undefined,
   });
 }
 
@@ -95,10 +96,11 @@ registerSection({
     return empty({ text, action: share });
   },
   renderRoom(context) {
-    const { id = '', collaborators: people = [] } = roomOf(context)?.room ?? {};
+    const { id = '', collaborators: people = [], ...room } = roomOf(context)?.room ?? {};
+    const isOwn = isSender({ ...room, id });
     const groups = Map.groupBy(people, ({ company, partnerRef }) => (company || partnerRef || '').trim() || 'No company');
     const listed = [...groups].map(
-      ([company, members]) => html`<h3><small>Shared with</small> ${company}</h3>${members.map((member) => person(member, id))}`,
+      ([company, members]) => html`<h3><small>Shared with</small> ${company}</h3>${members.map((member) => person(member, id, isOwn))}`,
     );
     const search = field({
       label: 'Add a recipient',
@@ -106,6 +108,7 @@ registerSection({
       input: call('_roomRecipSearch', id),
       more: { id: 'roomRecipSearch', placeholder: 'Add a recipient…' },
     });
-    return html`${listed.length ? listed : empty({ text: 'No one yet — add a recipient below.' })}<div class="room-people">${search}<div id="roomRecipResults"></div></div>`;
+    const add = isOwn && html`<div class="room-people">${search}<div id="roomRecipResults"></div></div>`;
+    return html`${listed.length ? listed : empty({ text: 'No one yet — add a recipient below.' })}${add}`;
   },
 });

@@ -86,6 +86,7 @@ export async function _zvNoteEditSave(id: string, save: HTMLButtonElement): Prom
   updateCached(id, changed as Partial<Note>);
   const msg = canUndo ? 'The previous wording is kept — Undo edit is on the note.' : undefined;
   on.showToast({ kind: 'success', title: 'Note updated', msg });
+  if (edit.text !== undefined) void on._shareCorrected(id);
   leaveForm(id);
   await on._zvCardRefresh(['notes']);
 }
@@ -100,5 +101,6 @@ export async function _zvNoteEditUndo(id: string): Promise<void> {
   if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Could not undo', msg: answer.error });
   updateCached(id, { ...withText(id, answer.note.text), previousText: undefined } as object);
   on.showToast({ kind: 'success', title: 'Previous wording restored' });
+  void on._shareCorrected(id);
   await on._zvCardRefresh(['notes']);
 }

@@ -34,8 +34,10 @@ export function roomBar(room: SharedRoom, hasCards = true): Html {
 
 export function _roomMenu(pressed: Element, roomId: string, isMine: boolean): void {
   const entries: MenuEntry[] = [
+    { label: 'Who sees it…', run: () => on._roomPeople(roomId) },
     { label: 'Share without asking…', run: () => on._roomShareSettings(roomId) },
     { label: 'Add contacts…', run: () => on._roomAddContacts(roomId) },
+    { label: 'Take something out…', run: () => on._roomItems(roomId) },
     isMine
       ? { label: 'Shared fields…', run: () => on._roomEditFields(roomId) }
       : { label: 'Copy to my CRM…', run: () => on._roomCopyToOwn(roomId) },

@@ -91,7 +91,8 @@ const namesOf = (rooms: readonly SharedRoom[]): string => rooms.map(accountName)
 
 /** What a group's card says of the accounts that were shared with it. */
 export function countsOf({ rooms }: Group): { accepted: Count; pending: Count; firstPending?: string | undefined } {
-  const [taken, waiting] = [rooms.filter(_saRoomAccepted), rooms.filter((room) => !_saRoomAccepted(room))];
+  // Nobody can accept a draft.
+  const [taken, waiting] = [rooms.filter(_saRoomAccepted), rooms.filter((room) => !room.draft && !_saRoomAccepted(room))];
   const people = new Set(waiting.flatMap(({ collaborators = [] }) => collaborators.flatMap(({ name, email }) => name || email || [])));
   const named = `○ ${namesOf(waiting)} — waiting on ${[...people].join(', ') || 'them'} to accept`;
   const opens = waiting.length === 1 ? 'Click to open it.' : 'Click to open the first.';

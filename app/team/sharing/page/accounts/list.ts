@@ -10,6 +10,7 @@ import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { readConfig } from '#frame/settings/shared/config-routes.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
+import { singularLabel } from '#book/records/shared/type-label.ts';
 import type { KeyChangeWarning } from '../../shared/config.ts';
 import { isAccountShare } from '../../shared/room-rules.ts';
 import {
@@ -64,7 +65,7 @@ function accountRow(room: SharedRoom, group?: Group): Html {
   return row({
     mark: html`${group && tick}${logoTile({ name })}`,
     title: html`<span class="cut">${name}</span>${draft ? pill('Draft', 'amber') : pill(mine === false ? 'Shared in' : 'Shared', 'muted')}`,
-    detail: html`<span>${rootType || 'account'}</span>${who && html`<span class="cut" title="${access}">${who}</span>`}`,
+    detail: html`<span>${rootType ? singularLabel(rootType, on._edtDef(rootType)) : 'Account'}</span>${who && html`<span class="cut" title="${access}">${who}</span>`}`,
     figure: nearDay(createdAt),
     press: call('_saOpenRoom', id),
     actions: html`${mine === false && !accepted && button({ label: 'Accept', small: true, kind: 'line', press: call('_roomAcceptFromModal', id, 'inbox') })}
@@ -147,7 +148,7 @@ function groupView(group: Group, zones: readonly ZoneShare[]): Html {
 function count(rooms: readonly SharedRoom[], { groups }: Grouped): void {
   const accounts = rooms.filter(isAccountShare);
   const out = accounts.filter(({ mine }) => mine !== false);
-  const pending = out.filter((room) => room.collaborators?.length && !_saRoomAccepted(room)).length;
+  const pending = out.filter((room) => room.collaborators?.length && !room.draft && !_saRoomAccepted(room)).length;
   on._sharedStats = { accounts: out.length, orgs: groups.length, inbound: accounts.length - out.length, pending };
   on._zvSharesTidy();
 }
@@ -174,14 +175,9 @@ async function drawList(): Promise<void> {
   count(read.rooms, grouped);
 }
 
-/** Follows a change: the list, or the shared view in its place unless the user is writing or arranging there. */
+/** Follows a change. A shared view in the list's place does so by itself. */
 export async function drawAccounts(): Promise<void> {
-  if (document.getElementById('saList')) return drawList();
-  const view = openView();
-  const isTyped = [...(view?.querySelectorAll<HTMLInputElement>('textarea, input[type=text]') ?? [])].some(
-    (box) => box.value || box === document.activeElement,
-  );
-  if (view && !isTyped && !on._edInlineEdit) await on.loadSharedRoom(view.dataset['roomfill'] ?? '', view);
+  if (document.getElementById('saList')) await drawList();
 }
 
 /** Opens a shared view in the list's place, from anywhere. */

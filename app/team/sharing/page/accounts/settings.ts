@@ -2,17 +2,23 @@
 import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { checkbox } from '#core/page/kit.ts';
+import { button, checkbox, empty, openDialog, row } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
+import { type CardContext, SECTION_REGISTRY } from '#core/page/sections.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
+import { singularLabel } from '#book/records/shared/type-label.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { hasValue } from '../../shared/payload.ts';
 import { rootNodeOf } from '../../shared/room-rules.ts';
+import { removeRoomItem } from '../../shared/room-view.ts';
 import { changeCollaborator, ownedRecord, pushRoomItem, readRoom, saveShareSettings, type SharedRoom } from '../../shared/share-routes.ts';
-import { closeDialog, contactIdOf, contactName, say, showDialog, tellUndelivered, ticksIn } from '../pieces.ts';
+import { plainAddress } from '../../shared/transport.ts';
+import { accountName, box, closeDialog, contactIdOf, contactName, say, showDialog, tellUndelivered, ticksIn } from '../pieces.ts';
 import { contactsOfAccount, peopleRows, searchInto } from '../send/account-window.ts';
+import { _ensureMyIdentity } from '../view/identity.ts';
+import { _nodeName } from './frame.ts';
 
 declare module '#core/page/handlers.ts' {
   interface Handlers {
@@ -112,6 +118,52 @@ export async function _roomAddContactsSave(roomId: string): Promise<void> {
   await on.loadSharedRoom(roomId);
 }
 
+/** Draws a dialog of the room anew while it is open. */
+async function redrawn(dialogId: string, draw: () => Promise<void>): Promise<void> {
+  if (document.querySelector(`dialog#${dialogId}[open]`)) await draw();
+}
+
+/** Who has access; the owner lets people in here, and takes them out. */
+export async function _roomPeople(roomId: string): Promise<void> {
+  const own = box('roomRecipSearch');
+  // The share may have a card for this, if its layout was changed.
+  if (own?.checkVisibility() && !own.closest('dialog')) return own.focus();
+  const room = await roomToChange(roomId);
+  if (!room) return;
+  const body = SECTION_REGISTRY['shared_with']?.renderRoom?.({ room } as unknown as CardContext) ?? '';
+  closeDialog('roomPeopleModal');
+  openDialog({ id: 'roomPeopleModal', title: `Who sees ${accountName(room)}`, width: 480, body: html`${body}` });
+}
+
+/** What the user may take out: what they shared, and on their own account everything but the account itself. */
+export async function _roomItems(roomId: string): Promise<void> {
+  const [room, me] = await Promise.all([roomToChange(roomId), _ensureMyIdentity()]);
+  if (!room) return;
+  const [root, own] = [rootNodeOf(room), plainAddress(me.userEmail)];
+  const items = (room.nodes ?? []).filter(
+    (node) => node !== root && node.share === 'shared' && (room.mine !== false || node.sharedBy === own),
+  );
+  const rows = items.map((node) => {
+    const [name, kind] = [_nodeName(node), singularLabel(node.entityType ?? '', on._edtDef(node.entityType ?? ''))];
+    return row({
+      title: name,
+      detail: [kind, node.sharedBy !== own && node.sharedBy].filter(Boolean).join(' · '),
+      actions: button({ label: 'Take out', small: true, press: call('_roomItemRemove', roomId, node.id ?? '', name) }),
+    });
+  });
+  closeDialog('roomItemsModal');
+  const body = rows.length ? html`${rows}` : empty({ text: 'You have shared nothing into it yet but the account.' });
+  openDialog({ id: 'roomItemsModal', title: `What is in ${accountName(room)}`, width: 520, body });
+}
+
+export async function _roomItemRemove(roomId: string, nodeId: string, name: string): Promise<void> {
+  const effect = 'It goes for everybody on the shared account. Where it was taken from a record, that record stays.';
+  if (!(await showConfirm(`Take out “${name}”?`, [effect], 'Take out'))) return;
+  const answer = await ask(removeRoomItem, { roomId, nodeId });
+  if (!answer.ok) say('error', 'Remove failed', answer.error);
+  await Promise.all([redrawn('roomItemsModal', () => _roomItems(roomId)), on.loadSharedRoom(roomId)]);
+}
+
 export function _roomRecipSearch(roomId: string): Promise<void> {
   return searchInto('roomRecipSearch', 'roomRecipResults', (q) =>
     peopleRows(q, (contact) => call('_roomRecipAdd', roomId, contactIdOf(contact))),
@@ -122,7 +174,7 @@ export async function _roomRecipAdd(roomId: string, contactId: string): Promise<
   const answer = await ask(changeCollaborator, { roomId, action: 'add', contactId });
   if (answer.ok) tellUndelivered(answer);
   else say('error', 'Could not add the recipient', answer.error);
-  await on.loadSharedRoom(roomId);
+  await Promise.all([redrawn('roomPeopleModal', () => _roomPeople(roomId)), on.loadSharedRoom(roomId)]);
 }
 
 export async function _roomRecipRemove(roomId: string, contactId: string, email: string): Promise<void> {
@@ -130,5 +182,5 @@ export async function _roomRecipRemove(roomId: string, contactId: string, email:
   if (!(await showConfirm(`Stop sharing this account with ${email || 'them'}?`, [effect], 'Remove'))) return;
   const answer = await ask(changeCollaborator, { roomId, action: 'remove', contactId, email });
   if (!answer.ok) say('error', 'Could not remove the recipient', answer.error);
-  await on.loadSharedRoom(roomId);
+  await Promise.all([redrawn('roomPeopleModal', () => _roomPeople(roomId)), on.loadSharedRoom(roomId)]);
 }

@@ -11,8 +11,17 @@ import { contactSearch } from '#book/contacts/shared/contact-search.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
 import { recordSearch } from '#book/search/shared/record-search.ts';
-import { createRoom, previewShare, type PreviewSections, type Recipient, type ShareRequest } from '../../shared/share-routes.ts';
+import {
+  createRoom,
+  previewShare,
+  sharedRooms,
+  type PreviewSections,
+  type Recipient,
+  type SharedRoom,
+  type ShareRequest,
+} from '../../shared/share-routes.ts';
 import { box, closeDialog, contactIdOf, contactName, draw, say, showDialog, tellIn, tellUndelivered, typedIn } from '../pieces.ts';
+import { _shareRoomWho } from './item.ts';
 
 interface WindowState {
   rootType: string;
@@ -93,7 +102,7 @@ function windowHtml(hasRecord: boolean): Html {
   const invites = { 'data-enter': '#smInviteAdd' };
   return html`<div id="shareAccountBox">${!hasRecord && search}
     ${sectionHead({ title: 'Contacts that go along' })}<div id="smIncludeList" class="share-ticks"></div>
-    ${sectionHead({ title: 'Share with' })}<div id="smRecipChosen"></div>
+    ${sectionHead({ title: 'Share with' })}<div id="smAlready"></div><div id="smRecipChosen"></div>
     ${field({ label: 'On file', input: call('_shareModalSearchPeople'), more: { id: 'smRecipSearch', placeholder: 'Find a person…', 'data-enter': '' } })}<div id="smRecipResults"></div>
     ${field({ label: 'Or invite', more: { id: 'smInviteName', placeholder: 'Their name', ...invites } })}
     ${field({ label: 'Their email', type: 'email', more: { id: 'smInviteEmail', ...invites }, end: button({ label: 'Add', small: true, kind: 'line', press: call('_shareModalAddInvite'), more: { id: 'smInviteAdd' } }) })}
@@ -187,12 +196,21 @@ export async function contactsOfAccount(id: string, name: string): Promise<Conta
   return found.filter(({ companyId, company }) => companyId === id || (name !== '' && company?.toLowerCase() === name.toLowerCase()));
 }
 
+/** Whether a new share of the account goes into this room. */
+function isJoined({ rootOriginId, rootType, mine, draft, partnerCompanyId, collaborators }: SharedRoom, state: WindowState): boolean {
+  const isSame = rootOriginId === state.rootId && rootType === state.rootType && (partnerCompanyId ?? '') === state.partnerCompanyId;
+  return isSame && mine !== false && !draft && Boolean(collaborators?.length);
+}
+
 export async function _shareModalLoadContacts(): Promise<void> {
   const state = on._shareModalState;
   const { rootId, rootName } = state;
   if (!rootId) return;
-  const companyContacts = await contactsOfAccount(rootId, rootName);
+  const [companyContacts, read] = await Promise.all([contactsOfAccount(rootId, rootName), ask(sharedRooms, {})]);
   if (state !== on._shareModalState || state.rootId !== rootId) return;
+  const shared = read.ok ? read.rooms.findLast((room) => isJoined(room, state)) : undefined;
+  const joins = 'Whoever you add joins them, and sees all that is in the shared account: notes and documents too.';
+  draw('smAlready', shared ? html`<p class="hint">${_shareRoomWho(shared)} already. ${joins}</p>` : '');
   Object.assign(state, { companyContacts, includeIds: companyContacts.map(contactIdOf) });
   _shareModalRender();
 }

@@ -14,7 +14,9 @@ import { oneRecord } from '#book/records/shared/record-routes.ts';
 import { plainName } from '../../shared/plain-name.ts';
 import { isAccountShare } from '../../shared/room-rules.ts';
 import { pushRoomItem, saveShareSettings, sharedRooms, type SharedRoom, type ShareSettings } from '../../shared/share-routes.ts';
+import { plainAddress } from '../../shared/transport.ts';
 import { box, closeDialog, say, showDialog, tellUndelivered } from '../pieces.ts';
+import { _ensureMyIdentity } from '../view/identity.ts';
 
 export interface ItemToShare extends Omit<Shareable, 'rootType'> {
   rootType?: string;
@@ -180,6 +182,16 @@ export async function _shareEntityNote(noteId: string): Promise<void> {
     record,
     label,
   });
+}
+
+/** Others see a shared note as it was sent. Once its author has changed it, this says so and offers to send it again. */
+export async function _shareCorrected(noteId: string): Promise<void> {
+  const note = on._ceNotesCache[noteId];
+  if (!note?.sharedToRoom) return;
+  const [typedBy, me] = [firstText(note, 'sharedFromNode') && firstText(note, 'authorEmail'), await _ensureMyIdentity()];
+  if (typedBy && plainAddress(typedBy) !== plainAddress(me.userEmail)) return;
+  const title = 'The shared account still has the earlier wording';
+  on.showToast({ kind: 'info', title, actionLabel: 'Send the new one', onclickJs: call('_shareEntityNote', noteId) });
 }
 
 export async function _shareEntityOpp(oppId: string): Promise<void> {

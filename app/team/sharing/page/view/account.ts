@@ -13,7 +13,7 @@ import { accountSummary, editableFields } from '../../shared/room-words.ts';
 import { updateRoot } from '../../shared/share-routes.ts';
 import { say } from '../pieces.ts';
 import { _ensureMyIdentity, _roomIsMine } from './identity.ts';
-import { _roomCloseMini, _roomMiniModal } from './mini-modal.ts';
+import { _roomCloseMini, _roomMiniModal, whileMini } from './mini-modal.ts';
 import { _roomFetch, agreed, changed, pushNote } from './push.ts';
 
 const insightPrompt =
@@ -36,10 +36,15 @@ export async function _roomEditAccount(roomId: string): Promise<void> {
 /** Sends only what was typed over, so that what others changed meanwhile stays. */
 export async function _roomEditAccountGo(roomId: string): Promise<void> {
   const edited = [...document.querySelectorAll<HTMLInputElement>('dialog[open] .rmAcctF')].filter((one) => one.value !== one.defaultValue);
-  _roomCloseMini();
-  if (!edited.length || !(await agreed(roomId, 'account update'))) return;
-  const answer = await ask(updateRoot, { roomId, fields: Object.fromEntries(edited.map(({ dataset, value }) => [dataset['k'], value])) });
-  await (answer.ok ? changed(roomId, 'Account updated') : say('error', 'Failed', answer.error));
+  if (!edited.length) return _roomCloseMini();
+  const fields = Object.fromEntries(edited.map(({ dataset, value }) => [dataset['k'], value]));
+  const isDone = await whileMini(async () => {
+    if (!(await agreed(roomId, 'account update'))) return false;
+    const answer = await ask(updateRoot, { roomId, fields });
+    if (!answer.ok) say('error', 'Failed', answer.error);
+    return answer.ok;
+  });
+  if (isDone) await changed(roomId, 'Account updated');
 }
 
 export async function _roomAiInsights(roomId: string): Promise<void> {
@@ -56,9 +61,8 @@ export async function _roomAiInsights(roomId: string): Promise<void> {
 export async function _roomSaveInsightGo(): Promise<void> {
   if (!_roomLastInsight) return;
   const { roomId, txt } = _roomLastInsight;
-  _roomCloseMini();
-  if (await pushNote(roomId, 'AI insight', { text: `[AI insight] ${txt}`, createdAt: new Date().toISOString() }))
-    await changed(roomId, 'Saved as note');
+  const note = { text: `[AI insight] ${txt}`, createdAt: new Date().toISOString() };
+  if (await whileMini(() => pushNote(roomId, 'AI insight', note))) await changed(roomId, 'Saved as note');
 }
 
 export async function _roomEnrollSeq(roomId: string): Promise<void> {

@@ -10,7 +10,7 @@ import { removeRoomItem } from '../../shared/room-view.ts';
 import { ownedRecord } from '../../shared/share-routes.ts';
 import { box, closeDialog, say, showDialog, typedIn } from '../pieces.ts';
 import { signed } from './identity.ts';
-import { _roomCloseMini, _roomMiniModal } from './mini-modal.ts';
+import { _roomMiniModal, closesWhenDone, whileMini } from './mini-modal.ts';
 import { _roomFreshId, _roomGatedPush, _roomPush, agreed, changed, pushNote } from './push.ts';
 
 const largestCarried = 4 * 1024 * 1024;
@@ -38,8 +38,8 @@ export function _roomAddNote(roomId: string): void {
 export async function _roomAddNoteGo(roomId: string): Promise<void> {
   const [text, key] = [typedIn('rmNoteTxt'), `roomnote_${roomId}`];
   if (!text) return say('error', 'Empty note');
-  _roomCloseMini();
-  if (!(await pushNote(roomId, 'note', { text, mentions: [...on._mentionGet(key)], ...(await signed()) }))) return;
+  const note = { text, mentions: [...on._mentionGet(key)], ...(await signed()) };
+  if (!(await whileMini(() => pushNote(roomId, 'note', note)))) return;
   on._mentionClear(key);
   await changed(roomId, 'Note shared');
 }
@@ -61,8 +61,9 @@ export function _roomShareCardPiece(roomId: string, label: string, text: string)
 
 export async function _roomShareCardPieceGo(roomId: string, label: string): Promise<void> {
   const text = typedIn('rspText');
-  closeDialog('roomSharePieceModal');
-  if (text && (await pushNote(roomId, label, { text: `${label}\n\n${text}`, noteType: 'note', ...(await signed()) })))
+  if (!text) return closeDialog('roomSharePieceModal');
+  const note = { text: `${label}\n\n${text}`, noteType: 'note', ...(await signed()) };
+  if (await closesWhenDone('roomSharePieceModal', () => pushNote(roomId, label, note)))
     await changed(roomId, 'Shared', `${label} is now in the shared account.`);
 }
 
@@ -89,8 +90,8 @@ export function _roomAddLightOpp(roomId: string): void {
 export async function _roomAddOppGo(roomId: string): Promise<void> {
   const deal = { id: _roomFreshId('opp'), name: typedIn('rmOppName'), value: typedIn('rmOppVal'), createdAt: new Date().toISOString() };
   if (!deal.name) return say('error', 'Name required');
-  _roomCloseMini();
-  if (await _roomGatedPush(roomId, 'opportunity', 'opportunity', 'opportunities', deal)) await changed(roomId, 'Opportunity shared');
+  if (await whileMini(() => _roomGatedPush(roomId, 'opportunity', 'opportunity', 'opportunities', deal)))
+    await changed(roomId, 'Opportunity shared');
 }
 
 export async function _roomUploadDoc(roomId: string, files: ArrayLike<File>): Promise<void> {

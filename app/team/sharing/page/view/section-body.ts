@@ -36,7 +36,10 @@ function people({ room, shared }: RoomContext): Html {
 /** The plain fields of the record, as they were shared. */
 function facts(context: RoomContext): Html {
   const { type, record } = _roomEntityCtx(context);
-  const fields = Object.entries(record).filter(([key, value]) => value && typeof value !== 'object' && !/id$|^_|At$|InstallId$/i.test(key));
+  const isTwice = (key: string): boolean => key === 'name' && record['companyName'] === record['name'];
+  const fields = Object.entries(record).filter(
+    ([key, value]) => value && typeof value !== 'object' && !/id$|^_|At$|InstallId$/i.test(key) && !isTwice(key),
+  );
   const named = new Map(fields.map(([key, value]) => [labelOf(key), value]));
   const lines = [...named].map(([name, value]) => html`<div><dt>${name}</dt><dd>${value}</dd></div>`);
   return lines.length ? html`<dl class="facts shared-facts">${lines}</dl>` : empty({ text: `Nothing else is known of this ${type}.` });
