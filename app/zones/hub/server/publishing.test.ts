@@ -234,6 +234,16 @@ test('a reader’s numbers land on the account and on the timeline, and the page
   });
 });
 
+test('a form on a deal’s zone is answered on the deal', async () => {
+  await using world = await startWorld(features, people);
+  const [app] = world.installs;
+  await app.store.put('opportunity', { id: 'Opp-1', name: 'Cold room', companyId: 'Comp-1' });
+  const { id, ask } = await publishTestZone(app, { entityType: 'opportunity', entityId: 'Opp-1' });
+  await ask('roomDelta', { kind: 'form', formTitle: 'Your site', name: 'Elin', fields: { 'Floor load': '2 t' } });
+  await app.api(pullZone, { id });
+  expect(await app.store.find('note', { entityId: 'Opp-1' })).toMatchObject([{ text: 'Your site — Elin\nFloor load: 2 t' }]);
+});
+
 test('the first full read brings back only what was said lately, and the sweep reaches every zone in turn', async () => {
   await using world = await startWorld(features, people);
   const [app] = world.installs;

@@ -141,7 +141,8 @@ export function makeZoneMaterial(app: App): ZoneMaterial {
   }
 
   function _roomIntakeEvents(entityType: string, id: string): TimelineEvent[] {
-    return submissionEvents(submissionsOf(store.get(recordType(entityType), id)), app.loadConfig().userName);
+    const type = entityType || 'company';
+    return submissionEvents(submissionsOf(isTableName(type) ? store.get(type, id) : null), app.loadConfig().userName);
   }
 
   async function _roomAutoEvents(entityType: string, id: string, blocks: readonly Block[] = []): Promise<TimelineEvent[]> {
@@ -201,8 +202,10 @@ export async function fileSubmissions({ zone, added }: Arrival, app: App): Promi
     if (deal) deals.set(act.at, deal.id);
   }
   const type = zone.entityType || 'company';
-  const record = !teamZone && ['company', 'contact', 'buyer_zone'].includes(type) && isTableName(type) && app.store.get(type, entityId);
-  if (!record || !isTableName(type)) return;
+  // The forms of a Work Zone are filed one by one, on its accounts.
+  if (teamZone || type === 'work_zone' || !isTableName(type)) return;
+  const record = app.store.get(type, entityId);
+  if (!record) return;
   const known = submissionsOf(record);
   const sent = added
     .filter(({ kind, at }) => ['form', 'intake', 'quote'].includes(kind) && !known.some((one) => one?.at === at))
