@@ -157,11 +157,12 @@ test('a subscriber hears of a new build until they leave, and a mailed zone hold
   const blocks = [
     { kind: 'section', body: 'For all' },
     { kind: 'section', body: 'For Elin', audIds: ['Cont-1'] },
+    { kind: 'section', body: 'For later', showFrom: '2999-01-01' },
   ];
   const { id, ref, ask } = await publishTestZone(app, { blocks });
   await ask('roomEmailMe', { email: 'bo@marsvik.example', scope: 'room' });
   expect(lastMail(world).text).toContain('For all');
-  expect(lastMail(world).text).not.toContain('For Elin');
+  expect(lastMail(world).text).not.toMatch(/For (?:Elin|later)/);
   expect(await ask('roomPushKey')).toMatchObject({ enabled: true, key: expect.stringMatching(/^[\w-]{87}$/) });
   expect(await ask('roomPushSubscribe', { sub: { endpoint: 'https://127.0.0.1/push', keys: { p256dh: 'a', auth: 'b' } } })).toMatchObject({
     ok: false,

@@ -1,9 +1,18 @@
 // A zone as plain text, for a mail.
-import { hasAudience, type Block, type BlockRow } from '#zones/hub/shared/blocks.ts';
+import { hasAudience, isShownToday, type Block, type BlockRow } from '#zones/hub/shared/blocks.ts';
 import type { RoomState } from '#zones/hub/shared/operations.ts';
 import type { Viewer, ZonePayload } from '#zones/hub/shared/payload.ts';
 
 const joined = (parts: unknown[], between: string): string => parts.filter((part) => typeof part === 'string' && part).join(between);
+
+/** A text as it reads without the marks of the zones' light formatting. */
+function unmarked(text: string): string {
+  return text
+    .replace(/^#{1,3}\s+/gm, '')
+    .replace(/\*\*([^*\n]+)\*\*/g, '$1')
+    .replace(/\[([^\]\n]+)\]\(#[^)\n]*\)/g, '$1')
+    .replace(/\[([^\]\n]+)\]\(([^)\s]+)\)/g, '$1 ($2)');
+}
 
 function rowLine({ label, item, headline, price, due, note, blurb, url }: BlockRow): string {
   const line = joined([label, item, headline, price, due, note, blurb, url?.startsWith('http') && url], ' · ');
@@ -22,8 +31,8 @@ export function zoneText({ blocks, overview, sections = [], tasks = [] }: ZonePa
     kind: 'section',
   }));
   const isShown = (block: Block): boolean =>
-    block.kind !== 'qa' && (!hasAudience(block) || [block.audIds, block.aud].flat().includes(viewer?.id ?? ''));
-  return joined((blocks?.length ? blocks : older).filter(isShown).map(blockText), '\n\n');
+    block.kind !== 'qa' && isShownToday(block) && (!hasAudience(block) || [block.audIds, block.aud].flat().includes(viewer?.id ?? ''));
+  return unmarked(joined((blocks?.length ? blocks : older).filter(isShown).map(blockText), '\n\n'));
 }
 
 export function qaText({ qa = [] }: ZonePayload, { questions, answers }: Pick<RoomState, 'questions' | 'answers'>): string {
@@ -35,5 +44,5 @@ export function qaText({ qa = [] }: ZonePayload, { questions, answers }: Pick<Ro
     ];
     return joined([`Q: ${entry.q ?? ''}`, ...given.map((text) => text && `A: ${text}`)], '\n');
   });
-  return threads.join('\n\n');
+  return unmarked(threads.join('\n\n'));
 }

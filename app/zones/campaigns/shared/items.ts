@@ -1,5 +1,5 @@
 // A zone's sections as texts that can be weighed, quoted and answered from.
-import type { Block, BlockRow } from '#zones/hub/shared/blocks.ts';
+import { isShownToday, type Block, type BlockRow } from '#zones/hub/shared/blocks.ts';
 import type { PublishedComponent } from '#zones/hub/shared/component.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import { tabOf, titleOf } from '#zones/hub/shared/tabs.ts';
@@ -56,17 +56,15 @@ function textOf({ kind, body, text, note, tagline, blurb, rows = [], items = [],
 
 /** The sections in the page's order. */
 export function items({ content = {} }: ZonePage): ZoneItem[] {
-  return (content.blocks ?? [])
-    .filter(({ hidden }) => !hidden)
-    .map((block, at) => ({
-      key: block.id || `${block.kind}-${at}`,
-      kind: block.kind,
-      title: titleOf(block),
-      tab: tabOf(block) ?? '',
-      source: textOf(block),
-      parts: (block.rows ?? []).flatMap(({ label }) => label?.trim() || []),
-      ...(block.kind === 'cases' && { rows: block.rows ?? [] }),
-    }));
+  return (content.blocks ?? []).filter(isShownToday).map((block, at) => ({
+    key: block.id || `${block.kind}-${at}`,
+    kind: block.kind,
+    title: titleOf(block),
+    tab: tabOf(block) ?? '',
+    source: textOf(block),
+    parts: (block.rows ?? []).flatMap(({ label }) => label?.trim() || []),
+    ...(block.kind === 'cases' && { rows: block.rows ?? [] }),
+  }));
 }
 
 /** The beginning of a text, without its list marks; cut at the end of a sentence where one ends late enough. */

@@ -1,3 +1,4 @@
+import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import type { PublishedComponent } from './component.ts';
 import type { QuoteGroup } from './quote-fields.ts';
 
@@ -167,6 +168,12 @@ export interface Block {
     [field: string]: unknown;
   }[];
   [field: string]: unknown;
+}
+
+/** Whether those whom a block is for see it today. */
+export function isShownToday({ hidden, showFrom = '', showUntil = '' }: Block): boolean {
+  const today = _zvTodayLocal();
+  return !hidden && showFrom.slice(0, 10) <= today && (!showUntil || today <= showUntil.slice(0, 10));
 }
 
 /** Whether a block was written for named readers, and so is never reused for others. */

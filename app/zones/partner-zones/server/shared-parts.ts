@@ -2,7 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
-import { hasAudience, type Block, type BlockRow } from '#zones/hub/shared/blocks.ts';
+import { hasAudience, isShownToday, type Block, type BlockRow } from '#zones/hub/shared/blocks.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
 import { kindLabels } from '#zones/hub/shared/tabs.ts';
 import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
@@ -49,7 +49,7 @@ function offered(blocks: readonly Block[]): { key: string; block: Block; body: s
   const seen = new Set<string>();
   return blocks.flatMap((block, at) => {
     const [key, body] = [block.id || `${block.kind}-${at}`, bodyOf(block)];
-    if (block.hidden || hasAudience(block) || !body || seen.has(key)) return [];
+    if (!isShownToday(block) || hasAudience(block) || !body || seen.has(key)) return [];
     seen.add(key);
     return { key, block, body };
   });

@@ -1,7 +1,6 @@
 // Which sections a payload makes, and in which order.
 import { html } from '#core/page/html.ts';
-import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
-import type { Block } from '#zones/hub/shared/blocks.ts';
+import { isShownToday, type Block } from '#zones/hub/shared/blocks.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import { questionsTab, tabOf } from '#zones/hub/shared/tabs.ts';
 import { commentsCard } from './acts/comments.ts';
@@ -27,10 +26,11 @@ export interface Arrangement {
 }
 
 /** A block may be for some readers only, or for some days. */
-function isShown({ hidden, audIds, aud, showFrom, showUntil }: Block, today: string): boolean {
+function isShown(block: Block): boolean {
+  const { audIds, aud } = block;
   const audience = audIds?.length ? audIds : (aud ?? []);
   const isForReader = !audience.length || audience.includes(zone.VIEWER?.id ?? '') || audience.includes(zone.REF);
-  return !hidden && isForReader && (!showFrom || showFrom.slice(0, 10) <= today) && (!showUntil || today <= showUntil.slice(0, 10));
+  return isForReader && isShownToday(block);
 }
 
 /** A payload without blocks has the same content in fields of its own. */
@@ -41,8 +41,7 @@ export function blocksOf({ blocks, overview, sections = [], cards = [], docs = [
     ...cards,
     ...(docs.length ? [{ kind: 'docs', rows: docs }] : []),
   ];
-  const today = _zvTodayLocal();
-  return (blocks?.length ? blocks : older).filter((block) => isShown(block, today));
+  return (blocks?.length ? blocks : older).filter(isShown);
 }
 
 const plain = new Set(['overview', 'section', 'docs', 'links', 'video', 'schedule']);

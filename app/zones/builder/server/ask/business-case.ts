@@ -1,6 +1,6 @@
 // The short form of a customer's page, for whoever has to be won over on their side.
 import { items, lead, pickExamples } from '#zones/campaigns/shared/items.ts';
-import { hasAudience, type Block } from '#zones/hub/shared/blocks.ts';
+import { hasAudience, isShownToday, type Block } from '#zones/hub/shared/blocks.ts';
 import type { PublishedComponent } from '#zones/hub/shared/component.ts';
 import { cut, firstOf } from '#zones/hub/shared/cut.ts';
 import type { CaseKit } from '#zones/hub/shared/extras.ts';
@@ -10,7 +10,7 @@ import type { Surroundings } from './context.ts';
 
 /** What every reader of a page sees. */
 export function openPart(content: ZonePayload): ZonePayload {
-  return { ...content, blocks: (content.blocks ?? []).filter((block) => !block.hidden && !hasAudience(block)) };
+  return { ...content, blocks: (content.blocks ?? []).filter((block) => isShownToday(block) && !hasAudience(block)) };
 }
 
 type Point = NonNullable<CaseKit['points']>[number];
