@@ -106,6 +106,44 @@ test('two readers see each other’s acts and a new build, and a half-typed answ
   expect(await zone.acts('question', 'task', 'quote')).toMatchObject([{ ref: 'elin' }, { taskId: 't2', done: true }, { requested: true }]);
 });
 
+test('every answer of a form arrives, and what is typed outlives a slow send and a section that moves', async () => {
+  const site = { id: 'site', kind: 'form', title: 'Your site', fields: ['Floor load'] };
+  const people = {
+    kind: 'form',
+    title: 'People',
+    fields: ['Name', 'Name'],
+    groups: ['Buyer', 'Invoices'].map((label, at) => ({ label, at })),
+  };
+  const zone = await publish({ ...customerZone(), blocks: [people, site] });
+  const page = await visit(`${zone.url}?p=elin`);
+  await page.getByLabel('Name').nth(0).fill('Ana');
+  await page.getByLabel('Name').nth(1).fill('Bo');
+  await press(page, 'Send');
+  await shows(page, 'Sent · thank you');
+  expect(await zone.acts('form')).toMatchObject([{ fields: { Name: 'Ana', 'Invoices — Name': 'Bo' } }]);
+
+  await openTab(page, 'Your site');
+  await page.getByLabel('Floor load').fill('Two');
+  await zone.change({ blocks: [{ ...site, title: 'The floor' }, people] });
+  await page.locator('.zp-rail button', { hasText: 'The floor' }).waitFor();
+  await page.keyboard.type(' tonnes');
+  expect(await page.getByLabel('Floor load').inputValue()).toBe('Two tonnes');
+
+  await openTab(page, 'Q&A');
+  const sending = Promise.withResolvers<void>();
+  await page.route('**/transport', async (route) => {
+    if (route.request().postData()?.includes('"question"')) await sending.promise;
+    await route.fallback();
+  });
+  const box = page.getByLabel('Ask a question here');
+  await box.fill('How long does it take?');
+  await press(page, 'Ask a question');
+  await box.fill('And who');
+  sending.resolve();
+  await shows(page, 'Sent — answers land right here.');
+  expect(await box.inputValue()).toBe('And who');
+});
+
 test('decks, calls, requests, subscriptions and the export work, and the owner learns what was read', async () => {
   const [ann] = world.installs;
   const h = await ann.use(rooms).deliverDocument(Buffer.from('%PDF-1.4 terms'), 'application/pdf');

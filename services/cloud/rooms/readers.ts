@@ -170,7 +170,8 @@ async function takeDelta(sent: Delta & ReaderEnvelope, cloud: Cloud, reader: Rea
 }
 
 const fieldValue = z.union([z.string(), z.number(), z.boolean(), z.null()]).transform((value) => String(value ?? '').slice(0, 4000));
-const fields = z.record(z.string().max(300), fieldValue).refine((given) => Object.keys(given).length <= mostFields, 'These are too many.');
+// A form's field goes by its question, of whatever length.
+const fields = z.record(z.string(), fieldValue).refine((given) => Object.keys(given).length <= mostFields, 'These are too many.');
 
 export const readerEndpoints: Endpoint[] = [
   forReaders('roomGet', { have: cutTo(40), tab: cutTo(160) }, read),

@@ -9,7 +9,7 @@ import { boot, previewBoot } from './entrance.ts';
 import * as handlers from './handlers.ts';
 import { render } from './layout.ts';
 import { wearLook } from './look.ts';
-import { zrWatch } from './navigation.ts';
+import { zrOpen, zrWatch } from './navigation.ts';
 import './style/page.css';
 import './style/cards.css';
 import './style/homes.css';
@@ -20,7 +20,10 @@ const root = document.getElementById('zone')!;
 expose(handlers);
 drawWith(() => {
   wearLook(zone.PAYLOAD ?? {});
-  patch(root, render());
+  for (const box of patch(root, render())) {
+    zrOpen(box.closest('[data-pane]')?.getAttribute('data-pane') ?? '');
+    box.focus({ preventScroll: true });
+  }
   zrWatch();
 });
 // Every form of the page is sent by its handler.

@@ -40,7 +40,7 @@ export async function askChat(box: HTMLFormElement): Promise<void> {
   const answer = await busy(submitOf(box), 'Thinking…', send('roomAsk', { text, history: turns.slice(-8) }));
   if (!answer.ok) return say(box, answer.error);
   turns.push({ role: 'user', content: text }, { role: 'assistant', content: answer.answer });
-  clear(box, 'text');
+  clear(box, { text });
   redraw();
   byId('chatLog').lastElementChild?.previousElementSibling?.scrollIntoView({ block: 'nearest' });
 }

@@ -39,7 +39,7 @@ export async function post(kind: 'comment' | 'question'): Promise<void> {
   const answer = await busy(pressed, isQuestion ? 'Sending…' : 'Posting…', sendAct({ kind, name, text }));
   if (!answer.ok) return say(pressed, answer.error);
   rememberName(name);
-  clear(pressed, 'text');
+  clear(pressed, { text });
   if (isQuestion) return sayDone(pressed, 'Sent — they get it in zovira, and the answer lands right here.');
   const fresh = await readZone({ have: zone.PAYLOAD?.publishedAt });
   if (fresh.ok) liveUpdate(fresh);

@@ -29,16 +29,35 @@ export function qfParse(fields: readonly unknown[] = [], groups: readonly Partia
   return { qf: list.fields, grp };
 }
 
-function boxes({ qf, grp }: FieldList, values: Record<string, string> = {}, placeholder?: string): Html {
-  return html`<div class="zp-fields">${qf.map((label, at) => [
-    grp[at]?.map((heading) => html`<h4 class="zp-label">${heading}</h4>`),
-    html`<label data-key="${label}">${label}${input('value', label, { maxlength: 500, placeholder, value: Object.hasOwn(values, label) && values[label] })}</label>`,
-  ])}</div>`;
+/** What each answer goes by: its label, and with its heading where an earlier field has the same one. */
+function answerNames({ qf, grp }: FieldList): string[] {
+  const names = new Set<string>();
+  let heading = '';
+  for (const [at, label] of qf.entries()) {
+    heading = grp[at]?.at(-1) ?? heading;
+    const wanted = names.has(label) && heading ? `${heading} — ${label}` : label;
+    let name = wanted;
+    for (let count = 2; names.has(name); count += 1) name = `${wanted} (${count})`;
+    names.add(name);
+  }
+  return [...names];
 }
 
-function filledIn(control: Element, labels: readonly string[]): [label: string, value: string][] {
+function boxes(list: FieldList, values: Record<string, string> = {}, placeholder?: string): Html {
+  const names = answerNames(list);
+  return html`<div class="zp-fields">${list.qf.map((label, at) => {
+    const [heading, name = label] = [list.grp[at], names[at]];
+    const value = Object.hasOwn(values, name) && values[name];
+    return [
+      heading?.map((words) => html`<h4 class="zp-label">${words}</h4>`),
+      html`<label data-key="${name}">${label}${input('value', label, { maxlength: 500, placeholder, value })}</label>`,
+    ];
+  })}</div>`;
+}
+
+function filledIn(control: Element, names: readonly string[]): [name: string, value: string][] {
   const values = new FormData(formOf(control)).getAll('value');
-  return labels.map((label, at): [string, string] => [label, String(values[at] ?? '').trim()]).filter(([, value]) => value);
+  return names.map((name, at): [string, string] => [name, String(values[at] ?? '').trim()]).filter(([, value]) => value);
 }
 
 const sentMarker = (title: string): string => `zvform_${zone.TOKEN}_${title}`;
@@ -49,7 +68,7 @@ export function formPanelHtml({ fields, groups, body = '', title: given, once, r
   const list = qfParse(fields?.map((field) => (typeof field === 'string' ? field : field?.label)) ?? body.split('\n'), groups);
   if (!list.qf.length) return '';
   const title = given || 'Form';
-  const index = zone.drawn.forms.push({ fields: list.qf, title, once, ref }) - 1;
+  const index = zone.drawn.forms.push({ fields: answerNames(list), title, once, ref }) - 1;
   if (once && inBrowser.get(sentMarker(title))) return html`<p class="zp-panel" role="status">Thanks — your answers were sent.</p>`;
   const status = html`<span class="zp-note" role="status">${sentHere.has(title) && 'Sent · thank you'}</span>`;
   return form(act('formSend', index, element), [
@@ -88,7 +107,7 @@ function savedLine(): string {
 export function quotePanelHtml({ quoteFields, quoteGroups }: Block): Markup {
   const list = qfParse(quoteFields, quoteGroups);
   if (!list.qf.length) return '';
-  const index = zone.drawn.quotes.push(list.qf) - 1;
+  const index = zone.drawn.quotes.push(answerNames(list)) - 1;
   const parts = [
     html`<b>Get a quote</b>`,
     noteLine(
@@ -108,7 +127,7 @@ export async function quoteSave(index: number, request: boolean, control: HTMLEl
   if (tellsPreview()) return;
   const filled = filledIn(control, zone.drawn.quotes[index] ?? []);
   if (!filled.length) return tell('Enter at least one value first.');
-  const numbers = filled.map(([label, value]) => `  ${label}: ${value}`).join('\n');
+  const numbers = filled.map(([name, value]) => `  ${name}: ${value}`).join('\n');
   if (request && !(await agrees(`Request a quote with these numbers?\n\n${numbers}\n\nThis emails the account team right away.`))) return;
   const name = whoAmI() || (await askFor('Your name (so the team knows who to reply to):'));
   if (!name) return;

@@ -153,7 +153,7 @@ async function sendBox(
   const answer = await busy(submitOf(control), 'Sending…', sendAct({ kind, qid, name, text }));
   if (!answer.ok) return say(control, answer.error);
   rememberName(name);
-  clear(control, 'text');
+  clear(control, { text });
   return { text, name, at: answer.at || nowText() };
 }
 

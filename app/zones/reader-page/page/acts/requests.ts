@@ -73,7 +73,7 @@ export async function sendRequest(): Promise<void> {
   const answer = await busy(submitOf(box), 'Sending…', sendAct({ kind: 'request', name, category, text, to }));
   if (!answer.ok) return say(box, answer.error);
   rememberName(name);
-  clear(box, 'text', 'category');
+  clear(box, { text, category });
   closeRequest();
   flash('reqOpen', '✓ Sent — the team has it.', 4000);
 }

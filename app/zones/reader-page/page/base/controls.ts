@@ -18,8 +18,16 @@ export function typedIn<Name extends string>(control: Element, ...names: Name[])
   return Object.fromEntries(names.map((name) => [name, String(typed.get(name) ?? '').trim()])) as Record<Name, string>;
 }
 
-export function clear(control: Element, ...names: string[]): void {
-  for (const name of names) boxOf(control, name).value = '';
+/** Empties the boxes whose text was sent; what was typed meanwhile stays. */
+export function clear(control: Element, sent: Record<string, string>): void {
+  for (const [name, text] of Object.entries(sent)) if (boxOf(control, name).value.trim() === text) boxOf(control, name).value = '';
+}
+
+/** Puts a form back as it was once all of it was sent; gives false, and leaves it, where somebody has typed on meanwhile. */
+export function resetSent(form: HTMLFormElement, sent: FormData): boolean {
+  const isAsSent = String([...new FormData(form)]) === String([...sent]);
+  if (isAsSent) form.reset();
+  return isAsSent;
 }
 
 /** Writes to the error line of the control's form; `focus` names the box that needs the reader. */

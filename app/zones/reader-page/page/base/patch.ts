@@ -61,10 +61,30 @@ function patchChildren(parent: Element, wanted: ParentNode): void {
   }
 }
 
-export function patch(parent: Element, markup: Html): void {
+type Box = HTMLInputElement | HTMLTextAreaElement;
+/** The boxes of cards that are known by a key of their own, whichever section they are in. */
+const boxesOfCards = (parent: Element): Box[] => [
+  ...parent.querySelectorAll<Box>('.zp-card[data-key] :is(input:not([type="checkbox"], [type="file"]), textarea)'),
+];
+const placeOf = (box: Box): string =>
+  JSON.stringify([...['.zp-card', '[data-key]'].map((keyed) => box.closest(keyed)?.getAttribute('data-key')), box.name]);
+
+/** Gives the boxes of a card that now stands in another section, with what was typed into them; the one that was in use comes last. */
+export function patch(parent: Element, markup: Html): Box[] {
   const focused = document.activeElement;
+  const typed = boxesOfCards(parent).filter(({ value, defaultValue }) => value !== defaultValue);
   const model = document.createElement('template');
   model.innerHTML = markup.text;
   patchChildren(parent, model.content);
   if (focused instanceof HTMLElement && focused !== document.activeElement) focused.focus({ preventScroll: true });
+
+  const moved = typed.filter((box) => !box.isConnected && !box.closest('[data-keep]'));
+  if (!moved.length) return [];
+  const places = new Map(boxesOfCards(parent).map((box) => [placeOf(box), box]));
+  return moved
+    .toSorted((a, b) => Number(a === focused) - Number(b === focused))
+    .flatMap((box) => {
+      const now = places.get(placeOf(box));
+      return now ? Object.assign(now, { value: box.value }) : [];
+    });
 }

@@ -9,7 +9,7 @@ import { fitsCount } from '#zones/builder/shared/buyers.ts';
 import type { Block } from '#zones/hub/shared/blocks.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import { act, element } from '../base/act.ts';
-import { busy, formOf, say, sayDone, submitOf, typedIn } from '../base/controls.ts';
+import { busy, clear, say, sayDone, submitOf, typedIn } from '../base/controls.ts';
 import { tell, tellsPreview } from '../base/dialogs.ts';
 import { sendAct } from '../base/live.ts';
 import {
@@ -334,7 +334,7 @@ export async function homeAsk(box: HTMLFormElement, id: string): Promise<void> {
   const answer = await busy(submitOf(box), 'Sending…', sendAct({ kind: 'question', text, name: who, about: `listing:${id}` }));
   if (!answer.ok) return say(box, answer.error);
   rememberName(who);
-  formOf(box).reset();
+  clear(box, { text });
   sayDone(box, 'Sent — the answer comes to this page.');
 }
 

@@ -4,7 +4,7 @@ import type { CallLogRow } from '#zones/hub/shared/blocks.ts';
 import { longestPaste, pasteFields, planParts } from '#zones/hub/shared/work-forms.ts';
 import type { WorkAccount, WorkRequest } from '#zones/hub/shared/work.ts';
 import { act, element } from '../base/act.ts';
-import { busy, submitOf, typedIn } from '../base/controls.ts';
+import { busy, resetSent, submitOf, typedIn } from '../base/controls.ts';
 import { nowText } from '../base/dates.ts';
 import { tell } from '../base/dialogs.ts';
 import {
@@ -38,14 +38,14 @@ export async function sendFolded(
   show: (key: string) => unknown,
 ): Promise<void> {
   const key = wzKey('f');
+  const sent = new FormData(form);
   async function sendAll(): Promise<boolean> {
     for (const part of parts) if (!(await wzSend(formTitle, { ...part, key }))) return false;
     return true;
   }
   if (!(await busy(submitOf(form), 'Sending…', sendAll()))) return;
   show(key);
-  form.reset();
-  form.closest('details')?.removeAttribute('open');
+  if (resetSent(form, sent)) form.closest('details')?.removeAttribute('open');
   redraw();
 }
 

@@ -70,7 +70,7 @@ export async function wzTodoAdd(row: HTMLFormElement): Promise<void> {
   const item: WorkTodo = { id: key, key, text, due, cid, by: readerName(), own: true };
   (heldWork().todos ??= []).push({ ...item, account: account?.name });
   if (account) (account.todos ??= []).push(item);
-  clear(row, 'due');
+  clear(row, { due });
   redraw();
   await sendText(row, 'wz_todo', { text, due, accountId: cid, key });
 }

@@ -4,7 +4,7 @@ import { OPP_STAGES } from '#book/deals/shared/stages.ts';
 import type { Sender, WorkAccount } from '#zones/hub/shared/work.ts';
 import { act, element, event } from '../base/act.ts';
 import { send } from '../base/api.ts';
-import { busy, clear, submitOf, typedIn } from '../base/controls.ts';
+import { busy, clear, resetSent, submitOf, typedIn } from '../base/controls.ts';
 import { nowText } from '../base/dates.ts';
 import { tell, tellsPreview } from '../base/dialogs.ts';
 import { bumpLive, sendAct } from '../base/live.ts';
@@ -92,7 +92,7 @@ export async function wzAsk(box: HTMLFormElement): Promise<void> {
   if (!answer.ok) return tell(answer.error);
   const at = answer.at || nowText();
   if (!zone.QLIST.some(({ id }) => id === at)) zone.QLIST.push({ ...question, id: at, at });
-  clear(box, 'text');
+  clear(box, { text });
   redraw();
 }
 
@@ -183,8 +183,8 @@ export async function wzPropose(box: HTMLFormElement): Promise<void> {
   const deal = account.opps?.find(({ id }) => id === change.oppId)?.name ?? '';
   (account.proposals ??= []).push({ ...change, id: key, deal, by: readerName(), at: nowText(), status: 'open' });
   redraw();
-  if (await busy(submitOf(box), '', wzSend('wz_propose', { ...change, accountId: cid, deal, key })))
-    clear(box, 'note', 'stage', 'closeDate');
+  const { note, stage, closeDate } = change;
+  if (await busy(submitOf(box), '', wzSend('wz_propose', { ...change, accountId: cid, deal, key }))) clear(box, { note, stage, closeDate });
 }
 
 const largestDrop = 10 * 1024 * 1024;
@@ -269,5 +269,6 @@ export async function wzAddContact(box: HTMLFormElement): Promise<void> {
   const contact = { ...typed, email: typed.email.toLowerCase() };
   (account.contacts ??= []).push(contact);
   redraw();
-  if (await busy(submitOf(box), '', wzSend('wz_contact', { ...contact, accountId: cid, key: wzKey('c') }))) box.reset();
+  const sent = new FormData(box);
+  if (await busy(submitOf(box), '', wzSend('wz_contact', { ...contact, accountId: cid, key: wzKey('c') }))) resetSent(box, sent);
 }
