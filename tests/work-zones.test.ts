@@ -66,6 +66,13 @@ test('a teammate gets a page from the walk, works on it, and what they ask for s
   await page.locator('#wzPage .wz-asked', { hasText: 'stage → Closed Won' }).waitFor();
   await page.frameLocator('#wzFrame').getByText('Preview —').waitFor();
 
+  // Back from an account leads here, where what was typed still stands.
+  await page.getByLabel('Add an account').fill('tun');
+  await page.getByRole('region', { name: 'Accounts' }).getByText('Marsvik Seafood').click();
+  await page.getByRole('heading', { name: 'Marsvik Seafood', level: 1 }).waitFor();
+  await page.evaluate('_navGoBack()');
+  await expect.poll(() => page.locator('#wzPage #wzFind').filter({ visible: true }).inputValue()).toBe('tun');
+
   const targets = page.getByRole('region', { name: 'Targets' });
   await targets.getByRole('button', { name: 'Add targets' }).click();
   const adding = page.getByRole('dialog', { name: 'Add targets' });

@@ -1,6 +1,6 @@
 import { ask } from '#core/page/ask.ts';
 import { expose } from '#core/page/handlers.ts';
-import { panel, panelOf, panels, shownPanel } from '#core/page/panels.ts';
+import { followPages, panel, panelOf, panels, shownPanel } from '#core/page/panels.ts';
 import { completePage } from '#core/page/whole-page.ts';
 import { readConfig } from '#frame/settings/shared/config-routes.ts';
 import { _navResolvePanelId } from '../shared/default-items.ts';
@@ -15,7 +15,7 @@ import { loadPalette } from './open-palette.ts';
 import { takeCount } from './recent.ts';
 import { watchSwipes } from './swipe.ts';
 import { watchTopBar } from './top-overflow.ts';
-import { goPanel } from './travel.ts';
+import { goPanel, markPage } from './travel.ts';
 
 type Own = typeof handlers;
 declare module '#core/page/handlers.ts' {
@@ -55,6 +55,8 @@ async function start(): Promise<void> {
   _zvModePaint();
   applyNav();
   watchTopBar();
+  // Some pages come into view without a way through the menus.
+  followPages(markPage);
   requestIdleCallback(() => void loadRest());
   // A record may be on its way already.
   if (!shownPanel() && !_navCur) await goPanel(firstPage());

@@ -5,6 +5,7 @@ import { _entityIconHtml, _navIconKey, _navIconSvg } from '#core/page/icons/stor
 import { kept } from '#core/page/kept.ts';
 import { avatar } from '#core/page/kit/portrait.ts';
 import { row } from '#core/page/kit/rows.ts';
+import { panelOf } from '#core/page/panels.ts';
 import { _navResolvePanelId } from '../shared/default-items.ts';
 import { _RV_NOT_PAGES, mostKept, pageName, pruned, type RecentEntry, visited, withoutGhosts } from '../shared/recent.ts';
 import { writeConfig } from '#frame/settings/shared/config-routes.ts';
@@ -61,7 +62,8 @@ export function trackRecentView(entry: RecentEntry): void {
 }
 
 export function _trackPanelView(id: string): void {
-  if (!id || _RV_NOT_PAGES.has(id)) return;
+  // What such a page shows is among the visits by its own name.
+  if (!id || _RV_NOT_PAGES.has(id) || panelOf(id)?.within) return;
   const item = _navItems.find((other) => _navResolvePanelId(other.id) === id);
   const icon = item ? (item.icon ?? '') : id.startsWith('custom:') ? on._edtDef(id.slice(7))?.icon : undefined;
   trackRecentView({ type: 'panel', id, label: knownLabel(id) ?? pageName(id), icon });

@@ -9,7 +9,7 @@ const screens = loader(() => import('./screens.ts'));
 /** Opens the page of one Work Zone, read anew. */
 export async function _wzOpen(id: string): Promise<void> {
   const from = shownPanel();
-  on._navTrack({ kind: 'entity', type: 'work_zone', id });
+  on._navTrack({ kind: 'panel', panel: 'work-zone' });
   await (await screens()).open(id, from);
 }
 

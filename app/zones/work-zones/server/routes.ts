@@ -7,7 +7,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { recordSearch } from '#book/search/shared/record-search.ts';
 import { workZoneHelpers } from '#zones/hub/server/door.ts';
-import { isLive } from '#zones/hub/shared/zone.ts';
+import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
 import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
 import * as routes from '../shared/routes.ts';
 import { slackOf } from '../shared/slack.ts';
@@ -26,6 +26,19 @@ function zoneOf(app: App, wanted: string): WorkZone {
   const zone = app.use(workZones).get(wanted);
   if (!zone) throw new Refusal('This Work Zone is not on file any more.');
   return zone;
+}
+
+/** What the owner's view says of a page, read without the page itself. */
+function outlineOf({ store }: App, id: string): Pick<Zone, 'url' | 'previewKey' | 'roomToken' | 'unpublishedAt' | 'content'> | undefined {
+  if (!id) return undefined;
+  const fields = ['url', 'previewKey', 'roomToken', 'unpublishedAt', 'content.publishedAt', 'content.viewers'];
+  const [row] = store.rawAll<{ found: string }>(
+    `SELECT json_extract(data, ${fields.map((field) => `'$.${field}'`).join()}) AS found FROM prospect_room WHERE id = ?`,
+    [id],
+  );
+  if (!row) return undefined;
+  const [url, previewKey, roomToken, unpublishedAt, publishedAt, viewers] = JSON.parse(row.found) as never[];
+  return { url, previewKey, roomToken, unpublishedAt, content: { publishedAt, viewers: viewers ?? {} } };
 }
 
 async function publish(app: App, wanted: string): Promise<NonNullable<typeof routes.publishWorkZone.answer>> {
@@ -53,14 +66,15 @@ async function search(app: App, q: string): Promise<{ id: string; name: string; 
 
 export const answerWorkZones: Answered[] = [
   answer(routes.listWorkZones, {}, async (_, app) => ({ ok: true, zones: await app.use(workZones).list() })),
-  answer(routes.getWorkZone, { id }, async (sent, app) => {
+  answer(routes.getWorkZone, { id, brief: text }, async (sent, app) => {
     const zones = app.use(workZones);
     const zone = zones.get(sent.id);
     if (!zone) return refuse(404, 'not found');
-    const room = app.store.get('prospect_room', zone.roomId ?? '');
+    const room = sent.brief ? outlineOf(app, zone.roomId ?? '') : app.store.get('prospect_room', zone.roomId ?? '');
+    const { snap: _, ...record } = zone;
     return {
       ok: true,
-      zone: { ...zone, pageTitle: zones.titleFor(zone) },
+      zone: { ...record, pageTitle: zones.titleFor(zone) },
       accounts: (await zones.accountsOf(zone)).map(shown),
       url: room?.url ?? zone.url ?? '',
       previewKey: room?.previewKey ?? '',

@@ -91,7 +91,8 @@ export interface OpenZone {
   live: boolean;
   content: ZonePayload;
 }
-export const getWorkZone: Route<OfZone, OpenZone> = route('GET', '/api/work-zone/get');
+/** With `brief`, the content tells its readers and its build alone: a page may be megabytes. */
+export const getWorkZone: Route<OfZone<{ brief?: string }>, OpenZone> = route('GET', '/api/work-zone/get');
 
 interface Named {
   id: string;

@@ -138,10 +138,9 @@ const searching = typedSearch(
     const rows = found.map(({ id, name, domain }) =>
       row({ title: name, detail: domain, actions: button({ label: '+ Add', small: true, kind: 'line', press: call('_wzAdd', id) }) }),
     );
+    const none = answer.ok && answer.companies.length ? `What matches “${text}” is on the page already.` : `No account matches “${text}”.`;
     place.innerHTML = (
-      answer.ok
-        ? html`${rows.length ? rows : html`<p class="hint">No account matches “${text}”.</p>`}`
-        : html`<p class="hint" role="alert">${answer.error}</p>`
+      answer.ok ? html`${rows.length ? rows : html`<p class="hint">${none}</p>`}` : html`<p class="hint" role="alert">${answer.error}</p>`
     ).text;
   },
 );
@@ -189,8 +188,9 @@ export async function _wzNotify(mode: string): Promise<void> {
   if (!open) return;
   const answer = await ask(routes.notifyReader, { id: open.zone.id, notify: mode });
   if (!answer.ok) {
-    tell('error', 'Could not change that', answer.error);
-    return reopen(open.zone.id);
+    const chooser = document.querySelector<HTMLSelectElement>('#wzPage [data-wz="settings"] select');
+    if (chooser) chooser.value = notifyOf(open.zone);
+    return tell('error', 'Could not change that', answer.error);
   }
   open.zone.notify = answer.notify;
   tell('success', ...(modes[answer.notify] ?? modes['updates']!));

@@ -4,16 +4,19 @@ import { call, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, empty, field, figure, iconButton, pageHead, pill, row, select } from '#core/page/kit.ts';
 import { revealPanel, shownPanel } from '#core/page/panels.ts';
+import { drawRowsInView, lateRows } from '#core/page/late-rows.ts';
 import { rewrite } from '#core/page/rewrite.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { _roomPreviewUrl, personalLink } from '#zones/hub/shared/addresses.ts';
+import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import { getWorkZone, type OpenZone } from '../../shared/routes.ts';
 import { notifyOf } from '../../shared/rules.ts';
 import { byId, tell } from '../tell.ts';
 import { _zvWorkAcksHtml, fromReader } from './from-reader.ts';
 import { parts, readerName, state } from './state.ts';
 
-const sendAgainMs = [500, 1500, 3000];
+/** For a page that doesn't say when it is ready. */
+const sendAgainMs = [0, 500, 1500, 3000];
 
 /** The first personal link of the page's own reader. */
 export function readerRef({ zone, content }: OpenZone): string {
@@ -43,7 +46,7 @@ function accountRow({ cid, name, source, tell: note }: OpenZone['accounts'][numb
 }
 
 function accountRows(open: OpenZone): Html {
-  return html`${open.accounts.length ? open.accounts.map((one) => accountRow(one, open)) : empty({ text: 'No accounts yet.' })}`;
+  return open.accounts.length ? lateRows(open.accounts, (one) => accountRow(one, open), 12) : empty({ text: 'No accounts yet.' });
 }
 
 function settingsCard({ zone, live }: OpenZone): Html {
@@ -81,7 +84,7 @@ function headOf(open: OpenZone): Html {
 const places: { readonly [name: string]: (open: OpenZone) => Html | '' } = {
   head: headOf,
   look: (open) =>
-    open.content.blocks
+    open.content.publishedAt
       ? html`<iframe id="wzFrame" title="The page as ${readerName(open)} sees it"></iframe>`
       : empty({ text: 'The page shows here once it is published.' }),
   reader: fromReader,
@@ -108,16 +111,34 @@ function frame(id: string): Html {
         ${part('people')}${part('read')}${parts.map(({ card: more }) => more?.(id))}${part('settings')}</div></div></div>`;
 }
 
+/** The page of the zone that is open, read once for each build: nothing but the preview needs it. */
+const page: { build: string; payload?: Promise<ZonePayload | undefined> } = { build: '' };
+
+function payloadOf({ zone: { id }, content }: OpenZone): Promise<ZonePayload | undefined> {
+  const build = `${id} ${content.publishedAt}`;
+  if (page.build === build && page.payload) return page.payload;
+  page.build = build;
+  page.payload = ask(getWorkZone, { id }).then((answer) => {
+    if (answer.ok) return answer.content;
+    page.build = '';
+    return undefined;
+  });
+  return page.payload;
+}
+
 /** Only the page's own origin may have its payload, which holds every personal link. */
-function sendPage(): void {
-  const [shown, address] = [byId<HTMLIFrameElement>('wzFrame'), URL.parse(state.open?.url ?? '')];
-  if (address) shown?.contentWindow?.postMessage({ type: 'zv-room-preview', payload: state.open?.content }, address.origin);
+async function sendPage(): Promise<void> {
+  const { open } = state;
+  const payload = open && (await payloadOf(open));
+  const [shown, address] = [byId<HTMLIFrameElement>('wzFrame'), URL.parse(open?.url ?? '')];
+  if (payload && address && state.open?.zone.id === open.zone.id)
+    shown?.contentWindow?.postMessage({ type: 'zv-room-preview', payload }, address.origin);
 }
 addEventListener('message', ({ source, data }: MessageEvent<{ type?: string } | null>) => {
   const shown = byId<HTMLIFrameElement>('wzFrame');
   if (!shown || source !== shown.contentWindow || data?.type !== 'zv-room-preview-ready') return;
   shown.dataset['ready'] = '';
-  sendPage();
+  void sendPage();
 });
 
 /** The page draws exactly what was published. One that stands there already gets the new payload alone. */
@@ -126,15 +147,15 @@ function showPage(open: OpenZone): void {
   const address = URL.parse(open.url);
   if (!shown || !address) return;
   const ref = readerRef(open);
-  const page = `${address.origin}${address.pathname}?preview=1${ref && `&p=${encodeURIComponent(ref)}`}`;
-  if (shown.dataset['page'] === page && shown.dataset['ready'] !== undefined) return sendPage();
+  const src = `${address.origin}${address.pathname}?preview=1${ref && `&p=${encodeURIComponent(ref)}`}`;
+  if (shown.dataset['page'] === src && shown.dataset['ready'] !== undefined) return void sendPage();
   delete shown.dataset['ready'];
-  shown.dataset['page'] = page;
+  shown.dataset['page'] = src;
+  const sendUnheard = (): unknown => shown.dataset['ready'] ?? sendPage();
   shown.onload = () => {
-    sendPage();
-    for (const ms of sendAgainMs) setTimeout(sendPage, ms);
+    for (const ms of sendAgainMs) setTimeout(sendUnheard, ms);
   };
-  shown.src = `${page}&_=${Date.now()}`;
+  shown.src = `${src}&_=${Date.now()}`;
 }
 
 function draw(open: OpenZone, into: HTMLElement): void {
@@ -144,6 +165,7 @@ function draw(open: OpenZone, into: HTMLElement): void {
     into.scrollTo({ top: 0 });
   }
   for (const place of into.querySelectorAll<HTMLElement>('[data-wz]')) rewrite(place, html`${places[place.dataset['wz']!]?.(open)}`);
+  drawRowsInView(into);
   showPage(open);
   for (const { drawn } of parts) drawn?.(open);
 }
@@ -153,7 +175,7 @@ let turn = 0;
 /** `from` is the page from which it is opened: whoever went elsewhere meanwhile stays there. */
 export async function open(id: string, from: string = shownPanel()): Promise<void> {
   const own = ++turn;
-  const answer = await ask(getWorkZone, { id });
+  const answer = await ask(getWorkZone, { id, brief: '1' });
   if (own !== turn || shownPanel() !== from) return;
   if (!answer.ok) return tell('error', 'Work Zone', answer.error || 'not found');
   const place = revealPanel('work-zone');
@@ -167,7 +189,7 @@ export async function open(id: string, from: string = shownPanel()): Promise<voi
 export async function follow(place: HTMLElement): Promise<void> {
   const before = state.open;
   if (!before) return;
-  const [own, answer] = [turn, await ask(getWorkZone, { id: before.zone.id })];
+  const [own, answer] = [turn, await ask(getWorkZone, { id: before.zone.id, brief: '1' })];
   const stamp = ({ zone, content, accounts }: OpenZone): string => JSON.stringify([zone.updatedAt, content.publishedAt, accounts]);
   if (own === turn && answer.ok && stamp(answer) !== stamp(before)) draw(answer, place);
 }
