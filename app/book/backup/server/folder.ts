@@ -18,10 +18,10 @@ export function snapshotName(date: Date): string {
 export async function listSnapshots(folder: string): Promise<SnapshotFile[]> {
   const names = (await readdir(folder).catch(() => [])).filter(isSnapshotName);
   const files = names.map(async (name) => {
-    const { size, mtimeMs } = await stat(join(folder, name));
-    return { name, at: madeAt(name) || Math.round(mtimeMs), bytes: size };
+    const found = await stat(join(folder, name)).catch(() => undefined);
+    return found ? { name, at: madeAt(name) || Math.round(found.mtimeMs), bytes: found.size } : [];
   });
-  return (await Promise.all(files)).sort((a, b) => b.at - a.at);
+  return (await Promise.all(files)).flat().sort((a, b) => b.at - a.at);
 }
 
 export function isSnapshotName(name: string): boolean {

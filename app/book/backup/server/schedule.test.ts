@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
@@ -52,6 +52,23 @@ test('a clock that was a year ahead costs no snapshot once it is right', async (
   const right = await at(now);
   expect(right).not.toBe(ahead);
   expect(await at(now + 3_600_000)).toBe(right);
+  await app.close();
+});
+
+test('a backup that failed says why, and is tried anew in an hour, or at once when the schedule is saved', async () => {
+  const app = await startTestApp([backup]);
+  const backupDir = join(app.dataDir, 'stick');
+  const trouble = async (): Promise<unknown> => ((await app.api(backupSettings, {})) as { trouble?: string }).trouble;
+  writeFileSync(backupDir, 'no folder');
+  await app.saveConfig({ backupDir, backupSchedule: 'daily' });
+  await _maybeAutoBackup(app);
+  expect(await trouble()).toMatch(/\w/);
+  rmSync(backupDir);
+  await _maybeAutoBackup(app);
+  expect(existsSync(backupDir)).toBe(false);
+  await app.api(saveBackupSettings, { schedule: 'daily', everyDays: 3, keep: 10 });
+  await expect.poll(trouble).toBe('');
+  await expect.poll(() => existsSync(backupDir) && readdirSync(backupDir).filter((name) => name.endsWith('.zip')).length).toBe(1);
   await app.close();
 });
 

@@ -3,13 +3,17 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { Refusal } from '#core/server/reply.ts';
+import { reasonOf } from '#core/server/trouble.ts';
 import type { Config } from '#core/shared/config.ts';
 import { backupSettings, includeSynced, saveBackupSettings, type BackupSettings } from '../shared/routes.ts';
-import { snapshots } from './door.ts';
+import { scheduledBackup, snapshots } from './door.ts';
 import { _pruneSnapshots, backupFolder } from './folder.ts';
 import { _bkSyncedInBackup, localBlocked, onlyInOwnStorage } from './shared-data.ts';
 
 const day = 24 * 60 * 60_000;
+
+/** On a full disk, say, a large database is not copied in vain at every look. */
+const restAfterFailureMs = 60 * 60_000;
 
 /** The time between two snapshots; 0 when none is wanted. */
 function intervalOf({ backupSchedule, backupEveryDays }: Config): number {
@@ -24,6 +28,8 @@ export async function _maybeAutoBackup(app: App): Promise<void> {
   if (!interval || localBlocked(config) || writer.isRunning()) return;
   const folder = backupFolder(app);
   const now = app.now();
+  const { failed } = app.use(scheduledBackup);
+  if (failed && Math.abs(now - failed.at) < restAfterFailureMs) return;
   const noted = Date.parse(config.backupLastAt ?? '') || 0;
   // A time to come is from a clock that was ahead: nobody waits until it is reached.
   const last = Math.max(noted <= now ? noted : 0, await writer.newestAt(folder, now));
@@ -31,7 +37,9 @@ export async function _maybeAutoBackup(app: App): Promise<void> {
   try {
     await writeScheduled(app);
   } catch (error) {
-    app.log(`[backup] auto snapshot failed: ${(error as Error).message}`);
+    const why = reasonOf(error);
+    app.use(scheduledBackup).failed = { at: now, why };
+    app.log(`[backup] auto snapshot failed: ${why}`);
   }
 }
 
@@ -42,6 +50,7 @@ export async function writeScheduled(app: App): Promise<{ path: string; at: stri
   const writer = app.use(snapshots);
   const path = join(backupFolder(app), writer.nameFor(new Date(app.now())));
   const { bytes, how } = await writer.write(config, path);
+  app.use(scheduledBackup).failed = undefined;
   await _pruneSnapshots(backupFolder(app), config.backupKeep, app.now());
   const at = new Date(app.now()).toISOString();
   await app.saveConfig({ backupLastAt: at, backupLastPath: path });
@@ -59,6 +68,7 @@ function settingsOf(app: App): { ok: true } & BackupSettings {
     backupLastAt,
     backupLastPath,
     backupDir: backupFolder(app),
+    trouble: app.use(scheduledBackup).failed?.why ?? '',
     synced: _bkSyncedInBackup(app.loadConfig()),
   };
 }
@@ -73,6 +83,7 @@ export const scheduleRoutes: Answered[] = [
   }),
   answer(saveBackupSettings, { schedule, everyDays: z.int().min(1).max(365), keep: z.int().min(1).max(1000) }, async (sent, app) => {
     await app.saveConfig({ backupSchedule: sent.schedule, backupEveryDays: sent.everyDays, backupKeep: sent.keep });
+    app.use(scheduledBackup).failed = undefined;
     app.after('the automatic backup', 1000, () => _maybeAutoBackup(app));
     return settingsOf(app);
   }),

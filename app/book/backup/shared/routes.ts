@@ -21,7 +21,11 @@ declare module '#core/shared/config.ts' {
 export type BackupSchedule = 'off' | 'daily' | 'weekly' | 'everyN';
 export type BackupSettings = Required<
   Pick<Config, 'backupSchedule' | 'backupEveryDays' | 'backupKeep' | 'backupLastAt' | 'backupLastPath' | 'backupDir'>
-> & { synced: SyncedInBackup };
+> & {
+  /** Why the last try of the schedule failed; empty when it didn't. */
+  trouble: string;
+  synced: SyncedInBackup;
+};
 
 export interface SyncedInBackup {
   /** This install belongs to an organization, and is its hub. */

@@ -92,5 +92,6 @@ function statusOf({ backupSchedule, backupLastAt, backupKeep, backupDir }: Backu
 
 export function _bkRenderSchedStatus(settings: BackupSettings): void {
   const line = document.getElementById('bkSchedStatus');
-  if (line) line.textContent = statusOf(settings);
+  const failed = settings.trouble && html` <span class="late">The last try failed: ${settings.trouble}</span>`;
+  if (line) line.innerHTML = html`${statusOf(settings)}${failed}`.text;
 }

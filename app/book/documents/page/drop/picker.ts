@@ -60,13 +60,17 @@ async function _dropSuggest(place: Element, filename: string): Promise<void> {
   place.innerHTML = html`${sectionHead({ title: 'Suggested — named in the file' })}${rows}`.text;
 }
 
-/** Arrows lead from the search through the rows, and Enter in the search takes the first. */
+/** Arrows lead from the search through the rows, and Enter in the search takes the first; a name that is not known makes nothing yet. */
 function followKeys(press: KeyboardEvent, search: HTMLInputElement, isCurrent: boolean): void {
   const stops: HTMLElement[] = [search, ...search.form!.querySelectorAll<HTMLElement>('.li > button')];
   const step = { ArrowDown: 1, ArrowUp: -1 }[press.key];
   if (step) stops[stops.indexOf(press.target as HTMLElement) + step]?.focus();
   else if (press.key !== 'Enter' || press.target !== search) return;
-  else if (isCurrent) search.form!.querySelector<HTMLElement>(`${search.value ? '#dropResults' : '#dropSuggested'} .li > button`)?.click();
+  else if (isCurrent) {
+    const first = search.form!.querySelector<HTMLElement>(`${search.value ? '#dropResults' : '#dropSuggested'} .li > button`);
+    if (first?.closest('[data-et]')) first.click();
+    else first?.focus();
+  }
   press.preventDefault();
 }
 
