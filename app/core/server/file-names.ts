@@ -2,7 +2,13 @@
 const mostBytes = 240;
 
 /** A file's last letters, from the dot on, which tell programs that they can open it; empty for a name without one. */
-export const endingOf = (name: string): string => /\.[^.\s]{1,12}$/.exec(name)?.[0] ?? '';
+const endingOf = (name: string): string => /\.[^.\s]{1,12}$/.exec(name)?.[0] ?? '';
+
+/** A long name loses letters of its middle. */
+export function shortName(name: string, longest: number): string {
+  const ending = endingOf(name);
+  return name.length > longest ? name.slice(0, longest - ending.length) + ending : name;
+}
 
 /** A name that any system takes as one part of a path; empty when nothing of it is left. A long one keeps its ending. */
 export function safeFileName(given: string, longest = 200): string {

@@ -36,7 +36,7 @@ import { makeSending, sendingRoutes } from './send/sending.ts';
 import { importRoutes } from './import/routes.ts';
 import { recordMailRoutes } from './record-mail.ts';
 import { answerEmailDetail } from './reading/email-detail.ts';
-import { _imapParseMessage, textOfHtml } from './mime/parse-message.ts';
+import { _imapParseMessage, fromFile, textOfHtml } from './mime/parse-message.ts';
 import { _emlStripHtml } from './mime/strip-html.ts';
 import { readMessageFile } from './mime/message-file.ts';
 import { _emlBestBody } from './reading/eml-body.ts';
@@ -78,7 +78,7 @@ export const mailbox: ServerFeature = {
       textOfHtml,
       wholeText,
       _emlStripHtml,
-      parseMessage: _imapParseMessage,
+      parseMessage: (raw) => _imapParseMessage(fromFile(raw)),
       shownHtml: (mail) => shownHtml(app, mail),
       _noteNotPersonSet: makeNotPersons(app),
     })),

@@ -27,6 +27,16 @@ test('a message file in Latin-1 that is dropped twice is one mail, with its umla
     subject: 'Süd',
     date: expect.stringContaining('2026-03-02'),
   });
+  const saved = (at: number): string => `From: Jo <jo@marsvik.example>\r\nSubject: Saved ${at}\r\nMessage-ID: <s${at}@m>\r\n\r\nHello`;
+  const asSaved = [`\ufeff${saved(0)}`, `\r\n\r\n${saved(1)}`, saved(2).replaceAll('\n', ''), saved(3)];
+  for (const [at, file] of asSaved.entries())
+    expect(await drop(at === 3 ? `\ufeff${file}` : file, at === 3 ? 'utf16le' : 'utf8')).toMatchObject({
+      subject: `Saved ${at}`,
+      companyName: 'Marsvik',
+    });
+  const cyrillic =
+    'From: jo@marsvik.example\nSubject: \xc4\xee\xe3\xee\xe2\xee\xf0\nContent-Type: text/plain; charset=windows-1251\n\n\xcf';
+  expect(await drop(cyrillic)).toMatchObject({ subject: 'Договор' });
   expect(await drop('no mail')).toMatchObject({ ok: false });
   await app.close();
 });

@@ -8,7 +8,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { importEml, type EmlImported } from '../../shared/import.ts';
 import { _ownMailIdentity } from '../../shared/own-mail.ts';
 import { writeBack } from '../door.ts';
-import { _imapParseMessage } from '../mime/parse-message.ts';
+import { _imapParseMessage, fromFile } from '../mime/parse-message.ts';
 import { keepLarge } from '../sync/intake.ts';
 import { contentOf } from '../sync/stored-mail.ts';
 import { importMail } from './import-mail.ts';
@@ -17,7 +17,7 @@ const largest = 50 * 1024 ** 2;
 
 async function importRaw(app: App, raw: Buffer): Promise<EmlImported | Reply> {
   const { store } = app;
-  const message = _imapParseMessage(raw);
+  const message = _imapParseMessage(fromFile(raw));
   const header = (name: string): string => message.headers.get(name) ?? '';
   const [from, to, subject] = [header('from'), header('to'), header('subject')];
   if (!from && !subject) return refuse(400, 'This file does not read as an email.');

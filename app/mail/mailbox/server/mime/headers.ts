@@ -1,5 +1,5 @@
 import libmime from 'libmime';
-import { decodeText } from './text.ts';
+import { decodeText, isWideUtf8 } from './text.ts';
 
 /** By name in lower case; of a header that comes twice, the first. */
 export type MailHeaders = ReadonlyMap<string, string>;
@@ -32,15 +32,24 @@ export function headersFrom(fields: Iterable<{ name: string; value: string }>): 
   return headers;
 }
 
+const letterCharset = /^content-type:.*\bcharset="?([\w-]+)/im;
+
 /** `block` holds a character for each byte. Each header is decoded by itself: one in another charset leaves the rest whole. */
 export function _imapParseHeaders(block: string): MailHeaders {
-  const lines = block.replace(/\r?\n[ \t]+/g, ' ').split(/\r?\n/);
+  const unfolded = block.replace(/\r?\n[ \t]+/g, ' ');
+  const lines = unfolded.split(/\r?\n/);
+  // Whoever sends letters bare in a header mostly writes them as in the text below.
+  const charset = letterCharset.exec(unfolded)?.[1] ?? '';
+  const decoded = (value: string): string => {
+    const bytes = Buffer.from(`${value} `, 'latin1');
+    return decodeText(bytes, isWideUtf8(bytes) ? '' : charset);
+  };
   return headersFrom(
     lines.flatMap((line) => {
       const colon = line.indexOf(':');
       if (colon <= 0) return [];
       const value = line.slice(colon + 1);
-      return { name: line.slice(0, colon), value: /[\x80-\xff]/.test(value) ? decodeText(Buffer.from(`${value} `, 'latin1'), '') : value };
+      return { name: line.slice(0, colon), value: /[\x80-\xff]/.test(value) ? decoded(value) : value };
     }),
   );
 }

@@ -1,6 +1,6 @@
 import type { OutgoingFile } from '../../shared/outgoing.ts';
 import { splitHead, type MailHeaders } from './headers.ts';
-import { isFile, _imapDecode } from './parse-message.ts';
+import { fromFile, isFile, _imapDecode } from './parse-message.ts';
 import { _imapWalkParts } from './parts.ts';
 import { transferDecoded } from './text.ts';
 
@@ -13,7 +13,7 @@ export interface MessageFile {
 
 /** A message with nothing cut or tidied, so that it can be edited and written again. */
 export function readMessageFile(raw: Buffer): MessageFile {
-  const { headers, body } = splitHead(raw);
+  const { headers, body } = splitHead(fromFile(raw));
   const parts = _imapWalkParts(headers, body);
   const whole = (type: string): string =>
     parts

@@ -1,3 +1,5 @@
+import { decodeText as decodeFile } from '#core/server/csv.ts';
+import { shortName } from '#core/server/file-names.ts';
 import type { StoredFile } from '../../shared/message.ts';
 import { splitHead, type MailHeaders } from './headers.ts';
 import { _imapWalkParts, isDrawable, isShownIn, type MimePart } from './parts.ts';
@@ -32,6 +34,15 @@ const htmlRead = 200_000;
 /** What a record may hold of its files: it is written whole whenever the mail is read or flagged. */
 const filesInRecord = 512 * 1024;
 export const longestPlain = 12_000;
+
+/** A message as it was before a program saved it: some put a mark or empty lines before it, or end its lines in a way of their own. */
+export function fromFile(saved: Buffer): Buffer {
+  const isWide = ['fffe', 'feff'].includes(saved.toString('hex', 0, 2));
+  const text = isWide ? Buffer.from(decodeFile(saved)) : saved;
+  const start = text.findIndex((byte) => ![0xef, 0xbb, 0xbf, 0x0a, 0x0d].includes(byte));
+  const message = text.subarray(Math.max(0, start));
+  return message.includes('\n') ? message : Buffer.from(message.toString('latin1').replaceAll('\r', '\n'), 'latin1');
+}
 
 export function _imapParseMessage(raw: Buffer): ParsedMessage {
   const { headers, body } = splitHead(raw);
@@ -128,7 +139,7 @@ function storedFile(part: MimePart, html: string, bytes?: Buffer): StoredFile {
 }
 
 function fileName({ name, cid, type }: MimePart): string {
-  if (name) return name.slice(0, 200);
+  if (name) return shortName(name, 200);
   if (type === 'text/calendar') return 'invite.ics';
   if (type === 'message/rfc822') return 'message.eml';
   return cid ? `inline-${cid.split('@')[0]}` : 'attachment';

@@ -1,15 +1,9 @@
-import { endingOf } from '#core/server/file-names.ts';
+import { shortName } from '#core/server/file-names.ts';
 import type { OutgoingFile } from '../../shared/outgoing.ts';
 
 const largestFile = 5 * 1024 * 1024;
 const largestMail = 10 * 1024 * 1024;
 const longestName = 140;
-
-/** A long name loses letters of its middle. */
-function shortName(name: string): string {
-  const ending = endingOf(name);
-  return name.length > longestName ? name.slice(0, longestName - ending.length) + ending : name;
-}
 
 /** The files of a request that a mail can carry. From the one that would fill the mail on, all are left out. */
 export function _sanitizeAtts(raw: unknown): OutgoingFile[] {
@@ -22,7 +16,7 @@ export function _sanitizeAtts(raw: unknown): OutgoingFile[] {
     if (size > largestFile) continue;
     total += size;
     if (total > largestMail) break;
-    const name = shortName(String(file.name));
+    const name = shortName(String(file.name), longestName);
     clean.push({
       name,
       mime: String(file.mime || 'application/octet-stream'),
