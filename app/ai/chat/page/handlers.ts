@@ -19,7 +19,7 @@ export { _QA_ACTION_ICONS, _qaEdit, _qaIcon, _qaKind } from './quick-actions/edi
 export { renderQuickActions } from './quick-actions/pills.ts';
 export { _qaRun } from './quick-actions/run.ts';
 export { _qaLoad, _qaMenu, _qaSave } from './quick-actions/saved.ts';
-export { _dashChatHtml, _dashInputKeydown, _dashToggleWebSearch } from './thread/box.ts';
+export { _dashChatHtml, _dashGiveBack, _dashInputKeydown, _dashToggleWebSearch, _dashWriteTo } from './thread/box.ts';
 export {
   _dashApplyWide,
   _dashChatCtxInit,

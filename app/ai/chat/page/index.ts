@@ -4,7 +4,7 @@ import * as handlers from './handlers.ts';
 import './assistant/state.ts';
 import './chat.css';
 import './state.ts';
-import { refreshThread } from './views/messages.ts';
+import { followView, refreshThread } from './views/messages.ts';
 
 type Own = typeof handlers;
 declare module '#core/page/handlers.ts' {
@@ -17,11 +17,13 @@ function followPage(): void {
   if (on._ZV_CHAT.open && !on.__zvDockOnly && on._zvChatHomeShowing()) on._zvChatClose();
   on._zvChatLauncherSync();
   on._zvChatCtxRender();
+  followView();
 }
 
 function start(): void {
   if (on._zvSplitFrame || on._zvComposeFrame) return;
   followPages(followPage);
+  document.addEventListener('visibilitychange', followView);
   on._zvChatStackSync();
   followPage();
   void on._zvChatInboxLoad();

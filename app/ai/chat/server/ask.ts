@@ -54,8 +54,8 @@ function hitsIn(app: App, actions: readonly AiAction[]): SearchHit[] {
 }
 
 async function answerQuestion(question: Question, app: App): Promise<AssistantAnswer> {
-  const { text, context, pageHelp, mentions: tagged = [], record, account, webSearch = false } = question;
-  const about = [tagged.at(-1), record, account].filter((one) => one !== undefined);
+  const { text, context, pageHelp, mentions: tagged = [], webSearch = false } = question;
+  const about = [...tagged.slice(-1), ...(question.about ?? [])];
   const system = [
     `${role}\nToday is ${localDay(new Date(app.now()))}.`,
     context,
@@ -79,7 +79,7 @@ async function answerQuestion(question: Question, app: App): Promise<AssistantAn
   return { ...turn, actions: turn.actions.filter(({ type }) => type !== 'search_results'), hits: hitsIn(app, turn.actions) };
 }
 
-const about = z.object({ type: z.string(), id: z.string(), label: z.string().optional() });
+const aRecord = z.object({ type: z.string(), id: z.string(), label: z.string().optional() });
 const words = z.string();
 
 export const answerAsk: Answered = answer(
@@ -89,9 +89,8 @@ export const answerAsk: Answered = answer(
     history: z.array(z.object({ role: z.enum(['user', 'assistant']), content: words })),
     context: words,
     pageHelp: z.object({ page: words, panel: words, recordType: words, title: words, body: words, tips: z.array(words) }).optional(),
-    record: about.optional(),
-    mentions: z.array(about).optional(),
-    account: about.optional(),
+    about: z.array(aRecord).optional(),
+    mentions: z.array(aRecord).optional(),
     webSearch: z.boolean().optional(),
   },
   answerQuestion,

@@ -102,7 +102,7 @@ test('the model gets the question once, with its account and the documentation; 
   const model = await scriptAi(app, { tools: [{ name: 'search_records', input: { query: 'Dana' } }] }, 'Here she is.');
   const text = 'How do I import her colleagues?';
   const history = [{ role: 'assistant', content: 'A summary.' }] as const;
-  const answer = await app.api(askAssistant, { text, history: [...history], context: '', account: { type: 'company', id: 'harlow' } });
+  const answer = await app.api(askAssistant, { text, history: [...history], context: '', about: [{ type: 'company', id: 'harlow' }] });
   expect(answer).toMatchObject({
     text: 'Here she is.',
     actions: [],

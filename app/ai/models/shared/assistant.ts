@@ -40,12 +40,10 @@ export interface Question {
   /** The page that the user looks at, in one line; empty when the user keeps it private. */
   context: string;
   pageHelp?: PageHelp | undefined;
-  /** The record that is open on that page. */
-  record?: About | undefined;
+  /** What the question is about, the likeliest first: where a tool is told no record, it takes that one. */
+  about?: About[] | undefined;
   /** The records that were tagged with an at sign for this question. */
   mentions?: About[] | undefined;
-  /** The account that the conversation is about. */
-  account?: About | undefined;
   /** Answer with a web search, where this AI can. */
   webSearch?: boolean | undefined;
 }

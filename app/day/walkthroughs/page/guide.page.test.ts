@@ -9,9 +9,8 @@ const sent: string[] = [];
 Object.assign(own, {
   _zvsWizard: () => {},
   _zvChatHomeShowing: () => false,
-  _zvChatOpen: () => document.body.insertAdjacentHTML('beforeend', '<textarea id="dashInput">half a thought</textarea>'),
-  _zvDockShow: (view: string) => sent.push(view),
-  _dashSend: () => sent.push(document.querySelector<HTMLTextAreaElement>('#dashInput')!.value),
+  _zvChatOpen: () => {},
+  _dashQuick: (question: string) => sent.push(question),
 });
 await import('./second-half.ts');
 const written = (): unknown[] => asked.filter(({ body }) => body).map(({ body }) => body);
@@ -24,7 +23,7 @@ test('the guide starts once for an install, and never from a window beside the m
   }
   expect(asked).toEqual([]);
   await on._maybeStartTour();
-  await vi.waitFor(() => expect(sent).toEqual(['chat', 'I just installed zovira. Walk me through setting it up.']));
+  await vi.waitFor(() => expect(sent).toEqual(['I just installed zovira. Walk me through setting it up.']));
   answers['GET /api/config'] = { tourSeen: true };
   await on._maybeStartTour();
   expect(written()).toEqual([{ tourSeen: true }]);
@@ -61,6 +60,6 @@ test('the bar goes on with the step itself while no AI is there to talk it throu
   await on._zvGuideGo();
   expect([opened, sent]).toEqual([
     ['backup', { page: 'companies' }],
-    ['chat', 'What should I set up next?'],
+    ['What should I set up next?'],
   ]);
 });

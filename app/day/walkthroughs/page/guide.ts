@@ -34,15 +34,7 @@ export async function _zvGuideOpen(question: string = ''): Promise<void> {
   } catch (error) {
     return console.warn('[guide]', error);
   }
-  // What is typed goes to whatever the dock shows, which may be the help or a colleague.
-  on._zvDockShow('chat');
-  const box = document.querySelector<HTMLTextAreaElement>('#dashInput');
-  if (!box) return;
-  const typed = box.value;
-  box.value = text;
-  const sent = on._dashSend();
-  box.value ||= typed;
-  await sent;
+  await on._dashQuick(text);
 }
 
 /** Goes on with the setup: with the assistant, or on the next step's own screen while no AI is there to talk. */

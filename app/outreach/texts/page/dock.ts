@@ -15,7 +15,10 @@ const list = (): HTMLElement | null => document.getElementById('dashMessages');
 const chatBox = (): HTMLTextAreaElement | null => document.querySelector('#dashInput');
 const root = (): HTMLElement | null => document.getElementById('zvTextThread');
 
+const receiverOf = (id: string): string => `text ${id}`;
+
 function setPlaceholder(): void {
+  if (open) on._dashWriteTo(receiverOf(open.id));
   const [box, words] = [chatBox(), `Text ${open?.name.split(' ')[0] || 'them'}... Enter sends it as a text`];
   if (box && open && box.placeholder !== words) box.placeholder = words;
 }
@@ -72,7 +75,7 @@ async function sendFromChatBox(id: string): Promise<void> {
   box.focus();
   if (await _smsSend(id)) return;
   // The card's own box is out of sight here.
-  box.value ||= text;
+  on._dashGiveBack(receiverOf(id), text);
   _smsSt(id).typed = '';
   Object.assign(boxOf(id) ?? {}, { value: '' });
 }

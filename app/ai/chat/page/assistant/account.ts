@@ -36,15 +36,40 @@ async function accountOfPick({ type, id, value, company }: Suggestion): Promise<
   return company ? firstAccount([{ words: company, means: (name) => name === company }]) : undefined;
 }
 
-/** The account that a question is about: one that it names, else the one of the last ten minutes, else one of the last turns. */
-export async function accountFor(text: string, history: readonly Turn[], picked: Suggestion | null): Promise<About | undefined> {
+async function accountOfTurns(history: readonly Turn[]): Promise<About | undefined> {
+  const latestFirst = history
+    .slice(-most.turns)
+    .map(({ content }) => content)
+    .toReversed();
+  return firstAccount([...latestFirst.flatMap(tagged), ...latestFirst.flatMap(named)]);
+}
+
+/**
+ * What a question is about, the likeliest first: an account that it names, else the one that was spoken of since `open` came
+ * into view, then `open` itself, then the account of the last ten minutes, else one of the last turns.
+ */
+export async function aboutOf(text: string, history: readonly Turn[], picked: Suggestion | null, open?: About): Promise<About[]> {
+  const beside = open?.id ?? '';
+  const hold = (account?: About, seen = beside): void => {
+    on._dashAcctCtx = account ? { ...account, at: Date.now(), beside: seen } : null;
+  };
+  const together = (...records: (About | null | undefined)[]): About[] => records.flatMap((one) => one ?? []);
+
   const own = picked ? await accountOfPick(picked) : await firstAccount([...tagged(text), ...named(text)]);
-  const held = on._dashAcctCtx;
-  if (!own && !picked && held && Date.now() - held.at < holdsMs) return held;
-  const earlier = picked ? [] : history.slice(-most.turns).map(({ content }) => content);
-  const account = own ?? (await firstAccount([...earlier.toReversed().flatMap(tagged), ...earlier.toReversed().flatMap(named)]));
-  on._dashAcctCtx = account ? { ...account, at: Date.now() } : null;
-  return account;
+  if (own || picked) {
+    hold(own);
+    return together(own, open);
+  }
+  const held = on._dashAcctCtx && Date.now() - on._dashAcctCtx.at < holdsMs ? on._dashAcctCtx : null;
+  if (held?.beside === beside) return together(held, open);
+  if (open && isAccount(open.type)) {
+    hold(open);
+    return [open];
+  }
+  if (held) return together(open, held);
+  const earlier = await accountOfTurns(history);
+  hold(earlier, '');
+  return together(open, earlier);
 }
 
 /** Keeps what the assistant found out as a note on the account. */

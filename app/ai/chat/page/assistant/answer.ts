@@ -124,18 +124,18 @@ export function _zvChatSetUp(): void {
   on._cfgSub('integrations', 'ai');
 }
 
-function offerOf(answer: AssistantAnswer, { text, account, record }: Question): Html | false {
+function offerOf(answer: AssistantAnswer, { text, about = [] }: Question): Html | false {
   if (!answer.ok)
     return (
       answer.needsSetup === true &&
       hasSettings('ai') &&
       button({ label: 'Open Settings', small: true, kind: 'line', press: call('_zvChatSetUp') })
     );
-  const about = [account, record].find((one) => one && isAccount(one.type));
+  const account = about.find(({ type }) => isAccount(type));
   const isResearch = answer.webSearchUsed === true || (/\bresearch\b/i.test(text) && answer.text.length >= leastIntel);
-  if (!about || !isResearch) return false;
-  const press = call('_dashKeepIntel', element, about.id, answer.text);
-  return button({ label: `Keep as intel on ${about.label || 'the account'}`, icon: 'note', small: true, kind: 'line', press });
+  if (!account || !isResearch) return false;
+  const press = call('_dashKeepIntel', element, account.id, answer.text);
+  return button({ label: `Keep as intel on ${account.label || 'the account'}`, icon: 'note', small: true, kind: 'line', press });
 }
 
 /** An answer with all that comes below it. Its buttons hold what they need, for the conversation is kept as text at times. */

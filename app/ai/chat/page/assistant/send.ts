@@ -8,7 +8,7 @@ import { askAssistant } from '../../shared/ask-routes.ts';
 import { _nlQueryLookup, newContactIn } from '../../shared/requests.ts';
 import { chatBox, isWebSearchOn } from '../thread/box.ts';
 import { _dashApplyWide, _dashHistory, changeConversation, messageList, scrollToEnd, showThread } from '../thread/messages.ts';
-import { accountFor } from './account.ts';
+import { aboutOf } from './account.ts';
 import { _dashActionsHtml, answerHtml } from './answer.ts';
 import { _dashLocalAddContact, lookUp } from './commands.ts';
 import { _dashHideMention, takeTagged } from './mentions.ts';
@@ -56,19 +56,22 @@ function think(more: 1 | -1): void {
 }
 
 /** What goes with a question of the page on screen; nothing while the user keeps it private. */
-function pageFacts(): { pageHelp?: PageHelp | undefined; record?: About | undefined } {
+function pageFacts(): { pageHelp?: PageHelp | undefined; open?: About | undefined } {
   if (!on._zvChatCtxOn()) return {};
   const { label: page, panel, type, id, name, help } = on._zvChatPageCtx();
   return {
     pageHelp: help && { page, panel, recordType: type, title: help.t, body: help.b, tips: help.p.slice(0, 8) },
-    record: id ? { type, id, label: name } : undefined,
+    open: id ? { type, id, label: name } : undefined,
   };
 }
 
 async function questionOf(text: string, history: Turn[], picked: Suggestion | null, mentions: About[]): Promise<Question> {
-  const asked = { text, history, context: on._zvChatCtxLine(), ...pageFacts(), webSearch: isWebSearchOn() };
-  return { ...asked, mentions, account: await accountFor(text, history, picked) };
+  const { pageHelp, open } = pageFacts();
+  const asked = { text, history, context: on._zvChatCtxLine(), pageHelp, webSearch: isWebSearchOn() };
+  return { ...asked, mentions, about: await aboutOf(text, history, picked, open) };
 }
+
+let asked = 0;
 
 async function converse(text: string, picked: Suggestion | null, mentions: About[]): Promise<void> {
   const history = [..._dashHistory];
@@ -80,18 +83,25 @@ async function converse(text: string, picked: Suggestion | null, mentions: About
   if (person) return _dashLocalAddContact(person.first, person.last, person.email, person.atCo);
   if (!picked && _nlQueryLookup(text) && (await lookUp(text))) return;
 
+  const place = `asked-${++asked}`;
   on._dashAddMsg('ai', 'Thinking…', true);
+  changeConversation((list) => list.lastElementChild?.setAttribute('data-place', place));
   think(1);
   const question = await questionOf(text, history, picked, mentions);
   const answer: AssistantAnswer = await ask(askAssistant, question);
   const shown = await answerHtml(answer, question).finally(() => think(-1));
   // The conversation was ended meanwhile.
   if (!_dashHistory.includes(turn)) return;
-  changeConversation((list) => list.querySelector('.loading')?.remove());
-  if (answer.ok) _dashHistory.push({ role: 'assistant', content: answer.text });
-  else _dashHistory.splice(_dashHistory.indexOf(turn), 1);
+  const at = _dashHistory.indexOf(turn);
+  if (answer.ok) _dashHistory.splice(at + 1, 0, { role: 'assistant', content: answer.text });
+  else _dashHistory.splice(at, 1);
   on._dashAddMsg('ai', shown);
-  if (answer.ok && answer.isSetup) changeConversation((list) => list.lastElementChild?.setAttribute(ofSetup, ''));
+  // Another question may have been asked meanwhile: the answer stands under its own.
+  changeConversation((list) => {
+    const message = list.lastElementChild;
+    if (answer.ok && answer.isSetup) message?.setAttribute(ofSetup, '');
+    if (message) list.querySelector(`[data-place="${place}"]`)?.replaceWith(message);
+  });
   const cards = answer.actions?.flatMap((action) => (action.type === 'home_card' ? action.card : []));
   if (!cards?.length) return;
   on._dashShowCards(cards);
@@ -118,8 +128,8 @@ export async function _dashSend(): Promise<void> {
 export async function _dashQuick(question: string): Promise<void> {
   const box = chatBox();
   if (!box) return;
-  const typed = box.value;
   on._zvDockShow('chat');
+  const typed = box.value;
   box.value = question;
   const sent = on._dashSend();
   box.value ||= typed;

@@ -15,8 +15,8 @@ export interface Suggestion {
 interface Shared {
   /** Picked for the question that is being written. */
   _dashSelectedEntity: Suggestion | null;
-  /** The account that the conversation is about, and when that was found. */
-  _dashAcctCtx: (About & { at: number }) | null;
+  /** The account that the conversation is about, when that was found, and beside which open record. */
+  _dashAcctCtx: (About & { at: number; beside: string }) | null;
   _dashSearchHits: SearchHit[];
   _dashMentionItems: Suggestion[];
   /** Negative while none is highlighted. */

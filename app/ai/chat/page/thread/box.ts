@@ -30,6 +30,26 @@ export function chatBox(): HTMLTextAreaElement | null {
   return document.querySelector('#dashInput');
 }
 
+/** What was begun for each receiver and is not sent. The one box writes to many: words for one of them never stand in it for another. */
+const begun = new Map<string, string>();
+let receiver = '';
+
+/** Readies the box for a person, by the id of their conversation; without one for the app itself, in all its views. */
+export function _dashWriteTo(next = ''): void {
+  const box = chatBox();
+  if (!box || next === receiver) return;
+  begun.set(receiver, box.value);
+  box.value = begun.get(next) ?? '';
+  receiver = next;
+}
+
+/** Gives back a text that did not reach its receiver, unless something else was begun for them. */
+export function _dashGiveBack(to: string, text: string): void {
+  const box = chatBox();
+  if (to !== receiver) begun.set(to, begun.get(to) || text);
+  else if (box) box.value ||= text;
+}
+
 export function _dashInputKeydown(press: KeyboardEvent): void {
   if (on._dashMentionItems.length && on._dashMentionKey(press)) return press.preventDefault();
   if (press.key !== 'Enter' || press.shiftKey) return;

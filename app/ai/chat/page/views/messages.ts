@@ -18,6 +18,7 @@ import {
   sendToRoom,
 } from '../../shared/conversations.ts';
 import { _zvAutoAgo } from '../dock/news.ts';
+import { _dashGiveBack } from '../thread/box.ts';
 import { messageList, scrollToEnd, showThread } from '../thread/messages.ts';
 import { holdConversation, rememberView, _zvChatSetInputMode } from './views.ts';
 
@@ -82,6 +83,9 @@ export function _zvChatRenderThread(messages: ChatMessage[], me: Me): void {
   scrollToEnd();
 }
 
+/** Whether the user has the conversation in view: it stays open in a dock that is closed and a window that is hidden. */
+const isInView = (): boolean => !document.hidden && messageList()?.checkVisibility() === true;
+
 /** Reads the open conversation and draws it; what comes back after the user left it is dropped. */
 export async function refreshThread(): Promise<void> {
   const thread = on._zvChatThread;
@@ -96,8 +100,13 @@ export async function refreshThread(): Promise<void> {
   thread.title = answer.title || thread.title;
   _zvChatRenderThread(answer.messages, answer.me);
   _zvChatSetInputMode();
-  await ask(readChat, { roomId: thread.roomId });
+  if (isInView()) await ask(readChat, { roomId: thread.roomId });
   await on._zvChatInboxLoad();
+}
+
+/** A conversation that comes back into view is read from then on. */
+export function followView(): void {
+  if (on._zvChatThread && isInView()) void refreshThread();
 }
 
 /** Opens a conversation with people in the chat. */
@@ -130,8 +139,7 @@ export async function _zvChatSendToThread(text: string): Promise<void> {
   const answer = await ask(sendToRoom, { roomId: thread.roomId, text });
   if (!answer.ok) {
     showToast({ kind: 'error', title: 'Message not sent', msg: answer.error || 'send failed' });
-    const box = document.querySelector<HTMLTextAreaElement>('#dashInput');
-    if (box) box.value ||= text;
+    _dashGiveBack(thread.roomId, text);
     return;
   }
   if (answer.notifiedRecipient) showToast({ kind: 'success', title: 'Texted them too', msg: 'It went out from your number via Messages.' });

@@ -114,7 +114,7 @@ export async function aiChatSend(et: string): Promise<void> {
   write(et, 'status', webSearch ? 'Searching the web…' : 'Thinking…');
 
   const record = { type: subject.entityType, id: subject.id, label: subject.name };
-  const answer = await ask(askAssistant, { text, history, context: '', record, mentions, webSearch });
+  const answer = await ask(askAssistant, { text, history, context: '', about: [record], mentions, webSearch });
   if (answer.ok) [reply.content, state.mentions] = [answer.text, []];
   else messages.length = history.length;
   if (_aiGetEntity(et)?.id !== subject.id) return;

@@ -41,6 +41,8 @@ function askInChat(): boolean {
   if (!on._ZV_CHAT.open) on._zvChatOpen();
   const dock = document.getElementById('zvChatDock');
   if (!dock) return false;
+  // It comes back with what it showed last, which may be a colleague.
+  on._zvDockShow('chat');
   const box = document.getElementById('dashInput');
   play(dock, 'zvAskRing', longest, box);
   setTimeout(() => box?.focus(), 80);

@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { isTypedIn } from '#core/page/changed-fields.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html } from '#core/page/html.ts';
 import { isIcon } from '#core/page/icons/icon.ts';
@@ -71,7 +72,8 @@ const drawnFrom = new WeakMap<Element, string>();
 /** A card that has not changed, or in which something is being typed, stays the element that it is. */
 function elementFor(card: HomeCard, isPinned: boolean): HTMLElement {
   const known = document.querySelector<HTMLElement>(`[data-zone] > [data-card-id="${CSS.escape(card.id)}"]`);
-  const stays = known && (known.querySelector('input') || drawnFrom.get(known) === JSON.stringify(card));
+  const isEdited = known && (known.querySelector('h3 input, .dc-config') !== null || isTypedIn(known));
+  const stays = known && (isEdited || drawnFrom.get(known) === JSON.stringify(card));
   const shown = stays ? known : _dashBuildCard(card, isPinned);
   if (!stays) drawnFrom.set(shown, JSON.stringify(card));
   _dashCardStore.set(card.id, card);

@@ -137,6 +137,7 @@ export async function _zvWidgetAddToSlot(index: number, entry: CatalogEntry): Pr
 /** Begins a request to the chat that names the slot; the user says what it should hold. */
 export function _dashSlotAskAI(index: number): void {
   _dashSlotPickerClose();
+  on._zvDockShow('chat');
   const input = document.querySelector<HTMLTextAreaElement>('#dashInput');
   if (!input) return;
   input.value = `Fill slot ${index} (${slotPlaces[index] ?? `slot ${index}`}) with `;
