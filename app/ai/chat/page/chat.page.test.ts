@@ -214,6 +214,52 @@ test('an answer to a conversation that was ended meanwhile is dropped', async ()
   expect([messages(), on._dashHistory, document.querySelector('.ai-thinking')]).toEqual([[], [], null]);
 });
 
+test('an answer stands under its own question, also when a later one was answered first', async () => {
+  const { promise, resolve } = Promise.withResolvers();
+  served.answers['/api/chat/ask'] = ({ text: asked }: { text: string }) => (asked === 'why?' ? promise : { ok: true, text: 'Second' });
+  const slow = say('why?');
+  await say('and how?');
+  expect(messages()).toEqual(['why?', 'Thinking…', 'and how?', 'Second']);
+  resolve({ ok: true, text: 'First' });
+  await slow;
+  expect(messages()).toEqual(['why?', 'First', 'and how?', 'Second']);
+  expect(on._dashHistory.map(({ content }) => content)).toEqual(messages());
+});
+
+test('a question is about the account that it names, then the one whose page was opened since', async () => {
+  served.answers['/api/chat/ask'] = { ok: true, text: 'Yes' };
+  served.answers['/api/entity-search'] = { ok: true, results: [hit('c1', 'company', 'Harlow Foods')] };
+  const about = async (question: string): Promise<unknown> => {
+    await say(question);
+    const { body } = served.asked.findLast(({ path }) => path === '/api/chat/ask') ?? {};
+    return (body as { about: { id: string }[] }).about.map(({ id }) => id);
+  };
+  expect(await about('What does Harlow Foods make?')).toEqual(['c1']);
+  on._navTrack({ kind: 'entity', type: 'company', id: '1183' });
+  expect(await about('what do they owe us?')).toEqual(['1183']);
+  expect(await about('And what does Harlow Foods owe us?')).toEqual(['c1', '1183']);
+  expect(await about('since when?')).toEqual(['c1', '1183']);
+});
+
+test('what is asked elsewhere reaches the assistant, and not the colleague whose conversation was left open; they wait unread', async () => {
+  served.answers['/api/chat/ask'] = { ok: true, text: 'Three' };
+  const box = (): HTMLTextAreaElement => document.querySelector('#dashInput')!;
+  const counts = (): number[] => ['read', 'inbox'].map((name) => served.asked.filter(({ path }) => path === `/api/chat/${name}`).length);
+  on._zvChatOpen();
+  await on._zvChatOpenThread('r1');
+  box().value = 'For Ben alone';
+  on._zvChatClose();
+  const [read, inbox = 0] = counts();
+  on._zvDataApply(new Set(['room_chat']));
+  await vi.waitFor(() => expect(counts()).toEqual([read, inbox + 1]));
+  on.cmdChip('Which deals are at risk?');
+  await vi.waitFor(() => expect(messages()).toEqual(['Which deals are at risk?', 'Three']));
+  expect([box().value, served.asked.some(({ path }) => path === '/api/shared/room/chat')]).toEqual(['', false]);
+  await on._zvChatOpenThread('r1');
+  expect(box().value).toBe('For Ben alone');
+  box().value = '';
+});
+
 test('an answer on the setup follows it until the conversation goes on', async () => {
   const next = { title: 'Connect your mailbox', why: 'Your mail is filed.', ask: '', open: 'connect_mail' };
   const { text: told, actions } = setupAnswer({ done: 1, total: 9, next });

@@ -6,6 +6,7 @@ export * from './cards/edit.ts';
 export { _dpRenderQuote } from './cards/quote.ts';
 export {
   _dashClearAll,
+  _dashFollowBook,
   _dashMoveCardToZone,
   _dashPinCard,
   _dashRefreshCards,

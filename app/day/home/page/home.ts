@@ -72,6 +72,7 @@ async function refreshNext(): Promise<void> {
 export async function refreshHome(_place: HTMLElement, changed: Set<string>): Promise<void> {
   if (touches(changed, ['home_cards'])) void on._dashLoadPinned();
   if (touches(changed, ['contact', 'lead'])) void on._dashLoadHot();
+  if (touches(changed, ['contact', 'company', 'opportunity', 'scheduled_email'])) on._dashFollowBook();
   await refreshNext();
 }
 

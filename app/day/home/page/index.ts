@@ -16,7 +16,7 @@ panel({
   icon: 'dashboard',
   early: true,
   open: openHome,
-  tables: ['activity', 'company', 'contact', 'lead', 'email', 'home_cards'],
+  tables: ['activity', 'company', 'contact', 'lead', 'opportunity', 'scheduled_email', 'email', 'home_cards'],
   refresh: refreshHome,
 });
 panel({

@@ -91,4 +91,11 @@ export function sendOpensAway(): void {
     staysHere = '';
     if (!taken) await before(type, id, record);
   });
+  // A page that the chat leads to would open behind it, where nobody sees it.
+  if (here.dock)
+    wrap('goPanel', 'windows', (before) => async (name) => {
+      const isTaken = name !== here.panel && (await _zvBusSend(['main'], { kind: 'panel', panel: name }));
+      if (isTaken) raise('main');
+      return !isTaken && before(name);
+    });
 }

@@ -90,7 +90,8 @@ export function _nlApplyPanelFilter(entityType: string, filterValue: string): vo
 async function showList(words: string, { type, by }: NonNullable<Lookup['list']>): Promise<boolean> {
   const isPeople = type === 'contact' || type === 'lead';
   const canNarrow = by === 'name' || (by === 'employer' ? isPeople : type === 'contact' && stateCode(words));
-  if (!canNarrow) return false;
+  // A window that is the chat alone has no room for a list.
+  if (!canNarrow || on.__zvDockOnly) return false;
   const [panel] = lists[type] ?? [];
   if (panel) await on.goPanel(panel);
   _nlApplyPanelFilter(type, words);

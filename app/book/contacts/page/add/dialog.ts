@@ -5,10 +5,10 @@ import { button, field, openDialog, sectionHead, waitingRows } from '#core/page/
 import { offerToShare } from '#core/page/offer-to-share.ts';
 import { keepsTyped } from '#core/page/questions.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
-import type { AnyRecord } from '#core/shared/records.ts';
+import type { AnyRecord, TableName } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { recordLinks } from '#book/records/shared/link-routes.ts';
-import { saveRecord } from '#book/records/shared/record-routes.ts';
+import { oneRecord, saveRecord } from '#book/records/shared/record-routes.ts';
 import type { Contact } from '../../shared/contact.ts';
 import { companyContacts } from '../../shared/people-routes.ts';
 import { _ecPickHave, _ecPickSearch, putOnRecord } from './pick.ts';
@@ -64,7 +64,8 @@ async function add(dialog: HTMLDialogElement, type: string, id: string, record: 
 /** Offers everybody on file, and a form for somebody new. */
 export async function openAddContact(type: string, id: string): Promise<void> {
   const page = on._entityDetailState;
-  const record = page?.id === id ? page.record : { id };
+  const stored = page?.id === id ? page : await ask(oneRecord, { type: type as TableName, id });
+  const record = 'record' in stored ? stored.record : { id };
   const search = field({
     label: 'Search all contacts',
     bare: true,

@@ -71,11 +71,11 @@ test('Ask opens the chat on the record, else the card that answers, wherever it 
   expect(document.querySelector('.ed-tab-on')?.textContent).toBe('Analysis');
 
   document.body.insertAdjacentHTML('beforeend', '<button id="zvChatLaunch"></button><div id="zvChatDock"><input id="dashInput" /></div>');
-  const openChat = vi.fn();
-  Object.assign(window, { _zvChatOpen: openChat, _zvChatCtxSet: vi.fn(), _ZV_CHAT: { open: false } });
+  const [openChat, showView] = [vi.fn(), vi.fn()];
+  Object.assign(window, { _zvChatOpen: openChat, _zvDockShow: showView, _zvChatCtxSet: vi.fn(), _ZV_CHAT: { open: false } });
   on._zvHeaderAsk();
   const dock = document.getElementById('zvChatDock')!;
-  expect([dock.className, openChat.mock.calls.length]).toEqual(['zvAskRing', 1]);
+  expect([dock.className, openChat.mock.calls.length, showView.mock.calls]).toEqual(['zvAskRing', 1, [['chat']]]);
   document.getElementById('dashInput')?.dispatchEvent(new KeyboardEvent('keydown'));
   expect(dock.className).toBe('');
 

@@ -163,10 +163,12 @@ export function _dpAddMenu(control: HTMLElement, zone: string): void {
       else if (card.data?.nav === '') on._dashOpenEdit(id);
     },
   });
-  const ofFeatures = extraEntries().flatMap(({ label, icon, panel }) =>
-    panel?.kind === 'navbtn' && panel.nav
-      ? offer(panel.label ?? label, panel.icon ?? icon, { cardType: 'action', data: { action: 'nav', nav: panel.nav } })
-      : [],
+  const buttons = extraEntries().flatMap(({ label, icon, panel }) =>
+    panel?.kind === 'navbtn' && panel.nav ? { title: panel.label ?? label, mark: panel.icon ?? icon, nav: panel.nav } : [],
+  );
+  // Two widgets may have the same button to their page.
+  const ofFeatures = [...new Map(buttons.map((one) => [one.title, one])).values()].map(({ title, mark, nav }) =>
+    offer(title, mark, { cardType: 'action', data: { action: 'nav', nav } }),
   );
   const entries: MenuEntry[] = [
     { label: 'Note', icon: 'note', run: () => on._dashShowNoteInput(zone) },

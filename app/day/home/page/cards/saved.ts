@@ -1,5 +1,5 @@
 import { ask } from '#core/page/ask.ts';
-import { on } from '#core/page/handlers.ts';
+import { call, on } from '#core/page/handlers.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import {
@@ -14,11 +14,13 @@ import {
 } from '../../shared/cards.ts';
 
 const refreshMs = 5 * 60_000;
+const followMs = 2000;
 
 type Change = (card: HomeCard, cards: HomeCard[]) => unknown;
 
-/** Reads the list afresh, changes it and writes it back. Gives why that failed, or `missing` for a card that is not in it. */
-export async function changeCard(id: string, change: Change): Promise<{ error?: string; missing?: true }> {
+type Changed = { error?: string; missing?: true };
+
+async function changeNow(id: string, change: Change): Promise<Changed> {
   const read = await ask(pinnedCards, {});
   if (!read.ok) return read;
   const card = read.cards.find((one) => one.id === id);
@@ -26,6 +28,18 @@ export async function changeCard(id: string, change: Change): Promise<{ error?: 
   change(card, read.cards);
   const written = await ask(replaceCards, { cards: read.cards });
   return written.ok ? {} : written;
+}
+
+let before: Promise<unknown> = Promise.resolve();
+
+/**
+ * Reads the list afresh, changes it and writes it back, one change after another: else each would undo the one beside it.
+ * Gives why that failed, or `missing` for a card that is not in it.
+ */
+export function changeCard(id: string, change: Change): Promise<Changed> {
+  const changed = before.then(() => changeNow(id, change));
+  before = changed.catch(() => {});
+  return changed;
 }
 
 async function changeAndDraw(id: string, change: Change): Promise<void> {
@@ -46,8 +60,14 @@ export async function _dashSaveCardTitle(id: string, title: string): Promise<voi
   await changeCard(id, (card) => (card.title = title));
 }
 
-export function _dpRemoveCard(id: string): Promise<void> {
-  return changeAndDraw(id, (card, cards) => cards.splice(cards.indexOf(card), 1));
+/** Its text goes with it, so one press brings it back. */
+export async function _dpRemoveCard(id: string): Promise<void> {
+  let removed: HomeCard | undefined;
+  const { error } = await changeCard(id, (card, cards) => ([removed] = cards.splice(cards.indexOf(card), 1)));
+  await on._dashLoadPinned();
+  if (error || !removed) return;
+  const undo = { actionLabel: 'Undo', onclickJs: call('_dashPinCard', removed) };
+  showToast({ kind: 'info', id: 'card-removed', title: `${removed.title || 'The card'} was removed`, ...undo });
 }
 
 export function _dashMoveCardToZone(id: string, zone: string): Promise<void> {
@@ -97,11 +117,25 @@ export async function _dashRefreshCards(): Promise<void> {
   await on._dashLoadPinned();
 }
 
+function refreshInView(): void {
+  if (!document.hidden && document.getElementById('dashCenter')?.checkVisibility()) void on._dashRefreshCards();
+}
+
 let timer: ReturnType<typeof setInterval> | undefined;
 
 /** Refreshes now, and then for as long as the page is in view. */
 export function _dashStartAutoRefresh(): Promise<void> {
-  const isInView = (): boolean => !document.hidden && document.getElementById('dashCenter')?.checkVisibility() === true;
-  timer ??= setInterval(() => isInView() && on._dashRefreshCards(), refreshMs);
+  if (!timer) document.addEventListener('visibilitychange', refreshInView);
+  timer ??= setInterval(refreshInView, refreshMs);
   return on._dashRefreshCards();
+}
+
+let soon: ReturnType<typeof setTimeout> | undefined;
+
+/** The figures follow what is written; an import must not have the book counted for each of its rows. */
+export function _dashFollowBook(): void {
+  soon ??= setTimeout(() => {
+    soon = undefined;
+    refreshInView();
+  }, followMs);
 }

@@ -24,8 +24,8 @@ const tabLabels = { submit: 'Ask for help', faq: 'FAQ', wiki: 'Wiki', mine: 'My 
 
 let _supportTab = 'submit';
 let _supportKb: KbEntry[] = [];
-/** What the request form holds, by the ids of its fields: it outlives a look at the other tabs. */
-let draft: Partial<Record<string, string>> = {};
+/** What is typed on each tab, by the ids of its fields: it outlives a look at the other tabs and pages. */
+const drafts: Record<string, Partial<Record<string, string>>> = {};
 
 const typed = (id: string): string => document.querySelector<HTMLInputElement>(`#${id}`)?.value ?? '';
 const failedToLoad = empty({ text: 'Failed to load.', action: tryAgain(call('loadSupport')), alert: true });
@@ -48,6 +48,7 @@ export async function _supportSwitchTab(tab: string): Promise<void> {
   if (hadFocus) mount?.querySelector<HTMLElement>('[aria-selected=true]')?.focus();
   const body = document.getElementById('supportBody');
   if (!body) return;
+  body.oninput = ({ target }) => ((drafts[tab] ??= {})[(target as HTMLInputElement).id] = (target as HTMLInputElement).value);
   if (tab === 'submit') await renderForm(body);
   else if (tab === 'faq' || tab === 'wiki') await _supportRenderKb(body, tab);
   else if (tab === 'mine') await _supportRenderTickets(body);
@@ -59,7 +60,7 @@ const severities = Object.entries({ normal: 'Normal', low: 'It can wait', high: 
 async function renderForm(body: HTMLElement): Promise<void> {
   const read = await ask(readConfig, {});
   const config = 'error' in read ? {} : read;
-  const own = (id: string, otherwise = '') => ({ over: true, value: draft[id] ?? otherwise, more: { id } });
+  const own = (id: string, otherwise = '') => ({ over: true, value: drafts['submit']?.[id] ?? otherwise, more: { id } });
   const choices = (pairs: [string, string][]) => pairs.map(([key, label]) => ({ value: key, label }));
   fill(
     body,
@@ -71,7 +72,6 @@ async function renderForm(body: HTMLElement): Promise<void> {
     </div>
     <div class="acts">${button({ label: 'Submit', kind: 'primary', press: call('_supportSubmit'), more: { id: 'supSubmitBtn' } })}<span id="supSubmitMsg" role="status"></span></div>`,
   );
-  body.oninput = ({ target }) => (draft[(target as HTMLInputElement).id] = (target as HTMLInputElement).value);
 }
 
 export async function _supportSetAddress(address: string): Promise<void> {
@@ -91,7 +91,7 @@ export async function _supportSubmit(): Promise<void> {
   const filed = await ask(fileTicket, { type, subject, details, severity, email, page: location.hash });
   done();
   if (!filed.ok) return say((filed.error !== noServer && filed.error) || 'Failed to submit.');
-  draft = {};
+  delete drafts['submit'];
   const msg = filed.emailed ? 'Sent to zovira - we will follow up by email.' : 'Logged. (Email notification unavailable right now.)';
   showToast({ kind: 'success', title: 'Request submitted', msg });
   await _supportSwitchTab('mine');
@@ -102,7 +102,7 @@ export async function _supportRenderKb(body: HTMLElement, kind: KbKind): Promise
   const read = await ask(listKb, {});
   if (!read.ok) return fill(body, failedToLoad);
   _supportKb = read.items;
-  _supportDrawKb(body, kind, '');
+  _supportDrawKb(body, kind, drafts[kind]?.['supKbSearch'] ?? '');
 }
 
 function entryHtml(entry: KbEntry): Html {
@@ -134,7 +134,8 @@ export function _supportDrawKb(body: HTMLElement, kind: KbKind, term: string): v
   fill(
     body,
     html`<div class="sup-tools">${search}${button({ label: '+ Add', kind: 'line', press: call('_supportKbAddForm', kind) })}</div>
-      <div id="supKbAddMount"></div><div id="supKbList">${entriesHtml(kind, term)}</div>`,
+      <div id="supKbAddMount">${(drafts[kind]?.['supKbTitle'] || drafts[kind]?.['supKbBody']) && addFormHtml(kind)}</div>
+      <div id="supKbList">${entriesHtml(kind, term)}</div>`,
   );
 }
 
@@ -142,22 +143,32 @@ export function _supportKbFilter(kind: KbKind, term: string): void {
   fill(document.getElementById('supKbList'), entriesHtml(kind, term));
 }
 
-export function _supportKbAddForm(kind: KbKind): void {
-  const form = html`<div class="sup-form">
-      ${field({ label: kind === 'faq' ? 'Question' : 'Title', over: true, full: true, more: { id: 'supKbTitle' } })}
-      ${textArea({ label: kind === 'faq' ? 'Answer' : 'Text', over: true, rows: 5, more: { id: 'supKbBody' } })}
+function addFormHtml(kind: KbKind): Html {
+  const own = (id: string) => ({ over: true, value: drafts[kind]?.[id], more: { id } });
+  return html`<div class="sup-form">
+      ${field({ label: kind === 'faq' ? 'Question' : 'Title', full: true, ...own('supKbTitle') })}
+      ${textArea({ label: kind === 'faq' ? 'Answer' : 'Text', rows: 5, ...own('supKbBody') })}
     </div>
-    <div class="acts">${button({ label: 'Save', kind: 'primary', press: call('_supportKbSave', kind) })}${button({ label: 'Cancel', press: call('_supportSwitchTab', kind) })}</div>`;
-  if (!document.getElementById('supKbTitle')) fill(document.getElementById('supKbAddMount'), form);
+    <div class="acts">${button({ label: 'Save', kind: 'primary', press: call('_supportKbSave', kind) })}${button({ label: 'Cancel', press: call('_supportKbCancel', kind) })}</div>`;
+}
+
+export function _supportKbAddForm(kind: KbKind): void {
+  if (!document.getElementById('supKbTitle')) fill(document.getElementById('supKbAddMount'), addFormHtml(kind));
   document.getElementById('supKbTitle')?.focus();
+}
+
+export function _supportKbCancel(kind: KbKind): void {
+  delete drafts[kind];
+  void _supportSwitchTab(kind);
 }
 
 export async function _supportKbSave(kind: KbKind): Promise<void> {
   const title = typed('supKbTitle').trim();
   if (!title) return void showToast({ kind: 'warning', title: 'Title is required' });
   const saved = await ask(addToKb, { kind, title, body: typed('supKbBody') });
-  if (saved.ok) await _supportSwitchTab(kind);
-  else showToast({ kind: 'error', title: 'The entry was not saved', msg: saved.error });
+  if (!saved.ok) return void showToast({ kind: 'error', title: 'The entry was not saved', msg: saved.error });
+  delete drafts[kind];
+  await _supportSwitchTab(kind);
 }
 
 export function _supportKbToggle(id: string): void {
