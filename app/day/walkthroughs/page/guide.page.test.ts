@@ -58,8 +58,5 @@ test('the bar goes on with the step itself while no AI is there to talk it throu
   sent.length = 0;
   answers[path] = { ok: true, talks: true, next: { ...next, open: 'backup' } };
   await on._zvGuideGo();
-  expect([opened, sent]).toEqual([
-    ['backup', { page: 'companies' }],
-    ['What should I set up next?'],
-  ]);
+  expect([opened, sent]).toEqual([['backup', { page: 'companies' }], ['What should I set up next?']]);
 });

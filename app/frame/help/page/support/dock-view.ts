@@ -140,12 +140,8 @@ export async function _zvSupLog(index: number): Promise<void> {
   const details = `Asked in the dock support chat: ${entry.q}\n\nAnswer shown: ${shown}`;
   const filed = await ask(fileTicket, { type: 'question', subject: entry.q.slice(0, 120), details });
   entry.logged = filed.ok;
-  if (filed.ok)
-    showToast({
-      kind: 'success',
-      title: 'Sent to zovira',
-      msg: filed.emailed ? 'It reached the support inbox.' : 'Saved under Support → My requests.',
-    });
-  else showToast({ kind: 'error', title: 'Could not log it', msg: filed.error });
+  if (!filed.ok) showToast({ kind: 'error', title: 'Could not log it', msg: filed.error });
+  else if (filed.emailed) showToast({ kind: 'success', title: 'Sent to zovira', msg: 'It reached the support inbox.' });
+  else showToast({ kind: 'warning', title: 'Kept, but not mailed', msg: 'Saved under Support → My requests.' });
   on._zvDockRenderSupport();
 }
