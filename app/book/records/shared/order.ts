@@ -1,3 +1,4 @@
+import { readDay } from './calendar-day.ts';
 import { readAmount } from './field-format.ts';
 
 /** The comparisons that ask for an order; numbers that can't be read are NaN and pass none. */
@@ -15,9 +16,10 @@ export function isOrder(op: string): op is keyof typeof orders {
 /** `$1,200` is 1200, and a number with words around it counts too. */
 const numberIn = (text: string): number => readAmount(text, '.') ?? Number.parseFloat(text.replace(/[^\d.-]/g, ''));
 
-/** Compares by their days when both texts begin with a date, as stored dates and times do, else as numbers. */
+const date = /^\d{4}-\d{2}(?!\d)/;
+
+/** Compares by their days when the value begins with a date, as stored dates and times do, and the target is one; else as numbers. */
 export function passesOrder(op: keyof typeof orders, value: string, target: string): boolean {
-  const date = /^\d{4}-\d{2}(?!\d)/;
-  if (date.test(value) && date.test(target)) return orders[op](value.slice(0, 10), target.slice(0, 10));
-  return orders[op](numberIn(value), numberIn(target));
+  const day = date.test(value) && (date.test(target) ? target.slice(0, 10) : readDay(target));
+  return day ? orders[op](value.slice(0, 10), day) : orders[op](numberIn(value), numberIn(target));
 }
