@@ -15,6 +15,7 @@ import {
   deleteRule,
   engagementSignals,
   hotList,
+  ranWords,
   runRule,
   testRule,
   toggleRule,
@@ -155,10 +156,7 @@ export async function _autoDelete(id: string): Promise<void> {
 
 export async function _autoRunNow(id: string): Promise<void> {
   const ran = await ask(runRule, { op: 'run', id });
-  if (ran.ok) {
-    const [done, waiting] = [ran.applied ?? ran.merged?.length ?? 0, ran.proposed ?? ran.queued?.length ?? 0];
-    showToast({ kind: 'success', title: 'Ran', msg: `${done} done, ${waiting} waiting for your approval` });
-  }
+  if (ran.ok) showToast({ kind: 'success', title: 'Ran', msg: ranWords(ran) });
   await reloadAfter('Could not run', ran);
 }
 

@@ -80,6 +80,9 @@ export interface RanNow extends Swept {
   applied?: number;
   proposed?: number;
 }
+export function ranWords({ applied, merged = [], proposed, queued = [] }: RanNow): string {
+  return `${applied ?? merged.length} done, ${proposed ?? queued.length} waiting for your approval`;
+}
 export interface Simulation {
   /** The recipient, by either. */
   contactId?: string | undefined;

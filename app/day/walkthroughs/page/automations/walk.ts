@@ -2,7 +2,16 @@
 import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import type { Part } from '#day/start/shared/walkthrough.ts';
-import { automations, deleteRule, saveRule, testRule, toggleRule, type UnsavedRule } from '#outreach/automations/shared/routes.ts';
+import {
+  automations,
+  deleteRule,
+  ranWords,
+  runRule,
+  saveRule,
+  testRule,
+  toggleRule,
+  type UnsavedRule,
+} from '#outreach/automations/shared/routes.ts';
 import { asksFirst } from '#outreach/automations/shared/rule.ts';
 import { type Blanks, buildRecipe, listRecipes } from '../../shared/recipes.ts';
 import { _zvsWizFlow, type Flow, type Opened, type Walkthrough } from '../flow.ts';
@@ -185,7 +194,11 @@ async function settle({ title, rule, error, keep, replaces }: Draft): Promise<Pa
   if (!saved.ok) return { ok: false, text: `${title} — ${kit.err(saved, 'not saved')}` };
   if (replaces) await ask(deleteRule, { op: 'delete', id: rule.id });
   const asks = asksFirst(rule) ? ' — asks you first, in Automations' : '';
-  return { ok: true, text: `${replaces ? 'Saved' : 'On'}: ${rule.name || title}${asks}` };
+  const said = `${replaces ? 'Saved' : 'On'}: ${rule.name || title}`;
+  if (rule.trigger?.every !== 'once' || !enabled || replaces?.runs) return { ok: true, text: `${said}${asks}` };
+  // No clock comes by for it.
+  const ran = await ask(runRule, { op: 'run', id: saved.rule.id });
+  return ran.ok ? { ok: true, text: `${said} — ${ranWords(ran)}` } : { ok: false, text: `${said}, but it did not run: ${kit.err(ran)}` };
 }
 
 export function _zvsAwTurnOn(): Promise<void> {
