@@ -8,6 +8,7 @@ import { showToast } from '#core/page/toast.ts';
 import { capital } from '#core/shared/capital.ts';
 import { OPP_STAGES } from '#book/deals/shared/stages.ts';
 import { listFields } from '#book/lists/shared/rule-routes.ts';
+import { labelOf } from '#book/records/shared/columns.ts';
 import { KINDS } from '#zones/desk/shared/kinds.ts';
 import { conditionsIn, displayText, operators } from '../shared/conditions.ts';
 import { valueTransforms } from '../shared/field-changes.ts';
@@ -225,7 +226,7 @@ export async function _autoTrigFieldList(): Promise<void> {
   const answer = await ask(listFields, { entityType });
   const list = document.getElementById('autoTrigFieldList');
   if (answer.ok && list && entityType === recordTypeOf(collect()))
-    list.innerHTML = html`${answer.fields.map((name) => html`<option value="${name}"></option>`)}`.text;
+    list.innerHTML = html`${answer.fields.map((name) => html`<option value="${name}">${labelOf(name)}</option>`)}`.text;
 }
 
 /** Shows what a rule on zones can ask besides. */

@@ -2,7 +2,7 @@
 import { askSelf } from '#core/server/own-route.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
-import { newId, tableName } from '#core/shared/records.ts';
+import { newId, tableName, type BaseRecord } from '#core/shared/records.ts';
 import { ai, recordContext } from '#ai/models/server/door.ts';
 import { analyzeCompany, auditSite } from '#book/companies/shared/analysis.ts';
 import { enrichCompany } from '#book/companies/shared/enrich.ts';
@@ -65,16 +65,24 @@ const addTask: RuleAction = async ({ subject: wanted, assignee }, firing) => {
 const pauseSequence: RuleAction = async (_, firing) => {
   const contact = contactOf(firing);
   const reason = firing.event === 'replied' ? 'replied' : firing.rule.name || 'automation';
-  const held = contact ? await firing.app.use(sendQueue)._engPauseSequence({ type: 'contact', rec: contact }, reason) : 0;
+  const held = await firing.app.use(sendQueue)._engPauseSequence(contact ? { type: 'contact', rec: contact } : firing, reason);
   return held ? `${counted(held, 'send')} held` : 'no send was waiting';
 };
 
+/** These come round by themselves, also because of what the rule sent: nobody gets the same from them again and again. */
+const comesRound = ({ event }: Firing): boolean => ['schedule', 'inactive', 'sequence.finished'].includes(event);
+
+/** Whom a mail goes to; a lead may be written to before it is a contact. */
+const needPerson = (firing: Firing): BaseRecord => (firing.type === 'lead' && !contactOf(firing) ? firing.rec : needContact(firing));
+
 const enrollInSequence: RuleAction = async ({ sequenceId = '' }, firing) => {
   const { store, use } = firing.app;
-  const { id } = needContact(firing);
+  const { id } = needPerson(firing);
   const queued = await store.find('scheduled_email', { contactId: id });
   const current = queued.find((row) => row.sequenceId && hasStatus(row, activeStatuses));
   if (current) return `already enrolled in “${current.sequenceName || store.get('sequence', current.sequenceId ?? '')?.name}”`;
+  if (comesRound(firing) && queued.some((row) => row.sequenceId === sequenceId && row.status === 'sent'))
+    return `has been through “${store.get('sequence', sequenceId)?.name}” already`;
   const { enrolled, reasons } = await use(enrolment).enroll([id], sequenceId);
   return enrolled ? `enrolled in “${store.get('sequence', sequenceId)?.name}”` : `not enrolled: ${reasons[id] ?? 'held back'}`;
 };
@@ -90,12 +98,16 @@ const draftFollowUp: RuleAction = async (_, firing) => {
 /** Through the queue, which knows who may be written to and sends each mail once. */
 const sendTemplate: RuleAction = async ({ followupId = '' }, firing) => {
   const { app } = firing;
-  const [contact, template] = [needContact(firing), app.store.get('followup', followupId)];
+  const [{ id: contactId, ...person }, template] = [needPerson(firing), app.store.get('followup', followupId)];
+  const email = firstText(person, 'email');
   if (!template) throw new Error('the template is not on file any more');
-  if (!contact.email) throw new Error('they have no email address');
-  if (_doNotContact(contact)) return 'not sent: they must not be contacted';
-  await app.use(sendQueue).add({ contactId: contact.id, dueAt: nowOf(app), followupId, followupName: template.name ?? '' });
-  return `“${template.name}” goes to ${contact.email}`;
+  if (!email) throw new Error('they have no email address');
+  if (_doNotContact(person)) return 'not sent: they must not be contacted';
+  const queued = comesRound(firing) ? await app.store.find('scheduled_email', { contactId }) : [];
+  if (queued.some((row) => row.followupId === followupId && !hasStatus(row, ['cancelled', 'error'])))
+    return `“${template.name}” went to ${email} before`;
+  await app.use(sendQueue).add({ contactId, dueAt: nowOf(app), followupId, followupName: template.name ?? '' });
+  return `“${template.name}” goes to ${email}`;
 };
 
 const addToList: RuleAction = async ({ listId = '' }, { app, rec }) => {

@@ -7,7 +7,9 @@ import { refuse, type Reply } from '#core/server/reply.ts';
 import { newId, type Table } from '#core/shared/records.ts';
 import type { Route } from '#core/shared/route.ts';
 import { allLists } from '#book/lists/shared/list-routes.ts';
-import { customTypes } from '#book/records/server/door.ts';
+import { columns, customTypes } from '#book/records/server/door.ts';
+import { labelOf } from '#book/records/shared/columns.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { pluralLabel, singularLabel } from '#book/records/shared/type-label.ts';
@@ -30,6 +32,7 @@ import {
   type UnsavedRule,
 } from '../shared/routes.ts';
 import { actionParameters, faultOf, type Rule } from '../shared/rule.ts';
+import { recordTypeOf } from '../shared/triggers.ts';
 import { settle } from './approvals.ts';
 import { runScheduled } from './clock.ts';
 import type { EngagementRow } from './door.ts';
@@ -125,6 +128,22 @@ async function overview(app: App): Promise<Automations> {
   };
 }
 
+/** People type what a column is headed with; a rule keeps the field's own name, or it would find nothing under it. */
+function withFieldNames({ use }: App, rule: UnsavedRule): UnsavedRule {
+  const type = recordTypeOf(rule);
+  const fields = use(columns).getEntityAvailableFields(type);
+  const headed = [...fields.map((key) => ({ key, label: labelOf(key) })), ...use(columns).loadEntityColumnConfig(type).columns];
+  const keys = new Map(headed.map(({ key, label }) => [comparable(label), key]));
+  const named = <Of extends { field?: string | undefined }>(one: Of): Of =>
+    one.field && !fields.includes(one.field) ? { ...one, field: keys.get(comparable(one.field)) ?? one.field } : one;
+  return {
+    ...rule,
+    ...(rule.trigger && { trigger: named(rule.trigger) }),
+    ...(rule.conditions && { conditions: { ...rule.conditions, rules: rule.conditions.rules?.map(named) ?? [] } }),
+    ...(rule.actions && { actions: rule.actions.map((action) => (typeof action === 'string' ? action : named(action))) }),
+  };
+}
+
 /** The counters are the engine's: a copy that was open in a builder meanwhile does not set them back. */
 async function save(app: App, rule: UnsavedRule): Promise<{ ok: true; rule: Rule } | Reply> {
   const fault = rule.draft ? '' : faultOf(rule);
@@ -132,7 +151,7 @@ async function save(app: App, rule: UnsavedRule): Promise<{ ok: true; rule: Rule
   await seedRules(app);
   const id = rule.id || newId('rule_', 6);
   const { runs, lastRunAt } = app.store.get('automation', id) ?? {};
-  return { ok: true, rule: await app.store.put('automation', { enabled: !rule.draft, ...rule, id, runs, lastRunAt }) };
+  return { ok: true, rule: await app.store.put('automation', { enabled: !rule.draft, ...withFieldNames(app, rule), id, runs, lastRunAt }) };
 }
 
 async function remove({ store }: App, id: string): Promise<{ ok: true }> {

@@ -13,7 +13,7 @@ import type { RanNow } from '../shared/routes.ts';
 import { _isFieldSweepRule, asksFirst, isDuplicateSweep, type Rule } from '../shared/rule.ts';
 import { periodOf, recordTypeOf, triggerDefaults } from '../shared/triggers.ts';
 import { duplicateSweeps, type Subject } from './door.ts';
-import { _autoExecute, passesGates } from './engine.ts';
+import { _autoExecute, gatesOf } from './engine.ts';
 import { hasWaitingBatch, matching, mostPerRun, sweepFields } from './field-sweep.ts';
 import { bySystem, countRun, orLog, rulesFor } from './rule-book.ts';
 
@@ -28,11 +28,15 @@ export const sweeping: Service<Set<string>> = service('the sweeps under way');
 async function actOnEach(app: App, rule: Rule): Promise<{ applied: number; proposed: number }> {
   const asked = await app.store.find('automation_pending', { status: 'pending', ruleId: rule.id });
   const waiting = new Set(asked.map(({ entityId }) => entityId));
+  const mark = { id: `${rule.id}:last`, ruleId: rule.id };
   let fired = 0;
-  for await (const subject of matching(app, rule)) {
+  // A pass goes on after the record at which the last one stopped, or those behind it would never have their turn.
+  for await (const subject of matching(app, rule, app.store.get('automation_mark', mark.id)?.stamp)) {
     if (waiting.has(subject.rec.id)) continue;
     await _autoExecute(app, rule, subject, 'schedule');
-    if (++fired >= mostPerRun(rule)) break;
+    if (++fired < mostPerRun(rule)) continue;
+    await app.store.put('automation_mark', { ...mark, stamp: subject.rec.id }, bySystem);
+    break;
   }
   return asksFirst(rule) ? { applied: 0, proposed: fired } : { applied: fired, proposed: 0 };
 }
@@ -74,16 +78,22 @@ interface Lapse {
   subject(): Subject | null;
 }
 
+/** Of those that a rule finds on its first day, some have lasted for years: it takes so many a day. */
+export const mostADay = 50;
+
 async function fireOnce(app: App, rule: Rule, lapses: readonly Lapse[]): Promise<void> {
-  let fired = 0;
+  const passes = await gatesOf(app, rule, recordTypeOf(rule));
+  const marks = await app.store.find('automation_mark', { ruleId: rule.id });
+  let left = (rule.maxPerRun || mostADay) - marks.filter(({ at = 0 }) => app.now() - at < day).length;
   for (const { id, stamp, days, subject } of lapses) {
     await pause();
-    const mark = { id: `${rule.id}:${id}`, ruleId: rule.id, stamp };
+    if (left <= 0) return;
+    const mark = { id: `${rule.id}:${id}`, ruleId: rule.id, stamp, at: app.now() };
     const about = app.store.get('automation_mark', mark.id)?.stamp === stamp ? null : subject();
-    if (!about || !passesGates(rule, about)) continue;
+    if (!about || !passes(about)) continue;
     await app.store.put('automation_mark', mark, bySystem);
     await _autoExecute(app, rule, about, rule.trigger?.type ?? '', { days });
-    if (++fired >= mostPerRun(rule)) return;
+    left -= 1;
   }
 }
 
@@ -152,16 +162,23 @@ async function lateTasks({ store, now }: App): Promise<Lapse[]> {
   return found;
 }
 
+/** Gives what has lasted long enough for a rule on silence or on late tasks, the latest first. */
+export function lapseReader(app: App): (rule: Rule) => Promise<Lapse[]> {
+  let touches: ReturnType<typeof lastTouches> | undefined;
+  let tasks: ReturnType<typeof lateTasks> | undefined;
+  return async (rule) => {
+    const found =
+      rule.trigger?.type === 'inactive'
+        ? await silences(app, rule, await (touches ??= lastTouches(app)))
+        : (await (tasks ??= lateTasks(app))).filter(({ days }) => days >= (rule.trigger?.days ?? 0));
+    return found.toSorted((a, b) => a.days - b.days);
+  };
+}
+
+export const lapseTriggers: readonly string[] = ['inactive', 'task.overdue'];
+
 export async function watchLapses(app: App): Promise<void> {
   if (app.config.isLocked()) return;
-  const [quiet, late] = [app.use(rulesFor)('inactive'), app.use(rulesFor)('task.overdue')];
-  const touches = quiet.length ? await lastTouches(app) : new Map();
-  for (const rule of quiet) await fireOnce(app, rule, await silences(app, rule, touches));
-  const tasks = late.length ? await lateTasks(app) : [];
-  for (const rule of late)
-    await fireOnce(
-      app,
-      rule,
-      tasks.filter(({ days }) => days >= (rule.trigger?.days ?? 0)),
-    );
+  const lapsesFor = lapseReader(app);
+  for (const rule of lapseTriggers.flatMap(app.use(rulesFor))) await fireOnce(app, rule, await lapsesFor(rule));
 }

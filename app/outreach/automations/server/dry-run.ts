@@ -1,14 +1,15 @@
 import type { App } from '#core/server/app.ts';
-import { eachInSteps } from '#core/server/pause.ts';
+import { eachInSteps, pause } from '#core/server/pause.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
-import { _autoCondPass, _autoDomainOk, conditionsIn, conditionWords } from '../shared/conditions.ts';
+import { _autoDomainOk, conditionsIn, conditionWords } from '../shared/conditions.ts';
 import type { DryRun } from '../shared/routes.ts';
 import { _isFieldSweepRule, actionsOf, asksFirst, describe, isDuplicateSweep, type Rule } from '../shared/rule.ts';
 import { engagementTriggers, recordTypeOf } from '../shared/triggers.ts';
+import { lapseReader, lapseTriggers, mostADay } from './clock.ts';
 import { duplicateSweeps, type Subject } from './door.ts';
 import { _engScopeOk } from './engagement-rules.ts';
-import { passesGates } from './engine.ts';
+import { gatesOf } from './engine.ts';
 import { matching, mostPerRun, sweepChanges } from './field-sweep.ts';
 import { filled, whoIs } from './rule-book.ts';
 
@@ -44,11 +45,27 @@ async function judge(app: App, rule: Rule, sample: Subject): Promise<Pick<DryRun
     };
   }
   const domain = rule.companyDomainOnly ? [{ pass: _autoDomainOk(sample), label: 'company-owned domain' }] : [];
-  const own = conditionsIn(rule.conditions).map((one) => ({
-    pass: _autoCondPass(sample.rec, { rules: [one] }),
+  const passes = async (gated: Rule): Promise<boolean> => (await gatesOf(app, gated, sample.type))(sample);
+  const own = conditionsIn(rule.conditions).map(async (one) => ({
+    pass: await passes({ id: rule.id, conditions: { rules: [one] } }),
     label: conditionWords(one),
   }));
-  return { wouldRun: passesGates(rule, sample), gates: [...domain, ...own] };
+  return { wouldRun: await passes(rule), gates: [...domain, ...(await Promise.all(own))] };
+}
+
+/** A rule on silence or late tasks is tried on those that have lasted long enough by now: these it begins with. */
+async function tryLapses(app: App, rule: Rule): Promise<{ sample?: Subject; words: string }> {
+  const passes = await gatesOf(app, rule, recordTypeOf(rule));
+  const found: Subject[] = [];
+  for (const { subject } of await lapseReader(app)(rule)) {
+    await pause();
+    const about = subject();
+    if (about && passes(about)) found.push(about);
+  }
+  const [sample] = found;
+  if (!sample) return { words: 'That is true of nobody yet. It acts when it is.' };
+  const pace = found.length > mostADay ? `: it begins with the latest, ${mostADay} a day` : '';
+  return { sample, words: `That is true of ${found.length} by now${pace}. Nothing was changed.` };
 }
 
 /** What a rule would do: a sweep over the book as it is, any other for the newest record of its type. */
@@ -57,6 +74,17 @@ export async function dryRun(app: App, rule: Rule): Promise<DryRun> {
   if (rule.trigger?.type === 'schedule')
     return { ok: true, sweep: true, askFirst: asksFirst(rule), actions: actionsFor(null), ...(await trySweep(app, rule)) };
   const type = recordTypeOf(rule);
+  if (lapseTriggers.includes(rule.trigger?.type ?? '')) {
+    const { sample, words } = await tryLapses(app, rule);
+    if (!sample) return { ok: true, note: words };
+    return {
+      ok: true,
+      sample: { who: whoIs(sample), type },
+      actions: actionsFor(sample),
+      sampleNote: words,
+      ...(await judge(app, rule, sample)),
+    };
+  }
   const [sample, kind] = [await newestOf(app, type), singularLabel(type).toLowerCase()];
   if (!sample) return { ok: true, note: `There is no ${kind} to try it on yet.` };
   const sampleNote = `Tried on your newest ${kind}. Nothing was changed.`;

@@ -18,7 +18,8 @@ import { _engLoadRules, bySystem, orLog, whoIs } from './rule-book.ts';
 /** A scanner that clicked has fetched the pictures too, so its row counts for nothing but a reply. */
 export function _engRuleMatches({ trigger }: Rule, row: EngagementRow): boolean {
   if (trigger?.type === 'replied') return row._isReply === true;
-  if (row.clickSuspect) return false;
+  // A reply is no news of the clicks that the answered mail had long ago.
+  if (row.clickSuspect || (row._isReply && !row._engsim)) return false;
   if (trigger?.type === 'clicked') return Number(row.clickCount) > 0;
   const least = trigger?.type === 'opened' ? 1 : trigger?.type === 'opened_multi' ? trigger.count || triggerDefaults.count : Infinity;
   return Number(row.openCount) >= least && !_trackOpenSuspect(row);

@@ -6,10 +6,12 @@ import type { Write } from '#core/server/store.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { isTableName, newId, type AnyRecord } from '#core/shared/records.ts';
 import { isLost, isWon, stageName } from '#book/deals/shared/stages.ts';
-import { afterReview } from '#book/records/server/door.ts';
+import { afterReview, rows } from '#book/records/server/door.ts';
+import { DERIVED, fieldsOf } from '#book/records/shared/columns.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { wall } from '#mail/filing/server/door.ts';
-import { _autoCondPass, _autoDomainOk } from '../shared/conditions.ts';
+import { _autoCondPass, _autoDomainOk, conditionsIn } from '../shared/conditions.ts';
 import { actionsOf, asksFirst, missingIn, type Action, type ActionResult, type Details, type Rule, type Run } from '../shared/rule.ts';
 import { triggerMatches } from '../shared/triggers.ts';
 import type { Firing, RuleAction, Subject } from './door.ts';
@@ -94,8 +96,14 @@ export async function runAndLog(
   return results;
 }
 
+/** Who did what set off a rule, where that isn't its record. */
+const actorOf = (details: Details = {}): string => firstText(details, 'contactId', 'email');
+
 export async function _engQueueForApproval(app: App, rule: Rule, subject: Subject, event: string, details: Details = {}): Promise<void> {
   const about = { entityType: subject.type, entityId: subject.rec.id, who: whoIs(subject) };
+  // Five clicks of one person are one question.
+  const asked = await app.store.find('automation_pending', { status: 'pending', ruleId: rule.id, entityId: subject.rec.id, event });
+  if (asked.some((row) => actorOf(row.details) === actorOf(details))) return;
   const row = { id: newId('pend_', 8), ruleId: rule.id, ruleName: rule.name ?? '', event, ...about, details, at: nowOf(app) };
   await orLog(app, 'an approval was not filed', () => app.store.put('automation_pending', { ...row, status: 'pending' }, bySystem));
 }
@@ -117,8 +125,16 @@ export async function _autoExecute(app: App, rule: Rule, subject: Subject, event
   await firing;
 }
 
-export function passesGates(rule: Rule, subject: Subject): boolean {
-  return (!rule.companyDomainOnly || _autoDomainOk(subject)) && _autoCondPass(subject.rec, rule.conditions);
+/** Tells whether a record of this type passes a rule's gates. What lists count for a record, such as its contacts, it doesn't hold itself. */
+export async function gatesOf(app: App, { conditions, companyDomainOnly }: Rule, type: string): Promise<(subject: Subject) => boolean> {
+  const named = new Set(conditionsIn(conditions).map(({ field }) => comparable(field)));
+  const counted = (fieldsOf(DERIVED, type) ?? []).filter((field) => named.has(comparable(field)));
+  const read = counted.length && isTableName(type) ? await app.use(rows).read(type, counted) : [];
+  const counts = new Map(read.map((row) => [row.id, row]));
+  return (subject) => {
+    if (companyDomainOnly && !_autoDomainOk(subject)) return false;
+    return _autoCondPass({ ...subject.rec, ...counts.get(subject.rec.id) }, conditions);
+  };
 }
 
 /** What belongs to a shop or clinic of the user's own life sets off nothing. A company that was just made tells by its mark alone. */
@@ -133,8 +149,8 @@ export async function _autoEvalEvent(app: App, event: string, subject: Subject, 
   const { previous: _, ...details } = meta;
   for (const rule of (await orLog(app, 'the rules could not be read', () => app.use(rulesFor)(event))) ?? [])
     await orLog(app, `“${rule.name}” failed`, async () => {
-      if (rule.trigger && triggerMatches(rule.trigger, subject, meta) && passesGates(rule, subject) && !isOfLife(app, subject))
-        await _autoExecute(app, rule, subject, event, details);
+      if (!rule.trigger || !triggerMatches(rule.trigger, subject, meta) || isOfLife(app, subject)) return;
+      if ((await gatesOf(app, rule, subject.type))(subject)) await _autoExecute(app, rule, subject, event, details);
     });
 }
 

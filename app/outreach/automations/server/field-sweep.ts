@@ -16,7 +16,7 @@ import { _fieldSweepWords, transformed, type Change } from '../shared/field-chan
 import { _isFieldSweepRule, actionsOf, asksFirst, type Action, type Rule } from '../shared/rule.ts';
 import { recordTypeOf } from '../shared/triggers.ts';
 import type { Subject } from './door.ts';
-import { passesGates } from './engine.ts';
+import { gatesOf } from './engine.ts';
 import { bySystem, nowOf, whoIs, writeRun } from './rule-book.ts';
 
 export const mostPerRun = (rule: Rule): number => (Number(rule.maxPerRun) > 0 ? Number(rule.maxPerRun) : 200);
@@ -81,8 +81,9 @@ export async function writeChanges({ store }: App, changes: readonly Change[]): 
 /**
  * The records that a scheduled rule goes over and that pass its gates, read one by one. Tidying fields is for the whole book;
  * who writes to a colleague's people, or makes tasks for them, is the colleague, and the places of the user's own life are no accounts.
+ * It begins after the record `last`, and comes round to it.
  */
-export async function* matching(app: App, rule: Rule): AsyncGenerator<Subject & { rec: AnyRecord }> {
+export async function* matching(app: App, rule: Rule, last: string = ''): AsyncGenerator<Subject & { rec: AnyRecord }> {
   const type = recordTypeOf(rule);
   if (!isTableName(type) || !app.use(customTypes)._svTypeKnown(type)) return;
   const stored = await app.store.findLiteSoon(type, ['syncedFromInstall', 'companyId', 'converted', '_pendingConfirm']);
@@ -93,10 +94,11 @@ export async function* matching(app: App, rule: Rule): AsyncGenerator<Subject & 
     // A lead that became a contact is met as that.
     if (isForAll || !(syncedFromInstall || converted)) ids.push(id);
   });
-  for (const id of ids) {
+  const [passes, next] = [await gatesOf(app, rule, type), ids.indexOf(last) + 1];
+  for (const id of [...ids.slice(next), ...ids.slice(0, next)]) {
     await pause();
     const rec = app.store.get(type, id);
-    if (rec && passesGates(rule, { type, rec })) yield { type, rec };
+    if (rec && passes({ type, rec })) yield { type, rec };
   }
 }
 

@@ -2,14 +2,31 @@ import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
-import { isTableName, type AnyRecord } from '#core/shared/records.ts';
+import { isTableName, tableName, type AnyRecord } from '#core/shared/records.ts';
 import type { Approval } from '#ai/agents/shared/proposal.ts';
+import { lists } from '#book/lists/server/door.ts';
 import { _rowVal } from '#book/records/shared/cell-value.ts';
+import { labelOf } from '#book/records/shared/columns.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import { displayText } from '../shared/conditions.ts';
 import { _fieldSweepWords } from '../shared/field-changes.ts';
 import { mergeView, refsOf, tellOf } from '../shared/pending-stale.ts';
-import { actionsOf, describe } from '../shared/rule.ts';
+import { actionsOf, describe, type Action, type Rule } from '../shared/rule.ts';
 import { bySystem, filled, nowOf, ruleById } from './rule-book.ts';
+
+/** An action in plain words, with what it takes: the yes is for this mail, and for this value. */
+function deedOf(app: App, action: Action, rule: Rule): string {
+  const { followupId = '', sequenceId = '', listId = '', field, value, text, prompt } = action;
+  const { _listTypes, _listFindRec } = app.use(lists);
+  const list = listId && _listTypes().flatMap((type) => _listFindRec(tableName(type), listId) ?? [])[0];
+  const taken = app.store.get('followup', followupId) ?? app.store.get('sequence', sequenceId) ?? (list || {});
+  const what = firstText(taken, 'name') || text || prompt || value;
+  return (
+    describe(action, rule) +
+    phrase(' ', action.transform === 'guess_email' ? '' : field && labelOf(field)) +
+    phrase(' “', what?.slice(0, 80), '”')
+  );
+}
 
 /** The row with its view; null when nothing is left of what it was about. */
 function viewed(app: App, row: Approval): Approval | null {
@@ -38,7 +55,7 @@ function viewed(app: App, row: Approval): Approval | null {
   }
   const [record, rule] = [read(refs.type, refs.id), ruleById(app, row.ruleId ?? '')];
   if (!record) return null;
-  const deeds = rule ? actionsOf(rule).map((action) => describe(action, rule)) : [];
+  const deeds = rule ? actionsOf(rule).map((action) => deedOf(app, action, rule)) : [];
   const open = [{ type: refs.type, id: refs.id, label: 'Open the record' }];
   const head = `${row.ruleName || 'Automation'}${phrase(' · ', row.who)}`;
   const sub = `Approving will: ${filled(deeds.join(', '), { type: refs.type, rec: record }) || 'only log it'}`;

@@ -199,7 +199,14 @@ test('a rule that asks first acts once on its approval, for the visitor of a zon
   await app.store.put('followup', { id: 'thanks', name: 'Thanks', subject: 'Thanks', body: 'Hello' });
   await add({ trigger: { type: 'zone.dwell', minutes: 5 }, approve: true, actions: [{ type: 'send_template', followupId: 'thanks' }] });
   const sea = { type: 'company', rec: app.store.get('company', 'sea')! };
-  for (const minutes of [4, 6, 7]) await app.use(rules)._autoEvalEvent('zone.dwell', sea, { minutes, contactId: 'dana' });
+  // Dana's second visit is no second question.
+  for (const [minutes, contactId] of [
+    [4, 'dana'],
+    [6, 'dana'],
+    [7, 'dana'],
+    [6, 'other'],
+  ] as const)
+    await app.use(rules)._autoEvalEvent('zone.dwell', sea, { minutes, contactId });
   const [first = '', second = '', ...more] = await waiting();
   expect([more, runs()]).toEqual([[], []]);
   const presses = await Promise.all([1, 2].map(() => app.api(settleApproval, { op: 'pending', id: first })));
@@ -278,6 +285,60 @@ test('silence and a late task fire once each', async () => {
     seen.push(runs().length);
   }
   expect(seen).toEqual([0, 1, 2, 2]);
+});
+
+test('a rule finds fields by what their columns are headed with, counted ones too, and days as people write them', async () => {
+  await app.store.put('company', { id: 'new', companyName: 'Harlow', nextReview: '2026-05-01' });
+  const rules = [
+    { field: 'Contacts', op: 'gt', value: 0 },
+    { field: 'contactsCount', op: 'lt', value: 1 },
+    { field: 'Next review', op: 'gt', value: '4/30/2026' },
+    { field: 'next review', op: 'gt', value: '1 June 2026' },
+  ];
+  const counts = [];
+  for (const one of rules) {
+    const id = await add({ trigger: { type: 'schedule' }, entityTypes: ['company'], conditions: { rules: [one] }, actions: ['note'] });
+    const tried = await app.api(testRule, { op: 'test', id });
+    counts.push(tried.ok && tried.count);
+  }
+  expect(counts).toEqual([1, 1, 1, 0]);
+});
+
+test('a scheduled rule comes to everybody in turn, leads too, and sends nobody the same mail twice', async () => {
+  await app.store.put('followup', { id: 'hello', name: 'Hello', subject: 'Hello', body: 'Hello' });
+  for (const id of ['ann', 'bo', 'cy']) await app.store.put('lead', { id, name: id, email: `${id}@harlow.example` });
+  const actions = [{ type: 'send_template', followupId: 'hello' }];
+  const id = await add({ trigger: { type: 'schedule' }, entityTypes: ['lead'], approve: false, maxPerRun: 2, actions });
+  for (let pass = 0; pass < 3; pass++) await app.api(runRule, { op: 'run', id });
+  const queued = app.store.getAll('scheduled_email');
+  expect(queued.map(({ contactId }) => contactId).toSorted()).toEqual(['ann', 'bo', 'cy']);
+});
+
+test('a rule that answers the end of a sequence with another enrols nobody in that one for ever', async () => {
+  await app.store.put('sequence', { id: 'next', name: 'Next', steps: [{ stepNum: 1 }] } as never);
+  await add({ trigger: { type: 'sequence.finished' }, actions: [{ type: 'enroll_sequence', sequenceId: 'next' }] });
+  const dana = { type: 'contact', rec: app.store.get('contact', 'dana')! };
+  await app.use(rules)._autoEvalEvent('sequence.finished', dana);
+  const [step, ...others] = app.store.getAll('scheduled_email');
+  expect([step?.sequenceId, others]).toEqual(['next', []]);
+  await app.store.patch('scheduled_email', step!.id, { status: 'sent' });
+  await app.use(rules)._autoEvalEvent('sequence.finished', dana);
+  expect([app.store.count('scheduled_email'), runs().at(-1)]).toEqual([1, 'auto: has been through “Next” already']);
+});
+
+test('a new rule on silence takes the latest first, and so many a day', async () => {
+  const start = app.now();
+  await app.store.patch('contact', 'dana', { lastContactedAt: new Date(start - 20 * day).toISOString() });
+  await app.store.put('contact', { id: 'old', firstName: 'Old', lastContactedAt: new Date(start - 900 * day).toISOString() });
+  const id = await add({ trigger: { type: 'inactive', days: 14 }, maxPerRun: 1, actions: ['note'] });
+  expect(await app.api(testRule, { op: 'test', id })).toMatchObject({ sample: { who: 'Dana Castell' } });
+  const seen: string[][] = [];
+  for (const hours of [0, 1, 25]) {
+    app.now = () => start + hours * hour;
+    await watchLapses(app);
+    seen.push(app.store.getAll('automation_run').map(({ who = '' }) => who));
+  }
+  expect(seen).toEqual([['Dana Castell'], ['Dana Castell'], ['Dana Castell', 'Old']]);
 });
 
 test('a rule that could not run is refused with what it lacks', async () => {

@@ -122,7 +122,7 @@ declare module '#core/shared/records.ts' {
     automation_run: Run;
     automation_state: BaseRecord & { engSeeded?: boolean };
     /** A rule on the clock has fired for this record, as it was at `stamp`. */
-    automation_mark: BaseRecord & { ruleId: string; stamp: string };
+    automation_mark: BaseRecord & { ruleId: string; stamp: string; at?: number };
     automation_unsent: Unsent;
   }
 }

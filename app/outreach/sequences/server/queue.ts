@@ -45,17 +45,19 @@ export function makeSendQueue(app: App): SendQueue {
     cancelStepsFor: async (contactId, reason) =>
       contactId ? cancel(await store.find('scheduled_email', { contactId, status: 'pending' }), reason) : 0,
     async _engPauseSequence({ type, rec }, reason) {
-      if (type !== 'contact') return 0;
+      if (type !== 'contact' && type !== 'lead') return 0;
       const pauseReason = reason || 'replied';
       let held = 0;
       for (const row of await store.find('scheduled_email', { contactId: rec.id })) {
         if (pauseReason === 'replied' && goesOn(app, row, 'stopOnReply')) continue;
+        // A guest who answers still comes to the event.
+        if (type === 'lead' && (row.eventId || store.get('sequence', row.sequenceId ?? '')?.eventId)) continue;
         // Whoever answered while they were on hold gets no more when the hold ends.
         if (row.pauseReason === 'paused') await change(row.id, ['paused'], { pauseReason });
         if (await change(row.id, ['pending'], { status: 'paused', pausedAt: now(), pauseReason })) held += 1;
       }
       const text = `Sequence paused (${pauseReason}): ${counted(held, 'pending send')} held — resume from the Scheduled queue`;
-      if (held) await app.use(notes).addNoteToEntity('contact', rec.id, { text, kind: 'sequence_pause', system: true });
+      if (held) await app.use(notes).addNoteToEntity(type, rec.id, { text, kind: 'sequence_pause', system: true });
       return held;
     },
   };

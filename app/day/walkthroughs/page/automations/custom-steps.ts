@@ -3,6 +3,7 @@ import { call, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { type Choice, field, iconButton, select } from '#core/page/kit.ts';
 import { capital } from '#core/shared/capital.ts';
+import { labelOf } from '#book/records/shared/columns.ts';
 import { displayText } from '#outreach/automations/shared/conditions.ts';
 import type { Named } from '#outreach/automations/shared/routes.ts';
 import type { Action, ActionParameter, Condition, Trigger } from '#outreach/automations/shared/rule.ts';
@@ -29,7 +30,7 @@ const often: Choice[] = (
 /** The fields of the record type that the rule is about, for the boxes that take a field's name. */
 function fieldNames({ fields, custom }: Options): Html {
   const names = fields.get(kindOf(custom.trigger)) ?? [];
-  return html`<datalist id="${fieldList}">${names.map((name) => html`<option value="${name}"></option>`)}</datalist>`;
+  return html`<datalist id="${fieldList}">${names.map((name) => html`<option value="${name}">${labelOf(name)}</option>`)}</datalist>`;
 }
 
 function settings({ custom: { trigger }, lists }: Options): Html[] {
