@@ -12,6 +12,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { _DISMISS_REASONS, settleApproval, type Settled } from '../shared/routes.ts';
 import type { ActionResult } from '../shared/rule.ts';
 import { _zvPendViewBits, plainId } from './pending-view.ts';
+import { takeOff } from './signals.ts';
 
 function effectOf({ preview, action }: Proposal): string {
   const of = (field: string, most?: number): string => firstText(preview ?? {}, field).slice(0, most);
@@ -82,12 +83,16 @@ function announce({ merged, said, open, results }: Settled): void {
   else showToast({ kind: 'success', title: 'Ran', msg: resultWords(results) });
 }
 
-export async function _autoPendingAct(id: string, dismiss: boolean, reason = ''): Promise<void> {
+async function settle(id: string, dismiss: boolean, reason: string): Promise<void> {
   const answer = await ask(settleApproval, { op: 'pending', id, dismiss, reason });
   if (answer.ok && !dismiss) announce(answer);
   else if (!answer.ok && answer.error !== noServer) showToast({ kind: 'error', title: answer.error || 'Could not run' });
   if (on._ZV_DOCK.view === 'automations') on._zvDockRenderAutomations();
   await on._engLoad();
+}
+
+export function _autoPendingAct(id: string, dismiss: boolean, reason: string = ''): Promise<void> {
+  return dismiss ? settle(id, dismiss, reason) : takeOff(id, () => settle(id, dismiss, reason));
 }
 
 export function _autoDismissAsk(id: string, label = ''): void {

@@ -58,6 +58,19 @@ test('the builder stores a rule as it was opened, and keeps what was typed when 
   expect([posted('/api/automations').at(-1), text('#engRuleForm')]).toEqual([{ op: 'save', rule: sweep }, '']);
 });
 
+test('a rule that was begun is there again after a look at another page', async () => {
+  const name = (): HTMLInputElement => document.getElementById('autoName') as HTMLInputElement;
+  await on.goPanel('config:automations');
+  await on._autoEdit('');
+  name().value = 'Mine';
+  name().dispatchEvent(new Event('input', { bubbles: true }));
+  await on.goPanel('auto-drafts');
+  await on.goPanel('config:automations');
+  await expect.poll(() => name()?.value).toBe('Mine');
+  await on._autoSaveRule();
+  expect(posted('/api/automations').at(-1)).toMatchObject({ rule: { name: 'Mine', trigger: { type: 'clicked' } } });
+});
+
 test('a rule that asks and does nothing is drawn so, and an agent’s row says what approving does', () => {
   const nodes = on
     ._autoFlowHtml({ trigger: { type: 'opened_multi' }, approve: true })
@@ -74,6 +87,9 @@ test('a rule that asks and does nothing is drawn so, and an agent’s row says w
 test('an approved merge names the record that stayed, and a dismissal sends its reason', async () => {
   refusal = { ok: true, merged: { keepId: 'c1', keptName: 'Pat O’Neil', count: 2 } };
   await on._autoPendingAct('p1', false);
+  // The second half of a double click lands on the row that came up.
+  await on._autoPendingAct('next', false);
+  expect(posted('/api/automations')).toEqual([{ op: 'pending', id: 'p1', dismiss: false, reason: '' }]);
   expect(text('#toasts')).toMatch(/Merged 2 into Pat O’Neil.*Open Pat O’Neil ↗/);
   on._autoDismissAsk('p2', 'Call Pat');
   document.querySelector<HTMLElement>('#autoDismissAsk .two')?.click();

@@ -26,8 +26,8 @@ import { engagementTriggers, recordTypeOf, triggerDefaults } from '../shared/tri
 import { _autoData, _autoEntOptions, _autoFlowHtml, _autoTrigLabel } from './picture.ts';
 import { families, transforms, wordsFor } from './vocabulary.ts';
 
-/** The rule as it was opened, whose fields without an input stay; and what the form held then. */
-let opened: { rule: UnsavedRule; collected: string } | null = null;
+/** The rule as it was opened, whose fields without an input stay; what the form held then; and what it holds now. */
+let opened: { rule: UnsavedRule; collected: string; typed?: UnsavedRule } | null = null;
 
 const form = (): HTMLElement | null => document.getElementById('engRuleForm');
 const input = (id: string): HTMLInputElement | null => document.getElementById(id) as HTMLInputElement | null;
@@ -217,8 +217,9 @@ export function _autoFieldTrChange(): void {
     for (const name of ['from', 'to']) show(cellOf(control(name)), transform === 'replace');
   }
   show(cellOf(input('autoMatch')), all('.rule-condition').length > 1);
-  const picture = document.getElementById('autoPreview');
-  if (picture) picture.innerHTML = _autoFlowHtml(collect()).text;
+  const [picture, typed] = [document.getElementById('autoPreview'), collect()];
+  if (picture) picture.innerHTML = _autoFlowHtml(typed).text;
+  if (picture && opened) opened.typed = typed;
 }
 
 export async function _autoTrigFieldList(): Promise<void> {
@@ -286,9 +287,24 @@ export async function _autoCloseBuilder(): Promise<boolean> {
 
 /** Opens the builder on a rule, or on a new one. */
 export async function _autoEdit(id: string): Promise<void> {
-  const place = (await _autoCloseBuilder()) && form();
-  if (!place) return;
+  if (!(await _autoCloseBuilder()) || !form()) return;
   const rule: UnsavedRule = _autoData?.rules.find((one) => one.id === id) ?? { enabled: true };
+  opened = { rule, collected: '' };
+  draw(rule, id);
+  opened.collected = JSON.stringify(collect());
+  input('autoName')?.focus();
+}
+
+/** Puts the builder back as it was when the page was left in the middle of a rule. */
+export function resumeBuilder(): void {
+  const { rule, collected, typed } = opened ?? {};
+  if (typed && JSON.stringify(typed) !== collected) draw(typed, rule?.id ?? '');
+  else opened = null;
+}
+
+function draw(rule: UnsavedRule, id: string): void {
+  const place = form();
+  if (!place) return;
   const changed = call('_autoFieldTrChange');
   place.innerHTML = card({
     title: id ? 'Edit the rule' : 'New rule',
@@ -306,10 +322,7 @@ export async function _autoEdit(id: string): Promise<void> {
       <datalist id="autoTrigFieldList"></datalist>
       <datalist id="autoPeople">${_autoData?.people.map(({ name }) => html`<option value="${name}"></option>`)}</datalist>`,
   }).text;
-  opened = { rule, collected: '' };
   showTriggerInputs();
-  opened.collected = JSON.stringify(collect());
-  input('autoName')?.focus();
 }
 
 /** A rule that was not stored stays in the builder. */

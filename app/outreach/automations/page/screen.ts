@@ -24,6 +24,7 @@ import {
 } from '../shared/routes.ts';
 import type { Rule, Run } from '../shared/rule.ts';
 import { _autoApprovalRow, resultWords } from './approvals.ts';
+import { resumeBuilder } from './builder.ts';
 import { _autoData, _autoFlowHtml, _autoTrigLabel, _engScopeHtml, keepData } from './picture.ts';
 import { _engRenderHot, _engRenderSignals, fill } from './signals.ts';
 import { families, familyOf, otherFamily } from './vocabulary.ts';
@@ -102,6 +103,7 @@ export async function _engOpen(place: HTMLElement): Promise<void> {
       ${card({ title: 'Recent runs', body: list('autoRuns') })}
     </div>`.text;
   await _engLoad();
+  resumeBuilder();
 }
 
 /** Reads and draws all but the builder, in which the user may be typing. */

@@ -54,15 +54,27 @@ export function _engRenderHot(hot: readonly HotPerson[]): void {
   fill('engHot', hot.length ? html`${hot.map(hotRow)}` : empty({ text: 'Nobody hot yet. People show up here when a rule marks them.' }));
 }
 
+const doubleClickMs = 400;
+const underWay = new Set<string>();
+let takenOffAt = -Infinity;
+
+/** Does what takes a row off its list, once. The next row comes up under the pointer then, and the second half of a double click must not press it. */
+export async function takeOff(id: string, work: () => Promise<unknown>): Promise<void> {
+  if (underWay.has(id) || performance.now() - takenOffAt < doubleClickMs) return;
+  underWay.add(id);
+  await work().finally(() => underWay.delete(id));
+  takenOffAt = performance.now();
+}
+
 async function removed(answer: { ok: true } | Refused): Promise<void> {
   if (!answer.ok) showToast({ kind: 'error', title: 'Not removed', msg: answer.error });
   await on._engLoad();
 }
 
-export async function _engDismiss(id: string): Promise<void> {
-  await removed(await ask(dismissSignal, { id }));
+export function _engDismiss(id: string): Promise<void> {
+  return takeOff(id, async () => removed(await ask(dismissSignal, { id })));
 }
 
-export async function _engUnhot(type: HotPerson['type'], id: string): Promise<void> {
-  await removed(await ask(clearHot, { type, id }));
+export function _engUnhot(type: HotPerson['type'], id: string): Promise<void> {
+  return takeOff(id, async () => removed(await ask(clearHot, { type, id })));
 }

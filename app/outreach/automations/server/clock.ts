@@ -4,6 +4,7 @@ import { service, type Service } from '#core/server/feature.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { isTableName } from '#core/shared/records.ts';
+import type { Approval } from '#ai/agents/shared/proposal.ts';
 import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -25,9 +26,9 @@ const gaps = { hour, day, week: 7 * day };
 export const sweeping: Service<Set<string>> = service('the sweeps under way');
 
 /** A rule that neither sets fields nor merges runs its actions for each record, but not for one that waits for approval already. */
-async function actOnEach(app: App, rule: Rule): Promise<{ applied: number; proposed: number }> {
+async function actOnEach(app: App, rule: Rule, declined: readonly Approval[]): Promise<{ applied: number; proposed: number }> {
   const asked = await app.store.find('automation_pending', { status: 'pending', ruleId: rule.id });
-  const waiting = new Set(asked.map(({ entityId }) => entityId));
+  const waiting = new Set([...asked, ...declined].map(({ entityId }) => entityId));
   const mark = { id: `${rule.id}:last`, ruleId: rule.id };
   let fired = 0;
   // A pass goes on after the record at which the last one stopped, or those behind it would never have their turn.
@@ -41,15 +42,25 @@ async function actOnEach(app: App, rule: Rule): Promise<{ applied: number; propo
   return asksFirst(rule) ? { applied: 0, proposed: fired } : { applied: fired, proposed: 0 };
 }
 
-/** One pass of a scheduled rule. It counts whatever came of it, so a broken rule waits for its next turn. */
-export async function runScheduled(app: App, rule: Rule): Promise<RanNow> {
+/** What the user didn't want from a rule. “Not now” asks for another time. */
+async function declinedOf({ store }: App, { id: ruleId }: Rule): Promise<Approval[]> {
+  const dismissed = await store.find('automation_pending', { status: 'dismissed', ruleId });
+  return dismissed.filter(({ dismissReason }) => dismissReason !== 'bad_timing');
+}
+
+/**
+ * One pass of a scheduled rule. It counts whatever came of it, so a broken rule waits for its next turn. The clock asks
+ * nothing again that was declined; who runs a rule by hand sees all.
+ */
+export async function runScheduled(app: App, rule: Rule, byClock: boolean = false): Promise<RanNow> {
   if (isDuplicateSweep(rule)) return { ok: true, ...(await app.use(duplicateSweeps).run(rule, { dry: false })) };
   const underWay = app.use(sweeping);
   if (underWay.has(rule.id)) throw new Refusal('That automation is running already.');
   underWay.add(rule.id);
   try {
     if (await hasWaitingBatch(app, rule)) throw new Refusal('Its last changes still wait for your approval.');
-    const pass = _isFieldSweepRule(rule) ? sweepFields(app, rule) : actOnEach(app, rule);
+    const declined = byClock ? await declinedOf(app, rule) : [];
+    const pass = _isFieldSweepRule(rule) ? sweepFields(app, rule, declined) : actOnEach(app, rule, declined);
     return { ok: true, ...(await pass.finally(() => countRun(app, rule))) };
   } finally {
     underWay.delete(rule.id);
@@ -66,7 +77,7 @@ export async function _fieldSweepTick(app: App): Promise<void> {
   if (app.config.isLocked()) return;
   for (const rule of app.store.getAll('automation')) {
     if (!isDue(rule, app.now()) || isDuplicateSweep(rule)) continue;
-    if (!(await hasWaitingBatch(app, rule))) await orLog(app, `“${rule.name}” failed`, () => runScheduled(app, rule));
+    if (!(await hasWaitingBatch(app, rule))) await orLog(app, `“${rule.name}” failed`, () => runScheduled(app, rule, true));
   }
 }
 

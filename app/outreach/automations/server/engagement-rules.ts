@@ -8,7 +8,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { nameIndex } from '#book/search/server/door.ts';
 import { type MailIdentity, _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
-import { _trackOpenSuspect } from '#outreach/tracking/shared/open-suspect.ts';
+import { _trackOpenSuspect, _trackParseTs } from '#outreach/tracking/shared/open-suspect.ts';
 import type { Rule } from '../shared/rule.ts';
 import { triggerDefaults } from '../shared/triggers.ts';
 import type { EngagementRow, NotProspect, Subject } from './door.ts';
@@ -107,9 +107,12 @@ async function evaluate(app: App, rules: readonly Rule[], guard: ReturnType<type
   if (_doNotContact(person?.rec)) return;
   const verdict = await orLog(app, 'a recipient could not be judged', () => guard(row, person));
   if (verdict) return app.log(`[engagement] ${row.toKey} opened/clicked — ${verdict.label}, not a prospect; no rule fires`);
+  // The service tells again what came before a backup was put back; it was acted on then.
+  const latest = Math.max(...[row.lastClickAt, row.lastOpenAt].map((at) => _trackParseTs(at) || 0));
+  const isKnown = !row._isReply && latest > 0 && latest < app.store.restoredAt;
   for (const rule of due)
     await orLog(app, `“${rule.name}” failed`, async () => {
-      if ((await _engScopeOk(app, rule, person)) && (await claim(app, row, rule.id))) await fire(app, rule, row, person);
+      if ((await _engScopeOk(app, rule, person)) && (await claim(app, row, rule.id)) && !isKnown) await fire(app, rule, row, person);
     });
 }
 

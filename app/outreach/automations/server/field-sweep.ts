@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import { counted } from '#core/shared/counted.ts';
 import { isTableName, newId, type AnyRecord } from '#core/shared/records.ts';
+import type { Approval } from '#ai/agents/shared/proposal.ts';
 import { addressGuesses } from '#book/contacts/server/door.ts';
 import { liftsOptOut } from '#book/contacts/shared/contact-status.ts';
 import { isGuessed } from '#book/contacts/shared/guessed-address.ts';
@@ -102,14 +103,16 @@ export async function* matching(app: App, rule: Rule, last: string = ''): AsyncG
   }
 }
 
-/** A record whose field can't take its new value is passed over. */
-export async function sweepChanges(app: App, rule: Rule): Promise<Change[]> {
+/** A record whose field can't take its new value is passed over, and so is a change that was declined. */
+export async function sweepChanges(app: App, rule: Rule, declined: readonly Approval[] = []): Promise<Change[]> {
   const actions = actionsOf(rule).filter(({ type, field }) => type === 'set_field' && field);
+  const keyOf = ({ et, id, field, to }: Change): string => [et, id, field, displayText(to)].join('\n');
+  const unwanted = new Set(declined.flatMap(({ changes: before = [] }) => before.map(keyOf)));
   const [changes, changed, taken] = [[] as Change[], new Set<string>(), new Set<string>()];
   for await (const { type, rec } of matching(app, rule)) {
     for (const action of actions) {
       const change = await changeFor(app, action, type, rec, taken).catch(() => null);
-      if (!change) continue;
+      if (!change || unwanted.has(keyOf(change))) continue;
       changes.push(change);
       changed.add(rec.id);
       rec[change.field] = change.to;
@@ -138,8 +141,8 @@ export async function hasWaitingBatch({ store }: App, { id }: Rule): Promise<boo
 }
 
 /** Applies the changes, or files them as one approval. */
-export async function sweepFields(app: App, rule: Rule): Promise<{ applied: number; proposed: number }> {
-  const changes = await sweepChanges(app, rule);
+export async function sweepFields(app: App, rule: Rule, declined: readonly Approval[]): Promise<{ applied: number; proposed: number }> {
+  const changes = await sweepChanges(app, rule, declined);
   if (!changes.length) return { applied: 0, proposed: 0 };
   if (!asksFirst(rule)) return { applied: await _fieldSweepApply(app, changes, rule), proposed: 0 };
   const batch = { kind: 'field_sweep', event: 'fields.updated', changes, count: changes.length, who: counted(changes.length, 'change') };

@@ -57,7 +57,8 @@ function viewed(app: App, row: Approval): Approval | null {
   if (!record) return null;
   const deeds = rule ? actionsOf(rule).map((action) => deedOf(app, action, rule)) : [];
   const open = [{ type: refs.type, id: refs.id, label: 'Open the record' }];
-  const head = `${row.ruleName || 'Automation'}${phrase(' · ', row.who)}`;
+  // A long name of a rule must not hide whom it is about.
+  const head = `${phrase('', row.who, ' · ')}${row.ruleName || 'Automation'}`;
   const sub = `Approving will: ${filled(deeds.join(', '), { type: refs.type, rec: record }) || 'only log it'}`;
   return { ...row, view: { head, sub, why: tellOf(refs.type, record, app.now()), warn: '', open } };
 }

@@ -3,6 +3,7 @@ import type { ServerFeature } from '#core/server/feature.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { scriptAi } from '../../../../services/stand-ins/ai.ts';
+import type { Company } from '#book/companies/shared/company.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import { discardDraft, sendDraft } from '#day/briefs/shared/send-draft.ts';
 import type { EmailTrack } from '#outreach/tracking/shared/track.ts';
@@ -95,6 +96,14 @@ test('a person’s click makes one task, however often and however fast the sync
   expect(await app.api(hotList, {})).toMatchObject({ hot: [{ id: 'dana', hotReason: 'Clicked a link' }] });
   await app.api(clearHot, { type: 'contact', id: 'dana' });
   expect(await app.api(hotList, {})).toMatchObject({ hot: [] });
+});
+
+test('clicks from before a backup was put back were acted on then, and a reply is no news of an old click', async () => {
+  const row = await tracked({ clickCount: 1, lastClickAt: '2026-01-06T09:00:00Z' });
+  await app.use(rules)._engRulesEval([{ ...row, _isReply: true }]);
+  app.store.restoredAt = Date.parse('2026-01-07');
+  await app.use(rules)._engRulesEval([{ ...row }]);
+  expect(tasks()).toEqual([]);
 });
 
 test.each<[string, Partial<EmailTrack>, object?]>([
@@ -288,7 +297,7 @@ test('silence and a late task fire once each', async () => {
 });
 
 test('a rule finds fields by what their columns are headed with, counted ones too, and days as people write them', async () => {
-  await app.store.put('company', { id: 'new', companyName: 'Harlow', nextReview: '2026-05-01' });
+  await app.store.put('company', { id: 'new', companyName: 'Harlow', nextReview: '2026-05-01' } as Company);
   const rules = [
     { field: 'Contacts', op: 'gt', value: 0 },
     { field: 'contactsCount', op: 'lt', value: 1 },
@@ -339,6 +348,22 @@ test('a new rule on silence takes the latest first, and so many a day', async ()
     seen.push(app.store.getAll('automation_run').map(({ who = '' }) => who));
   }
   expect(seen).toEqual([['Dana Castell'], ['Dana Castell'], ['Dana Castell', 'Old']]);
+});
+
+test('what was dismissed is not asked again by the clock, unless it only came at a bad time', async () => {
+  const actions = [{ type: 'set_field', field: 'companyUrl', transform: 'ensure_prefix', value: 'https://' }];
+  await add({ trigger: { type: 'schedule' }, entityTypes: ['company'], actions });
+  await add({ trigger: { type: 'schedule' }, entityTypes: ['company'], actions: ['note'] });
+  const start = app.now();
+  const asked: number[] = [];
+  for (const [days, reason] of ['bad_timing', 'wrong_record', ''].entries()) {
+    app.now = () => start + days * day;
+    await _fieldSweepTick(app);
+    const ids = await waiting();
+    asked.push(ids.length);
+    for (const id of ids) await app.api(settleApproval, { op: 'pending', id, dismiss: true, reason });
+  }
+  expect(asked).toEqual([2, 2, 0]);
 });
 
 test('a rule that could not run is refused with what it lacks', async () => {
