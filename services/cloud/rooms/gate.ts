@@ -53,6 +53,11 @@ export function viewersOf(room: Room): Map<string, Viewer> {
   return new Map(Object.entries(JSON.parse(room.viewers) as Viewers));
 }
 
+/** The reference of the reader who was invited under an address. */
+export function invitedAs(room: Room, email: string): string | undefined {
+  return [...viewersOf(room)].find(([, viewer]) => viewer.email?.toLowerCase() === email)?.[0];
+}
+
 /** The first browser to open a personal link takes it. */
 function holdsLink(cloud: Cloud, { room, ref, device }: Reader): boolean {
   if (!device) return false;
@@ -71,7 +76,7 @@ async function accountRef(cloud: Cloud, room: Room, idToken: string | undefined,
   if (!idToken && !room.needsAccount) return undefined;
   const email = idToken && (await accountAddress(cloud, idToken, from));
   if (!email) throw new Refusal(401, 'Sign in to open this room.', { needSignIn: true });
-  const [ref] = [...viewersOf(room)].find(([, viewer]) => viewer.email?.toLowerCase() === email) ?? [];
+  const ref = invitedAs(room, email);
   if (!ref && room.needsAccount) throw new Refusal(403, 'This account is not on this room.', { needSignIn: true, notOnRoom: true });
   return ref;
 }
@@ -87,11 +92,14 @@ async function admit(cloud: Cloud, sent: ReaderEnvelope, from: string): Promise<
   const room = liveRoom(cloud, sent.room);
   const isOwner = sameSecret(sent.pk ?? '', room.previewKey);
   const signedIn = isOwner ? undefined : await accountRef(cloud, room, sent.idToken, from);
-  const ref = signedIn || sent.viewer || sent.ref || '';
+  const given = signedIn || sent.viewer || sent.ref || '';
+  const guest = cloud.db
+    .prepare<[string, string], { name: string; email: string }>('SELECT name, email FROM room_guests WHERE room = ? AND ref = ?')
+    .get(room.token, given);
+  // A guest who has been invited since is that reader: they have shown that the address is theirs.
+  const ref = (guest && invitedAs(room, guest.email)) || given;
   const invited = viewersOf(room).get(ref);
-  const viewer =
-    invited ??
-    cloud.db.prepare<[string, string], Viewer>('SELECT name, email FROM room_guests WHERE room = ? AND ref = ?').get(room.token, ref);
+  const viewer = invited ?? guest;
   const reader = { room, ref: viewer ? ref : '', viewer, isOwner, device: sent.dev ? hashOf(sent.dev) : '', sid: sent.sid ?? '', from };
   if (isOwner) return reader;
   if (!signedIn && !viewer && isTakenOff(cloud, reader, ref)) throw new Refusal(403, 'You are not on this page any more.', { gone: true });

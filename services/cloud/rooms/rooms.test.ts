@@ -127,7 +127,8 @@ test('acts get times of their own and the names that the app reads; a visit coun
 
 test('a mailed code signs a reader in once, allows few tries and expires', async () => {
   await using world = await startWorld(features, [ann]);
-  const { ref, ask } = await publishTestZone(world.installs[0]);
+  const [app] = world.installs;
+  const { ref, ask } = await publishTestZone(app);
   let now = Date.now();
   world.cloud.now = () => now;
   const codeFor = async (email: string): Promise<string> => {
@@ -148,7 +149,11 @@ test('a mailed code signs a reader in once, allows few tries and expires', async
   now += 11 * 60_000;
   expect(await ask('roomIdentVerify', { email, code: old })).toMatchObject({ ok: false });
   const guest = await ask('roomIdentVerify', { email, code: await codeFor(email) });
-  expect(Object.values((await ask('roomGet', { ref: String(guest['ref']) })).payload!.viewers!)).toEqual([{ name: 'Bo', email }]);
+  const seenAs = async (): Promise<object[]> => Object.values((await ask('roomGet', { ref: String(guest['ref']) })).payload!.viewers!);
+  expect(await seenAs()).toEqual([{ name: 'Bo', email }]);
+  // Invited afterwards, they are known as that reader.
+  await publishTestZone(app, { contacts: [{ id: 'Cont-2', name: 'Bo Lie', email }] });
+  expect(await seenAs()).toMatchObject([{ id: 'Cont-2', name: 'Bo Lie' }]);
 });
 
 test('a subscriber hears of a new build until they leave, and a mailed zone holds only what its reader is shown', async () => {

@@ -2,7 +2,7 @@
 import { z } from 'zod';
 import { Refusal, type Cloud, type Endpoint } from '../cloud.ts';
 import { canIssueTwoFA, codeMinutes, genTwoFACode, makeTwoFAEntry, type TwoFactorEntry, verifyTwoFA } from '../mailed-codes.ts';
-import { forReaders, viewersOf, type Reader } from './gate.ts';
+import { forReaders, invitedAs, viewersOf, type Reader } from './gate.ts';
 import { mailReader, titleOf } from './notices.ts';
 import { cutTo, mailAddress, payloadOf, randomHex } from './room.ts';
 
@@ -37,8 +37,8 @@ function checkCode({ email, code }: { email: string; code: string }, cloud: Clou
   db.prepare('DELETE FROM room_sent_codes WHERE room = ? AND email = ?').run(room.token, email);
 
   const name = sent.name || email.slice(0, email.indexOf('@'));
-  const invited = [...viewersOf(room)].find(([, viewer]) => viewer.email?.toLowerCase() === email);
-  if (invited) return { ref: invited[0], name: invited[1].name || name };
+  const ref = invitedAs(room, email);
+  if (ref) return { ref, name: viewersOf(room).get(ref)?.name || name };
   const guest = 'INSERT INTO room_guests VALUES (?, ?, ?, ?) ON CONFLICT DO UPDATE SET name = excluded.name RETURNING ref, name';
   return db.prepare(guest).get(room.token, email, randomHex(12), name) as { ref: string; name: string };
 }

@@ -40,8 +40,9 @@ export async function boot(): Promise<void> {
   if (!answer.ok) return answer.needSignIn ? signInGate(answer) : refuse(answer);
   zone.refusal = undefined;
   zone.LIVESIG = '';
-  // A reader who came in by their account learns their reference from the one entry that they are answered.
-  if (AUTH.token) zone.REF = Object.keys(answer.payload?.viewers ?? {})[0] ?? zone.REF;
+  // Whoever came in by their account, or was invited after signing in by a code, learns their reference from their own entry.
+  const [ref, another] = Object.keys(answer.payload?.viewers ?? {});
+  if (ref && !another) zone.REF = ref;
   liveUpdate(answer);
   openAddressedPage();
   openAddressedHome();

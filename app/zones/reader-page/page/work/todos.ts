@@ -57,7 +57,7 @@ export function todosCard(account?: WorkAccount): Markup {
     : wzTodoListHtml([...todos, ...suggested], week);
   const chosen =
     !account && choice('cid', 'Account', [['', 'No account'], ...accounts.map(({ cid, name }): [string, string] => [cid, name])]);
-  const adding = inRow(input('text', 'Add a to-do…', { maxlength: 300 }), input('due', 'Due', { type: 'date' }), chosen, submit('Add'));
+  const adding = inRow(input('text', 'Add a to-do…', { maxlength: 200 }), input('due', 'Due', { type: 'date' }), chosen, submit('Add'));
   return card('To-dos', [list, form(act('wzTodoAdd', element), [hidden('fixed', account?.cid ?? ''), adding])]);
 }
 
