@@ -1,7 +1,7 @@
 import type { BaseRecord } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
 import type { Block } from '#zones/hub/shared/blocks.ts';
-import type { PublishedComponent } from '#zones/hub/shared/component.ts';
+import type { Component, PublishedComponent } from '#zones/hub/shared/component.ts';
 import type { AccountCall, AccountThread } from '#zones/hub/shared/material.ts';
 import type { TeamPerson, TimelineEvent } from '#zones/hub/shared/payload.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
@@ -33,7 +33,7 @@ export interface Prefill {
   room?: Zone;
   /** What a new zone starts with. */
   start: Block[];
-  components: PublishedComponent[];
+  components: (PublishedComponent & Partial<Pick<Component, 'scope'>>)[];
   calls: AccountCall[];
   threads: AccountThread[];
   autoSteps: TimelineEvent[];

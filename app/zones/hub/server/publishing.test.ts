@@ -176,7 +176,7 @@ test('a payload gets the account’s material, and two presses make one zone', a
   await store.put('note', { id: 'n1', ...on, title: 'Kick-off', isTranscript: true, date: '2026-03-04', text: 'Hello' });
   await store.put('note', { id: 'n2', ...on, title: 'Price floor', isTranscript: true, internal: true, date: '2026-03-05' });
   await store.put(tableName('room_draft'), { id: 'd1', ...on, variant: '' });
-  for (const scope of ['all', 'internal'])
+  for (const scope of ['all', 'aud', 'internal'])
     await app.use(components).upsertComponent({ entityId: 'Comp-1', kind: 'Table', provider: scope, scope, data: { rows: [['a']] } });
 
   const threadKeys = (await app.use(zoneMaterial)._roomEntityEmails('company', 'Comp-1')).map(({ key }) => key);

@@ -279,7 +279,14 @@ export async function _adSave(pressed: HTMLButtonElement): Promise<void> {
   if (!answer.ok) return fault?.replaceChildren(answer.error || 'Could not save.');
   tell('success', 'Data added', 'It’s now available in the zone’s “From your account” picker.');
   if (_AD.entityId !== entityId) return;
-  Object.assign(_AD, { [kind]: emptyForms()[kind], title: '', editingId: '', raw: undefined });
+  // What is typed next did not come with the document.
+  Object.assign(_AD, {
+    [kind]: emptyForms()[kind],
+    title: '',
+    editingId: '',
+    raw: undefined,
+    ...(raw !== undefined && { provider: byHand }),
+  });
   untouched = typedNow();
   await _adLoadList();
   _adRender();

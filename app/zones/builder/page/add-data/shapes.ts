@@ -8,6 +8,6 @@ export const shapeLabels: Readonly<Record<ComponentKind, string>> = {
 };
 export const scopeLabels: Readonly<Record<string, string>> = {
   all: 'Every zone of this record',
-  aud: 'Only for the readers you choose',
+  aud: 'Only sections for chosen readers',
   internal: 'Only zones for your own team',
 };

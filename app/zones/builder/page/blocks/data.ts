@@ -3,17 +3,17 @@ import { ask } from '#core/page/ask.ts';
 import { call, checked, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, pill } from '#core/page/kit.ts';
-import { importReport, type PublishedComponent } from '#zones/hub/shared/component.ts';
-import { readPrefill } from '../../shared/routes.ts';
+import { importReport } from '#zones/hub/shared/component.ts';
+import { readPrefill, type Prefill } from '../../shared/routes.ts';
 import { shapeLabels } from '../add-data/shapes.ts';
 import { editors } from '../kinds.ts';
 import { _roomState, chooseFile, editBlock, tell, zoneKey } from '../state.ts';
 
-function pickerRow(id: string, one: PublishedComponent, picked: readonly string[]): Html {
+function pickerRow(id: string, one: Prefill['components'][number], picked: readonly string[]): Html {
   const day = one.generatedAt && new Date(one.generatedAt).toLocaleDateString(undefined, { month: 'short', day: 'numeric' });
   const name = [one.title || 'Component', one.provider].filter(Boolean).join(' · ');
   return html`<label class="tick rb-pick"><input type="checkbox" class="chk" ${picked.includes(one.id) && 'checked'} onchange="${call('_rbComponent', id, one.id, checked)}" />
-    <span class="grow cut">${name}</span>${pill(shapeLabels[one.kind] ?? one.kind, 'muted')}${day && html`<span class="sm muted"> · ${day}</span>`}</label>`;
+    <span class="grow cut">${name}</span>${pill(shapeLabels[one.kind] ?? one.kind, 'muted')}${day && html`<span class="sm muted"> · ${day}</span>`}${one.scope === 'aud' && pill('only for chosen readers', 'muted')}</label>`;
 }
 
 export function _rbComponent(id: string, componentId: string, isOn: boolean): void {

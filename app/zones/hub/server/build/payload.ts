@@ -5,7 +5,7 @@ import { isTableName } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import type { Block, PublishedThread } from '../../shared/blocks.ts';
+import { hasAudience, type Block, type PublishedThread } from '../../shared/blocks.ts';
 import { publishedComponent } from '../../shared/component.ts';
 import { cut } from '../../shared/cut.ts';
 import type { AccountThread } from '../../shared/material.ts';
@@ -73,16 +73,18 @@ function makeResolver(app: App, { entityType = '', entityId, variant }: PublishB
       : [];
   }
 
-  async function componentsFor(ids: string[]): Promise<Block['items']> {
+  async function componentsFor(block: Block): Promise<Block['items']> {
+    const { componentIds: ids = [] } = block;
     const all = ids.length ? await (found ??= readComponents()) : [];
-    // Only a zone for colleagues shows what is kept to the team.
-    return all.filter(({ id, scope }) => ids.includes(id) && (scope !== 'internal' || variant)).map(publishedComponent);
+    // Only a zone for colleagues shows what is kept to the team, and only a section for chosen readers what is for such.
+    const isFor = { all: true, aud: hasAudience(block), internal: Boolean(variant) };
+    return all.filter(({ id, scope = 'all' }) => ids.includes(id) && isFor[scope]).map(publishedComponent);
   }
 
   async function resolved(block: Block): Promise<Block> {
-    const { kind, threadKeys = [], componentIds = [], body, quoteFields, quoteGroups } = block;
+    const { kind, threadKeys = [], body, quoteFields, quoteGroups } = block;
     if (kind === 'emails') return { ...block, threads: await threadsFor(threadKeys) };
-    if (kind === 'component') return { ...block, items: await componentsFor(componentIds) };
+    if (kind === 'component') return { ...block, items: await componentsFor(block) };
     if (kind === 'form' && body?.trim()) return { ...block, ...formOf(body) };
     if (!quoteFields) return structuredClone(block);
     const { fields, groups } = _qfTrim(quoteFields, cut, where, quoteGroups, app.log);
