@@ -57,6 +57,11 @@ export const contactIdOf = (contact: Contact): string => firstText(contact, 'con
 export const contactName = (contact: Contact): string => personName(contact) || contact.email || contactIdOf(contact);
 export const accountName = (room: SharedRoom): string => room.title || room.entityName || 'Account';
 
+/** The people that an account is shared with. */
+export function namesIn({ collaborators = [] }: SharedRoom): string {
+  return collaborators.flatMap(({ name, email }) => name || email || []).join(', ');
+}
+
 /** `waiting` is that of a share's answer: true, or the addresses. */
 export function _zvE2eWaitingToast(waiting?: unknown): void {
   const who = Array.isArray(waiting) ? waiting.join(', ') : waiting && 'The recipient';

@@ -8,6 +8,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { recordLinks } from '#book/records/shared/link-routes.ts';
 import { type Collaborator, roomOf } from '../shared/room-view.ts';
 import { type SharedRoom, sharedRooms, type ZoneShare, zoneShares } from '../shared/share-routes.ts';
+import { namesIn } from './pieces.ts';
 import { isSender } from './view/identity.ts';
 
 declare module '#core/page/sections.ts' {
@@ -24,13 +25,6 @@ function reaches({ collaborators = [] }: SharedRoom, name: string, people: Reado
   return collaborators.some(
     ({ company, contactId }) => (company && company.toLowerCase() === name.toLowerCase()) || (contactId && people.has(contactId)),
   );
-}
-
-function namesIn({ collaborators = [] }: SharedRoom): string {
-  return collaborators
-    .map(({ name, email }) => name || email)
-    .filter(Boolean)
-    .join(', ');
 }
 
 function roomRow(room: SharedRoom): Html {

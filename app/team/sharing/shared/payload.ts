@@ -56,8 +56,9 @@ function projectValue(path: string, value: unknown): unknown {
 }
 
 /** `allowed` stands in for the type's own list, where the owner picked the fields. */
-/** What the account uses is kept by category; in a room it is a list. */
+/** What the account uses is kept by category; in a room it is a list. Who wrote something is told there under one name. */
 function valueOf(record: Fields, field: string): unknown {
+  if (field === 'author') return firstText(record, 'author', 'createdBy');
   return field === 'tech_stack' ? [...Object.values(techStackOf(record)), oldTechText(record)].flatMap(_splitTech) : record[field];
 }
 

@@ -140,7 +140,8 @@ export const readRoom: Route<OfRoom, Done & { room: SharedRoom; nodes: SharedNod
 
 export const stoppedRooms: Route<object, Done & { rooms: SharedRoom[] }> = route('GET', '/api/shared/rooms/stopped');
 export const stopRoom: Route<OfRoom, Done> = route('POST', '/api/shared/room/delete');
-export const restoreRoom: Route<OfRoom, Done> = route('POST', '/api/shared/room/restore');
+/** One that the user shared goes out again at once; what somebody else shared comes with their next push. */
+export const restoreRoom: Route<OfRoom, Done & Partial<Delivery>> = route('POST', '/api/shared/room/restore');
 
 export interface AcceptResult {
   accountsCreated: number;

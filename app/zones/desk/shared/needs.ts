@@ -15,8 +15,8 @@ const NEW_KINDS = new Map<string, NeedType>([
 /** A step that was unticked waits for nothing, nor does a home that nobody wants to see any more. */
 const canBeUndone = new Set(['task', 'see']);
 
-export function needOf({ kind, answered, threadTail, quoteOpen, isNew, done, asks, text = '' }: ZoneEvent): NeedType | undefined {
-  if (asks === false) return undefined;
+export function needOf({ kind, answered, threadTail, quoteOpen, isNew, done, asks, isTheirs, text = '' }: ZoneEvent): NeedType | undefined {
+  if (asks === false || isTheirs) return undefined;
   if (kind === 'question') return !answered && threadTail !== false ? 'question' : undefined;
   if (kind === 'quote') return quoteOpen ? 'pricing' : undefined;
   const type = isNew && (done || !canBeUndone.has(kind)) ? NEW_KINDS.get(kind) : undefined;

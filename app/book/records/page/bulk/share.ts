@@ -12,9 +12,10 @@ export function _etShareSelected(type: string): void {
   const { items } = _getSelectionForType(type);
   const idField = _entityRenderOpts[type]?.idField;
   if (!items.length) return void showToast('Select some rows first');
+  // A row holds only what its columns show, so the record itself is what goes.
   const given = items.map((row): ShareItem => {
     const entityId = idOf(row, idField);
-    return { entityType: type, entityId, entityLabel: displayName(type, row) || entityId, payload: row };
+    return { entityType: type, entityId, entityLabel: displayName(type, row) || entityId, payload: null };
   });
   const [only] = given;
   if (given.length > 1) on.openShareModalBulk(given, `${given.length} ${wordFor(type, given.length)}`);

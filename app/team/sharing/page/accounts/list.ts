@@ -23,7 +23,7 @@ import {
   type ZoneShare,
 } from '../../shared/share-routes.ts';
 import { repin } from '../../shared/transport-routes.ts';
-import { accountName, closeDialog, draw, say, showDialog } from '../pieces.ts';
+import { accountName, closeDialog, draw, namesIn, say, showDialog, tellUndelivered } from '../pieces.ts';
 import { _saRoomAccepted, countsOf, groupRooms, type Group, type Grouped } from './groups.ts';
 import { markSeen, seenKey } from '../view/chat-badge.ts';
 
@@ -219,8 +219,10 @@ export function _saSelect(roomId: string, isTicked: boolean): void {
 export async function _saStoppedNote(mount: HTMLElement): Promise<void> {
   const read = await ask(stoppedRooms, {});
   if (!read.ok || !read.rooms.length) return;
-  const rows = read.rooms.map(({ id, title, ownerEmail, deletedAt }) => {
-    const words = (title || '(untitled)') + phrase(' · from ', ownerEmail) + phrase(' · stopped ', nearDay(deletedAt));
+  const rows = read.rooms.map((room) => {
+    const { id, title, ownerEmail, mine, deletedAt } = room;
+    const party = mine ? phrase(' · shared with ', namesIn(room)) : phrase(' · from ', ownerEmail);
+    const words = (title || '(untitled)') + party + phrase(' · stopped ', nearDay(deletedAt));
     return html`<div class="sa-stopped-row"><span class="cut grow">${words}</span>${button({ label: 'Allow again', small: true, press: call('_saRestoreRoom', id) })}</div>`;
   });
   const fold = html`<details class="sa-stopped" ${kept(foldKey) === '1' && 'open'}><summary>Stopped shares (${rows.length})</summary>
@@ -233,7 +235,11 @@ export async function _saStoppedNote(mount: HTMLElement): Promise<void> {
 export async function _saRestoreRoom(roomId: string): Promise<void> {
   const answer = await ask(restoreRoom, { roomId });
   if (!answer.ok) return say('error', 'Could not restore', answer.error);
-  say('success', 'Share allowed again', 'It refills when the sender next pushes to it.');
+  const { sentTo } = answer;
+  const again =
+    sentTo === undefined ? 'It refills when the sender next pushes to it.' : `${counted(sentTo, 'person', 'people')} can accept it again.`;
+  say('success', 'Share allowed again', again);
+  tellUndelivered(answer);
   await loadSharedAccounts();
 }
 

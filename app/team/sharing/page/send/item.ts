@@ -15,7 +15,7 @@ import { plainName } from '../../shared/plain-name.ts';
 import { isAccountShare } from '../../shared/room-rules.ts';
 import { pushRoomItem, saveShareSettings, sharedRooms, type SharedRoom, type ShareSettings } from '../../shared/share-routes.ts';
 import { plainAddress } from '../../shared/transport.ts';
-import { box, closeDialog, say, showDialog, tellUndelivered } from '../pieces.ts';
+import { box, closeDialog, namesIn, say, showDialog, tellUndelivered } from '../pieces.ts';
 import { _ensureMyIdentity } from '../view/identity.ts';
 
 export interface ItemToShare extends Omit<Shareable, 'rootType'> {
@@ -48,9 +48,10 @@ export function _shareKindLabel(kind = ''): string {
   return kindLabels.get(kind) ?? kind.charAt(0).toUpperCase() + kind.slice(1);
 }
 
-export function _shareRoomWho({ mine, ownerName, ownerEmail, collaborators = [] }: SharedRoom): string {
+export function _shareRoomWho(room: SharedRoom): string {
+  const { mine, ownerName, ownerEmail } = room;
   if (mine === false) return `Shared by ${ownerName ? `${ownerName} (${ownerEmail})` : ownerEmail || 'somebody else'}`;
-  return `Shared with ${collaborators.flatMap(({ name, email }) => name || email || []).join(', ') || 'nobody yet'}`;
+  return `Shared with ${namesIn(room) || 'nobody yet'}`;
 }
 
 /** Throws when the rooms can't be read. */

@@ -28,7 +28,7 @@ const input = (selector: string): HTMLInputElement => document.querySelector(sel
 
 async function open(more: object = {}): Promise<void> {
   const room = { id: 'r1', title: 'Marsvik', ownerEmail: 'ANN@quill.example', nodes, ...more };
-  Object.assign(answers, { '/api/entity/shared_room/r1': { ok: true, record: room }, '/api/shared/room': { ok: true, room, nodes } });
+  answers['/api/shared/room'] = { ok: true, room, nodes };
   await on.loadSharedRoom('r1');
 }
 async function reply(answer: 'yes' | 'no', always = false): Promise<void> {
@@ -57,6 +57,15 @@ test('Cancel saves nothing and keeps the text; a refusal is told; after "always"
   await on._roomAddNoteInline('r1');
   expect(sentTo(pushPath)[1]).toMatchObject({ entityType: 'note', record: { text: 'The roof leaks', author: 'Ann', noteType: 'note' } });
   expect(input('#rmNoteBox_r1').value).toBe('');
+});
+
+test('what is typed in a dialog stays there until it is shared', async () => {
+  on._roomAddNote('r1');
+  input('#rmNoteTxt').value = 'Ten minutes of work';
+  await Promise.all([on._roomAddNoteGo('r1'), reply('no')]);
+  expect(input('#rmNoteTxt').value).toBe('Ten minutes of work');
+  await Promise.all([on._roomAddNoteGo('r1'), reply('yes')]);
+  expect([input('#rmNoteTxt'), sentTo(pushPath).length]).toEqual([null, 1]);
 });
 
 test('a second question answers the first with no', async () => {
@@ -130,7 +139,7 @@ test('a portal has tools for its seller, and for the prospect materials that run
 test('what others add shows by itself, but never over what the user is writing', async () => {
   const { refreshOpenRoom } = await import('./load.ts');
   const theirs = { share: 'shared', entityType: 'note', payload: { text: 'From Ben' } };
-  answers['/api/entity/shared_room/r1'] = { ok: true, record: { id: 'r1', nodes: [theirs] } };
+  answers['/api/shared/room'] = { ok: true, room: { id: 'r1' }, nodes: [theirs] };
   for (const typed of ['Half a thought', '']) {
     input('#rmNoteBox_r1').value = typed;
     await refreshOpenRoom();

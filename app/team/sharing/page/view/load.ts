@@ -2,8 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { empty } from '#core/page/kit.ts';
-import { oneRecord } from '#book/records/shared/record-routes.ts';
-import type { SharedRoom } from '../../shared/share-routes.ts';
+import { readRoom, type SharedRoom } from '../../shared/share-routes.ts';
 import { _roomContextHtml, roomBar } from '../accounts/frame.ts';
 import { _roomLifecycleTypes, _roomLoadCardData } from './card-data.ts';
 import { cardContext, contextOf } from './context.ts';
@@ -12,18 +11,18 @@ import { _ensureMyIdentity, isSender } from './identity.ts';
 import { _portalRender, isPortal, sellersPortal } from './portal.ts';
 import { roomTools } from './tools.ts';
 
-/** The place in which a shared view is drawn; on the Shares page, rather than in a record's page that is out of sight. */
+/** The place in which a shared view shows. One that is out of sight is drawn when it is opened again. */
 export function _roomMountFor(roomId: string): HTMLElement | null {
   const places = [...document.querySelectorAll<HTMLElement>(`[data-roomfill="${CSS.escape(roomId)}"]`)];
-  return places.find((place) => place.checkVisibility()) ?? places[0] ?? null;
+  return places.find((place) => place.checkVisibility()) ?? null;
 }
 
 /** Draws a shared view as it is stored now. The page's buttons act on it from then on. */
 export async function loadSharedRoom(roomId: string, mount: HTMLElement | null = _roomMountFor(roomId)): Promise<void> {
   if (!mount) return;
-  const [answer] = await Promise.all([ask(oneRecord, { type: 'shared_room', id: roomId }), _ensureMyIdentity()]);
+  const [answer] = await Promise.all([ask(readRoom, { roomId }), _ensureMyIdentity()]);
   if (!answer.ok) return void (mount.innerHTML = empty({ text: answer.error, alert: true }).text);
-  const room = answer.record as SharedRoom;
+  const room: SharedRoom = { ...answer.room, nodes: answer.nodes };
   const context = contextOf(room);
   if (isPortal(room)) {
     if (isSender(room)) mount.innerHTML = sellersPortal(context).text;
@@ -35,8 +34,8 @@ export async function loadSharedRoom(roomId: string, mount: HTMLElement | null =
   const cards = loaded.filter((entry) => entry.type !== '__pages');
   const layout = _zvRoomOnePage(cards, firstPageOf(loaded));
   await _roomLoadCardData(room, context, _roomLifecycleTypes(layout));
-  // Somebody went back to the record meanwhile, whose page keeps its buttons.
-  if (!mount.isConnected || mount.closest('[hidden]')) return;
+  // Somebody went back to the record or to another page meanwhile, whose buttons act on what stands there.
+  if (!mount.checkVisibility()) return;
   on._entityDetailState = { type, id: roomId, roomId, scope: 'room', record: { ...room }, layout, mountEl: mount };
   mount.innerHTML = html`${roomBar(room)}${roomTools(context)}
     ${on._edViewBoard(layout, cardContext(context))}${_roomContextHtml(room, context.nodes)}`.text;

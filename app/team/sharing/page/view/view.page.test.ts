@@ -34,7 +34,7 @@ beforeEach(() => {
     ],
   };
   Object.assign(answers, {
-    '/api/entity/shared_room/r1': { ok: true, record: structuredClone(room) },
+    '/api/shared/room': { ok: true, room: structuredClone(room), nodes: structuredClone(room.nodes) },
     '/api/entity-layout/follow': { ok: true, following: true },
     '/api/entity-layout': {
       ok: true,
@@ -89,11 +89,14 @@ test('a shared view draws the cards that it can, its pages one below the other',
   expect(on._entityDetailState?.layout?.find(({ type }) => type === 'opportunities')).toMatchObject({ y: 3 });
   const own = (on._entityDetailState = null);
   const late = on.loadSharedRoom('r1', mount);
-  mount.hidden = true;
+  // As a page does that another one takes the place of.
+  mount.style.display = 'none';
   await late;
+  mount.dataset['roomfill'] = 'r1';
+  await on.loadSharedRoom('r1');
   expect(on._entityDetailState).toBe(own);
-  mount.hidden = false;
-  answers['/api/entity/shared_room/r1'] = { ok: false, error: 'It is gone.' };
+  mount.style.display = '';
+  answers['/api/shared/room'] = { ok: false, error: 'It is gone.' };
   await on.loadSharedRoom('r1', mount);
   expect(mount.textContent).toContain('It is gone.');
 });

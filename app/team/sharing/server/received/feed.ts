@@ -85,12 +85,19 @@ async function removeAll({ store }: App, rows: readonly { id: string }[]): Promi
   return rows.length;
 }
 
+async function alertsOf({ store }: App, key: 'shareId' | 'nodeId', id: string): Promise<SharedUpdate[]> {
+  return (await store.find('shared_update')).filter(({ details }) => typeof details === 'object' && details?.[key] === id);
+}
+
 export async function _clearShareAlert(app: App, shareId: string): Promise<number> {
-  const all = await app.store.find('shared_update');
-  return removeAll(
-    app,
-    all.filter(({ details }) => typeof details === 'object' && details?.['shareId'] === shareId),
-  );
+  return removeAll(app, await alertsOf(app, 'shareId', shareId));
+}
+
+/** The feed says of an item what it says now; nothing of one that was taken out. */
+export async function retellItem(app: App, nodeId: string, message?: string): Promise<void> {
+  const told = await alertsOf(app, 'nodeId', nodeId);
+  if (message === undefined) await removeAll(app, told);
+  else for (const { id, details } of told) await app.store.patch('shared_update', id, { details: { ...(details as Fields), message } });
 }
 
 function unread({ store }: App): { id: string; createdAt: string }[] {

@@ -7,6 +7,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { isTableName, newId } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { _shareProjectPayload } from '../../shared/payload.ts';
 import { acceptItem, createShare, dismissShare, shareInbox, type ReceivedShare } from '../../shared/received.ts';
 import { plainAddress, type TransportRecord } from '../../shared/transport.ts';
 import { connectWithSender } from '../connections.ts';
@@ -85,8 +86,10 @@ export const answerReceived: Answered[] = [
       const { toEmail, entityType, entityId } = item;
       if (!isFullAddress(toEmail)) throw new Refusal('Enter a whole email address.');
       if (!travelsAlone(app, entityType)) throw new Refusal('Records of that kind can’t be shared.');
-      const payload = item.payload ?? (isTableName(entityType) ? app.store.get(entityType, entityId) : null);
-      if (!payload) throw new Refusal('That record is not on file any more.');
+      const record = item.payload ?? (isTableName(entityType) ? app.store.get(entityType, entityId) : null);
+      if (!record) throw new Refusal('That record is not on file any more.');
+      // What the user's own side thinks of an account or a person stays here, as in a shared account.
+      const payload = _shareProjectPayload(entityType, { ...record });
       needTransport(app);
       try {
         return { ok: true, ...(await app.use(transport).shareHubPush({ ...item, payload, kind: 'shared_item', id: newId('Share-', 12) })) };

@@ -74,6 +74,19 @@ test('a shared record lights the signal, is added once, and what was dismissed s
   expect([await ben.api(shareInbox, {}), ben.store.count('shared_update')]).toMatchObject([{ items: [] }, 0]);
 });
 
+test('a record that goes by its id is whole, but for what its owner’s side thinks of it', async () => {
+  await using world = await startWorld(features, [annAt, benAt]);
+  const [ann, ben] = world.installs;
+  await takeIn(ann, ben);
+  await ann.store.put('company', { id: 'mars', companyName: 'Marsvik', companyPhone: '555', rating: 12, orgMap: { people: [] } } as object);
+  const item = { entityType: 'company', entityId: 'mars', entityLabel: 'Marsvik', payload: null };
+  await askSelf(ann, createShare, { ...item, toEmail: benAt });
+  const [share] = (await askSelf(ben, shareInbox, {})).items;
+  const { payload = {} } = ben.store.get('shared_with_me', share!.id)!;
+  expect(payload).toMatchObject({ companyName: 'Marsvik', companyPhone: '555' });
+  expect(['rating', 'orgMap'].filter((key) => key in payload)).toEqual([]);
+});
+
 test('a zone is taken back by who shared it, and by nobody else', async () => {
   await using world = await startWorld(features, [annAt, benAt, cyAt]);
   const [ann, ben, cy] = world.installs;

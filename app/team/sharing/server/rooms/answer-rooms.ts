@@ -125,18 +125,19 @@ async function stop(app: App, roomId: string): Promise<void> {
 }
 
 /** The sender is asked to push it again; where that is the user, it starts anew from their record. */
-async function restore(app: App, roomId: string): Promise<void> {
+async function restore(app: App, roomId: string): Promise<Partial<Delivery>> {
   const room = app.store.get('shared_room', roomId);
   if (!room) throw new Refusal('That share is not here any more.');
-  if (!isStopped(room)) return;
+  if (!isStopped(room)) return {};
   const allowed = { deleted: undefined, deletedAt: undefined };
   if (!_roomOwnedByMe(room, app.loadConfig())) {
     await app.store.patch('shared_room', roomId, allowed);
-    return void (await tellOwner(app, room, { news: 'restored' }));
+    await tellOwner(app, room, { news: 'restored' });
+    return {};
   }
   const { rootType = 'company', rootOriginId = '' } = room;
   const nodes = [newNode(app, 'shared', rootType, rootRecord(app, rootType, rootOriginId))];
-  await changeAndSend(app, room, {
+  return changeAndSend(app, room, {
     ...allowed,
     nodes,
     sharedFields: undefined,
@@ -198,7 +199,7 @@ export const answerRooms: Answered[] = [
     return { ok: true, result };
   }),
   answer(stopRoom, { roomId }, (sent, app) => stop(app, sent.roomId).then(() => done)),
-  answer(restoreRoom, { roomId }, (sent, app) => restore(app, sent.roomId).then(() => done)),
+  answer(restoreRoom, { roomId }, async (sent, app) => ({ ok: true, ...(await restore(app, sent.roomId)) })),
   answer(saveShareSettings, { roomId, shareSettings, sharedFields: z.array(z.string()).optional() }, async (sent, app) => {
     if (sent.sharedFields) await shareFields(app, sent.roomId, sent.sharedFields);
     if (sent.shareSettings) await app.store.patch('shared_room', liveRoom(app, sent.roomId).id, { shareSettings: sent.shareSettings });

@@ -16,7 +16,7 @@ import type { SharedNode, TeamMember } from '../../shared/room-view.ts';
 import type { SharedRoom } from '../../shared/share-routes.ts';
 import { plainAddress, type TransportRecord } from '../../shared/transport.ts';
 import type { TransportKind } from '../door.ts';
-import { _clearShareAlert, announce } from '../received/feed.ts';
+import { _clearShareAlert, announce, retellItem } from '../received/feed.ts';
 import { _fanoutRoomChange, myAddress, othersIn, sendWhole, tellEnded, travelling } from './delivery.ts';
 import { dropItem, storeItem, writeRoot } from './items.ts';
 import { makeRoomNotes } from './room-notes.ts';
@@ -112,9 +112,9 @@ async function takeWhole(app: App, record: TransportRecord, local: SharedRoom | 
   if (!local && isAccountShare(room)) await tell(app, record, room, 'account_shared', room.message ?? '');
 }
 
-function tell(app: App, record: TransportRecord, room: SharedRoom, actionType: string, message: string): Promise<void> {
+function tell(app: App, record: TransportRecord, room: SharedRoom, actionType: string, message: string, nodeId = ''): Promise<void> {
   const about = { entityType: 'shared_room', entityId: room.id, entityLabel: room.title ?? '' };
-  return announce(app, record, { actionType, ...about, details: { message, shareId: room.id } });
+  return announce(app, record, { actionType, ...about, details: { message, shareId: room.id, ...(nodeId && { nodeId }) } });
 }
 
 /** On a room of the user's own a participant may accept it, ask for it again, or ask for access for people of their side. */
@@ -180,7 +180,8 @@ async function takeItem(record: TransportRecord, app: App): Promise<void> {
   // The filing gives a payload of its own only where it made a document.
   const hasFile = filed !== item && filed.payload?.['id'] !== item.payload?.['id'];
   await storeItem(app, room.id, hasFile ? { ...filed, hasFile } : filed);
-  if (!held) await tell(app, record, room, `${item.entityType}_shared`, item.label ?? '');
+  if (held) await retellItem(app, sent.id, item.label ?? '');
+  else await tell(app, record, room, `${item.entityType}_shared`, item.label ?? '', sent.id);
 }
 
 async function takeRemoval(record: TransportRecord, app: App): Promise<void> {
@@ -189,6 +190,7 @@ async function takeRemoval(record: TransportRecord, app: App): Promise<void> {
   const held = room.nodes?.find(({ id }) => id === nodeId);
   if (from !== authorityOf(room) && held?.sharedBy !== from) return drop(app, record, 'the item is somebody else’s');
   await dropItem(app, room.id, nodeId);
+  await retellItem(app, nodeId);
 }
 
 export const roomKinds: Record<string, TransportKind> = {

@@ -67,7 +67,11 @@ export async function copyToOwn(app: App, room: SharedRoom, merge: boolean): Pro
       id = (await copy(node, onRoot)).id;
       result.contacts++;
     } else if (entityType === 'activity' && !copied(node)) {
-      const activity = await app.use(notes).addActivityToEntity(rootType, rootId, { ...ownFields(payload), ...stamps } as object);
+      const activity = await app.use(notes).addActivityToEntity(rootType, rootId, {
+        ...ownFields(payload),
+        ...stamps,
+        createdBy: firstText(payload, 'author') || node.sharedBy,
+      } as object);
       if (activity) await remember(node, activity.id);
     } else if (node.hasFile) id = firstText(payload, 'id');
     if (id && rootId) await store.link(rootId, id);

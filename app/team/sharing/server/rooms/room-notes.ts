@@ -69,7 +69,8 @@ export function makeRoomNotes(app: App): RoomNotes {
     const date = firstText(payload, 'createdAt') || item.sharedAt || new Date(app.now()).toISOString();
     // Whoever shares the account reads it there, so it is none of the user's own.
     const shared = { sharedFromNode: id, sharedFromRoom: room.id, sharedRoomIds: [room.id], sharedToRoom: true };
-    const note = { ...said, ...shared, id: newId('Note-', 8), origin, createdAt: date, date };
+    const createdBy = said.author || item.sharedBy;
+    const note = { ...said, ...shared, id: newId('Note-', 8), origin, createdAt: date, date, createdBy };
     return app.use(notes).addNoteToEntity(room.rootType, root.id, note);
   }
 

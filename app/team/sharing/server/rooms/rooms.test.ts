@@ -12,6 +12,7 @@ import { startWorld } from '../../../../../services/cloud/testing.ts';
 import { removeRoomItem } from '../../shared/room-view.ts';
 import * as routes from '../../shared/share-routes.ts';
 import { transport } from '../door.ts';
+import { _suExtractMessage } from '../received/feed.ts';
 
 const [annAt, benAt, cyAt] = ['ann@quill.example', 'ben@birch.example', 'cy@other.example'];
 
@@ -119,14 +120,18 @@ test('a note that was typed in a shared account is corrected there, leaves it, a
   await pushNote(ann, roomId, 'Call them');
   await takeIn(ben);
   const [margin, copy] = [ann.store.getAll('note')[0]!, ben.store.getAll('note')];
+  expect(copy.map(({ createdBy }) => createdBy)).toEqual([annAt, annAt]);
+  const toldOf = (): unknown[] => ben.store.getAll('shared_update').map((row) => _suExtractMessage(row));
+  expect(toldOf()).toEqual(['At 40% margin', 'Call them']);
   await ann.store.patch('note', margin.id, { text: 'A good offer' });
   const again = (app: TestApp, record: object): Promise<unknown> =>
     app.api(routes.pushRoomItem, { roomId, entityType: 'note', record: { ...record } });
   expect(await again(ann, ann.store.get('note', margin.id)!)).toMatchObject({ ok: true });
   expect(await again(ben, copy[1]!)).toMatchObject({ ok: false });
   await takeIn(ben);
-  expect([labelsIn(ben, roomId), notesOf(ben)]).toEqual([
+  expect([labelsIn(ben, roomId), notesOf(ben), toldOf()]).toEqual([
     ['Marsvik', 'Ida', 'A good offer', 'Call them'],
+    ['A good offer', 'Call them'],
     ['A good offer', 'Call them'],
   ]);
 
@@ -134,7 +139,7 @@ test('a note that was typed in a shared account is corrected there, leaves it, a
   await ann.store.patch('note', margin.id, { internal: true });
   await vi.waitFor(async () => {
     await takeIn(ben);
-    expect(labelsIn(ben, roomId)).toEqual(['Marsvik', 'Ida', 'Call them']);
+    expect([labelsIn(ben, roomId), toldOf()]).toEqual([['Marsvik', 'Ida', 'Call them'], ['Call them']]);
   });
   await askSelf(ann, routes.saveShareSettings, { roomId, sharedFields: ['companyPhone'] });
   await takeIn(ben);

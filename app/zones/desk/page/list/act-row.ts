@@ -48,18 +48,18 @@ function conversation({ roomId = '', at, name = '', text = '', thread: given, an
 }
 
 function contentOf(item: ZoneEvent): Html {
-  const { kind, roomId = '', at, text, fields = {} } = item;
-  if (kind === 'question' && item.threadTail !== false) return conversation(item);
-  if (kind === 'quote') return on._quoteRowHtml(item);
+  const { kind, roomId = '', at, text, fields = {}, isTheirs } = item;
+  if (!isTheirs && kind === 'question' && item.threadTail !== false) return conversation(item);
+  if (!isTheirs && kind === 'quote') return on._quoteRowHtml(item);
   const reply = button({ label: 'Reply', small: true, kind: 'line', press: call('_saRiReply', roomId, at, element) });
   return html`${text && html`<p>${text}</p>`}${Object.entries(fields).map(([field, value]) => html`<p><span class="muted">${field}:</span> ${value}</p>`)}
-    ${repliable.has(kind) && box(boxId('R', roomId, at), 'Reply on the zone', reply)}`;
+    ${!isTheirs && repliable.has(kind) && box(boxId('R', roomId, at), 'Reply on the zone', reply)}`;
 }
 
 export function actRow(item: ZoneEvent): Html {
-  const { kind, roomId = '', roomName, at, isNew, answered, threadTail, quoteOpen } = item;
+  const { kind, roomId = '', roomName, at, isNew, answered, threadTail, quoteOpen, isTheirs } = item;
   const name = item.name?.trim() || 'Someone';
-  const waits = kind === 'question' ? !answered && threadTail !== false : quoteOpen;
+  const waits = !isTheirs && (kind === 'question' ? !answered && threadTail !== false : quoteOpen);
   const remove = button({
     label: '✕',
     small: true,
@@ -70,6 +70,6 @@ export function actRow(item: ZoneEvent): Html {
   return html`<div class="zone-act" data-ri="${roomId}|${at}">${avatar({ name, size: 20 })}<div class="grow">
     <div class="row"><b data-who>${name}</b><span class="muted cut" data-where>${roomName}</span>${_zvZoneActPill(item)}
       <span class="cut">${verbOf(item)}${!item.did && phrase(': ', subjectOf(item))}</span>${waits ? pill('Waiting', 'amber') : isNew && kind !== 'view' && pill('New')}
-      <span class="grow"></span><span class="num sm muted">${_saRiWhen(at)}</span>${remove}</div>
+      <span class="grow"></span><span class="num sm muted">${_saRiWhen(at)}</span>${!isTheirs && remove}</div>
     ${contentOf(item)}</div></div>`;
 }

@@ -55,7 +55,7 @@ export function unpublishedZones(): ZoneRow[] {
 function activityOf(zone: ZoneRow, items: ZoneEvent[]): Html {
   const { id } = zone;
   const [segment, waiting] = [
-    _saRoomSeg[id] ?? 'todo',
+    _saRoomSeg[id] ?? (zone.teamZone ? 'all' : 'todo'),
     items.filter((item) => needOf({ ...item, isNew: item.isNew || wasNew.has(item.at) })),
   ];
   const offered = [

@@ -9,7 +9,7 @@ const most = 200;
 
 /** Whether an event is among those that a filter names: what waits, what is new, or one kind. */
 function passes(event: ZoneEvent, filter: string): boolean {
-  if (filter === 'unanswered') return event.kind === 'question' && !event.answered;
+  if (filter === 'unanswered') return event.kind === 'question' && !event.answered && !event.isTheirs;
   if (filter === 'new') return event.kind !== 'view' && event.isNew === true;
   return !filter || event.kind === filter;
 }

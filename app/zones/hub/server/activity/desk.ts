@@ -52,7 +52,8 @@ export function makeZoneDesk(app: App): ZoneDesk {
 
   function eventsOf(zone: Zone, acts: Act[]): ZoneEvent[] {
     const { id: roomId, entityType, entityId = '', variant, url, title, entityName } = zone;
-    const own = { roomId, roomName: title || entityName || '', entityType: entityType || 'company', entityId, variant, url };
+    const place = { roomId, roomName: title || entityName || '', entityType: entityType || 'company', entityId, variant, url };
+    const own = { ...place, ...(zone.teamZone && { isTheirs: true }) };
     const questions = acts.filter(({ kind }) => kind === 'question');
     return acts.map((act) => ({
       ...act,
@@ -83,6 +84,7 @@ export function makeZoneDesk(app: App): ZoneDesk {
         published: isLive(zone),
         lastActivityAt: newestAt(acts),
         ..._roomEngagement(zone, onlooker),
+        ...(zone.teamZone && { unanswered: 0 }),
       });
       events.push(eventsOf(zone, acts));
     });
