@@ -125,10 +125,10 @@ type Sent = Done & Delivery;
 type OfRoom = { roomId: string };
 
 /** Shares a record in a new account, or adds the recipients to the one that the user has of it. */
-export const createRoom: Route<NewShare, Sent & { roomId: string; room: { id: string }; id: string; mailErrors: string[] }> = route(
-  'POST',
-  '/api/shared/room/create',
-);
+export const createRoom: Route<
+  NewShare,
+  Sent & { roomId: string; room: { id: string }; id: string; mailErrors: string[]; unreachable: string[] }
+> = route('POST', '/api/shared/room/create');
 export type PreviewSections = Record<'context' | 'shared' | 'provisioned', { entityType: string; label: string }[]>;
 export const previewShare: Route<ShareRequest, Done & { sections: PreviewSections; warnings: string[] }> = route(
   'POST',

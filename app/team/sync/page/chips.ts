@@ -154,8 +154,10 @@ const choices = [
 /** The control behind a chip. An audience is its account's, and counts for everything under it. */
 export async function _rsSharePop(chip: HTMLElement): Promise<void> {
   const [type = '', id = ''] = chip.dataset['rsShare']?.split('|') ?? [];
-  const reach = await ask(recordReach, { type, id });
+  const [reach, status] = await Promise.all([ask(recordReach, { type, id }), ask(syncStatus, {})]);
   if (!reach.ok) return say('error', 'Shared records', reach.error);
+  // Somebody may have joined since this window was opened.
+  if (status.ok) members = status.members;
   const { audience, keptOff, paired } = reach;
   if (!paired) return removeChips();
   const now = keptOff || !audience ? 'me' : audience === 'org' ? 'org' : 'some';

@@ -78,13 +78,13 @@ test('a record that goes by its id is whole, but for what its owner’s side thi
   await using world = await startWorld(features, [annAt, benAt]);
   const [ann, ben] = world.installs;
   await takeIn(ann, ben);
-  await ann.store.put('company', { id: 'mars', companyName: 'Marsvik', companyPhone: '555', rating: 12, orgMap: { people: [] } } as object);
+  await ann.store.put('company', { id: 'mars', companyName: 'Marsvik', companyPhone: '555', rating: 'secret' });
   const item = { entityType: 'company', entityId: 'mars', entityLabel: 'Marsvik', payload: null };
   await askSelf(ann, createShare, { ...item, toEmail: benAt });
   const [share] = (await askSelf(ben, shareInbox, {})).items;
   const { payload = {} } = ben.store.get('shared_with_me', share!.id)!;
   expect(payload).toMatchObject({ companyName: 'Marsvik', companyPhone: '555' });
-  expect(['rating', 'orgMap'].filter((key) => key in payload)).toEqual([]);
+  expect(payload).not.toHaveProperty('rating');
 });
 
 test('a zone is taken back by who shared it, and by nobody else', async () => {

@@ -70,11 +70,11 @@ function newTo({ nodes: held = [] }: SharedRoom, nodes: readonly SharedNode[]): 
   return nodes.filter((node) => !held.some((one) => one.entityType === node.entityType && one.originRef?.id === node.originRef?.id));
 }
 
-async function create(app: App, request: NewShare): Promise<Delivery & { roomId: string; mailErrors: string[] }> {
+async function create(app: App, request: NewShare): Promise<Delivery & { roomId: string; mailErrors: string[]; unreachable: string[] }> {
   const { rootType, rootId: rootOriginId, message, draft, partnerRef, partnerCompanyId } = request;
   if (!draft) needTransport(app);
   await app.use(installIdentity)._ensureInstallId();
-  const { nodes, recipients, warnings } = buildShareGraph(app, request);
+  const { nodes, recipients, unreachable, warnings } = buildShareGraph(app, request);
   if (!recipients.length && !draft) throw new Refusal(warnings[0] ?? 'No recipient is chosen yet.');
 
   const existing = await roomToJoin(app, request);
@@ -112,7 +112,7 @@ async function create(app: App, request: NewShare): Promise<Delivery & { roomId:
   const marked = new Set(request.recipientMeta.filter((meta) => meta.invite).map(({ email }) => plainAddress(email)));
   const invited = recipients.flatMap(({ email = '' }) => (!draft && marked.delete(email) && !takesPart(room, email) ? [email] : []));
   const mailErrors = (await Promise.all(invited.map((to) => invite(app, to, room, message)))).flat();
-  return { ...delivery, roomId, mailErrors };
+  return { ...delivery, roomId, mailErrors, unreachable };
 }
 
 async function stop(app: App, roomId: string): Promise<void> {

@@ -92,6 +92,8 @@ export interface ShareGraph {
   /** The root comes first. */
   nodes: [SharedNode, ...SharedNode[]];
   recipients: Collaborator[];
+  /** Why some of those who were chosen can't get it. */
+  unreachable: string[];
   warnings: string[];
 }
 
@@ -131,10 +133,11 @@ export function buildShareGraph(app: App, request: ShareRequest): ShareGraph {
 
   const asked = recipientsOf(app, request);
   const recipients = asked.filter((person) => !whyUnreachable(app, person));
+  const unreachable = asked.flatMap((person) => whyUnreachable(app, person) || []);
   const warnings = [
-    ...asked.map((person) => whyUnreachable(app, person)),
+    ...unreachable,
     !asked.length && 'No recipient is chosen yet.',
     !me.company && 'Your organization has no name in Settings, so it is not set up on their side.',
   ];
-  return { nodes, recipients, warnings: warnings.flatMap((warning) => warning || []) };
+  return { nodes, recipients, unreachable, warnings: warnings.flatMap((warning) => warning || []) };
 }

@@ -143,7 +143,9 @@ export async function _rsStatus(app: App): Promise<SyncStatus> {
     const [row] = store.rawAll<{ n: number }>(`SELECT count(*) AS n FROM "${type}" WHERE ${indexedValue('teamSyncOff')} = 1`);
     return sum + (row?.n ?? 0);
   }, 0);
-  const members = view.paired ? await _rsMembers(app) : [];
+  const lately = view.paired ? await _rsMembers(app) : [];
+  // Whoever has invited their first colleague looks for them at once.
+  const members = view.paired && lately.every((member) => member.me) ? await _rsMembers(app, true) : lately;
   const { key: _key, paired, enabled, on, orgId, follows, team, teams, hub, installId: me, send, recv, ...settings } = view;
   return {
     ok: true,
