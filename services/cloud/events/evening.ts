@@ -92,6 +92,8 @@ function giveLinks(
     const before = db.prepare<[string], Host>('SELECT id, name, email FROM event_hosts WHERE token = ?').all(eventToken);
     for (const { id } of before)
       if (!hosts.some((host) => host.id === id)) db.prepare('DELETE FROM event_hosts WHERE token = ? AND id = ?').run(eventToken, id);
+    // Of those whom only the app knows, who cancelled since is expected no more.
+    db.prepare('DELETE FROM event_checkins WHERE token = ? AND changedAt = 0').run(eventToken);
     for (const guest of guests)
       db.prepare('INSERT OR IGNORE INTO event_checkins VALUES (?, ?, ?, 0)').run(eventToken, guest.id, JSON.stringify(unmarked(guest)));
     const save = db.prepare(

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { _evDateOf, _evGcalLink, _evWindowMs } from '../shared/event-clock.ts';
-import { _ceEventFieldList, _evTimeCompose, _evTimeParse, eventTimeText, shownTime, timeFields } from '../shared/event-time.ts';
+import { _ceEventFieldList, _evTimeCompose, _evTimeParse, eventTimeText, shownTime, timeFields, zoneWord } from '../shared/event-time.ts';
 
 const zone = process.env['TZ'];
 beforeEach(() => void (process.env['TZ'] = 'America/Los_Angeles'));
@@ -79,5 +79,15 @@ test('a form shows an event in its own zone, and a new hour stays there unless a
   expect(timeFields(event, '19:00', undefined)).toEqual({ time: '7:00 PM – 9:00 PM' });
   expect(timeFields(event, undefined, 'CET')).toEqual({ time: '6:00 PM – 8:00 PM CET', timeZone: '' });
   expect(timeFields({ time: '5:00 - 6:30 PM' }, '22:45', 'ET')).toEqual({ time: '10:45 PM – 12:15 AM ET' });
-  expect(timeFields({ time: '6:00 PM' }, '19:00', undefined)).toEqual({ time: '7:00 PM ET' });
+  // Without a zone it is meant on this computer's clock, and stays there.
+  expect([shownTime({ time: '6:00 PM' }), timeFields({ time: '6:00 PM' }, '19:00', undefined)]).toEqual([
+    { t: '18:00', z: 'PT' },
+    { time: '7:00 PM PT' },
+  ]);
+  process.env['TZ'] = 'Australia/Sydney';
+  expect([shownTime({ time: '6:00 PM' }), timeFields({ time: '6:00 PM' }, '19:00', undefined)]).toEqual([
+    { t: '18:00', z: '' },
+    { time: '7:00 PM' },
+  ]);
+  expect(['Europe/Oslo', 'Europe/London', 'America/Phoenix'].map((one) => zoneWord(one))).toEqual(['CET', '', '']);
 });

@@ -1,5 +1,7 @@
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { _evZoneOf } from '#outreach/sequences/shared/event-times.ts';
+import { _evTzOffsetMs } from '#outreach/sequences/shared/schedule.ts';
 
 /** The zones that an event's time is offered in. */
 export const eventZones: readonly string[] = ['ET', 'CT', 'MT', 'PT', 'GMT', 'CET', 'UTC'];
@@ -18,20 +20,52 @@ const knownZone = /\b(ET|CT|MT|PT|GMT|UTC)\b/i;
 /** What stands right behind a time, such as `PST` or `CET`, is its zone too. */
 const writtenZone = /\d\s*(?:[apAP][mM])?\s+([A-Z]{2,5})\s*$/;
 
-/** The first time of day in a text, as a picker takes it, and its zone: ET where the text names none. */
-export function _evTimeParse(written: string): { t: string; z: string } {
+interface Picked {
+  /** `HH:MM`, or empty. */
+  t: string;
+  z: string;
+}
+
+/** The first time of day in a text, and the zone that it names. */
+function readTime(written: string): Picked {
   const [, hours = '', minutes = '', half = ''] = clock.exec(written) ?? [];
   const hour = half ? (Number(hours) % 12) + (/p/i.test(half) ? 12 : 0) : Number(hours);
   const [, last = ''] = writtenZone.exec(written) ?? [];
   const zone = /^[AP]M$/.test(last) ? '' : last;
-  return { t: hours && `${String(hour).padStart(2, '0')}:${minutes}`, z: zone || knownZone.exec(written)?.[1]?.toUpperCase() || 'ET' };
+  return { t: hours && `${String(hour).padStart(2, '0')}:${minutes}`, z: zone || knownZone.exec(written)?.[1]?.toUpperCase() || '' };
+}
+
+/** The same as a picker takes it: ET where the text names no zone. */
+export function _evTimeParse(written: string): Picked {
+  const { t, z } = readTime(written);
+  return { t, z: z || 'ET' };
+}
+
+/** How a zone, or this computer's, is written behind a time; empty where events have no word for it. */
+export function zoneWord(timeZone: string = Intl.DateTimeFormat().resolvedOptions().timeZone): string {
+  const year = new Date().getFullYear();
+  const clock = (zone: string): string => [0, 6].map((month) => _evTzOffsetMs(zone, Date.UTC(year, month, 15))).join();
+  return eventZones.find((word) => clock(_evZoneOf({ timezone: word })) === clock(timeZone)) ?? '';
+}
+
+/** What a form shows of a written time. One that names no zone is meant on this computer's clock. */
+export function timeInForm(written: string): Picked {
+  const { t, z } = readTime(written);
+  return { t, z: z || zoneWord() };
+}
+
+/** The zones to pick from beside the one that is shown. This computer's is among them, also where it has no word. */
+export function zoneChoices(shown: string): { value: string; label: string }[] {
+  const words = new Set([...eventZones, shown, zoneWord()]);
+  return [...words].map((value) => ({ value, label: value || 'This computer’s clock' }));
 }
 
 const minutesOf = (time: string): number => Number(time.slice(0, 2)) * 60 + Number(time.slice(3));
 const range = new RegExp(String.raw`${clock.source}\s*(?:[-–—]|to)\s*(${clock.source})`, 'i');
 
 /** A new start for what was written: the end of a range moves along, so that it lasts as long as before. */
-function movedTime(written: string, time: string, zone: string | null): string {
+function movedTime(written: string, time: string, given: string | null): string {
+  const zone = given || null;
   const [, , , half, end = '', , , endHalf] = range.exec(written) ?? [];
   if (!time || !end) return _evTimeCompose(time, zone);
   const start = half || !endHalf ? written : written.replace(clock, (first) => `${first} ${endHalf}m`);
@@ -43,7 +77,7 @@ function movedTime(written: string, time: string, zone: string | null): string {
 
 /** The text for what a form holds now. One that nobody touched stays as it was written, a range or a note in it included. */
 export function eventTimeText(written: string, time: string, zone: string): string {
-  const { t, z } = _evTimeParse(written);
+  const { t, z } = timeInForm(written);
   return t === time && (z === zone || !t) ? written : movedTime(written, time, zone);
 }
 
@@ -81,22 +115,15 @@ export function _ceEventFieldList(defFields: unknown, record: object | null): st
   return list;
 }
 
-/** How a zone, or this computer's, is written behind a time; null where events have no word for it. */
-function zoneWord(timeZone?: string): string | null {
-  const parts = new Intl.DateTimeFormat('en-US', { timeZone, timeZoneName: 'shortGeneric' }).formatToParts(0);
-  const word = parts.find(({ type }) => type === 'timeZoneName')?.value ?? '';
-  return eventZones.includes(word) ? word : null;
-}
-
 /** The field in which a record names its zone; it counts before what stands behind the time. */
 const zoneField = (event: object): string =>
   ['timezone', 'time_zone', 'timeZone'].find((field) => /\/|^[A-Z]{2,3}$/.test(firstText(event, field))) ?? '';
 
 /** The time and the zone that a form shows of an event. */
-export function shownTime(event: object): { t: string; z: string } {
-  const [own, { t, z }] = [zoneField(event), _evTimeParse(firstText(event, _evFieldKeysOf(event).time))];
+export function shownTime(event: object): Picked {
+  const [own, { t, z }] = [zoneField(event), timeInForm(firstText(event, _evFieldKeysOf(event).time))];
   const zone = firstText(event, own);
-  return { t, z: zone.includes('/') ? (zoneWord(zone) ?? zone) : zone || z };
+  return { t, z: zone.includes('/') ? zoneWord(zone) || zone : zone || z };
 }
 
 /** The fields of the record for a time and a zone that were picked in a form; what nobody touched stays. */
@@ -116,6 +143,6 @@ export function startFields(event: object | null, startsAt: string): { [field: s
   const isInstant = /T.*(?:Z|[+-]\d\d:?\d\d)$/.test(startsAt);
   const [day = '', hour = ''] = isInstant ? [localDay(new Date(startsAt)), new Date(startsAt).toTimeString()] : startsAt.split('T');
   const time = hour.slice(0, 5);
-  const words = written && time ? eventTimeText(written, time, _evTimeParse(written).z) : _evTimeCompose(time, zoneWord());
+  const words = written && time ? eventTimeText(written, time, timeInForm(written).z) : _evTimeCompose(time, zoneWord() || null);
   return { [keys.date]: day, [keys.time]: words };
 }

@@ -92,13 +92,18 @@ export const freeing: Retried<EventOperations['unregister'][0]> = {
   },
 };
 
-/** A seat that was given up in a list or by the chat ends the guest's mails too, and is free on the page. What cancels it properly has done so by then. */
-export function followSeat(app: App, lead: Lead, previous: Partial<Lead>): void {
-  const state = registrationState(lead.status);
-  if (!lead.eventId || lead.syncedFromInstall || state === 'registered' || state === registrationState(previous.status)) return;
-  app.after('the mails of a guest who is not coming', settledMs, async () => {
+/**
+ * A seat that was given up in a list or by the chat ends the guest's mails too, and is free on the page. A guest who was entered by hand
+ * is not invited any more. What does this properly has done so by then.
+ */
+export function followSeat(app: App, lead: Lead, previous: Partial<Lead> = {}): void {
+  const [state, isNew] = [registrationState(lead.status), previous.eventId !== lead.eventId];
+  if (!lead.eventId || lead.syncedFromInstall) return;
+  if (isNew ? state === 'unregistered' : state === 'registered' || state === registrationState(previous.status)) return;
+  app.after('the mails of a guest who changed', settledMs, async () => {
     const [now, event] = [app.store.get('lead', lead.id), app.use(eventRecords).byId(lead.eventId ?? '')?.rec];
     if (!event || !now || registrationState(now.status) !== state) return;
+    if (state === 'registered') return void (await cutSends(app, await guestIds(app, now), [event.inviteSeqId ?? ''], 'registered'));
     if (state === 'waitlist') return void (await onWaitlisted(app, now.email ?? '', event));
     await leaveSequences(app, now, event);
     const seat = onPage(now);

@@ -129,7 +129,7 @@ export const events: ServerFeature = {
       const event = _evRecById(app, firstText(record, 'eventId'));
       if (event) await writeAnew(app, event.rec, record.id);
     }
-    if (table === 'lead' && previous) followSeat(app, record as Lead, previous);
+    if (table === 'lead' && action !== 'delete') followSeat(app, record as Lead, previous);
     if (action !== 'delete') return;
     // One that moved to another table is still on file; of two that were merged, the one that stays has the page and the guests.
     if (_evTypeIsEventish(app, table) && !into && !_evRecById(app, record.id)) await _evRecordDeleted(app, record);

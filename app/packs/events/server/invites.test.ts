@@ -42,13 +42,24 @@ test('people are put on the list of any event that is still ahead', async () => 
   await app.close();
 });
 
-test('a guest who is marked as not coming in a list gets no more of the event’s mails', async () => {
+test('a guest who is marked as not coming in a list gets no more of the event’s mails, and one who is entered there no invite', async () => {
   const app = await startTestApp(features);
-  await app.store.put(tableName('marketing_event'), { id: 'e1', name: 'Tasting', date: '2999-05-01', registeredSeqId: 's1' });
+  await app.store.put(tableName('marketing_event'), {
+    id: 'e1',
+    name: 'Tasting',
+    date: '2999-05-01',
+    inviteSeqId: 's0',
+    registeredSeqId: 's1',
+  });
   await app.store.put('lead', { id: 'g1', email: 'guest@marsvik.example', eventId: 'e1', status: 'registered' });
   await app.store.put('scheduled_email', { id: 'r1', contactId: 'g1', sequenceId: 's1', status: 'pending', dueAt: '2999-04-30T09:00:00Z' });
+  await app.store.put('contact', { id: 'c2', email: 'new@marsvik.example' });
+  await app.store.put('scheduled_email', { id: 'i2', contactId: 'c2', sequenceId: 's0', status: 'pending', dueAt: '2999-04-30T09:00:00Z' });
+  // Entered by hand, after the invite was queued.
+  await app.store.put('lead', { id: 'g2', email: 'New@Marsvik.example', eventId: 'e1', status: 'registered' });
   await app.api(saveField, { entityType: 'lead', entityId: 'g1', field: 'status', value: 'unregistered' });
-  await expect.poll(() => app.store.get('scheduled_email', 'r1')?.status, { timeout: 20_000 }).toBe('cancelled');
+  const statuses = () => ['r1', 'i2'].map((id) => app.store.get('scheduled_email', id)?.status);
+  await expect.poll(statuses, { timeout: 20_000 }).toEqual(['cancelled', 'cancelled']);
   await app.close();
 });
 

@@ -46,6 +46,9 @@ export function statusOf(
   return genuineOpens(track) ? 'opened' : 'sent';
 }
 
+/** A mail that the cloud still holds, or that was taken back, has not gone. */
+export const hasGone = (send: EmailSend): boolean => send.status !== 'handed' && _zvSendClass(send) !== 'unsent';
+
 interface Seen extends LoggedSend {
   bounce: RelayBounce | null;
   scanned: boolean;
@@ -130,7 +133,7 @@ export function makeEventMailLog({ store, now }: Pick<App, 'store' | 'now'>): Ev
       for (const sequenceId of sequencesOf(event)) {
         for (const send of await store.find('email_send', { sequenceId })) {
           await pause();
-          if (send.status !== 'handed' && _zvSendClass(send) !== 'unsent') rows.push(await seen(send));
+          if (hasGone(send)) rows.push(await seen(send));
         }
         for (const row of await store.find('scheduled_email', { sequenceId })) {
           if (hasStatus(row, ['pending', 'paused', 'handed'])) queued += 1;

@@ -16,7 +16,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import type { Part } from '#day/start/shared/walkthrough.ts';
 import { sendEmail } from '#mail/mailbox/shared/sending.ts';
 import { enrollContacts } from '#outreach/sequences/shared/enrolment.ts';
-import { _evTimeCompose } from '#day/calendar/shared/event-time.ts';
+import { _evTimeCompose, zoneWord } from '#day/calendar/shared/event-time.ts';
 import type { EventRecord } from '../shared/event.ts';
 import { changeProspects } from '../shared/prospects.ts';
 import { sendKickoff } from '../shared/kickoff.ts';
@@ -74,7 +74,7 @@ async function setUp(app: App, sent: NewEvent): Promise<{ id: string; type: stri
     id: newId('Event-'),
     name: name.trim(),
     date,
-    time: `${_evTimeCompose(start, null)} – ${_evTimeCompose(end, null)}`,
+    time: `${_evTimeCompose(start, null)} – ${_evTimeCompose(end, zoneWord() || null)}`,
     timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone,
     eventFormat: kind,
     location: kind === 'online' ? '' : sent.location.trim(),

@@ -4,6 +4,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { SECTION_REGISTRY, type CardContext } from '#core/page/sections.ts';
 import { panel, showPanel } from '#core/page/panels.ts';
 import type { LayoutEntry } from '#book/record-page/shared/layout.ts';
+import { zoneWord } from '#day/calendar/shared/event-time.ts';
 import { fields } from '../../shared/type-definition.ts';
 import { find, openLists } from '../testing.ts';
 
@@ -90,7 +91,10 @@ test('a new record needs a name, and is not stored beside one that it repeats be
   expect(find('#_ceSaveDupWarn').textContent).toContain('Possible duplicates: birch lane (92%)');
   expect(sent('/api/entity/boat')).toBeUndefined();
   await on._customEntitySaveForce();
-  expect([sent('/api/entity/boat'), toast()]).toMatchObject([{ record: { name: 'Birch Lane', time: '7:00 PM ET', skipper: '' } }, 'Saved']);
+  expect([sent('/api/entity/boat'), toast()]).toMatchObject([
+    { record: { name: 'Birch Lane', time: `7:00 PM ${zoneWord()}`, skipper: '' } },
+    'Saved',
+  ]);
   await vi.waitFor(() => expect(document.querySelector('#customEntityModal') === null).toBe(true));
 });
 

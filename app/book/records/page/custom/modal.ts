@@ -1,4 +1,4 @@
-import { _ceEventFieldList, _evFieldKeysOf, _evTimeParse, eventTimeText, eventZones } from '#day/calendar/shared/event-time.ts';
+import { _ceEventFieldList, _evFieldKeysOf, eventTimeText, timeInForm, zoneChoices } from '#day/calendar/shared/event-time.ts';
 import { call, element } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field, openDialog, select, textArea } from '#core/page/kit.ts';
@@ -23,9 +23,9 @@ const longTexts: ReadonlySet<string> = new Set(['notes', 'description', 'body'])
 const inputTypes: { readonly [kind: string]: string } = { date: 'date', email: 'email', phone: 'tel', url: 'url', number: 'number' };
 
 function timeField(label: string, value: string): Html {
-  const { t, z } = _evTimeParse(value);
+  const { t, z } = timeInForm(value);
   return html`${field({ label, type: 'time', value: t, over: true, more: { id: 'cef_time_t' } })}
-    ${select({ label: 'Time zone', value: z, choices: [...new Set([...eventZones, z])], over: true, more: { id: 'cef_time_z' } })}`;
+    ${select({ label: 'Time zone', value: z, choices: zoneChoices(z), over: true, more: { id: 'cef_time_z' } })}`;
 }
 
 function fieldHtml(key: string, def: TypeDefinition | null, record: Partial<AnyRecord>): Html {

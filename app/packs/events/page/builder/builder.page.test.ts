@@ -1,6 +1,7 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { expose, on } from '#core/page/handlers.ts';
 import { openFrame, serve, type Served } from '#core/page/testing.ts';
+import { zoneWord } from '#day/calendar/shared/event-time.ts';
 import type { FormField, PageBlock } from '../../shared/page-design.ts';
 
 let served: Served;
@@ -118,7 +119,7 @@ test('the wizard asks for what a page needs, and opens the event that it made', 
   expect(served.asked.find(({ path }) => path === '/api/entity/marketing_event')?.body).toMatchObject({
     record: {
       name: 'Tasting',
-      time: '6:00 PM ET',
+      time: `6:00 PM ${zoneWord()}`,
       eventFormat: 'online',
       joinUrl: 'https://zoom.us/j/1',
       fromName: 'Quill Events',

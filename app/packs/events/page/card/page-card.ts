@@ -10,7 +10,7 @@ import type { Lead } from '#book/leads/shared/lead.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { type EventRecord, isCalledOff } from '../../shared/event.ts';
-import { _evFieldKeysOf, eventZones, shownTime, timeFields } from '#day/calendar/shared/event-time.ts';
+import { _evFieldKeysOf, shownTime, timeFields, zoneChoices } from '#day/calendar/shared/event-time.ts';
 import { _evVirtualOf } from '../../shared/virtual.ts';
 import { fieldKey, type FormField } from '../../shared/page-design.ts';
 import { isBehind, isLive, roomOf, type EventRoom } from '../../shared/room.ts';
@@ -98,7 +98,7 @@ function fields(event: EventRecord, type: string, evFromDefault: string): Html {
         label: 'Time zone',
         over: true,
         value: zone,
-        choices: [...new Set([...eventZones, zone])],
+        choices: zoneChoices(zone),
         change: call('_epType', 'epF_time_z', value),
         more: { id: 'epF_time_z' },
       })}

@@ -17,6 +17,8 @@ const link = {
 };
 let people: CheckinPerson[] = [];
 let host = '';
+/** What the host is writing about whom, until it is saved. */
+const writing = new Map<string, string>();
 
 async function ask<Op extends Operation>(operation: Op, sent: Omit<GuestOperations[Op][0], 'eventToken' | 'key'>): Promise<Answer<Op>> {
   try {
@@ -41,12 +43,18 @@ function personRow({ id, name, email, company, walkIn, attended, ratings, notes 
       <div class="choices">
         ${ratingValues.map((one) => html`<button data-rate="${one}" aria-pressed="${String(one === own)}">${ZV_RATE_LABEL[one]}</button>`)}
       </div>
-      <textarea rows="2" maxlength="2000" aria-label="Note about ${name || email}" placeholder="What you talked about">${note}</textarea>
+      <textarea rows="2" maxlength="2000" aria-label="Note about ${name || email}" placeholder="What you talked about">${writing.get(id) ?? note}</textarea>
     </details>
   </div>`;
 }
 
+const noteOf = (id: string | undefined): HTMLTextAreaElement | null => root.querySelector(`.person[data-id="${id}"] textarea`);
+const personOf = (place: EventTarget | null): string | undefined =>
+  place instanceof HTMLTextAreaElement ? place.closest<HTMLElement>('.person')?.dataset['id'] : undefined;
+
 function list(): void {
+  const writes = personOf(document.activeElement);
+  const { selectionStart = 0, selectionEnd = 0 } = noteOf(writes) ?? {};
   const wanted = root.querySelector<HTMLInputElement>('[type=search]')?.value.trim().toLowerCase() ?? '';
   const shown = people.filter(({ name, email, company }) => holds(`${name} ${email} ${company}`, wanted));
   const open = [...root.querySelectorAll<HTMLElement>('.person:has(details[open])')].map(({ dataset }) => dataset['id']);
@@ -54,6 +62,9 @@ function list(): void {
     ? html`${shown.map(personRow)}`.text
     : html`<p class="event-soft">Nobody here by that name.</p>`.text;
   for (const id of open) root.querySelector<HTMLDetailsElement>(`.person[data-id="${id}"] details`)?.setAttribute('open', '');
+  // An answer that comes while the host writes takes neither the words nor the place in them.
+  noteOf(writes)?.focus({ preventScroll: true });
+  noteOf(writes)?.setSelectionRange(selectionStart, selectionEnd);
   root.querySelector('#count')!.textContent = `${people.filter(({ attended }) => attended === true).length} of ${people.length} are here`;
 }
 
@@ -105,9 +116,15 @@ function draw({ title, when, accent, host: own, people: all }: CheckinPage): voi
     take(await ask('checkinSave', rate ? { id, rating: isOn ? '' : rate } : { id, attended: isOn ? null : true }));
     button.disabled = false;
   });
-  root.addEventListener('change', async ({ target }) => {
-    const id = target instanceof HTMLTextAreaElement ? target.closest<HTMLElement>('.person')?.dataset['id'] : undefined;
-    if (id) take(await ask('checkinSave', { id, note: (target as HTMLTextAreaElement).value }));
+  root.addEventListener('input', ({ target }) => {
+    const id = personOf(target);
+    if (id) writing.set(id, (target as HTMLTextAreaElement).value);
+  });
+  root.addEventListener('focusout', async ({ target }) => {
+    const id = personOf(target) ?? '';
+    const note = writing.get(id);
+    if (note === undefined) return;
+    if (take(await ask('checkinSave', { id, note })) && writing.get(id) === note) writing.delete(id);
   });
   const first = [...root.querySelectorAll<HTMLButtonElement>('[data-first]')];
   const rate = (pressed?: HTMLButtonElement): void => {

@@ -7,7 +7,7 @@ import { button, checkbox, field, openDialog, select, textArea } from '#core/pag
 import { keepsTyped } from '#core/page/questions.ts';
 import { tableName } from '#core/shared/records.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
-import { _evTimeCompose, eventZones } from '#day/calendar/shared/event-time.ts';
+import { _evTimeCompose, zoneChoices, zoneWord } from '#day/calendar/shared/event-time.ts';
 import { fromNameDefault } from '../../shared/routes.ts';
 import { draftFor } from '../card/draft.ts';
 
@@ -16,7 +16,7 @@ const firstValues = {
   name: '',
   date: '',
   time: '',
-  zone: 'ET',
+  zone: '',
   description: '',
   format: 'person' as Format,
   location: '',
@@ -70,7 +70,7 @@ const steps: readonly Step[] = [
     fields: () => html`${line('esName', 'Title', { full: true })}${line('esDate', 'Date', { type: 'date' })}
       <div class="event-times">
         ${line('esTime', 'Time', { type: 'time' })}
-        ${select({ label: 'Time zone', over: true, value: V.zone, choices: [...eventZones], more: { id: 'esZone' } })}
+        ${select({ label: 'Time zone', over: true, value: V.zone, choices: zoneChoices(V.zone), more: { id: 'esZone' } })}
       </div>
       ${textArea({ label: 'What it is about', over: true, value: V.description, more: { id: 'esDesc' } })}`,
     problem: () => (V.name ? (V.date ? '' : 'Pick the date.') : 'Give the event a title.'),
@@ -146,7 +146,6 @@ function take(): void {
     const control = byId<HTMLInputElement>(id);
     if (control) Object.assign(V, { [key]: control.value.trim() });
   }
-  V.zone ||= 'ET';
   V.replyTo = V.replyTo.toLowerCase();
   const boxes = [...(byId('zvEvSet')?.querySelectorAll<HTMLInputElement>('[data-ask]') ?? [])];
   if (boxes.length) V.asks = boxes.flatMap((box) => (box.checked ? (box.dataset['ask'] ?? []) : []));
@@ -173,7 +172,7 @@ async function create(pressed: HTMLButtonElement | null): Promise<void> {
       capacity,
       fromName,
       replyTo,
-      time: _evTimeCompose(time, zone),
+      time: _evTimeCompose(time, zone || null),
       eventFormat: format === 'person' ? 'in_person' : format,
       // Where people come to a place too, this is the link to its map.
       locationUrl: format === 'hybrid' ? '' : link,
@@ -231,7 +230,7 @@ export function _zvEvSetFormat(format: string): void {
 
 export async function openWizard(): Promise<void> {
   _zvEvSet.close();
-  [step, V] = [0, { ...firstValues, asks: [...firstValues.asks] }];
+  [step, V] = [0, { ...firstValues, zone: zoneWord(), asks: [...firstValues.asks] }];
   const dialog = openDialog({
     id: 'zvEvSet',
     title: 'Set up an event page',

@@ -5,6 +5,7 @@ import { newId } from '#core/shared/records.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import { notes } from '#book/notes/server/door.ts';
 import type { Note } from '#book/notes/shared/note.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { CheckinPerson } from '../../shared/evening/hosted.ts';
@@ -105,7 +106,8 @@ async function leadOf({ store }: App, { rec }: FoundEvent, token: string, person
   const own = known ?? store.get('lead', person.id);
   if (own) return own.eventId === rec.id ? own : undefined;
   if (!person.walkIn || store.get('lead_tombstone', regId)) return undefined;
-  const [byHand] = person.email ? await store.find('lead', { eventId: rec.id, email: person.email }) : [];
+  const guests = person.email ? await store.find('lead', { eventId: rec.id }) : [];
+  const byHand = guests.find(({ email }) => comparable(email) === comparable(person.email));
   if (byHand) return byHand;
   const { name, email, company } = person;
   const fields = { name, email, company, walkIn: true, registered: true, status: 'registered', source: 'event' };

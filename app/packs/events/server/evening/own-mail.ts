@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { _seqCloud } from '#outreach/tracking/server/door.ts';
 import type { MailFile, QueueResult } from '#outreach/tracking/shared/hosted.ts';
 import type { EventRecord } from '../../shared/event.ts';
+import { onRoster } from '../../shared/evening/ratings.ts';
 import type { TeamPerson } from '../../shared/routes.ts';
 import { _evFromNameFor, _evReplyToFor, eventTeam } from '../page-payload.ts';
 import { isOnPage } from '../pull.ts';
@@ -72,7 +73,7 @@ export async function checkinLinks(app: App, event: EventRecord): Promise<{ name
   const own = userEmail.toLowerCase();
   if (own && !hosts.some(({ email }) => email === own)) hosts.push({ id: 'organizer', name: userName || own, email: own });
   const leads = await app.store.find('lead', { eventId: event.id });
-  const byHand = leads.filter((lead) => !isOnPage(app, lead) && lead.status !== 'unregistered');
+  const byHand = leads.filter((lead) => !isOnPage(app, lead) && onRoster(lead));
   const guests = byHand.map(({ id, name = '', email = '', company = '' }) => ({ id, name, email, company }));
   const answer = await askEvents(app, 'hostLinks', { eventToken: event.eventToken, hosts, guests });
   if (!answer.ok) return answer.error;

@@ -20,7 +20,7 @@ import { summaryTo } from '../../shared/new-event.ts';
 import { roomOf } from '../../shared/room.ts';
 import { eventRecords, type FoundEvent } from '../door.ts';
 import { _evWhenWords } from '../mail-body.ts';
-import { clicksOf } from '../mail-log.ts';
+import { clicksOf, hasGone } from '../mail-log.ts';
 import { _evBrandFor, eventTeam } from '../page-payload.ts';
 import { _evYourLink, mailAll } from './own-mail.ts';
 
@@ -54,7 +54,7 @@ async function buildSummary(app: App, event: EventRecord): Promise<Summary> {
   const leads = await store.find('lead', { eventId: event.id });
   const roster = leads.filter(({ status }) => registrationState(status) === 'registered');
   const waiting = leads.filter(({ status }) => registrationState(status) === 'waitlist').length;
-  const invites = event.inviteSeqId ? await store.find('email_send', { sequenceId: event.inviteSeqId }) : [];
+  const invites = event.inviteSeqId ? (await store.find('email_send', { sequenceId: event.inviteSeqId })).filter(hasGone) : [];
   const tracks = invites.map(({ trackId = '' }) => store.get('email_track', trackId));
 
   const team = await eventTeam(app, event);
