@@ -55,9 +55,11 @@ export function guestIds(app: App, lead: Lead): Promise<string[]> {
   return idsOf(app, lead.email ?? '', lead);
 }
 
-/** Takes a guest out of the event's sequences, and counts the sends that were cancelled. */
+/** Takes a guest out of the event's sequences, and counts the sends that were cancelled. Whoever comes by another registration stays. */
 export async function leaveSequences(app: App, lead: Lead, event: EventRecord): Promise<number> {
-  const [ids, own] = [await guestIds(app, lead), sequencesOf(event)];
+  const guests = (await registrantsOf(app, event.id)).get('registered') ?? [];
+  const others = new Set(guests.flatMap(({ id, contactId = '' }) => (id === lead.id ? [] : [id, contactId])));
+  const [ids, own] = [(await guestIds(app, lead)).filter((id) => !others.has(id)), sequencesOf(event)];
   const cut = await cutSends(app, ids, own, 'unregistered');
   for (const id of ids) {
     const { currentSequence = '' } = app.store.get('contact', id) ?? {};

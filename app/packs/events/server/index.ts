@@ -33,7 +33,7 @@ import { _evReanchor, followFacts, followState, writeAnew } from './sequences.ts
 import { handOver } from './take-over.ts';
 import { provideTeams, teamMail } from './team-engagement.ts';
 import { _iduzezirSweep, _webLeadsImport, answerWebLeads, formKeyHandOver } from './web-leads.ts';
-import { followSeat, freeing } from './guests.ts';
+import { followSeat, freeing, leaveSequences } from './guests.ts';
 import { _evHealDayOfZones, hostBriefSweep, makeEventPages, movedEvent } from './upkeep.ts';
 import {
   _eventsUnifyMigrate,
@@ -133,7 +133,10 @@ export const events: ServerFeature = {
     if (action !== 'delete') return;
     // One that moved to another table is still on file; of two that were merged, the one that stays has the page and the guests.
     if (_evTypeIsEventish(app, table) && !into && !_evRecById(app, record.id)) await _evRecordDeleted(app, record);
-    const { eventRegId, webLeadId, email = '' } = record as Lead;
+    const { eventId = '', eventRegId, webLeadId, email = '', syncedFromInstall, converted } = record as Lead;
+    const event = table === 'lead' && !into && !syncedFromInstall && _evRecById(app, eventId);
+    // A registration that is deleted is none any more; who became a contact first still comes.
+    if (event && !converted) await leaveSequences(app, record as Lead, event.rec);
     for (const id of table === 'lead' ? [eventRegId, webLeadId] : [])
       // An erased person's address stays nowhere.
       if (id) await app.store.put('lead_tombstone', { id, email: actor === 'privacy' ? '' : email }, { actor: 'system' });

@@ -60,6 +60,18 @@ test('a guest who is marked as not coming in a list gets no more of the event’
   await app.api(saveField, { entityType: 'lead', entityId: 'g1', field: 'status', value: 'unregistered' });
   const statuses = () => ['r1', 'i2'].map((id) => app.store.get('scheduled_email', id)?.status);
   await expect.poll(statuses, { timeout: 20_000 }).toEqual(['cancelled', 'cancelled']);
+
+  // The same person by two addresses: one registration that goes leaves the mails of the other.
+  for (const id of ['g3', 'g4'])
+    await app.store.put('lead', { id, contactId: 'c2', email: `${id}@home.example`, eventId: 'e1', status: 'registered' });
+  await app.store.put('scheduled_email', { id: 'r3', contactId: 'c2', sequenceId: 's1', status: 'pending', dueAt: '2999-04-30T09:00:00Z' });
+  const waits = () => app.store.get('scheduled_email', 'r3')?.status;
+  await app.store.remove('lead', 'g2');
+  await app.store.remove('lead', 'g3');
+  await expect.poll(() => app.store.count('lead')).toBe(2);
+  expect(waits()).toBe('pending');
+  await app.store.remove('lead', 'g4');
+  await expect.poll(waits).toBe('cancelled');
   await app.close();
 });
 
