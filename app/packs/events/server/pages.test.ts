@@ -6,7 +6,7 @@ import { leadNews } from '#book/leads/shared/news.ts';
 import { queueWorker } from '#outreach/sequences/server/door.ts';
 import { startWorld } from '../../../../services/cloud/testing.ts';
 import type { EventRecord } from '../shared/event.ts';
-import type { GuestOperations, Registration } from '../shared/function.ts';
+import type { GuestOperations } from '../shared/function.ts';
 import {
   deleteEventPage,
   eventOfLead,
@@ -244,9 +244,7 @@ test('a page asks what its form requires, and hides the link to an online event'
   expect(await register('Cy')).toEqual({ ok: false, error: 'Please answer “Job title”.', field: 'job_title' });
   expect(await register('Cy', { answers: { job_title: 'Cook', other: 'x' } })).toMatchObject({ ok: true });
   await ann.api(pullRegistrations, {});
-  expect((await ann.store.find('lead', { source: 'event' })).map(({ answers }) => answers)).toEqual([
-    { job_title: 'Cook' },
-  ] satisfies Partial<Registration>['answers'][]);
+  expect(await ann.store.find('lead', { source: 'event' })).toMatchObject([{ answers: { job_title: 'Cook' }, jobTitle: 'Cook' }]);
 });
 
 test('guests hear once that an event moved or was called off, with what changes their calendars, and its page takes nobody more', async () => {

@@ -9,7 +9,7 @@ import type { Lead } from '#book/leads/shared/lead.ts';
 import { heirs } from '#book/records/server/door.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { dayMs } from '#outreach/sequences/shared/schedule.ts';
-import { registrationState } from '../shared/event.ts';
+import { type EventRecord, registrationState } from '../shared/event.ts';
 import type { PageStats, PulledPage, Registration } from '../shared/function.ts';
 import type { EventRoom } from '../shared/room.ts';
 import { pullRegistrations, type PulledRegistrations } from '../shared/routes.ts';
@@ -53,6 +53,17 @@ export async function heldSeats(app: App, eventId: string): Promise<number> {
   return guests.filter((lead) => !isOnPage(app, lead) && registrationState(lead.status) === 'registered').length;
 }
 
+/** What a guest answered that the book has a field for. */
+function ownFields({ pageForm }: EventRecord, answers: Registration['answers']): Partial<Pick<Lead, 'phone' | 'jobTitle'>> {
+  const tels = (pageForm?.fields ?? []).flatMap(({ key, type }) => (type === 'tel' ? key : []));
+  const said = (form: RegExp): string => Object.entries(answers).find(([key, value]) => value && form.test(key))?.[1] ?? '';
+  const [phone, jobTitle] = [
+    tels.map((key) => answers[key]).find(Boolean) || said(/^(?:phone|telephone|mobile|cell)/),
+    said(/^(?:job_)?title$/),
+  ];
+  return { ...(phone && { phone }), ...(jobTitle && { jobTitle }) };
+}
+
 type Came = 'new' | 'left' | '';
 
 export async function takeRegistration(app: App, registration: Registration, event: FoundEvent): Promise<Came> {
@@ -72,6 +83,7 @@ export async function takeRegistration(app: App, registration: Registration, eve
   const { companyId = '' } = store.get('contact', contactId) ?? {};
   // Where nobody registers ahead, the form is the list at the door.
   const isAtDoor = event.rec.walkIn === true && status === 'registered' && before !== status;
+  const { phone, jobTitle } = ownFields(event.rec, answers);
   const fields: Partial<Lead> = {
     eventRegId: regId,
     answers,
@@ -83,6 +95,8 @@ export async function takeRegistration(app: App, registration: Registration, eve
     ...(ref && { ref: app.use(heirs)(ref) }),
     ...(!known?.name && { name }),
     ...(!known?.company && { company }),
+    ...(phone && !known?.phone && { phone }),
+    ...(jobTitle && !known?.jobTitle && { jobTitle }),
     ...(contactId && !known?.contactId && { contactId }),
     ...(companyId && !known?.companyId && { companyId }),
   };

@@ -29,6 +29,8 @@ declare module '#core/page/sections.ts' {
   interface CardContext {
     evRoom?: EventRoom | null;
     evRegs?: Lead[];
+    /** Those who can be told of a change; they wait for a seat or have one. */
+    evTold?: Lead[];
     evFromDefault?: string;
   }
 }
@@ -126,10 +128,10 @@ function fields(event: EventRecord, type: string, evFromDefault: string): Html {
   </div>`;
 }
 
-function state(event: EventRecord, room: EventRoom | null | undefined, regs: readonly Lead[]): Html {
+function state(event: EventRecord, room: EventRoom | null | undefined, regs: readonly Lead[], told: readonly Lead[]): Html {
   if (!room) return html`<p class="muted">Publish the page to get its link. Guests register there, and come into your book.</p>`;
   const { id, url = '', views = 0 } = room;
-  const behind = regs.filter(({ registeredAt = '' }) => registeredAt <= (room.guestsBehindAt ?? ''));
+  const behind = told.filter(({ registeredAt = '' }) => registeredAt <= (room.guestsBehindAt ?? ''));
   const isOff = isCalledOff(event);
   const untold =
     behind.length > 0 &&
@@ -251,14 +253,15 @@ registerSection({
     return {
       evRoom: roomOf(rooms.rooms, { ...record, id }) ?? null,
       evRegs: guests.ok ? guests.registrants : [],
+      evTold: guests.ok ? [...guests.registrants, ...guests.waitlist].filter(({ email }) => email) : [],
       evFromDefault: from.ok ? from.fromName : '',
     };
   },
   headerActions: actions,
-  renderEntity({ type, record, evRoom = null, evRegs = [], evFromDefault = '' }) {
+  renderEntity({ type, record, evRoom = null, evRegs = [], evTold = [], evFromDefault = '' }) {
     showsPage(evRoom);
     picturesOf(record.id);
-    return html`<div class="event-page">${state(record as EventRecord, evRoom, evRegs)}${fields(record as EventRecord, type, evFromDefault)}</div>`;
+    return html`<div class="event-page">${state(record as EventRecord, evRoom, evRegs, evTold)}${fields(record as EventRecord, type, evFromDefault)}</div>`;
   },
   afterRender({ record }) {
     void _epPartnersLoad();

@@ -8,6 +8,8 @@ import { registerSection } from '#core/page/sections.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { _evRollupRating, rlOf, ZV_RATE_LABEL } from '../../shared/evening/ratings.ts';
+import type { EventRecord } from '../../shared/event.ts';
+import { alwaysAsked } from '../../shared/page-design.ts';
 import { cancelRegistration, eventRegistrants, eventSeats, type SeatsAnswer } from '../../shared/routes.ts';
 import { guestsShown } from './open-page.ts';
 import { _evWlBlock, _evWlHead } from './waiting-list.ts';
@@ -22,7 +24,13 @@ declare module '#core/page/sections.ts' {
 
 const detailOf = ({ email, company }: Lead): string => [email, company].filter(Boolean).join(' · ');
 
-function guestRow(lead: Lead): Html {
+/** What a guest answered to the page's own questions. */
+function answersOf({ answers = {} }: Lead, { pageForm }: EventRecord): string[] {
+  const asked = (pageForm?.fields ?? []).filter(({ key }) => !alwaysAsked.includes(key));
+  return asked.flatMap(({ key, label }) => (answers[key] ? `${label}: ${answers[key]}` : []));
+}
+
+function guestRow(lead: Lead, event: EventRecord): Html {
   const name = displayName('lead', lead);
   const box = html`<input type="checkbox" class="ep-att-cb" value="${lead.id}" aria-label="${name}" />`;
   const rating = _evRollupRating(rlOf(lead));
@@ -30,7 +38,7 @@ function guestRow(lead: Lead): Html {
   return row({
     mark: box,
     title: name,
-    detail: detailOf(lead),
+    detail: [detailOf(lead), ...answersOf(lead, event)].filter(Boolean).join(' · '),
     press: call('_openEntityPage', 'lead', lead.id),
     actions: html`${rating && pill(ZV_RATE_LABEL[rating] ?? rating, rating === 'split' ? 'amber' : 'text')}${mark}${button({ label: 'Cancel', small: true, press: call('_epCancelReg', element, lead.id, name) })}`,
   });
@@ -91,7 +99,7 @@ registerSection({
       ${mark('Came', 'attended')}${mark('No-show', 'noshow')}${mark('Clear', 'clear')}
       ${button({ label: 'Copy all emails', small: true, press: call('_epRegsCopy', element) })}
     </div>`;
-    return html`${_evWlHead(context)}${evRegs.length > 0 && tools}${evRegs.length ? evRegs.map(guestRow) : none}${_evWlBlock(context)}
+    return html`${_evWlHead(context)}${evRegs.length > 0 && tools}${evRegs.length ? evRegs.map((lead) => guestRow(lead, context.record as EventRecord)) : none}${_evWlBlock(context)}
     ${left.length > 0 && html`${sectionHead({ title: 'Cancelled', count: left.length })}${left}`}`;
   },
 });
