@@ -113,13 +113,13 @@ export const events: ServerFeature = {
   },
   async onWrite({ action, table, record, previous, into, actor }, app) {
     if (action === 'update' && previous && _evTypeIsEventish(app, table)) {
-      // What waits has its new time before it is written anew.
       const isMoved = movedEvent(previous, record);
-      if (isMoved) await _evReanchor(app, record);
-      await followFacts(app, previous, record);
       const isSwitched = isCalledOff(previous) !== isCalledOff(record);
+      if (isMoved) await _evReanchor(app, record);
       if (isMoved || isSwitched || Boolean(previous['unpublishedAt']) !== Boolean(record['unpublishedAt'])) await followState(app, record);
       if (isSwitched) await followOnPage(app, record);
+      // What waits has its new time by now, and is written anew.
+      await followFacts(app, previous, record);
     }
     if (
       table === 'followup' &&

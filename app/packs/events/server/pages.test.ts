@@ -248,7 +248,7 @@ test('a page asks what its form requires, and hides the link to an online event'
 });
 
 test('guests hear once that an event moved or was called off, with what changes their calendars, and its page takes nobody more', async () => {
-  const { world, ann, register, mailTo } = await start();
+  const { world, ann, register, guest, mailTo } = await start();
   await using _ = world;
   const told = async (): Promise<unknown> => {
     const answer = await ann.api(tellGuests, { recordId: 'dinner' });
@@ -266,7 +266,8 @@ test('guests hear once that an event moved or was called off, with what changes 
   expect(mailTo('cy').calendar).toMatch(/METHOD:REQUEST[\s\S]*SEQUENCE:2\r\nDTSTART:20300310T220000Z/);
 
   await ann.store.patch(events, 'dinner', { status: 'Cancelled' } as object);
-  await expect.poll(() => register('Eli')).toEqual({ ok: false, error: 'This event was called off.' });
+  await expect.poll(() => guest('get', {})).toMatchObject({ calledOff: true });
+  expect(await register('Eli')).toEqual({ ok: false, error: 'This event was called off.' });
   expect(await told()).toBe(2);
   expect(mailTo('dee').calendar).toMatch(/METHOD:CANCEL[\s\S]*SEQUENCE:5/);
   expect(await told()).toMatchObject({ ok: false });

@@ -47,10 +47,11 @@ async function leadOf(app: App, regId: string, eventId: string, email: string): 
   return guests.find((lead) => comparable(lead.email) === comparable(email) && !isOnPage(app, lead));
 }
 
-/** The guests who have a seat without having registered on the page. */
+/** The guests who have a seat without having registered on the page; whoever walked in is one of them. */
 export async function heldSeats(app: App, eventId: string): Promise<number> {
   const guests = eventId ? await app.store.find('lead', { eventId }) : [];
-  return guests.filter((lead) => !isOnPage(app, lead) && registrationState(lead.status) === 'registered').length;
+  const isOwn = (lead: Lead): boolean => !isOnPage(app, lead) || /:walk-/.test(lead.eventRegId ?? '');
+  return guests.filter((lead) => isOwn(lead) && registrationState(lead.status) === 'registered').length;
 }
 
 /** What a guest answered that the book has a field for. */

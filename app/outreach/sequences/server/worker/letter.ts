@@ -91,9 +91,9 @@ export async function composeLetter(app: App, row: ScheduledEmail, contact: Cont
 
   const filled = applyVars(asHtml(source), values, table, { into: 'html', markup });
   const body = feedback ? events.inject(filled, feedback, String(vars['signature'] ?? '')) : filled;
-  const html = await normalizeBodyForEmail(
-    atEndOfBody(body, row.sequenceId && !_bodyCarriesQuote(body) ? await historyOf(app, earlier) : ''),
-  );
+  // Below a reminder an earlier one would tell the day that its event had before.
+  const hasHistory = row.sequenceId && !events.isEventMail(row) && !_bodyCarriesQuote(body);
+  const html = await normalizeBodyForEmail(atEndOfBody(body, hasHistory ? await historyOf(app, earlier) : ''));
   return {
     subject: applyVars(subject, values, '', { into: 'subject', markup }).replace(/\s+/g, ' ').trim(),
     body,

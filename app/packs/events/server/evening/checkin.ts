@@ -108,7 +108,9 @@ async function leadOf({ store }: App, { rec }: FoundEvent, token: string, person
   if (!person.walkIn || store.get('lead_tombstone', regId)) return undefined;
   const guests = person.email ? await store.find('lead', { eventId: rec.id }) : [];
   const byHand = guests.find(({ email }) => comparable(email) === comparable(person.email));
-  if (byHand) return byHand;
+  // Who waited for a seat, or had given theirs up, and came all the same was a guest.
+  const seat = { status: 'registered', registered: true, walkIn: true };
+  if (byHand) return onRoster(byHand) ? byHand : ((await store.patch('lead', byHand.id, seat)) ?? byHand);
   const { name, email, company } = person;
   const fields = { name, email, company, walkIn: true, registered: true, status: 'registered', source: 'event' };
   return store.put('lead', { id: newId('Lead-'), eventId: rec.id, eventRegId: regId, ...fields }, { actor: 'system' });

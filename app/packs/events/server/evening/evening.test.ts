@@ -102,6 +102,8 @@ test('what two hosts mark at the door and what a guest says comes into the book,
   const { id } = people[0]!;
   await ask('checkinSave', { ...ann, id, attended: true, rating: 'hot', note: 'Wants a visit' });
   await ask('checkinSave', { ...bo, id, rating: 'ice' });
+  // She waited for a seat, and came all the same.
+  await app.store.put('lead', { id: 'di', name: 'Di Elm', email: 'di@elm.example', eventId: 'dinner', status: 'waitlist' });
   await ask('checkinWalkIn', { ...bo, name: 'Di Elm', email: 'di@elm.example', company: '', rating: 'warm', note: 'Asked for a sample' });
   await app.api(pullRegistrations, {});
 
@@ -109,6 +111,7 @@ test('what two hosts mark at the door and what a guest says comes into the book,
   expect(lead).toMatchObject({ attended: true, attendanceMarkedBy: 'Ann', eventRatingList: [{ rating: 'hot' }, { rating: 'ice' }] });
   expect(await app.store.find('lead', { email: 'di@elm.example' })).toMatchObject([
     {
+      status: 'registered',
       walkIn: true,
       attended: true,
       eventId: 'dinner',
