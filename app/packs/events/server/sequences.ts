@@ -313,7 +313,9 @@ const toldOf = (event: EventRecord): string =>
   ]);
 
 /** The event's mails tell its new name, day and place. One that was changed by hand keeps its other words; the others are written anew. */
-export async function followFacts(app: App, before: EventRecord, event: EventRecord): Promise<void> {
+export async function followFacts(app: App, before: EventRecord, given: EventRecord): Promise<void> {
+  // The link to a page that is gone is replaced by the next one's.
+  const event = { ...given, eventUrl: firstText(given, 'eventUrl', 'registrationUrl') || firstText(before, 'eventUrl', 'registrationUrl') };
   if (toldOf(before) === toldOf(event)) return;
   const [told, now] = [factsIn(before), factsIn(event)];
   // A day or a place may be open again; a link is only ever replaced.
