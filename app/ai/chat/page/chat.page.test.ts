@@ -239,6 +239,10 @@ test('a question is about the account that it names, then the one whose page was
   expect(await about('what do they owe us?')).toEqual(['1183']);
   expect(await about('And what does Harlow Foods owe us?')).toEqual(['c1', '1183']);
   expect(await about('since when?')).toEqual(['c1', '1183']);
+  const alike = ['c1', 'c2'].map((id) => hit(id, 'company', 'Harlow Foods'));
+  served.answers['/api/entity-search'] = { ok: true, results: [...alike, hit('c3', 'company', 'Harlow Foods East')] };
+  on._dashClearThread();
+  expect(await about('What does Harlow Foods make?')).toEqual(['1183']);
 });
 
 test('what is asked elsewhere reaches the assistant, and not the colleague whose conversation was left open; they wait unread', async () => {

@@ -9,16 +9,20 @@ import { currentWeather, feedItems, type Weather } from '../shared/cards.ts';
 import { recentReads, type Recent } from './door.ts';
 
 const freshMs = 15 * 60_000;
+const retryMs = 60_000;
 
 /** Every window draws its cards again and again; an address is asked once in a quarter of an hour. */
 export function makeRecentReads({ now }: App): Recent {
   const reads = new Map<string, { at: number; value: Promise<unknown> }>();
   return <Value>(url: string, read: () => Promise<Value>) => {
     for (const [key, { at }] of reads) if (now() - at >= freshMs) reads.delete(key);
-    const known = reads.get(url) ?? { at: now(), value: read() };
-    reads.set(url, known);
-    known.value.catch(() => reads.delete(url));
-    return known.value as Promise<Value>;
+    const known = reads.get(url);
+    if (known) return known.value as Promise<Value>;
+    const fresh = { at: now(), value: read() };
+    reads.set(url, fresh);
+    // What failed is tried again soon, and not for every redraw.
+    fresh.value.catch(() => (fresh.at = now() - freshMs + retryMs));
+    return fresh.value;
   };
 }
 

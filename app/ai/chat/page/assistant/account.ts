@@ -3,7 +3,8 @@ import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { showToast } from '#core/page/toast.ts';
 import { quickNote } from '#book/notes/shared/note-routes.ts';
-import { recordSearch } from '#book/search/shared/record-search.ts';
+import { recordByQuery } from '#book/records/shared/record-routes.ts';
+import { type RecordHit, recordSearch } from '#book/search/shared/record-search.ts';
 import { _dashNameInText, _dashWordIn, phrasesIn, tagsIn } from '../../shared/requests.ts';
 import type { Suggestion } from './state.ts';
 
@@ -21,19 +22,33 @@ interface Candidate {
 const tagged = (text: string): Candidate[] => tagsIn(text).map((words) => ({ words, means: (name) => _dashWordIn(words, name) }));
 const named = (text: string): Candidate[] => phrasesIn(text).map((words) => ({ words, means: (name) => _dashNameInText(name, text) }));
 
+/** The one that is meant among accounts whose names hold the words: the one called just so. Of two that are alike, neither. */
+function onlyOne(hits: readonly RecordHit[], words: string): RecordHit | undefined {
+  const [hit, other] = [hits.filter(({ name }) => name.toLowerCase() === words.toLowerCase()), hits].find(({ length }) => length) ?? [];
+  return other ? undefined : hit;
+}
+
 async function firstAccount(candidates: readonly Candidate[]): Promise<About | undefined> {
   const distinct = candidates.filter(({ words }, at) => candidates.findIndex((one) => one.words === words) === at);
   for (const { words, means } of distinct.slice(0, most.searches)) {
     const answer = await ask(recordSearch, { q: words });
-    const hit = answer.ok && answer.results.find(({ entityType, name }) => isAccount(entityType) && means(name));
+    const hit =
+      answer.ok &&
+      onlyOne(
+        answer.results.filter(({ entityType, name }) => isAccount(entityType) && means(name)),
+        words,
+      );
     if (hit) return { type: hit.entityType, id: hit.id, label: hit.name };
   }
   return undefined;
 }
 
-async function accountOfPick({ type, id, value, company }: Suggestion): Promise<About | undefined> {
+async function accountOfPick({ type, id, value }: Suggestion): Promise<About | undefined> {
   if (isAccount(type)) return { type, id, label: value };
-  return company ? firstAccount([{ words: company, means: (name) => name === company }]) : undefined;
+  const stored = await ask(recordByQuery, { type, id });
+  const { companyId, partnerId, company } = (stored.ok ? stored.record : {}) as Partial<Record<string, string>>;
+  const account = companyId || partnerId;
+  return account ? { type: companyId ? 'company' : 'partner', id: account, label: company } : undefined;
 }
 
 async function accountOfTurns(history: readonly Turn[]): Promise<About | undefined> {

@@ -1,6 +1,6 @@
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
-import { html } from '#core/page/html.ts';
+import { html, type Html } from '#core/page/html.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { recordSearch } from '#book/search/shared/record-search.ts';
@@ -86,29 +86,33 @@ export function _nlApplyPanelFilter(entityType: string, filterValue: string): vo
   search.dispatchEvent(new Event('input', { bubbles: true }));
 }
 
+/** What the book says to a lookup, and how the assistant is told of it later. */
+export interface LookedUp {
+  shown: Html;
+  content: string;
+}
+
 /** The lists know people by name, employer and state, and the rest by name; any other wish is the assistant's. */
-async function showList(words: string, { type, by }: NonNullable<Lookup['list']>): Promise<boolean> {
+async function showList(words: string, { type, by }: NonNullable<Lookup['list']>): Promise<LookedUp | undefined> {
   const isPeople = type === 'contact' || type === 'lead';
   const canNarrow = by === 'name' || (by === 'employer' ? isPeople : type === 'contact' && stateCode(words));
   // A window that is the chat alone has no room for a list.
-  if (!canNarrow || on.__zvDockOnly) return false;
+  if (!canNarrow || on.__zvDockOnly) return undefined;
   const [panel] = lists[type] ?? [];
   if (panel) await on.goPanel(panel);
   _nlApplyPanelFilter(type, words);
-  sayAndRemember(`The list is narrowed to "${words}".`);
-  return true;
+  const content = `The list is narrowed to "${words}".`;
+  return { shown: html`${content}`, content };
 }
 
-/** Answers from the book alone; false when it has no answer. */
-export async function lookUp(text: string): Promise<boolean> {
+/** Answers from the book alone; nothing when it has no answer. */
+export async function lookUp(text: string): Promise<LookedUp | undefined> {
   const { words, list } = lookupIn(text);
   if (list) return showList(words, list);
   const found = await ask(recordSearch, { q: words });
-  if (!found.ok || !found.results.length) return false;
+  if (!found.ok || !found.results.length) return undefined;
   const { results } = found;
   const head = `${counted(results.length, 'match', 'matches')} for "${words}"`;
-  on._dashAddMsg('ai', html`${head}${_dashRenderSearchHits(results)}`);
   const names = results.slice(0, 10).map(({ entityType, name, id }) => `${entityType} ${name} (id ${id})`);
-  _dashHistory.push({ role: 'assistant', content: `${head}: ${names.join('; ')}` });
-  return true;
+  return { shown: html`${head}${_dashRenderSearchHits(results)}`, content: `${head}: ${names.join('; ')}` };
 }

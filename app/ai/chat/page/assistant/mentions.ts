@@ -15,8 +15,8 @@ const pauseMs = 200;
 
 async function suggestionsFor(q: string): Promise<Suggestion[]> {
   const answer = await ask(recordSearch, { q });
-  return (answer.ok ? answer.results.slice(0, mostOffered) : []).map(({ entityType: type, id, name, sub, entityLabel, company = '' }) => {
-    return { type, id, value: name, label: name, sub: [entityLabel, sub].filter(Boolean).join(' · '), company };
+  return (answer.ok ? answer.results.slice(0, mostOffered) : []).map(({ entityType: type, id, name, sub, entityLabel }) => {
+    return { type, id, value: name, label: name, sub: [entityLabel, sub].filter(Boolean).join(' · ') };
   });
 }
 

@@ -81,7 +81,13 @@ async function converse(text: string, picked: Suggestion | null, mentions: About
 
   const person = newContactIn(text);
   if (person) return _dashLocalAddContact(person.first, person.last, person.email, person.atCo);
-  if (!picked && _nlQueryLookup(text) && (await lookUp(text))) return;
+  const found = !picked && _nlQueryLookup(text) ? await lookUp(text) : undefined;
+  // The conversation may be ended while something is looked up or thought over.
+  if (!_dashHistory.includes(turn)) return;
+  if (found) {
+    _dashHistory.push({ role: 'assistant', content: found.content });
+    return void on._dashAddMsg('ai', found.shown);
+  }
 
   const place = `asked-${++asked}`;
   on._dashAddMsg('ai', 'Thinking…', true);
@@ -90,7 +96,6 @@ async function converse(text: string, picked: Suggestion | null, mentions: About
   const question = await questionOf(text, history, picked, mentions);
   const answer: AssistantAnswer = await ask(askAssistant, question);
   const shown = await answerHtml(answer, question).finally(() => think(-1));
-  // The conversation was ended meanwhile.
   if (!_dashHistory.includes(turn)) return;
   const at = _dashHistory.indexOf(turn);
   if (answer.ok) _dashHistory.splice(at + 1, 0, { role: 'assistant', content: answer.text });

@@ -8,8 +8,6 @@ export interface Suggestion {
   value: string;
   label: string;
   sub: string;
-  /** Where a person works, or whose deal it is. */
-  company: string;
 }
 
 interface Shared {

@@ -22,6 +22,8 @@ export function _zvChatCtxRender(): void {
   on._zvChatEmptyRender();
   const chip = document.getElementById('zvChatCtxChip');
   if (!chip) return;
+  // Nothing of it goes to a person.
+  chip.hidden = on._zvChatThread !== null;
   const isOn = _zvChatCtxOn();
   chip.classList.toggle('off', !isOn);
   chip.ariaPressed = String(isOn);

@@ -29,6 +29,7 @@ export function _zvChatSetInputMode(): void {
   document.getElementById('dashCardRow')?.toggleAttribute('hidden', view !== 'chat');
   const search = document.getElementById('dashWebSearchToggle');
   if (search) search.hidden = Boolean(thread) || view !== 'chat';
+  on._zvChatCtxRender();
 }
 
 /** Keeps the assistant's conversation while the list shows something else; there is one such hold. */
