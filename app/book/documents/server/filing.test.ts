@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname, join, relative } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { askSelf } from '#core/server/own-route.ts';
@@ -195,4 +195,15 @@ test('attachments stand under their person, are filed once, and their documents 
   const filed = group.files.filter(({ emailId }) => emailId);
   expect([filed.length, readFileSync(home(placeOf(filed[0]!.docId!)), 'utf8')]).toEqual([1, 'a.txt']);
   expect((await askSelf(app, fileGroups, {})).groups.map(({ key }) => key)).not.toContain('r:contact:ct-2');
+});
+
+test('files are found again after their whole folder was moved by hand, once the settings name its new place', async () => {
+  const id = await upload(varden, 'Moved.txt', 'kept');
+  const root = placeOf(id).split('/')[0]!;
+  renameSync(home(root), home('Elsewhere'));
+  expect(await bytesOf(id)).toContain('no longer on this computer');
+  await app.api(saveVaultConfig, { root: '~/Elsewhere' });
+  expect(await bytesOf(id)).toBe('kept');
+  await app.api(syncVault, {});
+  expect([placeOf(id), await bytesOf(id)]).toEqual(['Elsewhere/Companies/Varden Inc/Text/Moved.txt', 'kept']);
 });

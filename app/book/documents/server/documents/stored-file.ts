@@ -26,10 +26,19 @@ export function withSuffix(path: string, suffix: string): string {
 
 async function pathOf(app: App, { absPath, vaultPath, relPath }: Document): Promise<string | null> {
   const named = new Set([absPath, vaultPath, relPath && join(filesFolder(app), relPath)].flatMap((path) => path || []));
-  for (const folder of documentFolders(app)) {
+  const folders = documentFolders(app);
+  for (const folder of folders) {
     for (const path of named) if (liesIn(folder, path) && (await insideFolder(folder, path))) return path;
   }
-  return null;
+  return absPath ? movedAlong(app, folders, absPath) : null;
+}
+
+/** A file whose whole folder was moved by hand, to where the settings have it now; none that is another document's. */
+async function movedAlong({ store }: App, [root = '', ...former]: string[], absPath: string): Promise<string | null> {
+  const home = former.find((folder) => liesIn(folder, absPath));
+  const path = home && join(root, relative(home, absPath));
+  if (!path || !(await insideFolder(root, path))) return null;
+  return (await store.find('document', { absPath: path })).length ? null : path;
 }
 
 export interface StoredFile {

@@ -47,7 +47,7 @@ async function sync(app: App): Promise<number> {
     if (found instanceof Reply) continue;
     const path = await _vaultMirror(app, found);
     if (!path) continue;
-    if (path !== found.path) await app.store.patch('document', id, pathFields(app, path));
+    if (path !== found.document.absPath) await app.store.patch('document', id, pathFields(app, path));
     mirrored += 1;
   }
   return mirrored;
