@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
+import { documentFiling } from '#book/documents/server/door.ts';
 import { hotList } from '#outreach/automations/shared/routes.ts';
 import { features } from '#features.server.ts';
 import { recordNotes } from '#book/notes/shared/contact-data.ts';
@@ -18,6 +19,8 @@ test('a contact keeps what was known of the lead, also that they want no mail', 
     createdAt: '2026-01-02T09:00:00.000Z',
   };
   await app.store.put('lead', { ...lead, ...more } as typeof lead);
+  const offer = { entityType: 'lead', entityId: 'l1', filename: 'Offer.txt', mimeType: '' };
+  const { id: docId } = await app.use(documentFiling).file(offer, Buffer.from('From March on'));
   const answer = await app.api(convertLead, { leadId: 'l1', owner: 'Elin Hale' });
   const contactId = answer.ok ? answer.contactId : answer.error;
   // What the card "Lead origin" shows.
@@ -28,6 +31,7 @@ test('a contact keeps what was known of the lead, also that they want no mail', 
     status: 'opt-out',
     convertedAt: expect.any(String),
   });
+  expect(app.store.get('document', docId)).toMatchObject({ entityType: 'contact', entityId: contactId });
   expect(app.store.get('contact', contactId)?.mobile).toContain('555');
   expect(await app.api(hotList, {})).toMatchObject({ hot: [{ type: 'contact', id: contactId, hotReason: 'Clicked a link' }] });
   expect(await app.api(recordNotes, { id: contactId })).toMatchObject({ notes: [{ text: more.notes, date: more.createdAt }] });

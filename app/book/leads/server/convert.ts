@@ -11,6 +11,7 @@ import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { CONTACT_CORE_FIELDS } from '#book/contacts/shared/core-fields.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
+import { refileDocument } from '#book/documents/shared/document.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { columns } from '#book/records/server/door.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
@@ -60,6 +61,10 @@ export async function _leadCarryOver(app: App, lead: Lead, contactId: string): P
       for (const id of own) if (await attempt(() => store.patch('email', id, { contactId }, { actor: 'system' }))) moved.movedMail += 1;
     });
   await attempt(() => app.use(leadActivities).carry(lead, contactId));
+  await attempt(async () => {
+    for (const { id: docId } of await store.find('document', { entityType: 'lead', entityId: lead.id }))
+      await app.api(refileDocument, { docId, entityType: 'contact', entityId: contactId });
+  });
   for (const other of [lead.companyId, lead.eventId, lead.id]) if (other) await attempt(() => store.link(other, contactId));
   return moved;
 }
