@@ -1,4 +1,5 @@
-import { rename, stat, writeFile } from 'node:fs/promises';
+import { isUtf8 } from 'node:buffer';
+import { readFile, rename, stat, writeFile } from 'node:fs/promises';
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
@@ -15,6 +16,15 @@ import { ownFile } from './moving.ts';
 import { readSheet } from './read-sheet.ts';
 import { findFile, type StoredFile } from './stored-file.ts';
 
+/** Spreadsheet programs take a text without this mark for one in their own code page. */
+const mark = '\ufeff';
+
+/** Whether a text has that mark, or was in another charset than the one that is written now. */
+async function needsMark(path: string): Promise<boolean> {
+  const bytes = await readFile(path);
+  return !isUtf8(bytes) || bytes.indexOf(mark) === 0;
+}
+
 /** The old text or the new one stands in the file at any moment. */
 export async function writeText(
   app: App,
@@ -22,9 +32,10 @@ export async function writeText(
   text: string,
 ): Promise<{ ok: true; reextracted: boolean } | Reply> {
   if (!isText(name, document.mimeType)) return refuse(400, 'Only files of plain text can be written on here.');
-  await writeFile(`${path}.new`, text, { mode: 0o600, flush: true });
+  const written = (await needsMark(path)) ? mark + text : text;
+  await writeFile(`${path}.new`, written, { mode: 0o600, flush: true });
   await rename(`${path}.new`, path);
-  await app.store.patch('document', document.id, { size: Buffer.byteLength(text) });
+  await app.store.patch('document', document.id, { size: Buffer.byteLength(written) });
   const read = await app.use(textExtraction)._extractApply(document.id);
   return { ok: true, reextracted: Boolean(read && !read.error) };
 }
