@@ -52,7 +52,7 @@ export function _triageClassify(subject: string, body: string): Intent {
 /** Whether a reply says nothing but that its sender wants no more mail, as the footer asks them to. */
 export function asksToUnsubscribe(subject: string, body: string): boolean {
   const wish =
-    /^\W*(?:please,? )?(?:unsubscribe|remove me|take me off|opt me out)(?: me)?(?: (?:from )?(?:this|your|the)(?: \w+)? list)?(?:,? (?:please|thanks))?\W*$/i;
+    /^\W*(?:(?:please|bitte|merci de|por favor),? )?(?:unsubscribe|remove me|take me off|opt me out|(?:mich )?(?:abmelden|abbestellen|austragen)|me d[ée]s(?:inscrire|abonner)|(?:darme de )?baja|uitschrijven|afmelden)(?: me)?(?: (?:from )?(?:this|your|the)(?: \w+)? list)?(?:,? (?:please|thanks|bitte|danke|merci|gracias))?\W*$/i;
   return [subject, ownWords(body)].some((text) => text.length < 80 && wish.test(text));
 }
 

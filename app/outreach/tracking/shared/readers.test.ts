@@ -20,10 +20,11 @@ test('only a reply that says nothing else opts out by itself', () => {
   const bodies = [
     `Unsubscribe${quote}`,
     'Please take me off your mailing list, thanks',
+    'Bitte abmelden.',
     'Please remove me from the cc of that thread',
     quote,
   ];
-  expect(bodies.map((body) => asksToUnsubscribe('Re: Hello', body))).toEqual([true, true, false, false]);
+  expect(bodies.map((body) => asksToUnsubscribe('Re: Hello', body))).toEqual([true, true, true, false, false]);
 });
 
 test('imported replies wait until the user has written again', () => {
@@ -66,6 +67,12 @@ test.each([
   ['On leave through 30 December 2026.', '2026-12-31', ''],
   ['I will get back to you. Back on Tuesday.', '2026-12-29', ''],
   ['I am away.', '', ''],
+  ['Ich bin bis zum 5. Januar 2027 nicht im Büro. Bitte wenden Sie sich an ben@x.io.', '2027-01-05', 'ben@x.io'],
+  ['Ab dem 6. Januar bin ich wieder für Sie da.', '2027-01-06', ''],
+  ['Ich bin vom 21.12. bis 08.01. im Urlaub.', '2027-01-08', ''],
+  ['Je suis absent jusqu’au 1er février. Merci de contacter ben@x.io', '2027-02-01', 'ben@x.io'],
+  ['Estaré de vacaciones hasta el 4 de enero.', '2027-01-04', ''],
+  ['Ik ben afwezig tot 11 januari.', '2027-01-11', ''],
 ])('the absence %j', (body, returnAt, delegate) => {
   expect(_oooParse('Automatic reply: Hello', body, new Date(2026, 11, 26))).toEqual({ returnAt, delegate });
 });

@@ -9,11 +9,11 @@ import { _sigTitleLine, _titleNotTheirs, _zvFooterless, _CAP_SIGNOFF_RE } from '
 
 /** A subject that only a machine writes. */
 export const autoReplySubject: RegExp =
-  /^\W*(?:auto(?:matic|mated)?[ -]?(?:reply|response)|out of (?:the )?office|ooo\b|abwesen|auto(?:matische)?[ -]?antwort|réponse automatique|respuesta automática)/i;
+  /^\W*(?:auto(?:matic|mated)?[ -]?(?:reply|response)|out of (?:the )?office|ooo\b|abwesen|auto(?:matische)?[ -]?antwort|réponse automatique|respuesta automática|resposta automática|risposta automatica|automatisch antwoord|auto(?:matisk)?[ -]?svar)/i;
 const away =
-  /out of (?:the )?office|on (?:vacation|holiday|(?:\w+ )?leave|pto)|(?:currently|i am|i'm|i’m|will be) (?:away|travell?ing)|away from (?:my desk|the office)|limited access to e-?mail/i;
+  /out of (?:the )?office|on (?:vacation|holiday|(?:\w+ )?leave|pto)|(?:currently|i am|i'm|i’m|will be) (?:away|travell?ing)|away from (?:my desk|the office)|limited access to e-?mail|abwesend|nicht im (?:büro|haus)|im urlaub|en congés?\b|absente? d|fuera de la oficina|de vacaciones|fuori ufficio|in ferie|afwezig|op vakantie/i;
 const departed =
-  /no longer (?:with|at|employed|work(?:s|ing)?\b)|(?:has|have) (?:left|retired)\b(?! the office| for)|my last day (?:at|with|was)/i;
+  /no longer (?:with|at|employed|work(?:s|ing)?\b)|(?:has|have) (?:left|retired)\b(?! the office| for)|my last day (?:at|with|was)|nicht mehr (?:im unternehmen|(?:bei|für) .{1,40}(?:tätig|beschäftigt))|ne travaille plus|a quitté (?:la société|l.entreprise)|ya no trabaj|non lavor[ao] più|niet (?:meer|langer) werkzaam/i;
 
 /** Whether a received mail is somebody's own words, and so an answer: no absence note, failure report or newsletter is. */
 export function isWritten({ subject = '', mailClass, isBounce, inReplyTo }: Partial<Email>): boolean {
@@ -35,12 +35,30 @@ const weekdays = ['sunday', 'monday', 'tuesday', 'wednesday', 'thursday', 'frida
 const month = '(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]*';
 const date = String.raw`\d{4}-\d\d-\d\d|\d\d?[/.]\d\d?(?:[/.]\d{2,4})?|(?:${month} \d\d?|\d\d? ${month})\b(?:,? \d{4})?`;
 const namedDay = new RegExp(String.raw`(?:(?:${weekdays.join('|')}),? (?:the )?)?\b(${date})|(${weekdays.join('|')})`);
-/** The word of a return is surer than the end of a stay; after "through", the next day is meant. */
+/** The word of a return is surer than the end of a stay; after "through", the next day is meant. "From" may also begin the stay. */
 const returnCues: readonly [cue: RegExp, daysLater: number][] = [
-  [/\b(?:return(?:ing|s)?|back)\b/g, 0],
-  [/\b(?:until|till)\b/g, 0],
+  [/\b(?:return(?:ing|s)?|back|zurück|de retour|regreso|vuelvo|terug|rientro)\b/g, 0],
+  [/\b(?:until|till|bis|jusqu.au|hasta|fino|tot)\b/g, 0],
   [/\b(?:through|thru)\b/g, 1],
+  [/\b(?:ab|partir|dal|vanaf)\b/g, 0],
 ];
+/** The months as other languages begin them, where that isn't as in English. */
+const foreignMonths: readonly [english: string, others: string][] = [
+  ['jan', 'ene|gen'],
+  ['feb', 'fév|fev'],
+  ['mar', 'mär|maa'],
+  ['apr', 'avr|abr'],
+  ['may', 'mai|mei|mag'],
+  ['jun', 'jui?n|giu'],
+  ['jul', 'juil|lug'],
+  ['aug', 'aoû|ago'],
+  ['sep', 'set'],
+  ['oct', 'okt|ott|out'],
+  ['dec', 'dez|déc|dic'],
+];
+const monthWords = foreignMonths.map(
+  ([english, others]) => [new RegExp(`(\\d\\.?(?:er)? (?:de )?)(?:${english}|${others})\\p{L}*`, 'gu'), english] as const,
+);
 
 /** A day without a year is the next one of its name, or one that has only just passed. */
 function dayFrom(written: string, now: Date): Date | undefined {
@@ -51,10 +69,12 @@ function dayFrom(written: string, now: Date): Date | undefined {
 }
 
 function returnIn(text: string, now: Date): string {
-  const plain = text
+  let plain = text
     .toLowerCase()
     .replace(/(\d)(?:st|nd|rd|th)\b(?: of)?/g, '$1')
     .replace(/([a-z])\. (?=\d)/g, '$1 ');
+  // "5. Januar", "1er janvier" and "5 de enero" become "5 jan".
+  for (const [word, english] of monthWords) plain = plain.replace(word, (_, day: string) => `${parseInt(day, 10)} ${english}`);
   for (const [cue, daysLater] of returnCues) {
     for (const { index } of plain.matchAll(cue)) {
       const [, written, weekday = ''] = namedDay.exec(plain.slice(index, index + 70).split(/[.!] /)[0]!) ?? [];
@@ -67,7 +87,8 @@ function returnIn(text: string, now: Date): string {
 }
 
 function delegateIn(text: string): string {
-  const [, after = ''] = /\b(?:contact|reach out to|write to|e-?mail) (?!me\b)(.{1,120})/i.exec(text) ?? [];
+  const [, after = ''] =
+    /\b(?:contact|reach out to|write to|e-?mail|wenden sie sich(?: bitte)? an|contacte[rz]?) (?!me\b)(.{1,120})/i.exec(text) ?? [];
   return firstAddress(after) || (/^\p{Lu}[\p{L}'’-]+(?: \p{Lu}[\p{L}'’-]+){1,2}/u.exec(after)?.[0] ?? '');
 }
 
