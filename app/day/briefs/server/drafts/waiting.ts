@@ -35,8 +35,10 @@ function isSettled({ store }: App, { inReplyToEmailId: id = '' }: EmailSend): bo
 /** Those that still make sense: none to a person whom a sequence writes to by now, or whose address is dead. */
 export async function notStale<Row extends EmailSend>(app: App, rows: readonly Row[]): Promise<Row[]> {
   const people = await contactsOf(app, rows);
-  const keys = staleDraftKeys([...people.values()].flat());
-  return rows.filter((row) => !isStaleDraft(row, keys) && !isSettled(app, row));
+  const contacts = [...people.values()].flat();
+  const [keys, dead] = [staleDraftKeys(contacts), staleDraftKeys(contacts.map(({ id, email, status }) => ({ id, email, status })))];
+  // Whoever clicks or answers is mostly in a sequence, and the user's rule wants a follow-up all the same.
+  return rows.filter((row) => !isStaleDraft(row, row.source === 'engagement-auto' ? dead : keys) && !isSettled(app, row));
 }
 
 export function draftRow(row: EmailSend, person: object | undefined): DraftRow {
