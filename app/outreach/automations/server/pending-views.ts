@@ -8,14 +8,17 @@ import { lists } from '#book/lists/server/door.ts';
 import { _rowVal } from '#book/records/shared/cell-value.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { displayText } from '../shared/conditions.ts';
 import { _fieldSweepWords } from '../shared/field-changes.ts';
 import { mergeView, refsOf, tellOf } from '../shared/pending-stale.ts';
 import { actionsOf, describe, type Action, type Rule } from '../shared/rule.ts';
-import { bySystem, filled, nowOf, ruleById } from './rule-book.ts';
+import { bySystem, contactOf, filled, nowOf, ruleById } from './rule-book.ts';
 
-/** An action in plain words, with what it takes: the yes is for this mail, and for this value. */
-function deedOf(app: App, action: Action, rule: Rule): string {
+const toPeople = ['enroll_sequence', 'send_template', 'add_to_event', 'draft'];
+
+/** An action in plain words, with what it takes and whom it goes to: the yes is for this mail, and for this value. */
+function deedOf(app: App, action: Action, rule: Rule, person: string): string {
   const { followupId = '', sequenceId = '', listId = '', field, value, text, prompt } = action;
   const { _listTypes, _listFindRec } = app.use(lists);
   const list = listId && _listTypes().flatMap((type) => _listFindRec(tableName(type), listId) ?? [])[0];
@@ -24,7 +27,8 @@ function deedOf(app: App, action: Action, rule: Rule): string {
   return (
     describe(action, rule) +
     phrase(' ', action.transform === 'guess_email' ? '' : field && labelOf(field)) +
-    phrase(' “', what?.slice(0, 80), '”')
+    phrase(' “', what?.slice(0, 80), '”') +
+    (toPeople.includes(action.type) ? phrase(' for ', person) : '')
   );
 }
 
@@ -55,7 +59,9 @@ function viewed(app: App, row: Approval): Approval | null {
   }
   const [record, rule] = [read(refs.type, refs.id), ruleById(app, row.ruleId ?? '')];
   if (!record) return null;
-  const deeds = rule ? actionsOf(rule).map((action) => deedOf(app, action, rule)) : [];
+  const contact = rule && contactOf({ app, rule, type: refs.type, rec: record, event: row.event ?? '', details: row.details ?? {} });
+  const person = contact && contact.id !== record.id ? displayName('contact', contact) : '';
+  const deeds = rule ? actionsOf(rule).map((action) => deedOf(app, action, rule, person)) : [];
   const open = [{ type: refs.type, id: refs.id, label: 'Open the record' }];
   // A long name of a rule must not hide whom it is about.
   const head = `${phrase('', row.who, ' · ')}${row.ruleName || 'Automation'}`;

@@ -323,6 +323,16 @@ test('a scheduled rule comes to everybody in turn, leads too, and sends nobody t
   expect(queued.map(({ contactId }) => contactId).toSorted()).toEqual(['ann', 'bo', 'cy']);
 });
 
+test('a lead goes into a sequence as a contact does, and an answer holds it', async () => {
+  await app.store.put('sequence', { id: 'hello', name: 'Hello', steps: [{ stepNum: 1 }] } as never);
+  await add({ trigger: { type: 'record.created', entity: 'lead' }, actions: [{ type: 'enroll_sequence', sequenceId: 'hello' }] });
+  await app.store.put('lead', { id: 'ann', name: 'Ann', email: 'ann@harlow.example' });
+  await settled();
+  expect(app.store.getAll('scheduled_email')).toMatchObject([{ contactId: 'ann', status: 'pending' }]);
+  await app.api(simulateEngagement, { op: 'engsim', email: 'ann@harlow.example', reply: true });
+  expect(app.store.getAll('scheduled_email')).toMatchObject([{ status: 'paused', pauseReason: 'replied' }]);
+});
+
 test('a rule that answers the end of a sequence with another enrols nobody in that one for ever', async () => {
   await app.store.put('sequence', { id: 'next', name: 'Next', steps: [{ stepNum: 1 }] } as never);
   await add({ trigger: { type: 'sequence.finished' }, actions: [{ type: 'enroll_sequence', sequenceId: 'next' }] });

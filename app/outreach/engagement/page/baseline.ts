@@ -151,6 +151,7 @@ export async function _zvEbSave(): Promise<void> {
     ? `${counted(list.filter(isScored).length, 'account')} scored against it.`
     : `The accounts could not be scored: ${scored.error}`;
   show({ busy: false, step: 3, list, parts: [{ text: 'Your baseline is saved.' }, { ok: scored.ok, text: scoring }] });
+  if (current() === state) on._zvsWizCtx().stage()?.scrollTo(0, 0);
 }
 
 function numbersHtml(id: string, which: 'nw' | 'ex', numbers: Numbers): Html {

@@ -39,7 +39,9 @@ export function makeStatusEffects(app: App): StatusWatch {
     noteWrite({ action, table, record, previous }) {
       const { id, status = '' } = record as Contact;
       const before = previous?.['status'] ?? '';
-      if (table !== 'contact' || action === 'delete' || status === before) return;
+      // A guest's status tells of their seat.
+      const isPerson = table === 'contact' || (table === 'lead' && !record['eventId']);
+      if (!isPerson || action === 'delete' || status === before) return;
       const goesOnNow = before === 'paused' && (!status || status === 'active');
       const effects = (goesOnNow ? resumePaused(app, id) : _statusStopSideEffects(status, [{ id }])).finally(() => {
         if (underWay.get(id) === effects) underWay.delete(id);
