@@ -169,6 +169,26 @@ test('mails that were made early tell the page, the place and the link that the 
   await expect.poll(statuses).toEqual(['pending', 'pending', 'pending', 'pending']);
 });
 
+test('reminders that a mistyped day had called off are back with the right one, for those who still come', async () => {
+  const { world, app, made, at, enrol } = await start();
+  await using _ = world;
+  at('2030-03-01T08:00-08:00');
+  for (const id of ['cy', 'dee']) {
+    await app.store.put('lead', { id: `g-${id}`, contactId: id, email: `${id}@fir.example`, eventId: 'dinner', status: 'registered' });
+    await enrol(id, made.registeredSeqId);
+  }
+  const waiting = async (id: string) =>
+    (await rowsOf(app, id, made.registeredSeqId)).flatMap(({ status, stepNum }) => (status === 'pending' ? stepNum : []));
+  for (const _again of [1, 2]) {
+    await app.store.patch(events, 'dinner', { date: '2029-03-12' } as object);
+    await expect.poll(() => waiting('cy')).toEqual([]);
+    await app.store.patch('lead', 'g-dee', { status: 'unregistered' });
+    await app.store.patch(events, 'dinner', { date: '2030-03-12' } as object);
+    await expect.poll(() => waiting('cy')).toEqual([2, 3, 4]);
+  }
+  expect(await waiting('dee')).toEqual([]);
+});
+
 test('an event that is called off sends nothing more, to guests or hosts, until it is on again', async () => {
   const { world, app, made, at, pass, enrol, mailsTo } = await start({ summaryTo: ['dee'] });
   await using _ = world;

@@ -6,12 +6,12 @@ import { xmlText } from '#core/shared/xml-text.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { Followup } from '#mail/templates/shared/template.ts';
 import { sendQueue } from '#outreach/sequences/server/door.ts';
-import { _evAnchorMs, ZV_ANCHOR_MAP } from '#outreach/sequences/shared/event-times.ts';
+import { _evAnchorMs } from '#outreach/sequences/shared/event-times.ts';
 import { minuteMs } from '#outreach/sequences/shared/schedule.ts';
 import { hasStatus, type ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
 import type { Sequence, Step, StopRules } from '#outreach/sequences/shared/sequence.ts';
 import { _evDateOf } from '#day/calendar/shared/event-clock.ts';
-import { type EventRecord, isCalledOff, sequencesOf } from '../shared/event.ts';
+import { type EventRecord, isCalledOff, registrationState, sequencesOf } from '../shared/event.ts';
 import type { EventSequenceIds } from '../shared/routes.ts';
 import { factsIn, mailLookOf, mailOf, type MailKind, type MailLook } from './mail-body.ts';
 import { eventTeam } from './page-payload.ts';
@@ -128,6 +128,8 @@ export function stepsWith(given: readonly unknown[], followupId: string): Step[]
   return [...moved, { stepNum: 2, followupId, anchor: 'event_week_before' }].toSorted((a, b) => a.stepNum - b.stepNum);
 }
 
+const movedPast = 'event-date-moved-past';
+
 const tailOf = ({ name = '' }: Pick<Followup, 'name'>): string => (name.includes(' — ') ? name.slice(name.indexOf(' — ') + 3) : '');
 
 interface Made {
@@ -188,6 +190,7 @@ export async function _evEnsureSequences(
   for (const { word, field, postEvent, enrollRules, steps } of plans) {
     const known = store.get('sequence', event[field] ?? '') ?? own.find(({ name = '' }) => name.endsWith(word));
     ids[field] = known?.id;
+    if (known && enrollRules && !known.enrollRules) await store.patch('sequence', known.id, { enrollRules });
     // The mails of a sequence that stands are made again only to be written anew.
     if (known && !rebuild) continue;
     const planned: Step[] = [];
@@ -267,6 +270,26 @@ export async function _evNotifyLinked(app: App, event: EventRecord, subject: str
   }
 }
 
+/**
+ * A reminder that a day left no time for is queued again once another day does, for the first may have been mistyped. Nobody gets one
+ * twice, and only those who still come.
+ */
+async function remindAgain(app: App, event: EventRecord, rows: readonly ScheduledEmail[], timeOf: (row: ScheduledEmail) => number | null) {
+  const guests = (await app.store.find('lead', { eventId: event.id })).filter(({ status }) => registrationState(status) === 'registered');
+  const coming = new Set(guests.flatMap(({ id, contactId = '' }) => [id, contactId]));
+  let added = 0;
+  for (const step of Map.groupBy(rows, ({ contactId, stepNum }) => `${contactId} ${stepNum}`).values()) {
+    const [last] = step.toSorted((a, b) => (b.cancelledAt ?? '').localeCompare(a.cancelledAt ?? ''));
+    const at = last?.anchor && coming.has(last.contactId ?? '') ? timeOf(last) : null;
+    if (!last || at === null || at < app.now() + 10 * minuteMs) continue;
+    if (last.cancelReason !== movedPast || step.some((row) => !hasStatus(row, ['cancelled']))) continue;
+    const { id: _id, cancelledAt: _at, cancelReason: _reason, cloudSendAt: _cloud, handedAt: _handed, sendId: _send, ...row } = last;
+    await app.use(sendQueue).add({ ...row, contactId: last.contactId ?? '', status: 'pending', dueAt: new Date(at).toISOString() });
+    added += 1;
+  }
+  return added;
+}
+
 /** After its day or time changed: what is tied to the event moves with it, and what no longer fits is cancelled. */
 export async function _evReanchor(app: App, event: EventRecord): Promise<number> {
   const date = _evDateOf(event);
@@ -277,17 +300,19 @@ export async function _evReanchor(app: App, event: EventRecord): Promise<number>
   let changed = 0;
   for (const sequenceId of sequencesOf(event)) {
     const sequence = app.store.get('sequence', sequenceId);
-    for (const row of sequence ? await app.store.find('scheduled_email', { sequenceId }) : []) {
+    const rows = sequence ? await app.store.find('scheduled_email', { sequenceId }) : [];
+    const timeOf = ({ anchor = '', contactId = '' }: ScheduledEmail): number | null => _evAnchorMs(anchor, ...day, event, contactId);
+    changed += await remindAgain(app, event, rows, timeOf);
+    for (const row of rows) {
       if (!hasStatus(row, waiting)) continue;
-      const anchor = ZV_ANCHOR_MAP.has(row.anchor ?? '') ? row.anchor : undefined;
-      const [at, due] = [anchor ? _evAnchorMs(anchor, ...day, event, row.contactId ?? '') : null, Date.parse(row.dueAt ?? '')];
+      const [at, due] = [timeOf(row), Date.parse(row.dueAt ?? '')];
       // A reminder that stays where it was may well be due in a moment.
       if (at !== null && at === due) continue;
       if (at !== null && at >= soon) {
         // What the cloud holds comes back here first, and is handed over again at its new time.
         const status = row.status === 'handed' ? { status: 'pending' } : {};
         if (await queue.change(row.id, waiting, { dueAt: new Date(at).toISOString(), ...status })) changed += 1;
-      } else if (at !== null) changed += await queue.cancel([row], 'event-date-moved-past');
+      } else if (at !== null) changed += await queue.cancel([row], movedPast);
       else if (!sequence?.postEvent && due >= cutoff) changed += await queue.cancel([row], 'event-date-moved');
     }
   }
@@ -383,7 +408,7 @@ export async function followState(app: App, event: EventRecord): Promise<void> {
         if (await queue.change(row.id, ['pending', 'handed'], { status: 'paused', pausedAt, pauseReason })) changed += 1;
       } else if (row.status === 'paused' && Object.values(reasons).includes(row.pauseReason ?? '')) {
         const isLate = row.anchor && !(Date.parse(row.dueAt ?? '') > app.now());
-        if (isLate) await queue.cancel([row], 'event-date-moved-past');
+        if (isLate) await queue.cancel([row], movedPast);
         else await queue.change(row.id, ['paused'], { status: 'pending', pausedAt: undefined, pauseReason: undefined });
         changed += 1;
       }
