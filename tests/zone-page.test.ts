@@ -295,6 +295,10 @@ test('a slot that was booked meanwhile is refused before anything is sent, and a
   const late = await visit(zone.url);
   await late.locator('[data-bkslot]').first().click();
   await late.keyboard.type('Tor');
+  // No confirmation would ever reach it.
+  await late.locator('#bkEmail').fill('tor.lund@marsvik');
+  await late.keyboard.press('Enter');
+  await shows(late, 'A valid email');
   await late.locator('#bkEmail').fill('tor@marsvik.example');
 
   const early = await visit(

@@ -67,7 +67,7 @@ function holdsLink(cloud: Cloud, { room, ref, device }: Reader): boolean {
 
 export function liveRoom(cloud: Cloud, token: string): Room {
   const room = findRoom(cloud, token);
-  if (!room || room.downAt) throw new Refusal(404, 'room not found', { gone: true });
+  if (!room || room.downAt) throw new Refusal(404, 'This room isn’t available any more.', { gone: true });
   return room;
 }
 

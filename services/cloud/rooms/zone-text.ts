@@ -2,17 +2,9 @@
 import { hasAudience, isShownToday, type Block, type BlockRow } from '#zones/hub/shared/blocks.ts';
 import type { RoomState } from '#zones/hub/shared/operations.ts';
 import type { Viewer, ZonePayload } from '#zones/hub/shared/payload.ts';
+import { withoutMarks } from '#zones/reader-page/shared/markdown.ts';
 
 const joined = (parts: unknown[], between: string): string => parts.filter((part) => typeof part === 'string' && part).join(between);
-
-/** A text as it reads without the marks of the zones' light formatting. */
-function unmarked(text: string): string {
-  return text
-    .replace(/^#{1,3}\s+/gm, '')
-    .replace(/\*\*([^*\n]+)\*\*/g, '$1')
-    .replace(/\[([^\]\n]+)\]\(#[^)\n]*\)/g, '$1')
-    .replace(/\[([^\]\n]+)\]\(([^)\s]+)\)/g, '$1 ($2)');
-}
 
 function rowLine({ label, item, headline, price, due, note, blurb, url }: BlockRow): string {
   const line = joined([label, item, headline, price, due, note, blurb, url?.startsWith('http') && url], ' · ');
@@ -32,7 +24,7 @@ export function zoneText({ blocks, overview, sections = [], tasks = [] }: ZonePa
   }));
   const isShown = (block: Block): boolean =>
     block.kind !== 'qa' && isShownToday(block) && (!hasAudience(block) || [block.audIds, block.aud].flat().includes(viewer?.id ?? ''));
-  return unmarked(joined((blocks?.length ? blocks : older).filter(isShown).map(blockText), '\n\n'));
+  return withoutMarks(joined((blocks?.length ? blocks : older).filter(isShown).map(blockText), '\n\n'));
 }
 
 export function qaText({ qa = [] }: ZonePayload, { questions, answers }: Pick<RoomState, 'questions' | 'answers'>): string {
@@ -44,5 +36,5 @@ export function qaText({ qa = [] }: ZonePayload, { questions, answers }: Pick<Ro
     ];
     return joined([`Q: ${entry.q ?? ''}`, ...given.map((text) => text && `A: ${text}`)], '\n');
   });
-  return unmarked(threads.join('\n\n'));
+  return withoutMarks(threads.join('\n\n'));
 }

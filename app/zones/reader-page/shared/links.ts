@@ -13,7 +13,11 @@ export function findToken(link: string, { pathname, searchParams }: URL): string
 
 const players: [recognised: RegExp, player: (id: string, query?: string) => string][] = [
   [/^https?:\/\/(?:(?:www\.|m\.)?youtube\.com\/watch\?v=|youtu\.be\/)([\w-]{6,})/i, (id) => `https://www.youtube.com/embed/${id}`],
-  [/^https?:\/\/(?:www\.)?vimeo\.com\/(\d+)/i, (id) => `https://player.vimeo.com/video/${id}`],
+  // A video that is not listed has its key in its address.
+  [
+    /^https?:\/\/(?:www\.)?vimeo\.com\/(\d+)(?:(?:\/|\?h=)([0-9a-f]+))?/i,
+    (id, key) => `https://player.vimeo.com/video/${id}${key ? `?h=${key}` : ''}`,
+  ],
   [/^https?:\/\/(?:www\.)?loom\.com\/share\/([a-z0-9]+)/i, (id) => `https://www.loom.com/embed/${id}`],
   [
     /^https?:\/\/video\.tv\.adobe\.com\/v\/(\d+)[^?#]*(\?[^#]*)?/i,

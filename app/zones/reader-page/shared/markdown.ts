@@ -77,3 +77,12 @@ export function _mdHtmlApp(text: string): string {
   close();
   return `<div class="md">${written}</div>`;
 }
+
+/** The text as it reads in a plain mail or file. */
+export function withoutMarks(text: string): string {
+  return text
+    .replace(/^#{1,3}\s+/gm, '')
+    .replace(/\*\*([^*\n]+)\*\*/g, '$1')
+    .replace(/\[([^\]\n]+)\]\(#[^)\n]*\)/g, '$1')
+    .replace(/\[([^\]\n]+)\]\(([^)\s]+)\)/g, '$1 ($2)');
+}

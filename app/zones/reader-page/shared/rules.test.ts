@@ -20,6 +20,7 @@ test.each([
   ['https://youtu.be/abc_def-1', 'https://www.youtube.com/embed/abc_def-1'],
   ['https://www.youtube.com/watch?t=4&v=abcdefg', ''],
   ['https://evil.example/?https://vimeo.com/1', ''],
+  ['https://vimeo.com/12345/ab12cd34ef?share=copy', 'https://player.vimeo.com/video/12345?h=ab12cd34ef'],
   ['https://www.loom.com/share/a1b2?x', 'https://www.loom.com/embed/a1b2'],
   ['https://video.tv.adobe.com/v/77', 'https://video.tv.adobe.com/v/77/?quality=12&learn=on'],
   ['https://video.tv.adobe.com/v/77/?t=3', 'https://video.tv.adobe.com/v/77/?t=3'],

@@ -20,14 +20,15 @@ export function richText(written: string): Html {
 }
 
 const youTube = /^(?:https?:\/\/)?(?:(?:www\.|m\.)?youtube(?:-nocookie)?\.com\/(?:watch\?v=|embed\/|shorts\/)|youtu\.be\/)([\w-]{6,})/i;
-const vimeo = /^(?:https?:\/\/)?(?:www\.|player\.)?vimeo\.com\/(?:video\/)?(\d+)/i;
+const vimeo = /^(?:https?:\/\/)?(?:www\.|player\.)?vimeo\.com\/(?:video\/)?(\d+)(?:(?:\/|\?h=)([0-9a-f]+))?/i;
 
 /** The player of a video's address; empty for a site that has none. */
 export function videoEmbed(url: string): string {
   const [, tubeId] = youTube.exec(url.trim()) ?? [];
   if (tubeId) return `https://www.youtube-nocookie.com/embed/${tubeId}`;
-  const [, vimeoId] = vimeo.exec(url.trim()) ?? [];
-  return vimeoId ? `https://player.vimeo.com/video/${vimeoId}` : '';
+  // A video that is not listed has its key in its address.
+  const [, vimeoId, key] = vimeo.exec(url.trim()) ?? [];
+  return vimeoId ? `https://player.vimeo.com/video/${vimeoId}${key ? `?h=${key}` : ''}` : '';
 }
 
 const minute = 60_000;

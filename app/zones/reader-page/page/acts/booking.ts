@@ -5,7 +5,7 @@ import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import { readBookingLink, type BookingLink } from '../../shared/links.ts';
 import { act, element } from '../base/act.ts';
 import { readZone } from '../base/api.ts';
-import { busy, byId, say } from '../base/controls.ts';
+import { busy, byId, readsAsAddress, say } from '../base/controls.ts';
 import { monthAndDay, timeOfDay, weekDay } from '../base/dates.ts';
 import { sendAct } from '../base/live.ts';
 import { _linkify, button, chip, dotted, errorLine, form, inRow, input, noteLine, submit, textBox } from '../base/markup.ts';
@@ -130,7 +130,7 @@ export async function _bkSubmit(): Promise<void> {
   const name = byId('bkName').value.trim();
   const email = byId('bkEmail').value.trim();
   if (!name) return say(pressed, 'Your name, so they know who booked.', 'name');
-  if (email.indexOf('@') < 1 || !email.includes('.')) return say(pressed, 'A valid email — it’s where your confirmation goes.', 'email');
+  if (!readsAsAddress(email)) return say(pressed, 'A valid email — it’s where your confirmation goes.', 'email');
   say(pressed, '');
   await busy(pressed, 'Booking…', bookIfStillOpen(booking.chosen, email, name));
   redraw();

@@ -3,6 +3,7 @@ import { handOver } from '#core/page/download.ts';
 import { html, trusted, type Html } from '#core/page/html.ts';
 import { toCsv } from '#book/records/shared/sheet-files.ts';
 import { act } from '../base/act.ts';
+import { withoutMarks } from '../../shared/markdown.ts';
 import { _fmtDate, nowText } from '../base/dates.ts';
 import { button, card, dotted, mdHtml, noteLine, type Content } from '../base/markup.ts';
 import { zone } from '../base/state.ts';
@@ -77,7 +78,7 @@ const writers = {
       ),
   ],
   md: ['text/markdown', (model) => asText(model, { title: '# ', question: '## ', answer: '- ' })],
-  txt: ['text/plain', (model) => asText(model, { title: '', question: 'Q: ', answer: 'A: ' })],
+  txt: ['text/plain', (model) => withoutMarks(asText(model, { title: '', question: 'Q: ', answer: 'A: ' }))],
   csv: [
     'text/csv',
     ({ title, rows }) =>
@@ -102,7 +103,11 @@ function shownContent(): Html {
   const { content } = Object.assign(document.createElement('template'), {
     innerHTML: Array.from(document.querySelectorAll('.zp-plan, #zrPanes'), ({ innerHTML }) => innerHTML).join(''),
   });
-  for (const control of content.querySelectorAll('form, iframe, .zp-tools, .zp-arrow, button.zp-button')) control.remove();
+  for (const video of content.querySelectorAll<HTMLIFrameElement>('.zp-player iframe'))
+    video.replaceWith(Object.assign(document.createElement('a'), { href: video.src, textContent: video.src }));
+  const controls = '.zp-panel:has(> form), form, iframe, .zp-tools, .zp-arrow, button.zp-button';
+  for (const control of content.querySelectorAll(controls)) control.remove();
+  for (const pane of content.querySelectorAll('.zp-pane:not(:has(.zp-pane-body .zp-card > :not(h3)))')) pane.remove();
   for (const one of content.querySelectorAll('*')) {
     for (const name of one.getAttributeNames()) if (/^on|^hidden$|^loading$/.test(name)) one.removeAttribute(name);
     if (one.localName === 'details') one.setAttribute('open', '');
