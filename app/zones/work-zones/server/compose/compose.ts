@@ -170,7 +170,8 @@ export function makeCompose(app: App, zones: Pick<WorkZones, 'all' | 'accountsOf
   function readersPart({ cid, facts }: PageAccount, zone: WorkZone): Partial<WorkAccount> {
     const { todos = [], proposals = [], drops = [] } = zone;
     const own = facts.notes.filter((note) => isOfPage(note, zone));
-    const logged = facts.activities.filter((one) => isOfPage(one, zone));
+    // Who only opened a chat with their rep has talked to no customer yet.
+    const logged = facts.activities.filter((one) => one.notes && isOfPage(one, zone));
     return {
       todos: todos
         .filter((one) => one.cid === cid && !one.done)
