@@ -16,6 +16,7 @@ export { _aiMixApply, _aiMixLoad, _aiMixPick, _aiMixPull, _aiMixTest } from './w
 export { _aiAnswerHtml } from './answer.ts';
 export * from './insights/actions.ts';
 export {
+  _aiChatTyped,
   _aiGetEntity,
   _aiIds,
   _aiInsightsCardHtml,

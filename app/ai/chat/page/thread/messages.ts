@@ -79,7 +79,8 @@ export function _dashClearThread(): void {
   on._dashSelectedEntity = null;
   changeConversation((list) => list.replaceChildren());
   showThread(on._zvChatAiHtml !== null);
-  document.getElementById('dashChips')?.removeAttribute('hidden');
+  // A note that is being written stands in their place.
+  if (!document.getElementById('dashNoteWidget')) document.getElementById('dashChips')?.removeAttribute('hidden');
   document.getElementById('dashCardRow')?.replaceChildren();
   on._zvChatEmptyRender();
   const box = chatBox();

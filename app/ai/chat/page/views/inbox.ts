@@ -38,7 +38,8 @@ export async function _zvChatInboxLoad({ fresh }: { fresh?: boolean } = {}): Pro
   on._zvChatBadgeRender();
   on._footerLogoSignal();
   on._chatBadgeRefresh();
-  if (answer.unread > before) on._zvChatNotify(1);
+  // The messages are counted already: the launcher only rings.
+  if (answer.unread > before) on._zvChatNotify(0);
   if (on._ZV_DOCK.view === 'messages' && !on._zvChatThread) on._zvDockRenderMessages();
   on._zvChatRenderStrip();
   _zvDockBadges();

@@ -10,7 +10,19 @@ import { phrase } from '#core/shared/phrase.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { About, Turn } from '../../shared/assistant.ts';
 import { saveChat, summarizeEntity, type InsightTask } from '../../shared/summarize.ts';
-import { _aiGetEntity, _aiRenderChat, _aiSetMode, _aiWebSearch, partOf, stateOf, variantOf, write, writing, type Subject } from './card.ts';
+import {
+  _aiChatTyped,
+  _aiGetEntity,
+  _aiRenderChat,
+  _aiSetMode,
+  _aiWebSearch,
+  partOf,
+  stateOf,
+  variantOf,
+  write,
+  writing,
+  type Subject,
+} from './card.ts';
 
 const time = { month: 'short', day: 'numeric', hour: '2-digit', minute: '2-digit' } as const;
 
@@ -110,13 +122,17 @@ export async function aiChatSend(et: string): Promise<void> {
   const reply: Turn = { role: 'assistant', content: writing };
   messages.push({ role: 'user', content: text }, reply);
   box.value = '';
+  _aiChatTyped(subject.id, '');
   _aiRenderChat(et);
   write(et, 'status', webSearch ? 'Searching the web…' : 'Thinking…');
 
   const record = { type: subject.entityType, id: subject.id, label: subject.name };
   const answer = await ask(askAssistant, { text, history, context: '', about: [record], mentions, webSearch });
   if (answer.ok) [reply.content, state.mentions] = [answer.text, []];
-  else messages.length = history.length;
+  else {
+    messages.length = history.length;
+    _aiChatTyped(subject.id, text);
+  }
   if (_aiGetEntity(et)?.id !== subject.id) return;
   _aiRenderChat(et);
   write(et, 'status', answer.ok ? '' : html`<span class="insight-failed">${answer.error}</span>`);

@@ -1,4 +1,4 @@
-import { call, element, event, on } from '#core/page/handlers.ts';
+import { call, element, event, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, iconButton } from '#core/page/kit/button.ts';
 import { checkbox } from '#core/page/kit/field.ts';
@@ -78,10 +78,19 @@ export function _aiGetEntity(et: string): Subject | null {
   return { entityType: page.type, id: page.id, name: displayName(page.type, page.record) || (et === 'custom_entity' ? page.id : '') };
 }
 
+/** What was typed about each record and is not sent; the card is drawn anew whenever its record opens. */
+const unsent = new Map<string, string>();
+
+export function _aiChatTyped(recordId: string, text: string): void {
+  if (text) unsent.set(recordId, text);
+  else unsent.delete(recordId);
+}
+
 /** The card's state, begun anew when its record is another than the last time. */
 export function stateOf(et: string, id: string | undefined = _aiGetEntity(et)?.id): CardState {
   const variant = variantOf(et);
-  if (id && _aiState[variant].lastEntityId !== id) _aiState[variant] = { ...fresh(), lastEntityId: id };
+  if (id && _aiState[variant].lastEntityId !== id)
+    _aiState[variant] = { ...fresh(), lastEntityId: id, mode: unsent.has(id) ? 'chat' : 'empty' };
   return _aiState[variant];
 }
 
@@ -117,7 +126,7 @@ export function _aiInsightsMountAll(_force?: boolean): void {
   for (const et of Object.keys(prefixes)) write(et, 'mount', '');
 }
 
-export function _aiInsightsCardHtml(et: string, recordId?: string): Html {
+export function _aiInsightsCardHtml(et: string, recordId: string = _aiGetEntity(et)?.id ?? ''): Html {
   const ids = _aiIds(et);
   const { mode, lastSummary, messages } = stateOf(et, recordId);
   const block = (name: Mode): Html => attributes({ id: ids[name], hidden: mode !== name });
@@ -146,7 +155,7 @@ export function _aiInsightsCardHtml(et: string, recordId?: string): Html {
       <div id="${ids.messages}" class="insight-turns" role="log" aria-label="Conversation" tabindex="0">${messages.map(turnHtml)}</div>
       <div class="insight-box">
         <textarea id="${ids.input}" rows="1" aria-label="Ask about this record" placeholder="Ask about this record; @ names another"
-          onfocus="${call('_aiChatWire', et, element)}" onkeydown="${call('_aiChatKey', et, event)}"></textarea>
+          onfocus="${call('_aiChatWire', et, element)}" onkeydown="${call('_aiChatKey', et, event)}" oninput="${call('_aiChatTyped', recordId, value)}">${unsent.get(recordId)}</textarea>
         ${iconButton({ label: 'Send', icon: 'send', small: true, press: call('aiChatSend', et), more: { id: ids.sendBtn } })}
       </div>
       <div class="acts">
