@@ -152,6 +152,11 @@ export function makeWorkZone(app: App): WorkZones {
     },
 
     async setup({ person, accounts, excluded = [], notify: mode, by }) {
+      const own = find(person.email);
+      const isSales = own && !own.partnerId && (own.lens === 'manager' || own.demo) && person.lens !== 'manager';
+      const other = isSales ? 'has a Sales Zone' : own?.partnerId && `reads the page of ${own.partnerName || 'a partner'}`;
+      // It would take the place of that page.
+      if (other) throw new Refusal(`${own?.name || person.email} ${other}: one address has one page.`);
       const zone = await upsert({ ...person, lens: person.lens ?? '' });
       const picked = accounts.map(({ cid, id, tell }) => ({ cid: cid || id || '', tell })).filter(({ cid }) => cid);
       for (const { cid, tell } of picked) await addAccount(zone, cid, { tell, by });

@@ -97,6 +97,18 @@ test('a page that was taken down or deleted among the zones stays down until it 
   expect(zone().url).not.toBe(url);
 });
 
+test('a page for somebody who has a Sales Zone leaves that one alone', async () => {
+  await using world = await startWorld(features, people);
+  const [app] = world.installs;
+  await app.store.put('company', { id: 'Comp-1', companyName: 'Marsvik Seafood' });
+  await app.store.put('opportunity', { id: 'Opp-1', companyId: 'Comp-1', name: 'Cold room', stage: 'Proposal' });
+  const person = { email: ben, name: 'Ben Ash' };
+  await app.api(routes.shareWorkZone, { person, lens: 'manager' });
+  const answer = await app.api(routes.setUpWorkZone, { person, accounts: [{ cid: 'Comp-1' }] });
+  expect(answer).toMatchObject({ ok: false, error: 'Ben Ash has a Sales Zone: one address has one page.' });
+  expect(app.use(workZones).find(ben)).toMatchObject({ lens: 'manager', accounts: [] });
+});
+
 test('a page that is taken down while it is built stays down', async () => {
   await using world = await startWorld(features, people);
   const [app] = world.installs;

@@ -29,6 +29,8 @@ interface Walk {
   /** By account of the person's teams: whether it is ticked. */
   team: { [cid: string]: boolean };
   added: Added[];
+  /** Accounts of the person's page that go off it. */
+  leftOut: string[];
   role: PickedRole;
   notify: Notify;
   busy: boolean;
@@ -53,6 +55,7 @@ const fresh = (): Walk => ({
   other: { name: '', email: '', title: '' },
   team: {},
   added: [],
+  leftOut: [],
   role: 'other',
   notify: 'updates',
   busy: false,
@@ -67,6 +70,7 @@ function pick(state: Walk, person: Candidate): void {
     person,
     team: Object.fromEntries(accounts.map(({ id }) => [id, isOn(id)])),
     added: onPage.filter(({ id }) => !ofTeam.has(id)).map(({ id, name }): Added => ({ id, name, tell: '', had: true })),
+    leftOut: [],
     role: role && Object.hasOwn(roleNames, role) ? role : guessRole(title),
     notify: notify ?? 'updates',
   });
@@ -124,7 +128,8 @@ function body(state: Walk): Html {
   if (state.done) return doneScreen(state.done);
   if (state.step === 0) return whoStep(state);
   if (state.step === 1) return accountsStep(state);
-  if (state.step === 2) return html`<p class="hint">The page is written for their role.</p>${choiceStep('role', roleNames, state.role)}`;
+  if (state.step === 2)
+    return html`<p class="hint">The page is written for their role. A partner’s has no amounts and no words of mails.</p>${choiceStep('role', roleNames, state.role)}`;
   return choiceStep('notify', notifyWords, state.notify);
 }
 
@@ -198,6 +203,7 @@ export function _wzwTell(cid: string, text: string): void {
 
 export function _wzwAccount(cid: string): void {
   if (!walk) return;
+  if (walk.added.some(({ id, had }) => had && id === cid)) walk.leftOut.push(cid);
   walk.added = walk.added.filter(({ id }) => id !== cid);
   draw();
 }
@@ -258,7 +264,7 @@ function stepError(state: Walk): string {
 }
 
 async function publish(state: Walk): Promise<void> {
-  const { person, team, added, role, notify } = state;
+  const { person, team, added, leftOut, role, notify } = state;
   if (!person) return;
   Object.assign(state, { busy: true, err: '' });
   draw();
@@ -280,7 +286,7 @@ async function publish(state: Walk): Promise<void> {
       ...added.map(({ id, tell: note }) => ({ cid: id, ...((note || !person.zoneId) && { tell: note }) })),
       ...back.map((cid) => ({ cid })),
     ],
-    excluded: Object.keys(team).filter((cid) => !team[cid]),
+    excluded: [...Object.keys(team).filter((cid) => !team[cid]), ...leftOut],
     notify,
   });
   state.busy = false;
