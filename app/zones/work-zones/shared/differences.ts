@@ -1,38 +1,65 @@
 /** The entries that tell how a page differs from the one before it. */
+import { isOpen } from '#book/deals/shared/stages.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
 import type { UpdateEntry, WorkZone } from '#zones/hub/shared/work-zone.ts';
 import type { Work, WorkAccount, WorkMeeting } from '#zones/hub/shared/work.ts';
+import { momentOf } from './meetings.ts';
 import { countedText, dayText, forPage, meetingKey, settleMail, snapOf, tidy, type AccountSnap, type Snapshot } from './updates.ts';
 
 const mostKept = 300;
+/** How many of its meetings ahead and held an account's row lists. */
+export const mostAhead = 6;
+export const mostHeld = 12;
+/** How many tasks an account offers to the page's reader. */
+export const mostOffered = 6;
 
 type Told = Pick<UpdateEntry, 'kind' | 'text'> & Partial<UpdateEntry>;
 
-function dealChanges({ opps = [], closed = [] }: WorkAccount, before: AccountSnap): Told[] {
-  return opps.flatMap((deal): Told[] => {
-    const { id, name = 'Deal', stage = '', closeDate = '' } = deal;
-    const was = before.opps[id];
-    const end = closed.find((one) => one.id === id);
-    if (end) {
-      if (before.closed.includes(id)) return [];
-      return [{ kind: end.won ? 'deal_won' : 'deal_lost', text: `${name} was ${end.won ? 'won' : 'lost'}`, on: end.at }];
-    }
-    // Where the list was full, a deal that it did not hold may be an old one.
-    if (!was) return before.oppsFull ? [] : [{ kind: 'deal_new', text: `New deal: ${name}${stage && ` (${stage})`}` }];
-    if (was.stage !== stage)
-      return [{ kind: 'deal_stage', text: `${name} moved from ${was.stage || 'no stage'} to ${stage || 'no stage'}` }];
-    return was.closeDate !== closeDate && closeDate ? [{ kind: 'deal_date', text: `${name} now closes ${dayText(closeDate)}` }] : [];
+function dealChanges({ opps = [], closed = [] }: WorkAccount, before: AccountSnap, since: string): Told[] {
+  const wasOpen = (id: string): boolean => Object.hasOwn(before.opps, id);
+  // A deal that was imported with its close long past is no news.
+  const ended = closed.filter(
+    ({ id, at }) => !before.closed.includes(id) && (wasOpen(id) || (at ?? '').slice(0, 10) >= since.slice(0, 10)),
+  );
+  const others = opps.filter((deal) => !closed.some(({ id }) => id === deal.id) && (isOpen(deal) || wasOpen(deal.id)));
+  return [
+    ...ended.map(({ name, won, at }) => ({
+      kind: won ? 'deal_won' : 'deal_lost',
+      text: `${name} was ${won ? 'won' : 'lost'}`,
+      ...(at && { on: at }),
+    })),
+    ...others.flatMap(({ id, name = 'Deal', stage = '', closeDate = '' }): Told[] => {
+      const was = before.opps[id];
+      // Where the list was full, a deal that it did not hold may be an old one.
+      if (!was) return before.oppsFull ? [] : [{ kind: 'deal_new', text: `New deal: ${name}${stage && ` (${stage})`}` }];
+      if (was.stage !== stage)
+        return [{ kind: 'deal_stage', text: `${name} moved from ${was.stage || 'no stage'} to ${stage || 'no stage'}` }];
+      return was.closeDate !== closeDate && closeDate ? [{ kind: 'deal_date', text: `${name} now closes ${dayText(closeDate)}` }] : [];
+    }),
+  ];
+}
+
+/** The meetings that the list before lacked. One beyond the end of a full list was there already, out of sight. */
+function newIn(
+  list: readonly WorkMeeting[],
+  before: string,
+  most: number,
+  isWithin: (time: number, known: number[]) => boolean,
+): WorkMeeting[] {
+  const known = before.split('|');
+  const timeOf = (key: string): number => momentOf(key.slice(0, 16));
+  return list.filter((one) => {
+    const key = meetingKey(one);
+    return !known.includes(key) && (known.length < most || isWithin(timeOf(key), known.map(timeOf)));
   });
 }
 
 function meetingChanges({ upcoming = [], held = [] }: WorkAccount, before: AccountSnap): Told[] {
-  const isNew = (list: string): ((one: WorkMeeting) => boolean) => {
-    const known = new Set(list.split('|'));
-    return (one) => !known.has(meetingKey(one));
-  };
+  const past = newIn(held, before.held, mostHeld, (time, known) => time > Math.min(...known));
+  const ahead = newIn(upcoming, before.up, mostAhead, (time, known) => time < Math.max(...known));
   return [
-    ...held.filter(isNew(before.held)).map(({ label, at }) => ({ kind: 'meeting_held', text: `Meeting held: ${label}`, on: at })),
-    ...upcoming.filter(isNew(before.up)).map(({ label, at }) => ({ kind: 'meeting_new', text: `Meeting booked: ${label}`, on: at })),
+    ...past.map(({ label, at }) => ({ kind: 'meeting_held', text: `Meeting held: ${label}`, on: at })),
+    ...ahead.map(({ label, at }) => ({ kind: 'meeting_new', text: `Meeting booked: ${label}`, on: at })),
   ];
 }
 
@@ -50,15 +77,18 @@ function countedChanges({ counts = {}, mailTop = [], noteTop = [] }: WorkAccount
 }
 
 function todoChanges({ todos = [] }: WorkAccount, before: AccountSnap): Told[] {
-  return todos
-    .filter(({ own, id }) => !own && !before.todos.includes(id))
-    .map(({ text, subject, due }) => ({ kind: 'todo', text: `For you: ${text || subject}`, ...(due && { on: due }) }));
+  return (
+    todos
+      // One that moved up in a full list is an old one.
+      .filter(({ own, id }) => !own && !before.todos.includes(id) && before.todos.length < mostOffered)
+      .map(({ text, subject, due }) => ({ kind: 'todo', text: `For you: ${text || subject}`, ...(due && { on: due }) }))
+  );
 }
 
 function changesOf(account: WorkAccount, before: AccountSnap | undefined, since: string): Told[] {
   if (!before) return [{ kind: 'account_new', text: 'New on your page' }];
   return [
-    ...dealChanges(account, before),
+    ...dealChanges(account, before, since),
     ...meetingChanges(account, before),
     ...todoChanges(account, before),
     ...countedChanges(account, before, since),

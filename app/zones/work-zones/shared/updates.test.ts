@@ -93,6 +93,22 @@ test('a build tells what differs from the one before it, and no flood after mail
   expect(build([moved], second.fields).fields.updates?.filter(({ gone }) => gone)).toHaveLength(1);
   expect(build([moved], { ...second.fields, acks: { [second.shown[0]!.id]: { at: '', text: '' } } }).shown.length).toBeLessThan(5);
 
+  // A weekly meeting that moves up in a full list was booked long ago; a deal is won beside six that are open.
+  const week = (at: number) => ({ at: `2026-12-${String(at).padStart(2, '0')}T09:00`, label: 'Weekly' });
+  const deal = (id: string) => ({ id, name: id, stage: 'Proposal' });
+  const busy = { ...account, upcoming: [1, 2, 3, 4, 5, 6].map(week), opps: ['a', 'b', 'c', 'd', 'e', 'f'].map(deal) };
+  const later = {
+    ...busy,
+    upcoming: [2, 3, 4, 4.5, 5, 7].map((at) => (at === 4.5 ? { at: '2026-12-04T15:00', label: 'Doors' } : week(at))),
+    opps: ['b', 'c', 'd', 'e', 'f', 'g'].map(deal),
+    closed: [
+      { id: 'a', name: 'a', won: true, at: '2026-11-20' },
+      { id: 'z', name: 'Imported', won: true, at: '2026-08-01' },
+    ],
+  };
+  const told = build([later], { ...build([busy]).fields, publishedAt: '2026-11-19T10:00:00Z' }).shown;
+  expect(told.map(({ text }) => text).sort()).toEqual(['Meeting booked: Doors', 'a was won']);
+
   const caughtUp = settleMail({ updates: [mail(ago(60), 9, 3), mail(ago(60), 1, 0)], snapMailV: 0 }, [mail(ago(0), 40, 0), stage(0)], now);
   expect([caughtUp.updates.length, caughtUp.fresh.map(({ kind }) => kind)]).toEqual([1, ['deal_stage']]);
 });

@@ -37,7 +37,7 @@ import {
   type ListedZone,
 } from '../../shared/account-rows.ts';
 import { momentOf } from '../../shared/meetings.ts';
-import { noteChanges } from '../../shared/differences.ts';
+import { mostAhead, mostHeld, noteChanges } from '../../shared/differences.ts';
 import { forPartner, withoutMoneyIn } from '../../shared/partner-rules.ts';
 import { amountOf, isForPartner, kpisOf, personKey, recentWin, statusOf, type ResolvedAccount } from '../../shared/rules.ts';
 import { cleanDeal, dealOf, withRecord } from '../../shared/sections/deal-card.ts';
@@ -110,11 +110,11 @@ function meetingsOf({ meetings }: AccountFacts, now: number): Partial<WorkAccoun
   const shown = ({ at, label }: { at: string; label: string }): { at: string; label: string } => ({ at, label: cut(label, 120) });
   return {
     ...(upcoming[0] && { next: upcoming[0].at, nextLabel: cut(upcoming[0].label, 120) }),
-    upcoming: upcoming.slice(0, 6).map(shown),
+    upcoming: upcoming.slice(0, mostAhead).map(shown),
     held: meetings
       .filter(({ done }) => done)
       .toReversed()
-      .slice(0, 12)
+      .slice(0, mostHeld)
       .map(shown),
   };
 }

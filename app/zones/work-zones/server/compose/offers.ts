@@ -6,12 +6,11 @@ import { cut, firstOf } from '#zones/hub/shared/cut.ts';
 import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
 import type { WorkTodo } from '#zones/hub/shared/work.ts';
 import { callStepsLive } from '../../shared/account-rows.ts';
+import { mostOffered } from '../../shared/differences.ts';
 import { personKey } from '../../shared/rules.ts';
 import { inLine } from '../../shared/sections/lines.ts';
 import { liveSteps } from '../../shared/sections/live-dates.ts';
 import type { PageAccount } from '../door.ts';
-
-const mostOfAccount = 6;
 
 /** Matches the reader where their whole name stands, or an address of theirs. */
 function namesThem({ name = '', email }: WorkZone): (text: string) => boolean {
@@ -56,6 +55,6 @@ export function offersOf({ cid, name, facts }: PageAccount, zone: WorkZone, send
   );
   return [...tasks, ...steps]
     .filter(({ id }) => !Object.hasOwn(zone.declined ?? {}, id) && !Object.hasOwn(zone.ticked ?? {}, id))
-    .slice(0, mostOfAccount)
+    .slice(0, mostOffered)
     .map((one) => ({ ...one, cid, account: name, from: sender, ...(!Object.hasOwn(zone.accepted ?? {}, one.id) && { offer: true }) }));
 }
