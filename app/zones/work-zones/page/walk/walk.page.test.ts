@@ -17,8 +17,8 @@ const { asked } = serve({
 });
 await import('../second-half.ts');
 await import('../screens.ts');
-await import('#zones/desk/page/second-half.ts');
 const { on } = await import('#core/page/handlers.ts');
+Object.assign(on, { zvProgress: { open: () => ({ done: () => {}, fail: () => {} }), stages: () => {} } });
 
 const box = (label: string): HTMLInputElement =>
   [...document.querySelectorAll<HTMLInputElement>('#wzWalk input')].find((one) => one.labels?.[0]?.textContent?.includes(label))!;
