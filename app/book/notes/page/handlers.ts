@@ -16,7 +16,7 @@ export {
 export { _deleteNote, _noteMetaModal, _setNoteMeta } from './card/meta.ts';
 export { _noteBoxKey, _noteBoxPaste, _noteBoxTyped, _zvTlNoteCompose } from './card/note-box.ts';
 export { _zvNoteJumpTo, _zvNoteRowToggle } from './card/open-row.ts';
-export { _roomNoteSave } from './card/room.ts';
+export { _roomNoteSave, _roomNoteTyped } from './card/room.ts';
 export { _noteTasksAdd, _noteTasksOpen } from './card/tasks.ts';
 export { _zvNoteTxBody, _zvNoteTxToggle } from './card/transcript.ts';
 export { _zvTlMailHide } from './card/hide-mail.ts';

@@ -21,6 +21,8 @@ export interface SharedRoom extends BaseRecord {
   collaborators?: Collaborator[];
   /** What the owner wrote with the invitation, and who works on the account on each side. */
   message?: string;
+  /** The owner's own: what they wrote to whom. Each gets theirs as the message. */
+  messages?: Record<string, string>;
   senderTeam?: TeamMember[];
   receiverTeam?: TeamMember[];
   nodes?: SharedNode[];

@@ -17,7 +17,8 @@ function noteWays(note: Note): Html {
   const { id, aiEvaluation, previousText } = note;
   const evaluate = aiEvaluation ? 'Evaluate again' : 'Evaluate';
   return html`<div class="note-ways">
-    ${toneChip(note)}${!_noteIsMeeting(note) && scopeChip(note)}<span class="grow"></span>
+    ${toneChip(note)}${!_noteIsMeeting(note) && scopeChip(note)}
+    ${note.sharedToRoom && html`<span class="sm muted" title="Everybody on the shared account reads it">In the shared account</span>`}<span class="grow"></span>
     ${_noteIsMeeting(note) && button({ label: evaluate, icon: 'sparkle', small: true, press: call('_noteEvaluateMeeting', id, element) })}
     ${_noteIsMeeting(note) && iconButton({ label: 'Share this meeting', icon: 'share', small: true, press: call('_zvTxShare', id, element), more: { 'aria-haspopup': 'menu' } })}
     ${!_noteIsMeeting(note) && iconButton({ label: 'Share', icon: 'share', small: true, press: call('_shareEntityNote', id), more: { title: 'Share this note into the shared account view' } })}

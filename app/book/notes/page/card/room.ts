@@ -1,4 +1,4 @@
-import { call, on } from '#core/page/handlers.ts';
+import { call, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, empty, select, textArea } from '#core/page/kit.ts';
 import type { CardContext } from '#core/page/sections.ts';
@@ -21,6 +21,9 @@ declare module '#core/page/sections.ts' {
   }
 }
 
+/** By room, what was typed and is not shared: it is there again when the user comes back. */
+const unsent = new Map<string, string>();
+
 const kinds = ['Note', 'Call', 'Meeting', 'Email'].map((label) => ({ value: label.toLowerCase(), label }));
 
 function sharedNote({ payload = {}, label = '', sharedAt = '' }: SharedItem): Html {
@@ -33,11 +36,23 @@ export function drawRoomNotes({ shared = [], room }: CardContext): Html {
   const id = room?.id ?? '';
   const notes = shared.filter(({ entityType }) => entityType === 'note');
   const [box, key] = [`rmNoteBox_${id}`, `rmNoteInline_${id}`];
-  const more = { id: box, placeholder: 'Write a note… type @ to mention any record', onfocus: call('_mentionAttach', box, key) };
+  const more = {
+    id: box,
+    placeholder: 'Write a note… type @ to mention any record',
+    onfocus: call('_mentionAttach', box, key),
+    // Mentions come in without typing.
+    oninput: call('_roomNoteTyped', id, value),
+    onblur: call('_roomNoteTyped', id, value),
+  };
   return html`${notes.length ? notes.map(sharedNote) : empty({ text: 'No notes yet.' })}
-    <div class="shared-note">${textArea({ label: 'Note', bare: true, rows: 2, more })}<div id="mchips_${key}" class="note-tags"></div>
+    <div class="shared-note">${textArea({ label: 'Note', bare: true, rows: 2, value: unsent.get(id), more })}<div id="mchips_${key}" class="note-tags"></div>
       <div class="room-line">${select({ label: 'Kind', bare: true, choices: kinds, more: { id: `rmNoteKind_${id}` } })}
         ${checkbox({ label: 'Transcript', more: { id: `rmNoteTx_${id}` } })}${button({ label: 'Save note', small: true, press: call('_roomNoteSave', id) })}</div></div>`;
+}
+
+export function _roomNoteTyped(roomId: string, text: string): void {
+  if (text) unsent.set(roomId, text);
+  else unsent.delete(roomId);
 }
 
 export function _roomNoteSave(roomId: string): void {

@@ -25,6 +25,7 @@ export async function _roomAddNoteInline(roomId: string): Promise<void> {
   const [noteType, isTranscript] = [typedIn(`rmNoteKind_${roomId}`) || 'note', box(`rmNoteTx_${roomId}`)?.checked ?? false];
   if (!(await pushNote(roomId, 'note', { text, mentions: [...on._mentionGet(key)], noteType, isTranscript, ...(await signed()) }))) return;
   on._mentionClear(key);
+  on._roomNoteTyped(roomId, '');
   await changed(roomId, isTranscript ? 'Transcript shared' : noteType === 'note' ? 'Note shared' : logged(noteType));
 }
 

@@ -2,6 +2,7 @@
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, field, openMenu, row, select, type MenuEntry } from '#core/page/kit.ts';
+import { capital } from '#core/shared/capital.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { _roomEntityCtx, type RoomContext } from './context.ts';
@@ -40,7 +41,9 @@ export function roomActivities({ room: { id }, shared }: RoomContext): Html {
     .map(({ payload = {}, label = '' }) => ({ payload, label, day: firstText(payload, 'date', 'createdAt') }))
     .sort((a, b) => b.day.localeCompare(a.day))
     .map(({ payload, label, day }) => {
-      const detail = [firstText(payload, 'activityType').replaceAll('_', ' '), firstText(payload, 'author')].filter(Boolean).join(' · ');
+      const detail = [capital(firstText(payload, 'activityType').replaceAll('_', ' ')), firstText(payload, 'author')]
+        .filter(Boolean)
+        .join(' · ');
       return row({ title: firstText(payload, 'subject', 'title') || label, detail, detailFigure: nearDay(day) });
     });
   const choices = activityKinds.map(([value, label]) => ({ value, label }));

@@ -103,9 +103,13 @@ async function create(app: App, request: NewShare): Promise<Delivery & { roomId:
   const added = newTo(room, nodes).map((node) =>
     node.parentSharedId === nodes[0].sharedId ? { ...node, parentSharedId: held[0]?.sharedId } : node,
   );
+  // Who is on the share already got words of their own.
+  const before = room.messages ?? Object.fromEntries(othersIn(app, room).map((email) => [email, room.message ?? '']));
+  const written = Object.fromEntries(recipients.flatMap(({ email = '' }) => (message ? [[email, message]] : [])));
   const delivery = await changeAndSend(app, room, {
     ...withRecipients(room, recipients),
     nodes: [...held, ...added],
+    messages: { ...before, ...written },
     ...(message && { message }),
   });
 

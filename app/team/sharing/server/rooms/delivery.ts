@@ -48,7 +48,7 @@ export function othersIn(app: App, room: SharedRoom): string[] {
 
 /** The room without what is this install's own business. */
 export function travelling<Room extends SharedRoom>(room: Room): Room {
-  const { accepted: _1, shareSettings: _2, copies: _3, deleted: _4, deletedAt: _5, mine: _6, copyId: _7, ...shared } = room;
+  const { accepted: _1, shareSettings: _2, copies: _3, deleted: _4, deletedAt: _5, mine: _6, copyId: _7, messages: _8, ...shared } = room;
   return shared as Room;
 }
 
@@ -70,7 +70,8 @@ async function pushWhole({ roomId, toEmail, withFiles }: Whole, app: App): Promi
   if (!room || isStopped(room) || !takesPart(room, toEmail)) return { waiting: false };
   const push = (change: Change): Promise<{ waiting: boolean }> =>
     app.use(transport).shareHubPush({ ...change, id: newId('rc_', 12), roomId, toEmail });
-  const sent = await push({ kind: 'room_sync', room: travelling(room) });
+  const message = room.messages ? room.messages[toEmail] : room.message;
+  const sent = await push({ kind: 'room_sync', room: { ...travelling(room), message } });
   for (const stored of room.nodes ?? []) {
     const node = withFiles && stored.hasFile && (await withBytes(app, stored));
     if (node) await push({ kind: 'room_item', node });

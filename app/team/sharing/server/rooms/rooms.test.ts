@@ -146,6 +146,21 @@ test('a note that was typed in a shared account is corrected there, leaves it, a
   expect([notesOf(ben), notesOf(ann)]).toEqual([[], ['A good offer', 'Call them']]);
 });
 
+test('who joins a shared account gets its words to them, and nobody else does', async () => {
+  await using world = await startWorld(features, [annAt, benAt, cyAt]);
+  const [ann, ben, cy] = world.installs;
+  const roomId = await shared(world.installs);
+  const recipientMeta = [{ id: `invite:${cyAt}`, label: 'Cy', email: cyAt, name: 'Cy', invite: false }];
+  const again = { rootType: 'company', rootId: 'mars', includeContactIds: [], recipientContactIds: [], recipientMeta, draft: false };
+  expect(await ann.api(routes.previewShare, { ...again, message: '' })).toMatchObject({
+    sections: { shared: [{ label: 'Marsvik' }, { label: 'Ida' }] },
+  });
+  expect(await askSelf(ann, routes.createRoom, { ...again, message: 'Ben is slow' })).toMatchObject({ roomId });
+  await takeIn(ben, cy);
+  expect([ben, cy].map((app) => app.store.get('shared_room', roomId)?.message)).toEqual(['Look', 'Ben is slow']);
+  expect(JSON.stringify(ben.store.get('shared_room', roomId))).not.toContain('slow');
+});
+
 test('what waits for somebody’s key goes to nobody once it is taken back, and an end reaches who had stopped it', async () => {
   await using world = await startWorld(features, [annAt, benAt, cyAt]);
   const [ann, ben] = world.installs;
