@@ -95,7 +95,10 @@ test('Escape asks before it throws a typed line away, and only then', async () =
   await userEvent.keyboard('{Escape}');
   expect(untouched.isConnected).toBe(false);
   const typed = open();
-  await userEvent.keyboard('Hi{Escape}');
+  await userEvent.keyboard('Hi');
+  // As when the control that was used last is drawn anew.
+  (document.activeElement as HTMLElement).blur();
+  await userEvent.keyboard('{Escape}');
   expect(document.querySelector('#confirmTitle')?.textContent).toBe('Discard what you typed?');
   await userEvent.keyboard('{Enter}');
   await expect.poll(() => typed.isConnected).toBe(false);

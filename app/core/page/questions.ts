@@ -83,13 +83,16 @@ export function keepsTyped(dialog: HTMLDialogElement, isTyped: () => boolean = (
   };
   // Before the button's own handler, which closes at once.
   dialog.addEventListener('click', askFirst, { capture: true });
-  // The key, for a browser lets a page refuse the `cancel` event only once.
-  dialog.addEventListener('keydown', (press) => {
+  // The key, for a browser lets a page refuse the `cancel` event only once. It is heard beside the dialog too: once the
+  // control that had the focus is drawn anew, nothing in there has it.
+  const askOnEscape = (press: KeyboardEvent): void => {
     if (press.key !== 'Escape' || press.defaultPrevented || topmost() !== dialog || !isTyped()) return;
     if (dialog.querySelector('select:open, :popover-open')) return;
     press.preventDefault();
     void closeOrAsk(dialog, true);
-  });
+  };
+  document.addEventListener('keydown', askOnEscape);
+  dialog.addEventListener('close', () => document.removeEventListener('keydown', askOnEscape));
 }
 
 function fieldOf(question: Question, title: string): Html {

@@ -136,7 +136,7 @@ export async function openShareAccountModal(rootType = '', rootId = '', rootName
     actions,
   };
   const dialog = showDialog(options, { label: 'Share', press: call('_shareModalCreate', element) });
-  const isTyped = (): boolean => Boolean(typedIn('smMessage'));
+  const isTyped = (): boolean => Boolean(typedIn('smMessage')) || on._shareModalState.recipients.length > 0;
   keepsTyped(dialog, isTyped);
   dialog.addEventListener('mousedown', ({ target }) => target === dialog && void closeOrAsk(dialog, isTyped()));
   _shareModalRender();
@@ -248,6 +248,7 @@ export function _shareModalAddRecip(id: string, name: string, email: string): vo
   if (!email) return tellIn('smMsg', `${name} has no email address to share with.`, 'late');
   draw('smRecipResults', '');
   choose({ id, label: name, name, email, invite: false }, 'smRecipSearch');
+  box('smRecipSearch')?.focus();
 }
 
 /** False when the address is none. */
