@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
 import { on } from '#core/page/handlers.ts';
 import { _zvAskP, showConfirm } from '#core/page/questions.ts';
+import { takeOff } from '#core/page/take-off.ts';
 import { showToast } from '#core/page/toast.ts';
 import { capital } from '#core/shared/capital.ts';
 import { counted } from '#core/shared/counted.ts';
@@ -143,6 +144,7 @@ interface ActOptions {
 
 export async function _qvlAct(id: string, verb: Verb, options: ActOptions = {}, button?: HTMLButtonElement): Promise<void> {
   const done = atWork(button, 'Working…');
-  await act(id, verb, options).catch((failure: Error) => sayFailed(failure.message, 'Not done'));
+  // The next card is another person's mail.
+  await takeOff(id, () => act(id, verb, options)).catch((failure: Error) => sayFailed(failure.message, 'Not done'));
   done();
 }

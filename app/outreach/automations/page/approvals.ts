@@ -3,6 +3,7 @@ import { ask, noServer } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, iconButton, openDialog, row } from '#core/page/kit.ts';
+import { takeOff } from '#core/page/take-off.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
@@ -12,7 +13,6 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { _DISMISS_REASONS, settleApproval, type Settled } from '../shared/routes.ts';
 import type { ActionResult } from '../shared/rule.ts';
 import { _zvPendViewBits, plainId } from './pending-view.ts';
-import { takeOff } from './signals.ts';
 
 function effectOf({ preview, action }: Proposal): string {
   const of = (field: string, most?: number): string => firstText(preview ?? {}, field).slice(0, most);

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 import type { Proposal } from '#ai/agents/shared/proposal.ts';
@@ -106,6 +106,8 @@ test('a draft whose edit could not be saved is not sent, and keeps the edit', as
     ],
   };
   answers['/api/auto-drafts/d1/edit'] = { ok: false, error: 'No.' };
+  // The last approval was a while ago.
+  vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 1000);
   answers['/api/brief/send-draft'] = { ok: true };
   await on.goPanel('auto-drafts');
   const editor = (): HTMLTextAreaElement => document.getElementById('draftBody-d1') as HTMLTextAreaElement;

@@ -4,6 +4,7 @@ import { call, checked, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, figure, pageHead, tryAgain } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
+import { takeOff } from '#core/page/take-off.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
@@ -108,12 +109,14 @@ async function send(id: string): Promise<void> {
   drop(id);
 }
 
-export async function approveAutoDraft(id: string): Promise<void> {
-  if (sending.has(id)) return;
-  sending.add(id);
-  await send(id).catch((failure: Error) => failed('Send failed', failure.message));
-  sending.delete(id);
-  renderAutoDrafts();
+export function approveAutoDraft(id: string): Promise<void> {
+  return takeOff(id, async () => {
+    sending.add(id);
+    await send(id).catch((failure: Error) => failed('Send failed', failure.message));
+    sending.delete(id);
+    renderAutoDrafts();
+    return !_autoDrafts.some((draft) => draft.id === id);
+  });
 }
 
 export async function _adBulkDiscard(): Promise<void> {

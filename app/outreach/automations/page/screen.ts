@@ -106,10 +106,15 @@ export async function _engOpen(place: HTMLElement): Promise<void> {
   resumeBuilder();
 }
 
+let loads = 0;
+
 /** Reads and draws all but the builder, in which the user may be typing. */
 export async function _engLoad(): Promise<void> {
   if (!document.querySelector('.panel.active #engRules')) return;
+  const load = ++loads;
   const [answer, signals, hot] = await Promise.all([ask(automations, {}), ask(engagementSignals, {}), ask(hotList, {})]);
+  // What was asked before the last press would show a rule as it was.
+  if (load !== loads) return;
   if (answer.ok) keepData(answer);
   const { pending = [], builtIn = [], runs = [] } = _autoData ?? {};
   drawRules();

@@ -4,6 +4,7 @@ import { rememberFocus } from '#core/page/focus-again.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { empty, iconButton, row } from '#core/page/kit.ts';
+import { takeOff } from '#core/page/take-off.ts';
 import { showToast } from '#core/page/toast.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import type { Refused } from '#core/shared/route.ts';
@@ -52,18 +53,6 @@ function hotRow({ type, id, name, email, company, hotAt, hotReason }: HotPerson)
 
 export function _engRenderHot(hot: readonly HotPerson[]): void {
   fill('engHot', hot.length ? html`${hot.map(hotRow)}` : empty({ text: 'Nobody hot yet. People show up here when a rule marks them.' }));
-}
-
-const doubleClickMs = 400;
-const underWay = new Set<string>();
-let takenOffAt = -Infinity;
-
-/** Does what takes a row off its list, once. The next row comes up under the pointer then, and the second half of a double click must not press it. */
-export async function takeOff(id: string, work: () => Promise<unknown>): Promise<void> {
-  if (underWay.has(id) || performance.now() - takenOffAt < doubleClickMs) return;
-  underWay.add(id);
-  await work().finally(() => underWay.delete(id));
-  takenOffAt = performance.now();
 }
 
 async function removed(answer: { ok: true } | Refused): Promise<void> {

@@ -4,6 +4,7 @@ import { call, element } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { button, empty, field, openDialog, sectionHead, tryAgain } from '#core/page/kit.ts';
+import { takeOff } from '#core/page/take-off.ts';
 import { dismissToast, showToast } from '#core/page/toast.ts';
 import { capital } from '#core/shared/capital.ts';
 import { accountReturns, trackAccount, type ReturnRow, type Tracking } from '../shared/account-routes.ts';
@@ -71,7 +72,11 @@ export function _zvEngageReturns(): Promise<void> {
 }
 
 /** `picked` takes the day from the field beside the button. */
-export async function _zvErAct(companyId: string, wanted: Tracking | 'picked', pressed: HTMLButtonElement): Promise<void> {
+export function _zvErAct(companyId: string, wanted: Tracking | 'picked', pressed: HTMLButtonElement): Promise<void> {
+  return takeOff(companyId, () => act(companyId, wanted, pressed));
+}
+
+async function act(companyId: string, wanted: Tracking | 'picked', pressed: HTMLButtonElement): Promise<void> {
   const tracking = wanted === 'picked' ? { from: pressed.closest('.row')?.querySelector('input')?.value } : wanted;
   pressed.disabled = true;
   const answer = await ask(trackAccount, { companyId, ...tracking });
