@@ -37,6 +37,12 @@ test('the schedule is saved as it is chosen, with the usual figures in place of 
   ]);
 });
 
+test('what the schedule does shows by itself', async () => {
+  answers['/api/backup/settings'] = { ...settings, backupSchedule: 'daily', trouble: 'The disk is full.' };
+  on.onEvent({ type: 'backup_tried' });
+  await expect.poll(() => input('bkSchedStatus').textContent).toContain('The last try failed: The disk is full.');
+});
+
 test('a chosen file is restored once the user says yes, without the settings where these are not wanted', async () => {
   const choose = async (answer: 'Cancel' | 'Stage restore'): Promise<void> => {
     const files = new DataTransfer();

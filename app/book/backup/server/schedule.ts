@@ -41,6 +41,7 @@ export async function _maybeAutoBackup(app: App): Promise<void> {
     app.use(scheduledBackup).failed = { at: now, why };
     app.log(`[backup] auto snapshot failed: ${why}`);
   }
+  app.broadcast({ type: 'backup_tried' });
 }
 
 /** Writes a snapshot of the schedule, whether one is due or not, and lets the oldest go. */

@@ -78,5 +78,7 @@ export const restorePending: Route<object, { ok: true; staged: boolean }> = rout
 declare module '#core/shared/events.ts' {
   interface ServerEvents {
     restore_staged: object;
+    /** The schedule has written a snapshot, or failed to. */
+    backup_tried: object;
   }
 }

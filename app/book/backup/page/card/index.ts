@@ -1,4 +1,4 @@
-import { call, expose } from '#core/page/handlers.ts';
+import { call, expose, wrap } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, card, checkbox } from '#core/page/kit.ts';
 import * as schedule from './schedule.ts';
@@ -9,6 +9,13 @@ declare module '#core/page/handlers.ts' {
   interface Handlers extends Own {}
 }
 for (const handlers of [schedule, snapshots]) expose(handlers);
+
+const showAll = (): Promise<unknown> => Promise.all([schedule._bkLoadSchedule(), snapshots._bkListSnapshots()]);
+
+wrap('onEvent', 'backups on screen', (before) => (event) => {
+  before(event);
+  if (event.type === 'backup_tried' && document.getElementById('bkSnapshots')) void showAll();
+});
 
 export async function openBackups(place: HTMLElement): Promise<void> {
   place.innerHTML = card({
@@ -25,5 +32,5 @@ export async function openBackups(place: HTMLElement): Promise<void> {
       <p id="bkStatus" class="says" role="status"></p>
       <p id="bkRestoreStatus" class="says" role="status"></p>`,
   }).text;
-  await Promise.all([schedule._bkLoadSchedule(), snapshots._bkListSnapshots()]);
+  await showAll();
 }
