@@ -5,9 +5,10 @@ import { refuse, type Reply } from '#core/server/reply.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { sendQueue } from '#outreach/sequences/server/door.ts';
+import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { _evWindowMs } from '#day/calendar/shared/event-clock.ts';
 import { type EventRecord, isCalledOff } from '../shared/event.ts';
-import type { Expected } from '../shared/routes.ts';
+import type { Expected, Told } from '../shared/routes.ts';
 import { noticeBody, type NoticeParts } from '../shared/notice-mail.ts';
 import { roomOf } from '../shared/room.ts';
 import { registrantsOf } from './guests.ts';
@@ -45,14 +46,19 @@ function wordsOf(event: EventRecord, hasEntry: boolean): { subject: string; eyeb
 }
 
 /** Queues the news for those who registered or wait, up to the time of the change. Without one the event is about to be deleted. */
-async function write(app: App, event: EventRecord, until?: string): Promise<number> {
+async function write(app: App, event: EventRecord, until?: string): Promise<Told> {
   const guests = await registrantsOf(app, event.id);
   const [{ accent }, { startsAt }] = [await _evBrandFor(app, event), _evWindowMs(event)];
   let told = 0;
+  const untold: string[] = [];
   for (const state of ['registered', 'waitlist'] as const)
     for (const lead of guests.get(state) ?? []) {
       const changesCalendar = state === 'registered' && startsAt > 0;
       if (!lead.email || (until && (lead.registeredAt ?? '') > until)) continue;
+      if (_doNotContact(app.store.get('contact', lead.contactId ?? '') ?? lead)) {
+        untold.push(displayName('lead', lead));
+        continue;
+      }
       const { subject, eyebrow, lines } = wordsOf(event, changesCalendar);
       const { html } = noticeBody({ accent, eyebrow, title: firstText(event, 'name', 'title'), name: displayName('lead', lead), lines });
       told += 1;
@@ -75,10 +81,10 @@ async function write(app: App, event: EventRecord, until?: string): Promise<numb
         dueAt: new Date(app.now()).toISOString(),
       });
     }
-  return told;
+  return { told, ...(untold.length > 0 && { untold }) };
 }
 
-export async function tellOfChange(app: App, recordId: string): Promise<{ ok: true; told: number } | Reply> {
+export async function tellOfChange(app: App, recordId: string): Promise<({ ok: true } & Told) | Reply> {
   const event = app.use(eventRecords).byId(recordId)?.rec;
   if (!event) return refuse(404, 'This event is not on file any more.');
   await app.use(registrations).pull();
@@ -86,7 +92,7 @@ export async function tellOfChange(app: App, recordId: string): Promise<{ ok: tr
   const { guestsBehindAt: since } = room ?? {};
   if (!room || !since) return refuse(409, 'Your guests have been told already.');
   await saveRoom(app, room.id, (now = room) => ({ ...now, guestsBehindAt: undefined }));
-  return { ok: true, told: await write(app, event, since) };
+  return { ok: true, ...(await write(app, event, since)) };
 }
 
 /** The events to which people would come in vain if they were deleted: not those that are over, or were called off in all ears. */
@@ -104,9 +110,9 @@ export async function expected(app: App, ids: readonly string[]): Promise<Expect
 }
 
 /** Tells them all that an event is called off which is about to be deleted. */
-export async function tellOfEnd(app: App, recordId: string): Promise<{ ok: true; told: number } | Reply> {
+export async function tellOfEnd(app: App, recordId: string): Promise<({ ok: true } & Told) | Reply> {
   await app.use(registrations).pull();
   const event = app.use(eventRecords).byId(recordId)?.rec;
   if (!event) return refuse(404, 'This event is not on file any more.');
-  return { ok: true, told: await write(app, { ...event, status: 'Cancelled' } as EventRecord) };
+  return { ok: true, ...(await write(app, { ...event, status: 'Cancelled' } as EventRecord)) };
 }

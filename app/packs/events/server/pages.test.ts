@@ -261,7 +261,18 @@ test('guests hear once that an event moved or was called off, with what changes 
   await ann.api(publishEvent, { recordId: 'dinner' });
   await register('Dee');
   expect(mailTo('dee').calendar).toMatch(/SEQUENCE:2\r\nDTSTART:20300310T220000Z/);
-  expect(await told()).toBe(1);
+  // Who unsubscribed gets no mail, and the host hears of it.
+  await ann.store.put('lead', {
+    id: 'flo',
+    name: 'Flo',
+    email: 'flo@fir.example',
+    eventId: 'dinner',
+    status: 'registered',
+    unsubscribed: true,
+  } as never);
+  expect(await ann.api(tellGuests, { recordId: 'dinner' })).toEqual({ ok: true, told: 1, untold: ['Flo'] });
+  await ann.use(queueWorker).processScheduledEmails();
+  await ann.store.remove('lead', 'flo');
   expect(mailTo('cy').words).toMatch(/Subject: New day, time or place: Harbor dinner[\s\S]*Pier 9/);
   expect(mailTo('cy').calendar).toMatch(/METHOD:REQUEST[\s\S]*SEQUENCE:2\r\nDTSTART:20300310T220000Z/);
 

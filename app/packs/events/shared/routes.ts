@@ -38,8 +38,13 @@ export const deleteEventPage: Route<{ id: string; keepRecord?: boolean | undefin
   'POST',
   '/api/events/delete',
 );
+export interface Told {
+  told: number;
+  /** The names of guests who want no mail: somebody has to tell them another way. */
+  untold?: string[];
+}
 /** Writes to the guests who registered before the event moved or was called off, with what changes their calendars; once for each change. */
-export const tellGuests: Route<ForEvent, { ok: true; told: number }> = route('POST', '/api/events/tell-guests');
+export const tellGuests: Route<ForEvent, { ok: true } & Told> = route('POST', '/api/events/tell-guests');
 export interface Expected {
   recordId: string;
   name: string;
@@ -51,7 +56,7 @@ export const expectedEvents: Route<{ type: string; ids: string[] }, { ok: true; 
   '/api/events/expected',
 );
 /** Writes to all guests of an event that is about to be deleted. */
-export const tellOfEnd: Route<ForEvent, { ok: true; told: number }> = route('POST', '/api/events/tell-of-end');
+export const tellOfEnd: Route<ForEvent, { ok: true } & Told> = route('POST', '/api/events/tell-of-end');
 export const resetViews: Route<ForEvent, { ok: true; was: number }> = route('POST', '/api/events/views-reset');
 
 export interface Registrants {

@@ -3,6 +3,8 @@ import { on } from '#core/page/handlers.ts';
 import { counted } from '#core/shared/counted.ts';
 import { expectedEvents, tellOfEnd } from '../../shared/routes.ts';
 
+export const wantNoMail = (names: readonly string[]): string => `No email may go to ${names.join(', ')}. Tell them another way.`;
+
 /** Asks whether the guests of events that are about to be deleted should hear of it. */
 export async function offerToTell(type: string, ids: readonly string[]): Promise<void> {
   const answer = await ask(expectedEvents, { type, ids: [...ids] });
@@ -15,11 +17,15 @@ export async function offerToTell(type: string, ids: readonly string[]): Promise
   const lines = [`They registered for ${events.map(({ name }) => `“${name}”`).join(', ')}.`];
   if (!(await on.showConfirm(`Email ${who} that it is called off?`, lines, 'Email them and delete', 'Only delete'))) return;
   let told = 0;
+  const untold: string[] = [];
   for (const { recordId } of events) {
     const done = await ask(tellOfEnd, { recordId });
-    if (done.ok) told += done.told;
-    else on.showToast({ kind: 'warning', title: 'The guests were not told', msg: done.error });
+    if (done.ok) {
+      told += done.told;
+      untold.push(...(done.untold ?? []));
+    } else on.showToast({ kind: 'warning', title: 'The guests were not told', msg: done.error });
   }
-  if (told)
+  if (untold.length) on.showToast({ kind: 'warning', title: `${counted(told, 'guest')} told`, msg: wantNoMail(untold) });
+  else if (told)
     on.showToast({ kind: 'success', title: `${counted(told, 'guest')} told`, msg: 'The emails leave with the next scheduled ones.' });
 }

@@ -8,6 +8,7 @@ import type { Route } from '#core/shared/route.ts';
 import { deleteEventPage, publishEvent, pullRegistrations, resetViews, tellGuests, unpublishEvent } from '../../shared/routes.ts';
 import { _evtRooms, eventPagesChanged } from '../pages/list.ts';
 import { mailPicture, pendingPictures, settlePictures } from '../look/pictures.ts';
+import { wantNoMail } from './deleting.ts';
 import { _epRoom } from './open-page.ts';
 import { saveEventCard } from './page-card.ts';
 
@@ -128,8 +129,11 @@ export async function _epCopyRegLink(given: Element | null, link: string): Promi
 export async function _epTellGuests(recordId: string, button: Button): Promise<void> {
   const answer = await pressed(button, 'Writing…', 'Not told', tellGuests, { recordId });
   if (!answer) return;
-  const msg = answer.told ? 'The emails leave with the next scheduled ones.' : 'Nobody had registered before the change.';
-  on.showToast({ kind: 'success', title: `${counted(answer.told, 'guest')} told`, msg });
+  const { told, untold = [] } = answer;
+  const msg = told ? 'The emails leave with the next scheduled ones.' : 'Nobody had registered before the change.';
+  const title = `${counted(told, 'guest')} told`;
+  if (untold.length) on.showToast({ kind: 'warning', title, msg: wantNoMail(untold) });
+  else on.showToast({ kind: 'success', title, msg });
   void redraw();
 }
 
