@@ -33,6 +33,7 @@ test('people and shared accounts stand in one list; a chat goes with the second 
   expect(left()).toContain('Cy');
   await on._chatOpenRoom('dm_1');
   expect(document.querySelector('#chatConvPane h2')?.textContent).toBe('Ben');
+  await vi.waitFor(() => expect(sent('/api/chat/read')).toEqual([{ roomId: 'dm_1' }]));
   await on._chatEmojiPick('dm_1', '👍');
   expect(document.querySelector<HTMLInputElement>('#teamChatInput_dm_1')?.value).toBe('👍');
 

@@ -2,6 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { keep, kept } from '#core/page/kept.ts';
+import { readChat } from '#ai/chat/shared/conversations.ts';
 import { isStopped } from '../../shared/room-rules.ts';
 import { sharedRooms, type SharedRoom } from '../../shared/share-routes.ts';
 
@@ -12,6 +13,8 @@ let shown = 0;
 
 export function markSeen(roomId: string): void {
   keep(seenKey(roomId), String(Date.now()));
+  // It is read in the dock too, and nobody is reminded of it.
+  void ask(readChat, { roomId });
   _chatBadgeRefresh();
 }
 

@@ -96,7 +96,11 @@ export async function _teamChatLoad(roomId: string): Promise<void> {
 export function _teamChatStart(roomId: string): void {
   if (!roomId) return;
   clearInterval(timer);
-  timer = setInterval(() => (listOf(roomId)?.checkVisibility() ? _teamChatLoad(roomId) : clearInterval(timer)), 4000);
+  timer = setInterval(() => {
+    if (!listOf(roomId)?.checkVisibility()) clearInterval(timer);
+    // What comes while the window is hidden is not read yet.
+    else if (!document.hidden) void _teamChatLoad(roomId);
+  }, 4000);
   void _teamChatLoad(roomId);
 }
 
