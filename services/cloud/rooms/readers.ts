@@ -3,7 +3,7 @@ import { askApproval } from './approvals.ts';
 import { z } from 'zod';
 import { isPassive, type Act } from '#zones/hub/shared/acts.ts';
 import '#packs/homes/shared/zone-payload.ts';
-import type { Delta, ReaderEnvelope, ReaderOperations, RoomState } from '#zones/hub/shared/operations.ts';
+import { byConsole, type Delta, type ReaderEnvelope, type ReaderOperations, type RoomState } from '#zones/hub/shared/operations.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import { Refusal, type Cloud, type Endpoint } from '../cloud.ts';
 import { forReaders, type Reader } from './gate.ts';
@@ -18,8 +18,10 @@ const mostFields = 100;
 type Poll = ReaderOperations['roomGet']['sent'];
 
 /** Notes what a reader did, under their name and reference. */
-export function noteAct(cloud: Cloud, { room, ref, viewer, from }: Reader, done: Omit<Act, 'at'>): Act {
+export function noteAct(cloud: Cloud, { room, ref, viewer, from, isOwner }: Reader, done: Omit<Act, 'at'>): Act {
   spend(cloud, `act ${room.token} ${from}`, actsOfOne);
+  // The owner may be looking with a reader's eyes, and still speaks for themself.
+  if (isOwner) return addAct(cloud, room, { ...done, name: payloadOf(cloud, room).sharedBy?.name || done.name, byEmail: room.owner });
   return addAct(cloud, room, { ...done, name: done.name || viewer?.name || 'Prospect', ...(ref && { ref }) });
 }
 
@@ -111,8 +113,13 @@ function homeMarksOf(cloud: Cloud, { room, ref }: Reader): RoomState['homeMarks'
   return marks;
 }
 
+/** Whether a reader asked this, and its owner has not answered it: their first answer is the published one, wherever they give it. */
+function waits(cloud: Cloud, room: Room, qid: string): boolean {
+  return conversationOf(cloud, room).questions.some(({ at }) => at === qid) && !payloadOf(cloud, room).qa?.some(({ at }) => at === qid);
+}
+
 /** The fields of its kind, under the names that the owner's app reads. */
-function fieldsOf(sent: Delta & ReaderEnvelope, cloud: Cloud, { room, ref }: Reader): Partial<Act> {
+function fieldsOf(sent: Delta & ReaderEnvelope, cloud: Cloud, { room, ref, isOwner }: Reader): Partial<Act> {
   const { label, text, fields = {}, taskId, about = '' } = sent;
   switch (sent.kind) {
     case 'tab':
@@ -123,8 +130,10 @@ function fieldsOf(sent: Delta & ReaderEnvelope, cloud: Cloud, { room, ref }: Rea
       return { label: needed(label, 'Say what was opened.'), secs: sent.secs };
     case 'question':
       return { text: needed(text), about: about || undefined, parent: sent.parent || undefined };
-    case 'answer':
-      return { text: needed(text), qid: needed(sent.qid, 'Say which question this answers.') };
+    case 'answer': {
+      const qid = needed(sent.qid, 'Say which question this answers.');
+      return { text: needed(text), qid, ...(isOwner && waits(cloud, room, qid) && { by: byConsole }) };
+    }
     case 'comment':
     case 'note':
       return { text: needed(text) };

@@ -206,6 +206,22 @@ test('a name leads to its zone, is nobody else’s, holds over a publish and is 
   expect(app.store.get('prospect_room', id)).not.toHaveProperty('linkName');
 });
 
+test('the owner who looks at the page with a reader’s eyes speaks there for themself', async () => {
+  await using world = await startWorld(features, [ann]);
+  const [app] = world.installs;
+  const { id, ref, ask } = await publishTestZone(app);
+  const { at = '' } = await ask('roomDelta', { ref, kind: 'question', text: 'How cold?' });
+  const asOwner = { pk: app.store.get('prospect_room', id)?.previewKey, viewer: ref, name: 'Elin Berg' };
+  await ask('roomDelta', { ...asOwner, kind: 'comment', text: 'Welcome' });
+  await ask('roomDelta', { ...asOwner, kind: 'answer', qid: at, text: 'Minus 30.' });
+  await app.api(pullZone, { id });
+  expect(await ask('roomGet')).toMatchObject({
+    comments: [{ name: 'Ann' }],
+    answers: [],
+    payload: { qa: [{ at, a: 'Minus 30.', name: 'Ann' }] },
+  });
+});
+
 test('an answer typed in the agent console becomes the published one; a rotated address stops working', async () => {
   await using world = await startWorld(features, [ann]);
   const [app] = world.installs;

@@ -6,7 +6,7 @@ import { send } from '../base/api.ts';
 import { boxOf, busy, byId, say, sayDone, submitOf, typedIn } from '../base/controls.ts';
 import { cancelButton, closeDialog, standingDialog } from '../base/dialogs.ts';
 import { asLink, button, errorLine, firstName, form, input, noteLine, submit, type Markup } from '../base/markup.ts';
-import { _whoName, inBrowser, redraw, verifiedName, zone } from '../base/state.ts';
+import { _whoName, inBrowser, knownReader, redraw, verifiedName, zone } from '../base/state.ts';
 
 export { _whoName, whoAmI } from '../base/state.ts';
 
@@ -79,7 +79,7 @@ export async function identVerify(control: HTMLElement): Promise<void> {
 
 /** The name field of the comment card. */
 export function identity(): Html {
-  const known = zone.VIEWER?.name;
+  const known = knownReader().name;
   return html`${known && html`<span class="zp-note">Posting as <b>${known}</b></span>`}${input('name', 'Your name', { id: 'cName', hidden: Boolean(known), value: _whoName(), maxlength: 120 })}`;
 }
 
@@ -87,7 +87,7 @@ export function identity(): Html {
 export function signature(doing: string): Html {
   const name = _whoName();
   if (!name) return input('name', 'Your name', { autocomplete: 'name', maxlength: 120 });
-  const isRemembered = !zone.VIEWER?.name && !verifiedName();
+  const isRemembered = !knownReader().name && !verifiedName();
   return html`<span class="zp-note">${doing} as <b>${name}</b> ${isRemembered && button('not you?', act('forgetName'), asLink)}</span>`;
 }
 

@@ -6,7 +6,7 @@ import { boxOf, busy, byId, clear, flash, flashesPreview, readsAsAddress, say, s
 import { askFor, cancelButton, standingDialog } from '../base/dialogs.ts';
 import { sendAct } from '../base/live.ts';
 import { asLink, button, card, chip, errorLine, form, inRow, input, noteLine, submit, textBox, type Markup } from '../base/markup.ts';
-import { _whoName, redraw, rememberName, zone } from '../base/state.ts';
+import { _whoName, knownReader, redraw, rememberName, zone } from '../base/state.ts';
 
 let recipients: TeamPerson[] = [];
 
@@ -23,7 +23,7 @@ export function _renderReqPills(): Html {
 }
 
 export function requestDialog(): Html {
-  const known = zone.VIEWER?.name;
+  const known = knownReader().name;
   const parts = [
     noteLine('Tell the team what you need — it goes straight to them.'),
     _renderReqPills(),
@@ -65,7 +65,7 @@ export function _reqRemove(index: number): void {
 export async function sendRequest(): Promise<void> {
   const box = byId('reqForm');
   const { name: typed, category, text } = typedIn(box, 'name', 'category', 'text');
-  const name = zone.VIEWER?.name || typed;
+  const name = knownReader().name || typed;
   if (!name) return say(box, 'Add your name so they know who’s asking.', 'name');
   if (!text) return say(box, 'Describe what you need first.', 'text');
   say(box, '');

@@ -5,7 +5,7 @@ import { send, type Answer } from '../base/api.ts';
 import { busy, byId, flash, flashesPreview, readsAsAddress, say, submitOf } from '../base/controls.ts';
 import { cancelButton, closeDialog, standingDialog } from '../base/dialogs.ts';
 import { button, card, errorLine, form, inRow, input, noteLine, submit, type Markup } from '../base/markup.ts';
-import { inBrowser, redraw, zone } from '../base/state.ts';
+import { inBrowser, knownReader, redraw, zone } from '../base/state.ts';
 
 let scope: 'room' | 'qa' = 'room';
 /** The service's key for device push; empty where it offers none. */
@@ -30,7 +30,7 @@ export function takeHomeDialogs(): Html {
   const address = (id: string): Html =>
     input('email', 'you@company.com', { id, type: 'email', autocomplete: 'email', 'aria-label': 'Your email address' });
   const foot = (label: string): Html => html`${errorLine()}<div class="zp-row zp-end">${cancelButton()}${submit(label)}</div>`;
-  const known = zone.VIEWER?.email;
+  const known = knownReader().email;
   const words = `We’ll email ${scope === 'qa' ? 'the questions & answers' : 'this room'} to ${known ? `${known}. Confirm or change it below.` : 'this address.'}`;
   const device = html`<label class="zp-tick" id="subPushRow" hidden data-held><input type="checkbox" id="subPush"> Also notify me on this device (browser notification when the room updates)</label>`;
   const subscribing = [
@@ -54,7 +54,7 @@ const proposed = new WeakMap<HTMLInputElement, string>();
 
 /** Proposes the reader's address, unless another one was typed before the dialog was left. */
 function openAt(box: HTMLInputElement): void {
-  const own = zone.VIEWER?.email || inBrowser.get('zv_room_email');
+  const own = knownReader().email || inBrowser.get('zv_room_email');
   if (!box.value || box.value === proposed.get(box)) box.value = own;
   proposed.set(box, own);
   say(box, '');
@@ -98,7 +98,7 @@ export function openSubscribe(): void {
 
 export async function confirmSubscribe(): Promise<void> {
   const subscribe = (email: string): Promise<Answer<'roomSubscribe'>> =>
-    send('roomSubscribe', { email, name: zone.VIEWER?.name ?? '' }, 'Could not subscribe — try again.');
+    send('roomSubscribe', { email, name: knownReader().name ?? '' }, 'Could not subscribe — try again.');
   if (!(await sendAddress(byId('subEmail'), 'Subscribing…', subscribe))) return;
   _markSubscribed();
   if (byId('subPush').checked) await _pushSubscribe();

@@ -130,8 +130,13 @@ export function verifiedName(): string {
   }
 }
 
+/** Whom the zone knows to be here. The owner, who may be looking with a reader's eyes, stays themself. */
+export function knownReader(): { name?: string; email?: string } {
+  return (zone.PEEK ? zone.PAYLOAD?.sharedBy : zone.VIEWER) ?? {};
+}
+
 export function _whoName(): string {
-  return zone.VIEWER?.name || verifiedName() || inBrowser.get('zv_room_name');
+  return knownReader().name || verifiedName() || inBrowser.get('zv_room_name');
 }
 
 /** The name that is attached to an act. */
@@ -141,7 +146,7 @@ export function whoAmI(): string {
 
 /** A personal link names its reader, so nothing is remembered of them. */
 export function rememberName(name: string): void {
-  if (!zone.VIEWER?.name) inBrowser.set('zv_room_name', name);
+  if (!knownReader().name) inBrowser.set('zv_room_name', name);
 }
 
 let draw = (): void => {};
