@@ -72,7 +72,7 @@ export {
   _shareRoomWho,
   _shareTargetRooms,
 } from './send/item.ts';
-export { closeShareModal, openShareModal, openShareModalBulk, submitShare } from './send/record-dialog.ts';
+export { _shareTakeBack, closeShareModal, openShareModal, openShareModalBulk, submitShare } from './send/record-dialog.ts';
 export { _clearSharedActivity, _fetchEntityRecord, _suOpenEntity, loadSharedFeed, openSharedActivities } from './signals/feed.ts';
 export { _footerShareClick, _heroLogoClick, _heroLogoSignal, refreshShareStatus, refreshSharedUpdateCount } from './signals/light.ts';
 export { _zvE2eWaitingToast } from './pieces.ts';

@@ -62,10 +62,13 @@ export function namesIn({ collaborators = [] }: SharedRoom): string {
   return collaborators.flatMap(({ name, email }) => name || email || []).join(', ');
 }
 
-/** `waiting` is that of a share's answer: true, or the addresses. */
-export function _zvE2eWaitingToast(waiting?: unknown): void {
+/** `waiting` is that of a share's answer: true, or the addresses. The shares in `ids` can still be taken back. */
+export function _zvE2eWaitingToast(waiting?: unknown, ids: string[] = []): void {
   const who = Array.isArray(waiting) ? waiting.join(', ') : waiting && 'The recipient';
-  if (who) say('info', 'Waiting for their key', `${String(who)} has not set up sharing yet. It goes out, sealed, as soon as they have.`);
+  if (!who) return;
+  const msg = `${String(who)} has not set up sharing yet. It goes out, sealed, as soon as they have.`;
+  const back = ids.length > 0 && { actionLabel: 'Take it back', onclickJs: call('_shareTakeBack', ids) };
+  on.showToast({ kind: 'info', title: 'Waiting for their key', msg, ...back });
 }
 
 /** Says what of a sending has not arrived yet. */

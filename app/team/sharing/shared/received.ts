@@ -66,10 +66,12 @@ type Shown =
 export type FeedRow = Record<Shown, string> & { read: boolean };
 
 /** `waiting` while the recipient has no key yet. The password has no use, and is neither kept nor passed on. */
-export const createShare: Route<ShareItem & { toEmail: string; password?: string }, { ok: true; waiting: boolean }> = route(
+export const createShare: Route<ShareItem & { toEmail: string; password?: string }, { ok: true; waiting: boolean; id: string }> = route(
   'POST',
   '/api/share/create',
 );
+/** Takes back what still waits for its recipient's key. */
+export const takeBackShares: Route<{ ids: string[] }, { ok: true; removed: number }> = route('POST', '/api/share/take-back');
 /** What waits to be added or dismissed, the newest first and without the records themselves. `trouble` tells of a hub that was not reached. */
 export const shareInbox: Route<object, { ok: true; items: ReceivedShare[]; trouble?: string }> = route('GET', '/api/share/inbox');
 export const acceptItem: Route<{ id: string }, { ok: true; createdNew: boolean; entityType: string; entityId: string }> = route(

@@ -3,7 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { field } from '#core/page/kit.ts';
-import { createShare, type ShareItem } from '../../shared/received.ts';
+import { createShare, takeBackShares, type ShareItem } from '../../shared/received.ts';
 import { _zvE2eWaitingToast, box, closeDialog, say, showDialog, tellIn, typedIn } from '../pieces.ts';
 
 type ShareContext = ShareItem | { entityLabel: string; bulk: ShareItem[] };
@@ -52,11 +52,11 @@ export async function submitShare(): Promise<void> {
   const isBulk = 'bulk' in context;
   const items = isBulk ? context.bulk : [context];
   const failed: [ShareItem, string][] = [];
-  let waiting = false;
+  const waiting: string[] = [];
   for (const item of items) {
     const answer = await ask(createShare, { ...item, toEmail, password });
-    if (answer.ok) waiting ||= answer.waiting;
-    else failed.push([item, answer.error]);
+    if (!answer.ok) failed.push([item, answer.error]);
+    else if (answer.waiting) waiting.push(answer.id);
   }
 
   const sent = items.length - failed.length;
@@ -74,5 +74,12 @@ export async function submitShare(): Promise<void> {
     say('success', 'Shared', isBulk ? `${sent} sent to ${toEmail}` : `Sent to ${toEmail}`);
     setTimeout(() => on._shareCtx === context && closeShareModal(), closesAfterMs);
   }
-  _zvE2eWaitingToast(waiting);
+  if (waiting.length) _zvE2eWaitingToast([toEmail], waiting);
+}
+
+export async function _shareTakeBack(ids: string[]): Promise<void> {
+  const answer = await ask(takeBackShares, { ids });
+  if (!answer.ok) return say('error', 'Not taken back', answer.error);
+  if (answer.removed) say('success', 'Taken back', 'It goes to nobody.');
+  else say('info', 'It has gone out already');
 }

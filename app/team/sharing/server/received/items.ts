@@ -8,7 +8,7 @@ import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { isTableName, newId } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { _shareProjectPayload } from '../../shared/payload.ts';
-import { acceptItem, createShare, dismissShare, shareInbox, type ReceivedShare } from '../../shared/received.ts';
+import { acceptItem, createShare, dismissShare, shareInbox, takeBackShares, type ReceivedShare } from '../../shared/received.ts';
 import { plainAddress, type TransportRecord } from '../../shared/transport.ts';
 import { connectWithSender } from '../connections.ts';
 import { transport, type TransportKind } from '../door.ts';
@@ -92,12 +92,18 @@ export const answerReceived: Answered[] = [
       const payload = _shareProjectPayload(entityType, { ...record });
       needTransport(app);
       try {
-        return { ok: true, ...(await app.use(transport).shareHubPush({ ...item, payload, kind: 'shared_item', id: newId('Share-', 12) })) };
+        const id = newId('Share-', 12);
+        return { ok: true, id, ...(await app.use(transport).shareHubPush({ ...item, payload, kind: 'shared_item', id })) };
       } catch (error) {
         return { ok: false, error: reasonOf(error) };
       }
     },
   ),
+  answer(takeBackShares, { ids: z.array(z.string()) }, async ({ ids }, { store }) => {
+    const held = (await store.find('e2e_outbox')).filter(({ record }) => record.kind === 'shared_item' && ids.includes(record.id));
+    for (const { id } of held) await store.remove('e2e_outbox', id);
+    return { ok: true, removed: held.length };
+  }),
   answer(shareInbox, {}, async (_, app) => {
     const trouble = await app.use(transport).takeIn({ fresh: true }).catch(reasonOf);
     return { ok: true, items: waiting(app), ...(trouble && { trouble }) };

@@ -7,7 +7,16 @@ import { startWorld } from '../../../../../services/cloud/testing.ts';
 import { enroll, verify } from '../../shared/transport-routes.ts';
 import { createRoom as shareAccount } from '../../shared/share-routes.ts';
 import { acceptConnection, declineConnection, requestConnection, syncConnections } from '../../shared/connections.ts';
-import { acceptItem, createShare, dismissShare, markRead, newVersion, shareInbox, shareStatus } from '../../shared/received.ts';
+import {
+  acceptItem,
+  createShare,
+  dismissShare,
+  markRead,
+  newVersion,
+  shareInbox,
+  shareStatus,
+  takeBackShares,
+} from '../../shared/received.ts';
 import { transport } from '../door.ts';
 import { _suExtractMessage } from './feed.ts';
 
@@ -82,6 +91,13 @@ test('a record that goes by its id is whole, but for what its owner’s side thi
   const item = { entityType: 'company', entityId: 'mars', entityLabel: 'Marsvik', payload: null };
   await askSelf(ann, createShare, { ...item, toEmail: benAt });
   const [share] = (await askSelf(ben, shareInbox, {})).items;
+  const astray = await askSelf(ann, createShare, { ...item, toEmail: 'bem@birch.example' });
+  const back = { ids: [astray.id] };
+  expect([astray.waiting, await ann.api(takeBackShares, back), await ann.api(takeBackShares, back)]).toMatchObject([
+    true,
+    { removed: 1 },
+    { removed: 0 },
+  ]);
   const { payload = {} } = ben.store.get('shared_with_me', share!.id)!;
   expect(payload).toMatchObject({ companyName: 'Marsvik', companyPhone: '555' });
   expect(payload).not.toHaveProperty('rating');
