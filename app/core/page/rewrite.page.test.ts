@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { html } from './html.ts';
 import { field } from './kit.ts';
-import { rewrite } from './rewrite.ts';
+import { rewrite, wasTouched } from './rewrite.ts';
 
 test('what stands already is left alone with what was typed in it; what took its place meanwhile is not', () => {
   const place = document.createElement('div');
@@ -12,5 +12,8 @@ test('what stands already is left alone with what was typed in it; what took its
   expect([form('People'), line()]).toEqual([false, 'Ann']);
   expect([form('Places'), line()]).toEqual([true, '']);
   place.innerHTML = '<p>It could not be read.</p>';
+  expect([form('Places'), line()]).toEqual([true, '']);
+  place.querySelector('input')!.value = 'Ann';
+  wasTouched(place);
   expect([form('Places'), line()]).toEqual([true, '']);
 });

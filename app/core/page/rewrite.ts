@@ -16,3 +16,8 @@ export function rewrite(place: Element, { text }: Html): boolean {
   written.set(place, { text: known, first: place.firstChild });
   return true;
 }
+
+/** Something within was drawn, ticked or taken away by other means: the next `rewrite` writes the element's content in any case. */
+export function wasTouched(place: Element | null | undefined): void {
+  if (place) written.delete(place);
+}

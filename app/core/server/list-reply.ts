@@ -1,3 +1,4 @@
+import { jsonPieces } from './http/write.ts';
 import { Reply, type Asked } from './reply.ts';
 
 const born = Math.round(performance.timeOrigin);
@@ -29,7 +30,19 @@ export function listReply(
   list: () => Iterable<string | Uint8Array>,
   more: object = {},
 ): Reply {
+  return unlessKnown(asked, version, () => under(key, list(), more));
+}
+
+function unlessKnown(asked: Asked, version: string | number, body: () => Iterable<string | Uint8Array>): Reply {
   const etag = `"${born}.${version}"`;
   if (asked.req.headers['if-none-match'] === etag) return new Reply(304, { etag }, '');
-  return new Reply(200, { 'content-type': 'application/json', etag, 'cache-control': 'no-store' }, under(key, list(), more));
+  return new Reply(200, { 'content-type': 'application/json', etag, 'cache-control': 'no-store' }, body());
+}
+
+/** Answers with an object that is dear to make or to send, unless whoever asks by `askAgain` holds this `version` of it. */
+export async function replyOnce(asked: Asked, version: string | number, make: () => Promise<object>): Promise<Reply> {
+  const known = unlessKnown(asked, version, () => []);
+  if (known.status === 304) return known;
+  const made = await make();
+  return unlessKnown(asked, version, () => jsonPieces(made));
 }

@@ -119,6 +119,8 @@ export interface Store {
   ensureTable(type: Table): void;
   /** Changes with every write of the table: the key of whatever is derived from it. */
   tableVersion(type: Table): number;
+  /** Changes with every write of any table, for what is derived from many of them. */
+  version(): number;
   /** A text that changes with every write of these tables and also holds after a restart: the key of what is derived from them and stored. */
   stampOf(types: readonly Table[]): string;
   /** A mark of this moment for `writesSince`. It also holds after a restart. */

@@ -68,10 +68,14 @@ export interface FileGroup extends GroupHead {
   files: FileEntry[];
 }
 /** `archived` are the ids of the accounts that were put away; `sum` is of the others' files, and of those without an account. */
-export const fileGroups: Route<object, { ok: true; groups: GroupHead[]; total: number; archived: string[]; sum: FileSum }> = route(
-  'GET',
-  '/api/inbox/files',
-);
+export interface FileGroups {
+  ok: true;
+  groups: GroupHead[];
+  total: number;
+  archived: string[];
+  sum: FileSum;
+}
+export const fileGroups: Route<object, FileGroups> = route('GET', '/api/inbox/files');
 export const fileGroup: Route<{ key: string }, { ok: true; group: FileGroup }> = route('GET', '/api/inbox/files/group');
 export const archiveFiles: Route<{ companyId: string; archived: boolean }, { ok: true; archived: string[] }> = route(
   'POST',

@@ -42,7 +42,7 @@ function isLong(value: unknown): value is object {
 }
 
 /** The text that `JSON.stringify` gives, with whatever is long an item at a time. */
-function* jsonPieces(value: object): Iterable<string> {
+export function* jsonPieces(value: object): Iterable<string> {
   let before = '';
   if (Array.isArray(value)) {
     yield '[';

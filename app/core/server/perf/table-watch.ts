@@ -66,6 +66,21 @@ export function keptBy<Value>(
   };
 }
 
+/** `keptBy` for each of a few keys, such as the days that a figure looks back. */
+export function keptByKey<Value>(
+  app: Pick<App, 'use' | 'now'>,
+  name: string,
+  version: () => string | number,
+  make: (key: string) => Promise<Value>,
+): (key: string) => Promise<Value> {
+  const kept = new Map<string, () => Promise<Value>>();
+  return (key) => {
+    const known = kept.get(key) ?? keptBy(app, `${name} ${key}`, version, () => make(key));
+    kept.set(key, known);
+    return known();
+  };
+}
+
 /** What is made of whole tables, and changes with each write of theirs from then on. */
 export interface Follower<Value> {
   read(): Promise<Value>;

@@ -35,6 +35,7 @@ export function openStore(dataDir: string, settings: StoreSettings = {}): Store 
     ...makeSideDoors(db, () => new Set([...tables.inUse(), ...stamps.types()]), changedBehindUs, wrote),
     ensureTable: (type: string) => void tables.ensure(type),
     tableVersion: tables.version,
+    version: tables.writes,
     stampOf: stamps.of,
     ...makeLogReader(db, stamps),
     dropKept: kept.drop,

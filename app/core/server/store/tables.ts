@@ -22,6 +22,8 @@ export interface Tables {
   ensure(type: string): RecordTable;
   version(type: string): number;
   bump(type: string): void;
+  /** How often any of them was. */
+  writes(): number;
   inUse(): Iterable<string>;
   /** Prepares the table's statements anew: it may have been dropped. */
   forget(type: string): void;
@@ -48,6 +50,7 @@ export const sendable = `CASE WHEN substr(data, 1, 8 + length(id)) = '{"id":"' |
 export function makeTables(db: Database, indexed: FieldsOfTables = {}): Tables {
   const open = new Map<string, RecordTable>();
   const versions = new Map<string, number>();
+  let writes = 0;
   const exists = db.prepare<[string], number>(`SELECT 1 FROM pragma_table_info(?) WHERE name = 'data'`).pluck();
 
   function find(type: string): RecordTable | null {
@@ -80,7 +83,11 @@ export function makeTables(db: Database, indexed: FieldsOfTables = {}): Tables {
       return table;
     },
     version: (type) => versions.get(type) ?? 0,
-    bump: (type) => void versions.set(type, (versions.get(type) ?? 0) + 1),
+    bump(type) {
+      writes += 1;
+      versions.set(type, (versions.get(type) ?? 0) + 1);
+    },
+    writes: () => writes,
     inUse: () => open.keys(),
     forget: (type) => void open.delete(type),
   };

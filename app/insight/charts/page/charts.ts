@@ -1,4 +1,5 @@
 import { html, type Html } from '#core/page/html.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import type { Bar, Line, RateColumn, Stage, Tile } from '../shared/charts.ts';
 import { followTips } from './tips.ts';
 
@@ -14,7 +15,7 @@ function tiles(host: HTMLElement | null, list: readonly Tile[]): void {
       <span>${tone && html`<i class="zvc-dot ${tone}"></i>`}${label}</span>
       ${sub && html`<small>${sub}</small>`}
     </div>`;
-  host.innerHTML = html`<div class="zvc-tiles">${list.map(tile)}</div>`.text;
+  rewrite(host, html`<div class="zvc-tiles">${list.map(tile)}</div>`);
   followTips(host);
 }
 
@@ -32,7 +33,7 @@ function funnel(host: HTMLElement | null, stages: readonly Stage[]): void {
       <b class="figure">${value.toLocaleString('en-US')}</b><small>${share}</small>
     </div>`;
   };
-  host.innerHTML = html`<div class="zvc-funnel">${stages.map(row)}</div>`.text;
+  rewrite(host, html`<div class="zvc-funnel">${stages.map(row)}</div>`);
   followTips(host);
 }
 

@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { address } from '#core/shared/addresses.ts';
 import { answer, type ServerFeature } from '#core/server/feature.ts';
 import type { Openings } from '#core/server/http/page.ts';
+import { replyOnce } from '#core/server/list-reply.ts';
 import { refuse } from '#core/server/reply.ts';
 import { tableName } from '#core/shared/records.ts';
 import {
@@ -26,17 +27,19 @@ import { mapHomes } from './door.ts';
 import { drawTerritory, mapTables } from './territory.ts';
 
 /** The whole map is worked out once for as long as none of its records changes. */
-const kept = new WeakMap<App, { key: string; homes: readonly MapHome[]; map: Promise<MapData> }>();
+const kept = new WeakMap<App, { key: string; homes: readonly MapHome[]; drawn: number; map: Promise<MapData> }>();
+let drawn = 0;
 
-async function territory(app: App): Promise<MapData> {
+async function territory(app: App): Promise<{ drawn: number; map: Promise<MapData> }> {
   const homes = await app.use(mapHomes)();
   const key = [...mapTables.map((table) => app.store.tableVersion(table)), Math.floor(app.now() / 3_600_000)].join();
   const known = kept.get(app);
-  if (known?.key === key && known.homes === homes) return known.map;
+  if (known?.key === key && known.homes === homes) return known;
   const map = drawTerritory(app, homes);
-  kept.set(app, { key, homes, map });
+  const made = { key, homes, drawn: ++drawn, map };
+  kept.set(app, made);
   map.catch(() => kept.delete(app));
-  return map;
+  return made;
 }
 
 const coordinate = (most: number): z.ZodType<number> => z.number().min(-most).max(most);
@@ -51,9 +54,11 @@ export const maps: ServerFeature = {
   },
   routes: [
     answerCensusTest,
-    answer(geoMap, { ids: z.array(z.string()).optional() }, async ({ ids }, app) =>
-      ids ? drawTerritory(app, await app.use(mapHomes)(), ids) : territory(app),
-    ),
+    answer(geoMap, { ids: z.array(z.string()).optional() }, async ({ ids }, app, asked) => {
+      if (ids) return drawTerritory(app, await app.use(mapHomes)(), ids);
+      const whole = await territory(app);
+      return replyOnce(asked, whole.drawn, () => whole.map);
+    }),
     answer(zipCities, { zip: z.string().regex(/^\d{5}$/) }, async ({ zip }, { store, use }) => {
       const companies = await store.findLiteSoon('company', ['companyZip', 'zip', 'companyCity', 'city']);
       const addresses = [

@@ -2,6 +2,7 @@ import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { fieldsOf } from '#book/records/shared/columns.ts';
 import { answerActivity } from './activity/answer-activity.ts';
 import { answerAnalysis } from './analysis/index.ts';
+import { dealAnalyses, makeDealAnalyses } from './analysis/pipeline.ts';
 import { trackedSends } from './analysis/sends.ts';
 import { answerBrandKits } from './answer-brand-kits.ts';
 import { answerDataReports } from './data/answer-data.ts';
@@ -16,6 +17,7 @@ export const reports: ServerFeature = {
   services: [
     provide(reportsService, (app) => ({ _rptSchema: () => _rptSchema(app), _dataReportRun: (spec) => _dataReportRun(app, spec) })),
     provide(measures, (app) => ({ of: (type) => fieldsOf(measured, type) ?? [], all: (type) => measureAll(app, type) })),
+    provide(dealAnalyses, makeDealAnalyses),
     provide(sendOutcomes, (app) => () => trackedSends(app)),
   ],
   routes: [...answerBrandKits, ...answerAnalysis, ...answerDataReports, ...answerActivity, ...answerSpecs],

@@ -8,7 +8,7 @@ import { features } from '#features.server.ts';
 import { ai } from '#ai/models/server/door.ts';
 import { pdfPrinter } from '#book/documents/server/door.ts';
 import { accountMail, accountReport, contactActivity } from '../shared/activity.ts';
-import { reportCsv, shareReport, shareReportHtml } from '../shared/data-report.ts';
+import { reportCsv, runDataReport, shareReport, shareReportHtml } from '../shared/data-report.ts';
 import { describeReport, readSpec, reportFields, runReport, savedReports, saveReport, type SpecReport } from '../shared/report-spec.ts';
 
 async function startApp(more: ServerFeature = {}): Promise<TestApp> {
@@ -17,6 +17,21 @@ async function startApp(more: ServerFeature = {}): Promise<TestApp> {
   onTestFinished(() => app.close());
   return app;
 }
+
+test('whoever holds a report gets it again only once something was written', async () => {
+  const app = await startApp();
+  const run = async (tag = ''): Promise<[status: number, tag: string, rows: number]> => {
+    const init = { method: 'POST', headers: { 'if-none-match': tag }, body: JSON.stringify({ entityType: 'lead', fields: ['name'] }) };
+    const answer = await app.request(runDataReport.path, init);
+    const { records = [] } = JSON.parse((await answer.text()) || '{}') as { records?: unknown[] };
+    return [answer.status, answer.headers.get('etag') ?? '', records.length];
+  };
+  await app.store.put('lead', { id: 'l1', name: 'Ann' } as { id: string });
+  const [, tag] = await run();
+  expect(await run(tag)).toEqual([304, tag, 0]);
+  await app.store.put('lead', { id: 'l2', name: 'Ben' } as { id: string });
+  expect(await run(tag)).toEqual([200, expect.not.stringMatching(tag), 2]);
+});
 
 test('a described report filters, groups and names what quotes ask for', async () => {
   const app = await startApp();

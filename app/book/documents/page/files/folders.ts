@@ -2,6 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, sectionHead } from '#core/page/kit.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { counted } from '#core/shared/counted.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { orgShelf, refileDocument, type Owner } from '../../shared/document.ts';
@@ -147,10 +148,10 @@ function expensesHtml(id: string, rows: { [docId: string]: Expense }): Html {
 export async function _zvFolderTotals(id: string): Promise<void> {
   const answer = await ask(folderExpenses, { id });
   if (!answer.ok) return;
-  for (const total of document.querySelectorAll(`[data-exptotal="${CSS.escape(id)}"]`)) total.textContent = `· ${fullMoney(answer.total)}`;
+  for (const total of document.querySelectorAll(`[data-exptotal="${CSS.escape(id)}"]`)) rewrite(total, html`· ${fullMoney(answer.total)}`);
   const table = document.querySelector(`[data-expenses="${CSS.escape(id)}"]`);
   // What is being typed stays.
-  if (table && !table.querySelector('input:focus')) table.innerHTML = expensesHtml(id, answer.rows).text;
+  if (table && !table.querySelector('input:focus')) rewrite(table, expensesHtml(id, answer.rows));
 }
 
 export async function _zvFolderTotalsAll(): Promise<void> {

@@ -1,5 +1,5 @@
 /** The Files page between its two levels, and one group: its tree beside the viewer. */
-import { ask } from '#core/page/ask.ts';
+import { ask, askAgain } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, chip, empty, iconButton, tryAgain, waitingRows } from '#core/page/kit.ts';
@@ -122,7 +122,7 @@ export async function _inboxLoadFiles(): Promise<void> {
   for (const other of document.querySelectorAll('[id=inboxFiles]'))
     if (other !== box && !other.querySelector('.editing')) other.replaceChildren();
   if (!box.childElementCount) box.innerHTML = waitingRows({ rows: 8 }).text;
-  const [all, one] = await Promise.all([ask(fileGroups, {}), key ? ask(fileGroup, { key }) : undefined]);
+  const [all, one] = await Promise.all([askAgain(fileGroups, {}), key ? ask(fileGroup, { key }) : undefined]);
   if (own !== loads || !box.isConnected) return;
   if (!all.ok) {
     if (box.querySelector('.files-head')) tell.failed('The files could not be read', all.error);

@@ -16,6 +16,7 @@ import {
   type IconKey,
   type MenuEntry,
 } from '#core/page/kit.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { counted } from '#core/shared/counted.ts';
 import { request } from '#core/shared/route.ts';
 import { companyLogo } from '#book/companies/shared/logo.ts';
@@ -114,9 +115,10 @@ export function drawLanding(): void {
   known.order = _inboxFilesSortOrder(known.byCo, known.order, _inboxFilesSort());
   const scrollTop = box.querySelector('.files-landing')?.scrollTop ?? 0;
   const focusAgain = rememberFocus();
-  box.innerHTML = _inboxFilesCardsHtml(known).text;
-  box.querySelector('.files-landing')!.scrollTop = scrollTop;
-  if (document.activeElement === document.body) focusAgain(box);
+  if (rewrite(box, _inboxFilesCardsHtml(known))) {
+    box.querySelector('.files-landing')!.scrollTop = scrollTop;
+    if (document.activeElement === document.body) focusAgain(box);
+  }
   void on._zvFolderTotalsAll();
 }
 

@@ -2,13 +2,14 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
+import { replyOnce } from '#core/server/list-reply.ts';
 import { refuse } from '#core/server/reply.ts';
 import { mailFiles } from '#mail/mailbox/server/door.ts';
 import type { MailTable, StoredFile } from '#mail/mailbox/shared/message.ts';
 import { _zvAttMetaOf } from '#mail/mailbox/shared/slim-files.ts';
 import { addSum, noFiles } from '../../shared/file-sum.ts';
-import { archiveFiles, clearFiles, fileGroup, fileGroups, removeMailFile, unmatchedKey } from '../../shared/files.ts';
-import { allFiles, mailsWithFiles, mailTables } from './groups.ts';
+import { archiveFiles, clearFiles, fileGroup, fileGroups, type FileGroups, removeMailFile, unmatchedKey } from '../../shared/files.ts';
+import { allFiles, filesVersion, mailsWithFiles, mailTables } from './groups.ts';
 
 /**
  * Deletes the stored bytes of a mail's files, or of the one at `index`, which is then never fetched again. Name and size
@@ -41,18 +42,21 @@ async function clearAll(app: App): Promise<number> {
   return cleared;
 }
 
+/** Every group without its files, and what those are together. */
+async function groupsOf(app: App): Promise<FileGroups> {
+  const all = [...(await app.use(allFiles)()).values()];
+  const { filesArchived: archived = [] } = app.loadConfig();
+  const [sum, away] = [noFiles(), new Set(archived)];
+  for (const group of all) if (group.key === unmatchedKey || (group.companyId && !away.has(group.companyId))) addSum(sum, group.sum);
+  const groups = all.map(({ files: _files, sum: _sum, ...head }) => head);
+  return { ok: true, groups, total: groups.reduce((count, group) => count + group.count, 0), archived, sum };
+}
+
 const attachment = { emailId: z.string(), idx: z.int().nonnegative() };
 const companyId = z.string().min(1);
 
 export const answerFilesPage: Answered[] = [
-  answer(fileGroups, {}, async (_, app) => {
-    const all = [...(await app.use(allFiles)()).values()];
-    const { filesArchived: archived = [] } = app.loadConfig();
-    const [sum, away] = [noFiles(), new Set(archived)];
-    for (const group of all) if (group.key === unmatchedKey || (group.companyId && !away.has(group.companyId))) addSum(sum, group.sum);
-    const groups = all.map(({ files: _files, sum: _sum, ...head }) => head);
-    return { ok: true, groups, total: groups.reduce((count, group) => count + group.count, 0), archived, sum };
-  }),
+  answer(fileGroups, {}, (_, app, asked) => replyOnce(asked, `${filesVersion(app)}.${app.config.version()}`, () => groupsOf(app))),
   answer(fileGroup, { key: z.string() }, async ({ key }, app) => {
     const { sum: _sum, ...group } = (await app.use(allFiles)()).get(key) ?? {};
     return 'key' in group ? { ok: true, group } : refuse(404, 'There are no files here any more.', { isEmpty: true });

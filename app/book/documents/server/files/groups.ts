@@ -144,12 +144,17 @@ async function readGroups(app: App): Promise<Map<string, SummedGroup>> {
 /** Every file that the app holds, by the key of its group. Shared by all who ask: change none. */
 export const allFiles: Service<() => Promise<ReadonlyMap<string, SummedGroup>>> = service('all files in their groups');
 
-export function makeAllFiles(app: App): () => Promise<ReadonlyMap<string, SummedGroup>> {
+/** Changes whenever the groups may be others. */
+export function filesVersion({ store }: App): string {
   const tables = ['document', 'folder', 'company', 'partner', 'contact', 'lead', 'opportunity', 'email_rule', ...mailTables].map(tableName);
+  return tables.map((table) => store.tableVersion(table)).join();
+}
+
+export function makeAllFiles(app: App): () => Promise<ReadonlyMap<string, SummedGroup>> {
   return keptBy(
     app,
     'files in their groups',
-    () => tables.map((table) => app.store.tableVersion(table)).join(),
+    () => filesVersion(app),
     () => readGroups(app),
   );
 }

@@ -1,6 +1,7 @@
 import { call, checked, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, select } from '#core/page/kit.ts';
+import { wasTouched } from '#core/page/rewrite.ts';
 import { counted } from '#core/shared/counted.ts';
 import { _geoRows, _geoScopeStates, mapper, type GeoRow } from './state.ts';
 import { pickable } from './sequences.ts';
@@ -65,6 +66,7 @@ export function _geoGridHtml(): Html {
 /** Draws the rows anew, and the bar for the ticked ones. */
 export function _geoGridRepaint(): void {
   const [rows, bar] = [document.getElementById('geoRows'), document.getElementById('geoBulk')];
+  wasTouched(document.getElementById('panel-geomap'));
   if (rows) rows.innerHTML = drawRows().text;
   if (bar) bar.innerHTML = mapper._geoGridSel.size ? bulkBar().text : '';
 }
@@ -79,6 +81,7 @@ export function _geoGridTick(key: string, isOn: boolean): void {
   if (isOn) mapper._geoGridSel.add(key);
   else mapper._geoGridSel.delete(key);
   const bar = document.getElementById('geoBulk');
+  wasTouched(document.getElementById('panel-geomap'));
   if (bar) bar.innerHTML = mapper._geoGridSel.size ? bulkBar().text : '';
 }
 

@@ -1,9 +1,10 @@
 import { expose } from '#core/page/handlers.ts';
+import { showToast } from '#core/page/toast.ts';
 import { storedFocus } from '../focus.ts';
 import * as handlers from './handlers.ts';
 import './mapper.css';
 import { _geoMapRender } from './render.ts';
-import { mapper, restore } from './state.ts';
+import { load, mapper, restore } from './state.ts';
 
 type Own = typeof handlers;
 declare module '#core/page/handlers.ts' {
@@ -19,11 +20,13 @@ export async function openMapper(): Promise<void> {
     mapper._geoFocus = focus;
     mapper._geoData = null;
   }
-  await _geoMapRender();
+  await refreshMapper();
 }
 
+/** Reads the map again; until then, and where that fails, what it shows stays. */
 export async function refreshMapper(): Promise<void> {
-  mapper._geoData = null;
+  const trouble = mapper._geoData ? await load() : undefined;
+  if (trouble) showToast({ kind: 'error', title: 'The map could not be read again', msg: trouble });
   await _geoMapRender();
 }
 

@@ -1,6 +1,7 @@
 import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { empty, tryAgain } from '#core/page/kit.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { call } from '#core/page/handlers.ts';
 import { _mkMapperMount } from '../apple/mapper-view.ts';
 import { drawHead, drawLayers, drawMap, drawTools } from './draw.ts';
@@ -26,11 +27,11 @@ export async function _geoMapRender(): Promise<void> {
     return;
   }
   const isApple = on._mkOn();
-  place.innerHTML = html`${drawHead()}${drawTools(isApple)}${drawLayers()}
+  const content = html`${drawHead()}${drawTools(isApple)}${drawLayers()}
     <div class="geo-split">
       <div class="geo-map">${isApple ? html`<div id="geoApple"></div><p id="geoAppleStatus" class="hint"></p>` : drawMap()}</div>
       <aside id="geoSuggest">${_geoSuggestHtml()}</aside>
     </div>
-    ${_geoGridHtml()}`.text;
-  if (isApple) void _mkMapperMount();
+    ${_geoGridHtml()}`;
+  if (rewrite(place, content) && isApple) void _mkMapperMount();
 }

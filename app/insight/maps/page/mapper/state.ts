@@ -1,4 +1,4 @@
-import { ask } from '#core/page/ask.ts';
+import { ask, askAgain } from '#core/page/ask.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { allLists } from '#book/lists/shared/list-routes.ts';
 import { sequenceList, type Sequence } from '#outreach/sequences/shared/sequence.ts';
@@ -92,7 +92,7 @@ export function _geoTerrPersist(): void {
 export async function load(): Promise<string | undefined> {
   const { _geoFocus } = mapper;
   const [map, lists, sequences] = await Promise.all([
-    ask(geoMap, _geoFocus ? { ids: _geoFocus.ids } : {}),
+    askAgain(geoMap, _geoFocus ? { ids: _geoFocus.ids } : {}),
     ask(allLists, {}),
     ask(sequenceList, {}),
   ]);
@@ -143,8 +143,8 @@ let sorted: GeoRow[] = [];
 function scopeRows(): GeoRow[] {
   const [states, layers] = [_geoScopeStates(), _geoOnIds()];
   const key = JSON.stringify([states, layers, mapper._geoData?.scanned]);
-  if (key === rowsKey && lastData === mapper._geoData) return sorted;
-  [rowsKey, lastData] = [key, mapper._geoData];
+  if (key === rowsKey && sortedFrom === mapper._geoData?.states) return sorted;
+  [rowsKey, sortedFrom] = [key, mapper._geoData?.states];
   const rows: GeoRow[] = [];
   for (const st of states) {
     for (const { label, by } of Object.values(mapper._geoData?.states[st]?.cities ?? {})) {
@@ -159,7 +159,7 @@ function scopeRows(): GeoRow[] {
   }
   return (sorted = rows.toSorted((a, b) => inOrder.compare(a.name, b.name)));
 }
-let lastData: GeoData | null = null;
+let sortedFrom: GeoData['states'] | undefined;
 
 export function _geoRows(): GeoRow[] {
   const { _geoOnly, _geoFilter, _geoPlaceCities } = mapper;

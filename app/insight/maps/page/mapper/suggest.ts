@@ -3,6 +3,7 @@ import { atWork } from '#core/page/at-work.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, checkbox, openDialog, row, select } from '#core/page/kit.ts';
+import { wasTouched } from '#core/page/rewrite.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { tableName } from '#core/shared/records.ts';
@@ -148,6 +149,7 @@ export async function _geoSugEnrich(pressed: HTMLButtonElement): Promise<void> {
     const msg = updated ? 'Reload the map to see the change.' : 'Nothing could be resolved from the data on hand.';
     showToast({ kind: 'success', title: `${counted(updated, 'domain')} filled in`, msg });
     if (updated) {
+      wasTouched(pressed.closest('#panel-geomap'));
       mapper._geoData = null;
       return void on._geoMapRender();
     }

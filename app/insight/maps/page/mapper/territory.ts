@@ -3,6 +3,7 @@ import { html } from '#core/page/html.ts';
 import { keep } from '#core/page/kept.ts';
 import { openFloat } from '#core/page/kit.ts';
 import { _zvAskP } from '#core/page/questions.ts';
+import { wasTouched } from '#core/page/rewrite.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { US_STATES } from '../../shared/us-states.ts';
@@ -56,6 +57,7 @@ export function _geoPickState(state: string): void {
 /** The buttons tell how many states are picked, while the list of them is open. */
 function relabel(): void {
   const count = _geoSelList().length;
+  wasTouched(mapperPlace());
   for (const one of mapperPlace()?.querySelectorAll<HTMLElement>('[onclick^="_geoStatePickOpen"],[onclick="_geoTerrFocus()"]') ?? []) {
     one.textContent = withCount((one.textContent ?? '').replace(/\s*\(\d+\)$/, '').trim(), count);
   }

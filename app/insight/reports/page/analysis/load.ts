@@ -1,6 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import type { Stage } from '#insight/charts/shared/charts.ts';
 import { dealsRetrospective, deliverability, leadFunnel, pipelineAnalytics, sendAnalytics } from '../../shared/analysis.ts';
 import {
@@ -25,7 +26,7 @@ function fillFunnel(id: string, stages: readonly Stage[]): void {
   const host = document.getElementById(id);
   if (!host) return;
   if (stages.some(({ value }) => value > 0)) on.zvChart.funnel(host, stages);
-  else host.textContent = 'Nothing has reached a stage yet.';
+  else rewrite(host, html`Nothing has reached a stage yet.`);
 }
 
 /** Draws the page from what is known; false when it isn't open. */
@@ -34,13 +35,14 @@ export function _epRender(): boolean {
   if (!place) return false;
   const { _epData: sends, _dlvData: mail, _lfData: leads, pipeline, isLoading } = page;
   place.setAttribute('aria-busy', String(isLoading));
-  place.innerHTML = (
+  rewrite(
+    place,
     sends
       ? html`${drawHead(sends)}${sends.window.sends ? drawMail(sends) : drawNoMail()}${pipeline && _epPipelineSection(pipeline)}${leads && _epLeadFunnelSection(leads)}`
       : isLoading
         ? skeleton()
-        : drawNothing()
-  ).text;
+        : drawNothing(),
+  );
   if (sends) on.zvChart.tiles(document.getElementById('zvaKpiMail'), mailTiles(sends, mail?.sending));
   if (sends && pipeline) {
     on.zvChart.tiles(document.getElementById('zvaKpiDeals'), dealTiles(pipeline));

@@ -1,5 +1,5 @@
 /** The form of a data report: its columns, filters and days, and the rows that it finds. */
-import { ask } from '#core/page/ask.ts';
+import { ask, askAgain } from '#core/page/ask.ts';
 import { drawInto, formFoot, say, setValue, typed } from '#core/page/form-lines.ts';
 import { call, element, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
@@ -35,6 +35,7 @@ export let _drSelFields: string[] = [];
 export let _drBrandKits: BrandKit[] = [];
 /** The last preview. */
 export let _drData: DataReport | undefined;
+let shownTitle = '';
 let types: ReportType[] = [];
 let asked = 0;
 
@@ -237,8 +238,11 @@ function specOf({ entity, brandId: _brand, title: _title, ...rest }: Collected):
 export async function loadDataReportPreview(): Promise<void> {
   const [turn, config] = [++asked, _collectDataReportConfig()];
   waitIn('drPreview');
-  const answer = await ask(runDataReport, specOf(config));
+  const answer = await askAgain(runDataReport, specOf(config));
   if (turn !== asked) return;
+  // The very same rows stand there already.
+  if (answer === _drData && config.title === shownTitle && document.querySelector('#drPreview .rp-rows')) return;
+  shownTitle = config.title;
   _drData = answer.ok ? answer : undefined;
   if (!answer.ok)
     return drawInto(

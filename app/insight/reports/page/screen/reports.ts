@@ -1,7 +1,7 @@
-import { drawInto } from '#core/page/form-lines.ts';
 import { call, expose } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { pageHead, tabs } from '#core/page/kit.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { loadNamReports, loadReportPreview, openAccounts } from './accounts.ts';
 import { isActivityShown } from './activity.ts';
 import { loadDataReportPreview, openBuilder } from './builder.ts';
@@ -38,8 +38,8 @@ export async function openReports(place: HTMLElement): Promise<void> {
   const head = html`${pageHead({ title: 'Reports' })}
     ${tabs({ label: 'Reports', tabs: all, on: shown, press: (key) => call('_rptTab', key as View) })}`;
   const ways = all.map(({ key }) => html`<div data-way="${key}" class="rp-way"></div>`);
-  if (place.querySelector('#rptHead')) drawInto('rptHead', head);
-  else place.innerHTML = html`<div id="rptHead">${head}</div>${ways}`.text;
+  if (!place.querySelector('#rptHead')) place.innerHTML = html`<div id="rptHead"></div>${ways}`.text;
+  rewrite(place.querySelector('#rptHead')!, head);
   for (const way of place.querySelectorAll<HTMLElement>('[data-way]')) way.hidden = way.dataset['way'] !== shown;
   const way = place.querySelector<HTMLElement>(`[data-way=${shown}]`)!;
   if (way.dataset['whole']) return void (await views[shown].again());

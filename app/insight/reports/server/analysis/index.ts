@@ -3,7 +3,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { dealsRetrospective, deliverability, leadFunnel, pipelineAnalytics, sendAnalytics } from '../../shared/analysis.ts';
 import { analyseSends } from './analytics.ts';
 import { checkDeliverability } from './deliverability.ts';
-import { analysePipeline, followLeads, readReasons } from './pipeline.ts';
+import { dealAnalyses, followLeads } from './pipeline.ts';
 
 const days = (usual: number): z.ZodType<number> => z.coerce.number().int().min(1).max(3650).default(usual);
 
@@ -12,7 +12,7 @@ export const answerAnalysis: Answered[] = [
     analyseSends(app, scope),
   ),
   answer(deliverability, { days: days(30) }, (sent, app) => checkDeliverability(app, sent.days ?? 30)),
-  answer(pipelineAnalytics, { days: days(365) }, (sent, app) => analysePipeline(app, sent.days ?? 365)),
-  answer(dealsRetrospective, { days: days(365) }, (sent, app) => readReasons(app, sent.days ?? 365)),
+  answer(pipelineAnalytics, { days: days(365) }, (sent, app) => app.use(dealAnalyses).pipeline(String(sent.days ?? 365))),
+  answer(dealsRetrospective, { days: days(365) }, (sent, app) => app.use(dealAnalyses).reasons(String(sent.days ?? 365))),
   answer(leadFunnel, {}, (_, app) => followLeads(app)),
 ];

@@ -1,6 +1,8 @@
 import type { App } from '#core/server/app.ts';
 import { LargeMap } from '#core/server/large-map.ts';
+import { service, type Service } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
+import { keptByKey } from '#core/server/perf/table-watch.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import type { Lite } from '#core/server/store.ts';
 import { closedAt } from '#book/deals/shared/closed-at.ts';
@@ -11,7 +13,7 @@ import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { historyOf, isLost, isOpen, isWon, OPP_STAGES, stageName } from '#book/deals/shared/stages.ts';
 import { isCompetitorType } from '#insight/competitors/shared/competitor.ts';
 import { customTypes } from '#book/records/server/door.ts';
-import { _cfDayOf, instantOf, startOfLast } from '#book/records/shared/calendar-day.ts';
+import { _cfDayOf, instantOf, localDay, startOfLast } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { isTableName, tableName, type Table } from '#core/shared/records.ts';
 import type { LeadFunnel, PipelineAnalytics, Reason, SourceRow } from '../../shared/analysis.ts';
@@ -157,11 +159,34 @@ interface Results {
   winRate: number;
 }
 
-export async function analysePipeline(app: App, days: number): Promise<PipelineAnalytics> {
-  const { store, now, use } = app;
-  const since = startOfLast(days, now());
+function competitorTables({ use }: App): Table[] {
   const types = [...use(customTypes).all()].filter(([type, definition]) => isTableName(type) && isCompetitorType(type, definition));
-  const listed = types.flatMap(([type]) => store.findLite(tableName(type), ['name']).map(({ name }) => text(name)));
+  return types.map(([type]) => tableName(type));
+}
+
+/** What the deals of the last days came to, by the number of days. */
+export interface DealAnalyses {
+  pipeline(days: string): Promise<PipelineAnalytics>;
+  reasons(days: string): Promise<{ ok: true; won: Reason[]; lost: Reason[] }>;
+}
+export const dealAnalyses: Service<DealAnalyses> = service('analyses of deals');
+
+/** Both look at every deal, and stay until one of their tables is written or the day ends. */
+export function makeDealAnalyses(app: App): DealAnalyses {
+  const version = (): string => {
+    const tables: Table[] = ['opportunity', 'contact', 'lead', 'company', 'entity_def', ...competitorTables(app)];
+    return [localDay(new Date(app.now())), ...tables.map((table) => app.store.tableVersion(table))].join('.');
+  };
+  return {
+    pipeline: keptByKey(app, 'analysis of the pipeline', version, (days) => analysePipeline(app, Number(days))),
+    reasons: keptByKey(app, 'why deals closed', version, (days) => readReasons(app, Number(days))),
+  };
+}
+
+async function analysePipeline(app: App, days: number): Promise<PipelineAnalytics> {
+  const { store, now } = app;
+  const since = startOfLast(days, now());
+  const listed = competitorTables(app).flatMap((table) => store.findLite(table, ['name']).map(({ name }) => text(name)));
   const known = new Map(listed.filter(Boolean).map((name) => [keyOf(name), name]));
   const buckets = new Map<string, Bucket>();
   /** By the name as it was typed: most deals name the same few. */
@@ -257,7 +282,7 @@ export async function analysePipeline(app: App, days: number): Promise<PipelineA
   };
 }
 
-export async function readReasons(app: App, days: number): Promise<{ ok: true; won: Reason[]; lost: Reason[] }> {
+async function readReasons(app: App, days: number): Promise<{ ok: true; won: Reason[]; lost: Reason[] }> {
   const since = startOfLast(days, app.now());
   const reasons: Record<'won' | 'lost', Reason[]> = { won: [], lost: [] };
   await eachInSteps(await dealsOf(app), (deal) => {

@@ -2,6 +2,7 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered, type Shape } from '#core/server/feature.ts';
 import { disposition, safeFileName } from '#core/server/file-names.ts';
+import { replyOnce } from '#core/server/list-reply.ts';
 import { refuse, Reply, type Body } from '#core/server/reply.ts';
 import { isTableName, type AnyRecord } from '#core/shared/records.ts';
 import { ai } from '#ai/models/server/door.ts';
@@ -107,7 +108,11 @@ const groups = z.array(z.object({ key: z.string(), count: z.number() }));
 
 export const answerDataReports: Answered[] = [
   answer(reportSchema, {}, (_, app) => ({ ok: true, types: _rptSchema(app) })),
-  answer(runDataReport, report, async (spec, app) => ({ ok: true, ...(await _dataReportRun(app, spec)) })),
+  answer(runDataReport, report, (spec, app, asked) => {
+    // It may name fields of any record, and what is counted of mails and calls.
+    const version = [app.store.version(), app.config.version(), localDay(new Date(app.now()))].join('.');
+    return replyOnce(asked, version, async () => ({ ok: true, ...(await _dataReportRun(app, spec)) }));
+  }),
   answer(reportCsv, { ...report, title: text }, async (asked, app) => {
     const sheet = await sheetOf(app, asked);
     return file(`${sheet.name}.csv`, 'text/csv; charset=utf-8', csvPieces(sheet));
