@@ -6,9 +6,13 @@ import { agentStatus, heartbeat, type AgentStatus } from '../shared/runs.ts';
 
 const betweenBeats = 60_000;
 
+let drawn = '';
+
 export function drawPill({ dry, pending }: AgentStatus): void {
   const pill = html`<button type="button" id="qvlPill" title="Quorvel agents — what zovira did while you were away" onclick="${call('goPanel', 'qvl')}">agents · ${dry ? 'dry' : 'on'}${pending > 0 && html` · <b>${pending}</b>`}</button>`;
   const shown = document.getElementById('qvlPill');
+  if (shown && drawn === pill.text) return;
+  drawn = pill.text;
   if (shown) shown.outerHTML = pill.text;
   else document.getElementById('zvModeToggle')?.insertAdjacentHTML('beforebegin', pill.text);
 }

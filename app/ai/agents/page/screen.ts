@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, element, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, empty, field, pageHead, pill, row, partHead, select, tabs, tryAgain } from '#core/page/kit.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { shownPanel } from '#core/page/panels.ts';
 import { counted } from '#core/shared/counted.ts';
 import { CHAT_TOOL, CLAUDE_DRAFT, kindOf, mayBeAutomatic } from '../shared/kinds.ts';
@@ -144,7 +145,7 @@ function renderWaitingInto(place: HTMLElement, { status: { dry }, queue: { pendi
     ${dry && html`<span class="qvl-dry">dry run — nothing sends until Quorvel agents are on</span>`}
     <span class="grow"></span><button type="button" class="qvl-link" onclick="${call('goPanel', 'qvl')}">Done, settings →</button></p>`;
   place.hidden = !pending.length;
-  place.innerHTML = pending.length ? html`<div class="qvl-embedded">${head}${groupsHtml(pending, dry)}</div>`.text : '';
+  rewrite(place, html`${pending.length > 0 && html`<div class="qvl-embedded">${head}${groupsHtml(pending, dry)}</div>`}`);
 }
 
 /** Whether the list shows on another page just now. */

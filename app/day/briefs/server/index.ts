@@ -20,7 +20,7 @@ import { answerReview } from './drafts/review.ts';
 import { answerDrafts, discard } from './drafts/send.ts';
 import { notStale } from './drafts/waiting.ts';
 import { draftOvernight } from './drafts/write.ts';
-import { answerReplyTriage, repliesWaiting } from './reply-triage.ts';
+import { answerReplyTriage, makeRepliesBySide, repliesBySide, repliesWaiting } from './reply-triage.ts';
 
 const minute = 60_000;
 
@@ -42,6 +42,7 @@ export const briefs: ServerFeature = {
   ],
   services: [
     provide(replies, (app) => ({ waiting: (senders) => repliesWaiting(app, undefined, senders) })),
+    provide(repliesBySide, makeRepliesBySide),
     provide(taskWhos, ({ store }) => ({ _taskWhoCtx: (options) => _taskWhoCtx(store, options), _taskWhoWhere })),
     provide(waitingDrafts, (app) => ({ discard: (id) => discard(app, id), notStale: (rows) => notStale(app, rows) })),
     provide(folding, makeFolding),

@@ -1,9 +1,10 @@
 /** The received mails that wait for an answer. */
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
-import { answer, type Answered } from '#core/server/feature.ts';
+import { answer, service, type Answered, type Service } from '#core/server/feature.ts';
 import { askSelf } from '#core/server/own-route.ts';
 import { eachInSteps } from '#core/server/pause.ts';
+import { keptByKey } from '#core/server/perf/table-watch.ts';
 import { refuse, Refusal, type Reply } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Route } from '#core/shared/route.ts';
@@ -100,6 +101,20 @@ export async function repliesWaiting(app: App, mode?: string, senders?: Readonly
   return found;
 }
 
+/** All replies that wait, of a side; an empty text stands for both. */
+export const repliesBySide: Service<(side: string) => Promise<ReplyWaiting[]>> = service('replies of a side');
+
+const minute = 60_000;
+
+/** Read again once a table that tells of them was written, and each minute: what was put off comes back by itself. */
+export function makeRepliesBySide(app: App): (side: string) => Promise<ReplyWaiting[]> {
+  const { store, use, now } = app;
+  const tables = ['email', 'email_send', 'contact', 'lead', 'company'] as const;
+  const version = (): string =>
+    [Math.floor(now() / minute), use(wall).version(), app.config.version(), ...tables.map((table) => store.tableVersion(table))].join('.');
+  return keptByKey(app, 'replies that wait', version, (side) => repliesWaiting(app, side || undefined));
+}
+
 /** Gives the draft that answers a mail, and has it written where there is none. */
 async function draftFor(app: App, mail: AnyMail): Promise<string> {
   const [waiting] = await app.store.find('email_send', { status: 'generated', inReplyToEmailId: mail.id });
@@ -162,7 +177,7 @@ async function act(app: App, { action, id, days = 1 }: Sent): Promise<{ ok: true
 
 export const answerReplyTriage: Answered[] = [
   answer(replyTriage, { mode: z.string().optional() }, async ({ mode }, app) => {
-    const items = await repliesWaiting(app, mode);
+    const items = await app.use(repliesBySide)(mode ?? '');
     const counts = [...Map.groupBy(items, ({ category }) => category)].map(([category, all]) => [category, all.length]);
     return { ok: true, total: items.length, summary: Object.fromEntries(counts), items };
   }),

@@ -3,12 +3,11 @@ import { ask } from '#core/page/ask.ts';
 import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, facts, openDialog, pageHead, row, sectionHead, stage } from '#core/page/kit.ts';
-import { allAccounts, type NamedReading } from '../shared/account-routes.ts';
+import { rewrite } from '#core/page/rewrite.ts';
+import { allAccounts, type Accounts, type NamedReading } from '../shared/account-routes.ts';
 
-const mostRows = 200;
+export const mostRows = 200;
 const shown = new Map<string, NamedReading>();
-
-export const isScored = ({ score, hasOpenDeal, tracking }: NamedReading): boolean => score !== null && (hasOpenDeal || Boolean(tracking));
 
 function accountRow({ id, name, score, label, gaps, compare }: NamedReading): Html {
   return row({
@@ -20,25 +19,22 @@ function accountRow({ id, name, score, label, gaps, compare }: NamedReading): Ht
   });
 }
 
-/** The most engaged first. */
-export function accountsHtml(accounts: readonly NamedReading[]): Html {
-  const scored = accounts.filter(isScored).toSorted((a, b) => Number(b.score) - Number(a.score));
-  const listed = scored.slice(0, mostRows);
-  for (const account of listed) shown.set(account.id, account);
-  if (!listed.length) return empty({ text: 'No account is scored yet. One is, once it has an open deal and you have been in touch.' });
-  return html`${listed.map(accountRow)}${scored.length > mostRows && empty({ text: `These are the first ${mostRows} of ${scored.length}.` })}`;
+export function accountsHtml({ accounts, scored }: Pick<Accounts, 'accounts' | 'scored'>): Html {
+  for (const account of accounts) shown.set(account.id, account);
+  if (!accounts.length) return empty({ text: 'No account is scored yet. One is, once it has an open deal and you have been in touch.' });
+  return html`${accounts.map(accountRow)}${scored > accounts.length && empty({ text: `These are the first ${accounts.length} of ${scored}.` })}`;
 }
 
 export async function _zvEngagementOpen(place: HTMLElement): Promise<void> {
-  const answer = await ask(allAccounts, {});
+  const answer = await ask(allAccounts, { top: mostRows });
   if (!answer.ok) throw new Error(answer.error);
-  const back = answer.accounts.filter((account) => account.back).length;
+  const { scored, back } = answer;
   const actions = [
     button({ label: back ? `Active again: ${back}` : 'Active again', icon: 'history', press: call('_zvEngageReturns') }),
     button({ label: 'Set your baseline', kind: 'primary', press: call('_zvEngBaseline') }),
   ];
-  const head = pageHead({ title: 'Account engagement', count: answer.accounts.filter(isScored).length, actions });
-  place.innerHTML = html`${head}<div class="engagement-list">${accountsHtml(answer.accounts)}</div>`.text;
+  const head = pageHead({ title: 'Account engagement', count: scored, actions });
+  rewrite(place, html`${head}<div class="engagement-list">${accountsHtml(answer)}</div>`);
 }
 
 export function _zvEngagementShow(id: string): void {

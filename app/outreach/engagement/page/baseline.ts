@@ -7,7 +7,7 @@ import { counted } from '#core/shared/counted.ts';
 import type { WalkState } from '#day/start/shared/walkthrough.ts';
 import { allAccounts, readBaselines, saveBaselines, type BaselineData, type NamedReading } from '../shared/account-routes.ts';
 import { cleanBaseline, existingFrom, type Baselines, type Numbers } from '../shared/baseline.ts';
-import { accountsHtml, isScored } from './accounts.ts';
+import { accountsHtml, mostRows } from './accounts.ts';
 
 const key = 'engagement_baseline';
 const steps = ['Your kind of sale', 'A normal deal', 'Done'];
@@ -38,6 +38,8 @@ interface State extends WalkState {
   had: boolean;
   overall: Partial<Numbers>;
   list: NamedReading[];
+  /** How many accounts are scored, of which the list holds the first. */
+  scored: number;
 }
 
 function current(): State | undefined {
@@ -55,7 +57,7 @@ function change(edit: (state: State) => unknown): void {
 const presetOf = ({ data, preset }: State): Numbers => cleanBaseline(data?.presets[preset]);
 
 async function open(context: ReturnType<Handlers['_zvsWizCtx']>): Promise<void> {
-  const start = { data: null, preset: 'mid', main: '', rows: {}, had: false, overall: {}, list: [] };
+  const start = { data: null, preset: 'mid', main: '', rows: {}, had: false, overall: {}, list: [], scored: 0 };
   const state: State = { view: 'wiz', wiz: key, step: 1, said: 'set my engagement baseline', error: '', ...start };
   context.done(state);
   const data = await ask(readBaselines, {});
@@ -145,12 +147,10 @@ export async function _zvEbSave(): Promise<void> {
   const saved = await ask(saveBaselines, answers);
   if (!saved.ok)
     return show({ busy: false, error: on._zvsWizKit.err(saved.error === noServer ? null : saved, 'The baseline could not be saved.') });
-  const scored = await ask(allAccounts, { fresh: '1' });
-  const list = scored.ok ? scored.accounts : [];
-  const scoring = scored.ok
-    ? `${counted(list.filter(isScored).length, 'account')} scored against it.`
-    : `The accounts could not be scored: ${scored.error}`;
-  show({ busy: false, step: 3, list, parts: [{ text: 'Your baseline is saved.' }, { ok: scored.ok, text: scoring }] });
+  const answer = await ask(allAccounts, { fresh: '1', top: mostRows });
+  const { accounts: list, scored } = answer.ok ? answer : { accounts: [], scored: 0 };
+  const scoring = answer.ok ? `${counted(scored, 'account')} scored against it.` : `The accounts could not be scored: ${answer.error}`;
+  show({ busy: false, step: 3, list, scored, parts: [{ text: 'Your baseline is saved.' }, { ok: answer.ok, text: scoring }] });
   if (current() === state) on._zvsWizCtx().stage()?.scrollTo(0, 0);
 }
 
@@ -188,7 +188,7 @@ function productHtml(id: string, { name, nw, ex, wth }: Row, rows: State['rows']
 
 function view(given: WalkState, context: ReturnType<Handlers['_zvsWizCtx']>): Html {
   const [state, kit] = [given as State, on._zvsWizKit];
-  const { step, data, preset, main, rows, overall, had, parts = [], list } = state;
+  const { step, data, preset, main, rows, overall, had, parts = [], list, scored } = state;
   const head = kit.head('Your engagement baseline', '', steps, step, '_zvEbStep');
   const products = Object.entries(rows);
   if (step === 3) {
@@ -196,7 +196,7 @@ function view(given: WalkState, context: ReturnType<Handlers['_zvsWizCtx']>): Ht
       kit.btn(context, 'See account engagement', call('goPanel', 'engagement'), true),
       kit.btn(context, 'Back to Start', call('_zvsHome')),
     ];
-    return html`${head}${kit.done(context, 'Your accounts are read against your own deals now', parts, buttons)}${kit.card(context, accountsHtml(list), 'margin-top:12px;padding:0')}`;
+    return html`${head}${kit.done(context, 'Your accounts are read against your own deals now', parts, buttons)}${kit.card(context, accountsHtml({ accounts: list, scored }), 'margin-top:12px;padding:0')}`;
   }
   if (step === 2) {
     const numbers = products.length

@@ -34,6 +34,8 @@ test('the baseline walkthrough tests the numbers, saves a shared product as its 
   answers['/api/account-engagement/all'] = {
     ok: true,
     accounts: [{ id: 'c', name: 'Marsvik', score: 7, label: 'Ahead', gaps: [], hasOpenDeal: true }],
+    scored: 1,
+    back: 0,
   };
   await on._zvEngBaseline();
   document.querySelector<HTMLElement>('.wiz-nav .primary')?.click();

@@ -14,6 +14,7 @@ import { compareOf, forPage, readOf, type Comparison } from '../shared/account-e
 import {
   accountReturns,
   allAccounts,
+  isScored,
   readBaselines,
   saveBaselines,
   trackAccount,
@@ -190,10 +191,12 @@ export const answerAccountEngagement: Answered[] = [
     await app.use(_acctEng).setBaselines(sent);
     return { ok: true };
   }),
-  answer(allAccounts, { fresh: text }, async ({ fresh }, app) => ({
-    ok: true,
-    accounts: await app.use(_acctEng).all({ force: fresh === '1' }),
-  })),
+  answer(allAccounts, { fresh: text, top: z.coerce.number().int().min(1).optional() }, async ({ fresh, top }, app) => {
+    const all = await app.use(_acctEng).all({ force: fresh === '1' });
+    const scored = all.filter(isScored);
+    const accounts = top ? scored.toSorted((a, b) => Number(b.score) - Number(a.score)).slice(0, top) : all;
+    return { ok: true, accounts, scored: scored.length, back: all.filter(({ back }) => back).length };
+  }),
   answer(trackAccount, { companyId: z.string(), from: text, off: flag, dismiss: flag }, ({ companyId, ...tracking }, app) =>
     app.use(_acctEng).track(companyId, tracking),
   ),

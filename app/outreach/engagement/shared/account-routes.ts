@@ -38,8 +38,20 @@ export interface BaselineData {
 export const readBaselines: Route<object, BaselineData> = route('GET', '/api/account-engagement/baseline');
 export const saveBaselines: Route<Baselines, { ok: true }> = route('POST', '/api/account-engagement/baseline');
 
-/** Every account that has a deal; as of up to ten minutes ago, unless `fresh` is `1`. */
-export const allAccounts: Route<{ fresh?: string }, { ok: true; accounts: NamedReading[] }> = route('GET', '/api/account-engagement/all');
+export const isScored = ({ score, hasOpenDeal, tracking }: NamedReading): boolean => score !== null && (hasOpenDeal || Boolean(tracking));
+
+export interface Accounts {
+  ok: true;
+  accounts: NamedReading[];
+  /** How many are being scored, and how many are active again after their deal closed. */
+  scored: number;
+  back: number;
+}
+/**
+ * Every account that has a deal, or with `top` so many of those that are being scored, the most engaged first; as of up to ten
+ * minutes ago, unless `fresh` is `1`.
+ */
+export const allAccounts: Route<{ fresh?: string; top?: number }, Accounts> = route('GET', '/api/account-engagement/all');
 
 export interface Tracking {
   /** Scores it again from this day; from today when empty. */

@@ -4,7 +4,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, pageHead, tabs } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
-import { paint, tiles } from './drawing.ts';
+import { paint, pressing, tiles } from './drawing.ts';
 import { paintBoard, readActs } from './home/board.ts';
 import { home, paintHome, readHome } from './home/home.ts';
 import { kindsPanel } from './kinds.ts';
@@ -75,11 +75,12 @@ export async function _zvSharesRefresh(byUser = false): Promise<void> {
   _zvSharesTidy();
 }
 
-/** Asks the service what is new. */
-export async function _zvZbLoad(): Promise<void> {
-  const read = readHome(true);
-  paintBoard(true);
-  await read;
+const freshMs = 60_000;
+
+/** Asks the service what is new; only a press asks it again within a minute. */
+export async function _zvZbLoad(isPressed = true): Promise<void> {
+  if (!isPressed && Date.now() - home.syncedAt < freshMs) return;
+  await pressing(document.querySelector<HTMLButtonElement>('#zvZbRefresh'), 'Reading…', () => readHome(true));
   await _zvSharesRefresh(true);
 }
 
@@ -96,7 +97,7 @@ export async function loadSharesPage(): Promise<void> {
   _saRoomsRender();
   await Promise.all([_zvSharesRefresh(), on._zvNzLoad(), tab === 'main' && on.loadSharedAccounts(), on._saLoadEventPages()]);
   _zvSharesTidy();
-  void (tab === 'home' ? _zvZbLoad() : _saLoadProspectRooms(true));
+  void (tab === 'home' ? _zvZbLoad(false) : _saLoadProspectRooms(true));
 }
 
 /** Picks the tab that the page opens on next. */

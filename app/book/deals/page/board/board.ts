@@ -4,6 +4,7 @@ import { call, element, event, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, chip, figure, iconButton, openList, openMenu, pageHead, pill, type Rows, type RowsView, select } from '#core/page/kit.ts';
 import { type HeldList, readAgain } from '#core/page/long-list.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { showToast } from '#core/page/toast.ts';
 import { contactById } from '#book/contacts/shared/contact-routes.ts';
 import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
@@ -119,7 +120,7 @@ export function renderPipeline(): void {
   );
   const focused = document.activeElement?.closest('#pipelineStages > *')?.getAttribute('onclick');
   const bar = document.getElementById('pipelineStages');
-  if (bar) bar.innerHTML = html`${chips}`.text;
+  if (bar) rewrite(bar, html`${chips}`);
   if (focused) bar?.querySelector<HTMLElement>(`[onclick="${CSS.escape(focused)}"]`)?.focus();
   for (const section of document.querySelectorAll<HTMLElement>('#pipelineBoard > section')) {
     const { stage = '' } = section.dataset;
@@ -140,7 +141,7 @@ export async function _pipeQuotaLoad(): Promise<void> {
   const answer = _pipeQuotaData ? undefined : await ask(quotaRoute, {});
   if (answer?.ok) _pipeQuotaData = answer.quota;
   const place = document.getElementById('pipelineQuota');
-  if (place) place.innerHTML = quotaCard(_pipeQuotaData).text;
+  if (place) rewrite(place, quotaCard(_pipeQuotaData));
 }
 
 /** Takes a pass over notes and activities, so the board doesn't wait for it. */

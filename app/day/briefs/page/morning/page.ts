@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, card, empty, iconButton, pageHead, row, tryAgain, waitingRows } from '#core/page/kit.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { counted } from '#core/shared/counted.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import {
@@ -130,9 +131,10 @@ export function _briefHtml(brief: MorningBrief, now: Date = new Date()): Html {
 export function _briefRenderFromCache(): void {
   const body = document.getElementById('briefBody');
   if (!body || !_briefData) return;
-  body.innerHTML = _briefHtml(_briefData).text;
-  skinBrief();
-  _briefUpdateAllCounts();
+  if (rewrite(body, _briefHtml(_briefData))) {
+    skinBrief();
+    _briefUpdateAllCounts();
+  }
   void on._qvlWaitingInto('briefQvlMount');
   void _briefRoomsLoad(body);
   void _briefLoadMuted();

@@ -4,6 +4,7 @@ import { atWork } from '#core/page/at-work.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, openDialog, openMenu, pill, row } from '#core/page/kit.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { tableName } from '#core/shared/records.ts';
@@ -27,6 +28,7 @@ import {
   _briefMuted,
   _briefPurgeEverywhere,
   _briefSel,
+  briefTouched,
   itemsOf,
   keepMuted,
   keyOf,
@@ -96,12 +98,14 @@ export function _briefPick(section: Selectable, key: string, isOn: boolean): voi
   _briefSel.set(section, picked);
   if (isOn) picked.add(key);
   else picked.delete(key);
+  briefTouched();
   _briefUpdateCount(section);
 }
 
 export function _briefPickAll(section: Selectable, isOn: boolean): void {
   _briefSel.set(section, new Set(isOn ? itemsOf(section).map(keyOf) : []));
   for (const box of document.querySelectorAll<HTMLInputElement>(`[data-zvbsec="${section}"] [data-pick]`)) box.checked = isOn;
+  briefTouched();
   _briefUpdateCount(section);
 }
 
@@ -206,9 +210,10 @@ export async function _briefLoadMuted(): Promise<void> {
   if (!answer.ok || !place) return;
   keepMuted(answer.dismissals);
   const label = `${answer.dismissals.length} muted — manage`;
-  place.innerHTML = answer.dismissals.length
-    ? html`<button type="button" class="link" onclick="${call('_briefMutedOpen')}">${label}</button>`.text
-    : '';
+  rewrite(
+    place,
+    html`${answer.dismissals.length > 0 && html`<button type="button" class="link" onclick="${call('_briefMutedOpen')}">${label}</button>`}`,
+  );
 }
 
 const lasts: Record<MuteMode, string> = { day: 'for today', forever: 'for good', untilContact: 'until you write to them' };
@@ -259,6 +264,7 @@ export async function _briefLiGo(taskId: string, url: string): Promise<void> {
   if (!answer.ok) return failed('The touch was not logged', answer.error);
   showToast({ kind: 'success', title: 'Logged', msg: 'LinkedIn outreach recorded on the contact — message copied to your clipboard.' });
   const line = document.getElementById(`liTask_${taskId}`);
+  briefTouched();
   line?.animate([{ opacity: 1 }, { opacity: 0 }], { duration: 200, fill: 'forwards' });
   setTimeout(() => line?.remove(), 220);
 }

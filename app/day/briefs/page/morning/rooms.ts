@@ -2,6 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { card, row } from '#core/page/kit.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { counted } from '#core/shared/counted.ts';
 import { markZoneSeen, zoneList } from '#zones/hub/shared/zone.ts';
 
@@ -22,7 +23,7 @@ export async function _briefRoomsLoad(body: HTMLElement): Promise<void> {
       press: call('_briefOpenRoomInbox', id),
     });
   });
-  place.innerHTML = card({ title: 'Buyers are engaging', count: active.length, body: lines }).text;
+  rewrite(place, card({ title: 'Buyers are engaging', count: active.length, body: lines }));
   // What needs no answer has been told now.
   for (const { id, newCount, unanswered } of active.slice(0, mostShown)) if (newCount && !unanswered) void ask(markZoneSeen, { id });
 }

@@ -13,6 +13,7 @@ import { nearDay } from '#book/records/shared/near-day.ts';
 import { shortMoney } from '#book/records/shared/short-money.ts';
 import { createActivity } from '#day/calendar/shared/activity-routes.ts';
 import { pickBox, sectionCard } from './section-card.ts';
+import { briefTouched } from './state.ts';
 
 type Deal = Pick<StallingDeal, 'name' | 'companyId'>;
 const shown = new Map<string, Deal>();
@@ -62,6 +63,7 @@ function done(id: string, message: string): void {
   const settled = tileOf(id);
   const said = settled?.querySelector<HTMLElement>('.zvStallDone');
   if (!settled || !said) return;
+  briefTouched();
   said.textContent = `✓ ${message}`;
   said.hidden = false;
   settled.querySelector('.zvStallPanel')?.setAttribute('hidden', '');

@@ -1,4 +1,5 @@
 /** What the morning brief's page holds between two drawings. */
+import { wasTouched } from '#core/page/rewrite.ts';
 import type { BriefExtras, ItemRef, LinkedinTouch, MorningBrief, Muted } from '../../shared/morning-brief.ts';
 
 /** The brief that was drawn last; `_briefSel` holds the ticked lines of each section, and `_briefExtras` what stands beside them. */
@@ -8,7 +9,14 @@ export let _briefMuted: Muted[] = [];
 export const _briefSel: Map<string, Set<string>> = new Map();
 export const _briefLiCache: Map<string, LinkedinTouch> = new Map();
 
+/** Something on the page was ticked or taken away by hand, so the next drawing can't leave it as it is. */
+export function briefTouched(): void {
+  wasTouched(document.getElementById('briefBody'));
+}
+
 export function keepBrief(brief: MorningBrief): void {
+  // The tiles at the head, which are made of the summary, come after the drawing.
+  if (JSON.stringify(brief.summary) !== JSON.stringify(_briefData?.summary)) briefTouched();
   _briefData = brief;
   _briefSel.clear();
   _briefLiCache.clear();

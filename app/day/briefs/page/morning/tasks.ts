@@ -14,7 +14,7 @@ import { nearDay } from '#book/records/shared/near-day.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
 import { clockText } from '#book/records/shared/time-of-day.ts';
 import type { TodayTask } from '../../shared/morning-brief.ts';
-import { _briefData } from './state.ts';
+import { _briefData, briefTouched } from './state.ts';
 
 /** A task as its window shows it. */
 export type ShownTask = Pick<
@@ -44,6 +44,7 @@ export async function _briefTodayDone(id: string, box: HTMLInputElement): Promis
   }
   if (_briefData) _briefData.today = _briefData.today.filter((task) => task.id !== id);
   const line = box.closest<HTMLElement>('[data-task]');
+  briefTouched();
   line?.animate([{ opacity: 1 }, { opacity: 0 }], { duration: fadeMs, fill: 'forwards' });
   setTimeout(() => {
     const rows = line?.closest('#briefTodayRows');

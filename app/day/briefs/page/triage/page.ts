@@ -4,6 +4,8 @@ import { atWork } from '#core/page/at-work.ts';
 import { call, checked, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, figure, iconButton, openMenu, pageHead, pill, row, tryAgain, waitingRows } from '#core/page/kit.ts';
+import { lateRows } from '#core/page/late-rows.ts';
+import { rewrite, wasTouched } from '#core/page/rewrite.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
@@ -37,6 +39,7 @@ export function _triageDateFmt(iso: string): string {
   return days <= 30 ? `${days}d ago` : longAgo.format(at);
 }
 
+const drawnAtOnce = 30;
 const tones: Record<string, 'green' | 'amber' | 'red' | 'muted'> = {
   interested: 'green',
   question: 'amber',
@@ -90,9 +93,17 @@ function draw(into: HTMLElement, { items, total }: RepliesWaiting): void {
     text: 'Nobody waits for an answer.',
     action: button({ label: 'Morning brief', small: true, press: call('goPanel', 'brief') }),
   });
-  into.innerHTML =
+  const isNew = rewrite(
+    into,
     html`${pageHead({ title: 'Reply triage', count: total, actions: html`${bulk}${items.length > 0 && html`<input${attributes(all)} />`}` })}
-    ${items.length ? items.map(line) : none}`.text;
+    ${items.length ? lateRows(items, line, drawnAtOnce) : none}`,
+  );
+  if (isNew) showPicked();
+}
+
+/** What is ticked by hand no drawing knows of. */
+function picked(): void {
+  wasTouched(document.getElementById('triageBody'));
   showPicked();
 }
 
@@ -127,14 +138,14 @@ export async function openTriage(place: HTMLElement): Promise<void> {
 export function _triagePick(id: string, isOn: boolean): void {
   if (isOn) _triageSel.add(id);
   else _triageSel.delete(id);
-  showPicked();
+  picked();
 }
 
 export function _triagePickAll(isOn: boolean): void {
   _triageSel.clear();
   if (isOn) for (const { id } of _triageData?.items ?? []) _triageSel.add(id);
   for (const box of document.querySelectorAll<HTMLInputElement>('#triageBody .li .chk')) box.checked = isOn;
-  showPicked();
+  picked();
 }
 
 export async function _triageBulk(action: 'done' | 'delete'): Promise<void> {

@@ -1,6 +1,7 @@
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, pageHead } from '#core/page/kit.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { normalizeUrl } from '#book/records/shared/web-address.ts';
 import { _ddState } from '../state.ts';
@@ -39,9 +40,11 @@ export function _ddRenderHeader(): void {
   if (!place) return;
   if (!companyId) return void (place.innerHTML = pageHead({ title: 'Deep Dive' }).text);
   const open = button({ label: 'Open record ↗', small: true, press: call('_ddOpenRecord') });
-  place.innerHTML =
+  rewrite(
+    place,
     html`<div id="ddHeaderBar" class="head"><span class="dd-name"><h1 class="cut">${firstText(record, 'companyName', 'name') || '(unnamed)'}</h1>${line(record)}</span>
-    <span id="ddHeaderChips" class="row">${chips(record)}</span><span class="grow"></span>${open}</div>`.text;
+    <span id="ddHeaderChips" class="row">${chips(record)}</span><span class="grow"></span>${open}</div>`,
+  );
   void _ddLoadHeaderScores();
 }
 
@@ -51,7 +54,7 @@ export async function _ddLoadHeaderScores(): Promise<void> {
   if (!companyId || !document.getElementById('ddHeaderChips')) return;
   const scores = await on._zvAccountHeaderChips(companyId, firstText(record, 'companyName', 'name'), record, entityType);
   const place = document.getElementById('ddHeaderChips');
-  if (scores && place && companyId === _ddState.companyId) place.innerHTML = html`${contactsChip()}${scores}`.text;
+  if (scores && place && companyId === _ddState.companyId) rewrite(place, html`${contactsChip()}${scores}`);
 }
 
 /** Opens the record's own page. */

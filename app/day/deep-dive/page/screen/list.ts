@@ -82,7 +82,14 @@ export function _ddCompaniesHtml(): Html {
     </div><div id="ddRecords"></div>`;
 }
 
+/** What the rows that show were made from. */
+let arranged: unknown[] = [];
+
 function arrange(): void {
+  const { companies, oppCids, filter, starred } = _ddState;
+  const from = [companies, oppCids, filter, JSON.stringify(starred)];
+  if (from.every((one, at) => one === arranged[at])) return;
+  arranged = from;
   shown = _ddFilteredCompanies();
   const stars = shown.findIndex((row) => !isStarred(row));
   lastStar = stars > 0 ? shown[stars - 1] : undefined;

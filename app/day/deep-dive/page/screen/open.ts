@@ -3,9 +3,11 @@ import { ask, noServer } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { empty, pageHead, tryAgain, waitingRows } from '#core/page/kit.ts';
+import { type HeldList, readAgain as readList } from '#core/page/long-list.ts';
 import { touches } from '#core/page/panels.ts';
 import type { TableName } from '#core/shared/records.ts';
 import { dealList } from '#book/deals/shared/deal-routes.ts';
+import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
 import { typeList } from '#book/records/shared/type-routes.ts';
 import { readConfig } from '#frame/settings/shared/config-routes.ts';
@@ -25,12 +27,19 @@ async function readTypes(): Promise<void> {
     .map(([type, { label, labelPlural, labelSingular }]) => ({ type, label: label || labelPlural || labelSingular || type }));
 }
 
+/** The account of each deal, as the deals were read last. */
+let accounts: HeldList<string> | undefined;
+
 /** What a failed read would tell is left out. */
 async function readMarks(): Promise<void> {
-  const [deals, config] = await Promise.all([ask(dealList, {}), ask(readConfig, {})]);
-  const withDeal = deals.ok ? deals.opps.flatMap(({ companyId }) => companyId || []) : [];
+  const accountOf = ({ companyId = '' }: Opportunity): string => companyId;
+  const [read, config] = await Promise.all([
+    readList(dealList.path, 'opps', accountOf, accounts).catch(() => undefined),
+    ask(readConfig, {}),
+  ]);
+  if (read !== accounts) _ddState.oppCids = Object.fromEntries(read?.rows.flatMap((id) => (id ? [[id, 1]] : [])) ?? []);
+  accounts = read;
   const names = 'ok' in config ? [] : (config.starredCompanies ?? []);
-  _ddState.oppCids = Object.fromEntries(withDeal.map((id) => [id, 1]));
   _ddState.starred = Object.fromEntries(names.map((name) => [name.toLowerCase(), 1]));
 }
 
@@ -126,7 +135,9 @@ export async function _ddRefresh(changed: Set<string>): Promise<void> {
 async function readAgain(id: string): Promise<void> {
   const answer = await ask(oneRecord, { type: _ddState.entityType as TableName, id });
   if (id !== _ddState.companyId || !answer.ok) return;
+  const isSame = JSON.stringify(answer.record) === JSON.stringify(_ddState.record);
   _ddState.record = answer.record;
   _ddRenderHeader();
-  await on._ddLoadSection(_ddState.section);
+  // The other sections show more than the record.
+  if (!isSame || _ddState.section !== 'details') await on._ddLoadSection(_ddState.section);
 }

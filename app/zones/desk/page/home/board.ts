@@ -39,7 +39,7 @@ function head(zone: HomeRow | undefined, subtitle: string): Html {
     ${zone ? zoneTile(zone.name, board.companies[zone.id], 44) : kindMark('all')}
     <div class="grow">${zone && html`<div class="row sm muted">${kindMark(zone.kind)}${zone.kindLabel}</div>`}<h2 class="strong">${title}</h2><p class="sm muted">${subtitle}</p></div>
     ${edit}${windows.map((days) => chip({ label: `${days} days`, on: days === board.days, press: call('_zvZbDays', days) }))}
-    ${button({ label: home.isSyncing ? 'Reading…' : 'Refresh', icon: 'refresh', small: true, press: call('_zvZbLoad') })}</div>`;
+    ${button({ label: 'Refresh', icon: 'refresh', small: true, press: call('_zvZbLoad'), more: { id: 'zvZbRefresh' } })}</div>`;
 }
 
 function overview(about: string, stats: Stats, days: Day[]): Html {

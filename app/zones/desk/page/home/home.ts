@@ -25,7 +25,11 @@ type Column = keyof typeof columns;
 const verbs: Record<BulkOp, string> = { update: 'updated', look: 'restyled', archive: 'archived', unarchive: 'brought back' };
 
 /** The last good answer, which the board and the page's numbers read too. */
-export const home: { answer?: ZonesHome; error: string; isSyncing: boolean } = { error: '', isSyncing: false };
+export const home: { answer?: ZonesHome; error: string; isSyncing: boolean; syncedAt: number } = {
+  error: '',
+  isSyncing: false,
+  syncedAt: 0,
+};
 const view = { kind: 'all', archived: false, sort: 'needs' as Column, direction: -1, look: '' };
 const picked = new Set<string>();
 /** The needs as they are numbered on the screen, which may be behind the answer. */
@@ -38,6 +42,7 @@ export async function readHome(sync = false): Promise<void> {
   if (sync) home.isSyncing = false;
   home.error = answer.ok ? '' : answer.error || 'The zones could not be read.';
   if (!answer.ok) return;
+  if (sync) home.syncedAt = Date.now();
   home.answer = answer;
   for (const id of picked) if (!answer.rows.some((row) => row.id === id)) picked.delete(id);
 }
