@@ -4,6 +4,7 @@ import { call, checked, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, figure, pageHead, tryAgain } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
+import { rewrite, wasTouched } from '#core/page/rewrite.ts';
 import { takeOff } from '#core/page/take-off.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
@@ -34,12 +35,13 @@ export function _adOpen(place: HTMLElement): Promise<void> {
     more: { id: 'autoDraftDiscard' },
   });
   const title = html`AI drafts <span id="autoDraftCount" class="num muted"></span>`;
-  place.innerHTML = html`${pageHead({ title, actions: discard })}<div id="autoDraftList"></div>`.text;
+  if (!place.querySelector('#autoDraftList'))
+    place.innerHTML = html`${pageHead({ title, actions: discard })}<div id="autoDraftList"></div>`.text;
   return loadAutoDrafts();
 }
 
 export async function loadAutoDrafts({ quietly = false }: { quietly?: boolean } = {}): Promise<void> {
-  if (!quietly) fill('autoDraftList', empty({ text: 'Loading…' }));
+  if (!quietly && !document.getElementById('autoDraftList')?.childElementCount) fill('autoDraftList', empty({ text: 'Loading…' }));
   const answer = await ask(autoDrafts, {});
   if (!answer.ok) return fill('autoDraftList', empty({ text: answer.error, action: tryAgain(call('loadAutoDrafts')), alert: true }));
   _autoDrafts = answer.drafts.filter(({ status, kind }) => !['sent', 'discarded', 'scheduled'].includes(status) && kind !== 'user_draft');
@@ -72,18 +74,21 @@ export function renderAutoDrafts(): void {
   for (const id of _adSel) if (!_autoDrafts.some((draft) => draft.id === id)) _adSel.delete(id);
   const rules = button({ label: 'Open the rules', small: true, press: call('_zvOpenAutomations') });
   const none = empty({ text: 'No drafts wait for you. A rule with “Draft a follow-up” puts them here.', action: rules });
-  fill('autoDraftList', _autoDrafts.length ? html`${_autoDrafts.map(draftHtml)}` : none);
-  fill('autoDraftCount', html`${_autoDrafts.length || ''}`);
+  const [list, count] = [document.getElementById('autoDraftList'), document.getElementById('autoDraftCount')];
+  if (list) rewrite(list, _autoDrafts.length ? html`${_autoDrafts.map(draftHtml)}` : none);
+  if (count) rewrite(count, html`${_autoDrafts.length || ''}`);
   showTicks();
 }
 
 export function _adTyped(id: string, text: string): void {
   typed.set(id, text);
+  wasTouched(document.getElementById('autoDraftList'));
 }
 
 export function _adTick(id: string, isTicked: boolean): void {
   if (isTicked) _adSel.add(id);
   else _adSel.delete(id);
+  wasTouched(document.getElementById('autoDraftList'));
   showTicks();
 }
 

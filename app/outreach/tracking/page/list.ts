@@ -4,6 +4,7 @@ import { atWork } from '#core/page/at-work.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, row, tryAgain } from '#core/page/kit.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { registerSection } from '#core/page/sections.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
@@ -84,7 +85,7 @@ function groupsOf(all: readonly EmailTrack[]): Group[] {
 
 function fill(id: string, content: Html): void {
   const place = document.getElementById(id);
-  if (place) place.innerHTML = content.text;
+  if (place) rewrite(place, content);
 }
 
 export function _trkPaint(): void {
@@ -106,14 +107,17 @@ export function _trkPaint(): void {
         call('_trkMoreGroups'),
       ];
   fill(mount, html`<p class="trk-line">${head}</p>${rows}${left > 0 && button({ label: `Show ${left} ${words}`, kind: 'quiet', press })}`);
+  for (const at of groups.keys()) if (document.getElementById(`trkGrp${at}`)?.hidden === false) fillGroup(at);
 }
 
 export async function _trackListRender(mount: string, contactId = ''): Promise<void> {
   const place = document.getElementById(mount);
   if (!place) return;
-  if (!place.childElementCount || _trkState.mount !== mount || _trkState.contactId !== contactId)
-    fill(mount, empty({ text: 'Loading...' }));
-  const state: ListState = (_trkState = { mount, contactId, flat: [], shownFlat: rowsAtOnce, groups: [], shownGroups: groupsAtOnce });
+  const isOther = _trkState.mount !== mount || _trkState.contactId !== contactId;
+  if (!place.childElementCount || isOther) fill(mount, empty({ text: 'Loading...' }));
+  // How far the user looked into the same list stays.
+  const { shownFlat, shownGroups } = isOther ? { shownFlat: rowsAtOnce, shownGroups: groupsAtOnce } : _trkState;
+  const state: ListState = (_trkState = { mount, contactId, flat: [], shownFlat, groups: [], shownGroups });
   const answer = await ask(trackingList, { contactId: contactId || undefined });
   if (state !== _trkState) return;
   if (!answer.ok)
@@ -133,16 +137,20 @@ export function _trkMoreGroups(): void {
   _trkPaint();
 }
 
-export function _trkToggle(at: number): void {
-  const [box, rows = []] = [document.getElementById(`trkGrp${at}`), _trkState.groups[at]?.rows];
-  if (!box) return;
+function fillGroup(at: number): void {
+  const rows = _trkState.groups[at]?.rows ?? [];
   const beyond = rows.length - rowsOfGroup;
+  fill(
+    `trkGrp${at}`,
+    html`${rows.slice(0, rowsOfGroup).map(_trackRowHtml)}${beyond > 0 && html`<p class="trk-line">+ ${beyond} more in this group</p>`}`,
+  );
+}
+
+export function _trkToggle(at: number): void {
+  const box = document.getElementById(`trkGrp${at}`);
+  if (!box) return;
   box.hidden = !box.hidden;
-  if (!box.hidden)
-    fill(
-      box.id,
-      html`${rows.slice(0, rowsOfGroup).map(_trackRowHtml)}${beyond > 0 && html`<p class="trk-line">+ ${beyond} more in this group</p>`}`,
-    );
+  if (!box.hidden) fillGroup(at);
   fill(`trkCaret${at}`, html`${box.hidden ? '▶' : '▼'}`);
 }
 

@@ -4,6 +4,7 @@ import { call } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { chip } from '#core/page/kit.ts';
 import { _zvAskP } from '#core/page/questions.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { showToast } from '#core/page/toast.ts';
 import { tableName } from '#core/shared/records.ts';
 import { singularOf } from '#book/records/shared/entity-type.ts';
@@ -42,7 +43,7 @@ export function drawTypes(): void {
       more: { 'data-entity': type },
     });
   const isLoaded = upload._uploadHeaders.length > 0;
-  place.innerHTML = html`${types.map(one)}${isLoaded && chip({ label: 'New type…', icon: 'plus', press: call('_uploadNewType') })}`.text;
+  rewrite(place, html`${types.map(one)}${isLoaded && chip({ label: 'New type…', icon: 'plus', press: call('_uploadNewType') })}`);
 }
 
 /** Makes the rows records of a type, and proposes the columns for it anew. */

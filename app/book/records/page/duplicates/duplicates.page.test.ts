@@ -32,12 +32,16 @@ beforeEach(async () => {
   asked.length = 0;
   groups = [group('a', 'b', 'c')];
   answers['/api/dupes/merge'] = { ok: true, merged: 1, repointed: 1, errors: [] };
+  document.querySelector('#dupesList')?.replaceChildren();
   await on._dupesOpen('contact');
 });
 
 test('the ticked records go into the one that the user keeps', async () => {
   find<HTMLInputElement>('[name=dupKeep_0][value=b]').checked = true;
   find<HTMLInputElement>('.dupInc_0[value=c]').checked = false;
+  // What was chosen stays after a look at another page, also beside what came meanwhile.
+  groups = [...groups, group('d', 'e')];
+  await on._dupesOpen('contact');
   const merging = on._dupesMergeGroup(0);
   expect(find('#confirmModal').textContent).toContain('Merge 1 into 1?');
   agree();
@@ -49,7 +53,7 @@ test('the ticked records go into the one that the user keeps', async () => {
   find('#toasts > :last-child .acts button').click();
   expect(opened).toEqual([['contact', 'b', '']]);
 
-  for (const box of document.querySelectorAll<HTMLInputElement>('.dupInc_0')) box.checked = box.value === 'a';
+  for (const box of document.querySelectorAll<HTMLInputElement>('.dupInc_0')) box.checked = box.value === 'b';
   await on._dupesMergeGroup(0);
   expect(toast()).toContain('Nothing to merge');
 });

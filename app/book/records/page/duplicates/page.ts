@@ -2,6 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { call } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { avatar, button, chip, empty, icon, iconButton, logoTile, pageHead, row, tryAgain, waitingRows } from '#core/page/kit.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { counted } from '#core/shared/counted.ts';
 import { tableName } from '#core/shared/records.ts';
 import { request } from '#core/shared/route.ts';
@@ -54,6 +55,17 @@ function groupHtml({ reason, suggestId, records }: DuplicateGroup, g: number): H
   </section>`;
 }
 
+/** Notes which records the user chose to keep and which to leave out; the result puts that back after a redraw. */
+function rememberTicks(list: HTMLElement): () => void {
+  const chosen = [...list.querySelectorAll<HTMLInputElement>('input')].filter(({ checked, defaultChecked }) => checked !== defaultChecked);
+  return () => {
+    for (const { type, value, checked } of chosen) {
+      const box = list.querySelector<HTMLInputElement>(`input[type=${type}][value="${CSS.escape(value)}"]`);
+      if (box) box.checked = checked;
+    }
+  };
+}
+
 function draw(): void {
   const { type, groups } = _dupesState;
   const list = place('dupesList');
@@ -63,9 +75,11 @@ function draw(): void {
   all.innerHTML =
     html`${groups.length > 1 && button({ label: `Merge all ${counted(groups.length, 'group')}`, kind: 'primary', press: call('_dupesMergeAll') })}`.text;
   list.dataset['of'] = type;
-  list.innerHTML = html`${groups.slice(0, groupsShown).map(groupHtml)}
+  const tickAgain = rememberTicks(list);
+  const content = html`${groups.slice(0, groupsShown).map(groupHtml)}
     ${rest > 0 && html`<p class="hint">and ${counted(rest, 'more group')}, which show once these are merged</p>`}
-    ${!groups.length && empty({ text: html`${icon('check', 's')} No two ${wordFor(type, 2)} look the same.` })}`.text;
+    ${!groups.length && empty({ text: html`${icon('check', 's')} No two ${wordFor(type, 2)} look the same.` })}`;
+  if (rewrite(list, content)) tickAgain();
 }
 
 /** Looks for records of the type that look the same, and shows them in groups. */

@@ -3,6 +3,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { pageHead } from '#core/page/kit/card.ts';
 import { select, toggle } from '#core/page/kit/field.ts';
 import { chip } from '#core/page/kit/marks.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { type Section, sectionOf } from '../../shared/board.ts';
 import { _navFixedTop, type Bar, barOf, type Mode, type NavItem } from '../../shared/nav-item.ts';
 import { leads } from '../bars.ts';
@@ -74,18 +75,19 @@ export function renderNavManager(): void {
   };
   const mode = (key: Mode, label: string): Html => chip({ label, on: _nmMode === key, press: call('_nmSetMode', key) });
   const tray = sections.get('hidden')?.map(trayChip) ?? html`<p class="muted">Nothing is hidden. Drag an item here to put it away.</p>`;
-  root.innerHTML = html`${pageHead({ title: 'Menu manager', actions: [mode('work', 'Work'), mode('life', 'Life')] })}
+  const board = html`${pageHead({ title: 'Menu manager', actions: [mode('work', 'Work'), mode('life', 'Life')] })}
     <div class="nm-board">
       ${settings()}
       <section>${_nmSecHdr('Header icons')}${_nmZone('icons', 'strip', 'Drop here to pin to the header', cards('icons', true))}</section>
       <div class="nm-bars">${_BAR_ORDER.map(column)}</div>
       <section>${_nmSecHdr('Hidden')}${_nmZone('hidden', 'tray', 'Drop here to hide', tray)}</section>
-    </div>`.text;
+    </div>`;
+  rewrite(root, board);
   watchDrags(root);
 }
 
 /** The board as a page of its own. */
 export function openBoard(place: HTMLElement): void {
-  place.innerHTML = html`<div id="navManager"></div>`.text;
+  rewrite(place, html`<div id="navManager"></div>`);
   renderNavManager();
 }

@@ -1,7 +1,8 @@
 import './editor.css';
-import { call, expose, on, value } from '#core/page/handlers.ts';
+import { call, expose, value } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, pageHead, select } from '#core/page/kit.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import * as handlers from './edits.ts';
 
 type Own = typeof handlers;
@@ -19,12 +20,13 @@ export function openEditor(place: HTMLElement): void {
     button({ label: 'Save as…', icon: 'save', press: call('_themeSaveAndWear') }),
     button({ label: 'Apply', kind: 'primary', press: call('applyThemeEdits') }),
   ];
-  place.innerHTML = html`${pageHead({ title: 'Your own theme', actions })}
+  const frame = html`${pageHead({ title: 'Your own theme', actions })}
     <div class="theme-editor">
       <div class="theme-lines">
         ${select({ label: 'Theme', choices: [], change: call('loadThemeTemplate', value), more: { id: 'themeTemplateSelect' } })}
       </div>
       <div id="themeEditorGrid"></div>
-    </div>`.text;
-  on.initThemeEditor();
+    </div>`;
+  rewrite(place, frame);
+  handlers.showThemeFields();
 }

@@ -1,8 +1,9 @@
 import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, openDialog } from '#core/page/kit.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { surfaceChanged } from '../frame/apply.ts';
-import { keepInStep, themeFieldCards, themeFields } from './fields.ts';
+import { keepInStep, themeFieldCards, themeFields, wornNow } from './fields.ts';
 import {
   _currentThemeName,
   _themeTemplates,
@@ -46,12 +47,22 @@ async function change(next: () => ThemeSettings): Promise<boolean> {
   return saved;
 }
 
+/** What the page wore when the fields were drawn. */
+let drawnFor = '';
+
+/** Shows the fields as they were left with what is typed in them, unless the page wears something else by now. */
+export function showThemeFields(): void {
+  if (document.getElementById('themeEditorGrid')?.childElementCount && drawnFor === wornNow()) void loadThemeTemplates();
+  else on.initThemeEditor();
+}
+
 /** Draws the fields with what the page wears now, where the editor is open. */
 export function initThemeEditor(): void {
   const grid = document.getElementById('themeEditorGrid');
   if (!grid) return;
   grid.innerHTML = html`${themeFieldCards()}`.text;
   grid.oninput = keepInStep;
+  drawnFor = wornNow();
   void loadThemeTemplates();
 }
 
@@ -62,7 +73,7 @@ export async function loadThemeTemplates(): Promise<void> {
   if (!list) return;
   const { presets, saved } = otherThemes();
   const core = html`<option value="_light">Light ☀️ (default)</option><option value="_dark">Dark 🌙</option>`;
-  list.innerHTML = html`${core}${[...presets, ...saved].map((name) => html`<option value="${name}">${name}</option>`)}`.text;
+  rewrite(list, html`${core}${[...presets, ...saved].map((name) => html`<option value="${name}">${name}</option>`)}`);
   list.value = _currentThemeName;
 }
 

@@ -26,6 +26,12 @@ function write(entry: ThemeField, value: string): Html {
   return choiceField(entry, value);
 }
 
+/** What the page wears now, as far as it can be edited. */
+export function wornNow(): string {
+  const style = getComputedStyle(document.documentElement);
+  return THEME_VARS.map(({ key }) => style.getPropertyValue(key)).join('\n');
+}
+
 const groups: [title: string, types: ThemeField['type'][]][] = [
   ['Colors', ['color']],
   ['Lines and tints', ['opacity']],

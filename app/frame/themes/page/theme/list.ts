@@ -2,6 +2,7 @@ import { place } from '#core/page/frame.ts';
 import { call, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { icon } from '#core/page/kit.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { frameLabels } from '../frame/options.ts';
 import { otherThemes, themeInForce } from './known.ts';
 
@@ -20,7 +21,7 @@ function themes(): Html {
 
 /** Writes the names of the themes anew. */
 export function fillThemeList(): void {
-  for (const place of document.querySelectorAll('#themeSelectBtn > optgroup:first-child, #cfgTheme')) place.innerHTML = themes().text;
+  for (const place of document.querySelectorAll('#themeSelectBtn > optgroup:first-child, #cfgTheme')) rewrite(place, themes());
   _themeSelSync();
 }
 

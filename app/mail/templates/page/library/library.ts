@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, icon, iconButton, pageHead, pill, row, tryAgain, waitingRows } from '#core/page/kit.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { showToast } from '#core/page/toast.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { type AllSendStats, type Followup, followupTemplates, type SendStats, sendStats } from '../../shared/template.ts';
@@ -85,8 +86,8 @@ export function renderFollowupLibraryList(): void {
   ];
   const loose = _followupLibraryData.filter(({ eventId }) => !eventId);
   const none = empty({ text: 'No templates yet. Write one once, and each person gets it with their own name in it.' });
-  head.innerHTML = pageHead({ title: 'Templates', count: _followupLibraryData.length, actions }).text;
-  list.innerHTML = (_followupLibraryData.length ? html`${loose.map(templateRow)}${[...folderNames()].map(folderHtml)}` : none).text;
+  rewrite(head, pageHead({ title: 'Templates', count: _followupLibraryData.length, actions }));
+  rewrite(list, _followupLibraryData.length ? html`${loose.map(templateRow)}${[...folderNames()].map(folderHtml)}` : none);
 }
 
 /** The pickers of library templates on a record's page. */
