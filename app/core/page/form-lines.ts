@@ -1,4 +1,5 @@
 import { html, type Html } from './html.ts';
+import { rewrite } from './rewrite.ts';
 
 type Tone = 'muted' | 'soon' | 'ok' | 'late';
 
@@ -37,6 +38,12 @@ export function setValue(id: string, value: string | number): void {
 export function drawInto(id: string, content: Html): void {
   const place = document.getElementById(id);
   if (place) place.innerHTML = content.text;
+}
+
+/** `drawInto` for what is drawn again and again: what stands there already is left alone. */
+export function rewriteInto(id: string, content: Html): void {
+  const place = document.getElementById(id);
+  if (place) rewrite(place, content);
 }
 
 /** The foot of a card: what can be done, and below it the line that says how it went. */

@@ -1,6 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { showToast } from '#core/page/toast.ts';
 import { clearHot, hotList, type HotPerson } from '#outreach/automations/shared/routes.ts';
 
@@ -18,7 +19,7 @@ export function _dashRenderHot(hot: readonly HotPerson[]): void {
   const strip = document.getElementById('dashHotList');
   if (!strip) return;
   strip.hidden = !hot.length;
-  strip.innerHTML = hot.length ? html`<h2>🔥 Hot</h2>${hot.slice(0, mostShown).map(hotChip)}`.text : '';
+  rewrite(strip, html`${hot.length > 0 && html`<h2>🔥 Hot</h2>${hot.slice(0, mostShown).map(hotChip)}`}`);
 }
 
 export async function _dashLoadHot(): Promise<void> {

@@ -1,4 +1,4 @@
-import { drawInto, show } from '#core/page/form-lines.ts';
+import { drawInto, rewriteInto, show } from '#core/page/form-lines.ts';
 import { call, event } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, row, partHead } from '#core/page/kit.ts';
@@ -51,7 +51,7 @@ function cell(day: Date, head: string, content: Html, isOutside = false): Html {
 
 function nameMonth(): void {
   const { cursor } = _actState;
-  drawInto('actPeriodLabel', html`${_ACT_MO[cursor.getMonth()]} ${cursor.getFullYear()}`);
+  rewriteInto('actPeriodLabel', html`${_ACT_MO[cursor.getMonth()]} ${cursor.getFullYear()}`);
 }
 
 export function _actRenderMonth(): void {
@@ -62,7 +62,7 @@ export function _actRenderMonth(): void {
     return cell(day, '', html`${entries.slice(0, mostChips).map(_actEvChip)}${more}`, day.getMonth() !== cursor.getMonth());
   });
   nameMonth();
-  drawInto(
+  rewriteInto(
     'actCalGrid',
     html`<div class="cal-month">${_ACT_WD.map((name) => html`<div class="cal-weekday">${name.slice(0, 3)}</div>`)}${cells}</div>`,
   );
@@ -76,8 +76,8 @@ export function _actRenderWeek(): void {
     return cell(day, _ACT_WD[day.getDay()]?.slice(0, 3) ?? '', html`${chips}`);
   });
   const until = end.getMonth() === start.getMonth() ? end.getDate() : monthAndDay(end);
-  drawInto('actPeriodLabel', html`${monthAndDay(start)} – ${until}, ${end.getFullYear()}`);
-  drawInto('actCalGrid', html`<div class="cal-week">${columns}</div>`);
+  rewriteInto('actPeriodLabel', html`${monthAndDay(start)} – ${until}, ${end.getFullYear()}`);
+  rewriteInto('actCalGrid', html`<div class="cal-week">${columns}</div>`);
 }
 
 /** What these days hold, in their order; a run of days stands once, on the first of them. */
@@ -97,7 +97,7 @@ export function _actRenderAgenda(): void {
   const days = daysAround(_actState.cursor, _actState.view === 'week');
   const coming = days.filter((day) => _actDateKeyLocal(day) >= _actDateKeyLocal(Date.now()));
   const entries = entriesOn(coming.length ? coming : days).slice(0, mostOnAgenda);
-  drawInto(
+  rewriteInto(
     'actAgenda',
     underDays(entries, (entry) => entryRow(entry), 'Nothing scheduled.'),
   );
@@ -110,7 +110,7 @@ export function _actSelToggle(): void {
   const count = tickedIds().length;
   show('actSelBar', count > 0);
   show('actLegend', count === 0);
-  drawInto('actSelN', html`${count} selected`);
+  rewriteInto('actSelN', html`${count} selected`);
 }
 
 const entriesOfMonth = ({ cursor } = _actState): DayEntry[] =>
@@ -155,5 +155,5 @@ function legendItem({ id, name, color, error }: ShownFeed): Html {
 
 export function _actRenderLegend(): void {
   const items = [ownSource, ..._actState.feeds].map(legendItem);
-  drawInto('actLegend', html`${items}<span class="grow"></span><span class="num muted">${_actVisible().length} events</span>`);
+  rewriteInto('actLegend', html`${items}<span class="grow"></span><span class="num muted">${_actVisible().length} events</span>`);
 }
