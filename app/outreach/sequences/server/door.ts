@@ -30,6 +30,9 @@ export interface QueueWorker {
 }
 export const queueWorker: Service<QueueWorker> = service('the scheduled mail worker');
 
+/** Brings in what people answered before something goes out by itself. False while the mailboxes can't be read: what waits may wait on. */
+export const hearAnswers: Service<() => Promise<boolean>> = service('a look for answers');
+
 /** `open`: it can't be told yet. `unknown`: it can't be told at all, and the message has probably arrived. */
 export type Verdict = { was: 'sent'; copy: Email } | { was: 'unsent' | 'open' | 'unknown' };
 /** Judges messages that were marked as being sent when the server stopped, by what the mailbox holds. */

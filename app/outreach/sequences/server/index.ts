@@ -3,11 +3,12 @@ import { abRoutes, makeAbTests } from './ab-tests.ts';
 import { makeRemotePictures, remotePictures } from './body/pictures.ts';
 import { _zvSigSafe, watchSignature } from './body/signature.ts';
 import { makeBounces } from './bounces.ts';
-import { abTests, bounces, claimJudge, enrolment, followUps, queueWorker, sendQueue, statusEffects } from './door.ts';
+import { abTests, bounces, claimJudge, enrolment, followUps, hearAnswers, queueWorker, sendQueue, statusEffects } from './door.ts';
 import { makeEnrolment } from './enrolment.ts';
 import { followPerson } from './follow-person.ts';
 import { followUpRoutes, makeFollowUps } from './follow-ups.ts';
 import { makePendingRows, pendingRows } from './pending.ts';
+import { makeHearAnswers } from './hear-answers.ts';
 import { queueRoutes } from './queue-routes.ts';
 import { makeQueueWatch, makeSendQueue, queueWatch } from './queue.ts';
 import { sequenceRoutes } from './sequence-routes.ts';
@@ -23,6 +24,7 @@ export const sequences: ServerFeature = {
     provide(sendQueue, makeSendQueue),
     provide(queueWatch, makeQueueWatch),
     provide(pendingRows, makePendingRows),
+    provide(hearAnswers, makeHearAnswers),
     provide(queueWorker, makeQueueWorker),
     provide(claimJudge, (app) => (claims) => judgeClaims(app, claims)),
     provide(remotePictures, makeRemotePictures),

@@ -218,7 +218,18 @@ function runBody({ status, mode, tracks, signals }: CampaignView, { lenses }: Se
   const signal = ({ id, text, next, kind }: (typeof open)[number]): Html =>
     html`<div class="zc-mail"><span>${pill(kind === 'joined' ? 'New' : 'Worth a call', kind === 'pricing' ? 'amber' : 'text')}</span>
       <span class="two"><span class="strong">${text}.</span><span class="muted">${next}</span></span>${button({ label: 'Done', small: true, press: call('_zvZoneCampDo', 'signal-done', { sid: id }) })}</div>`;
-  const ofPerson = ({ ref, name, email, role, lens, status: own, stopReason, joined, steps }: CampaignView['tracks'][number]): Html => {
+  const ofPerson = ({
+    ref,
+    name,
+    email,
+    role,
+    lens,
+    status: own,
+    stopReason,
+    joined,
+    answeredAt,
+    steps,
+  }: CampaignView['tracks'][number]): Html => {
     const waiting = steps.filter((step) => step.status === 'review' && !step.skip).length;
     const isOn = status === 'active' && own === 'active';
     const actions =
@@ -229,6 +240,7 @@ function runBody({ status, mode, tracks, signals }: CampaignView, { lenses }: Se
       role || email,
       lenses.find(({ key }) => key === lens)?.label,
       joined && 'joined later',
+      answeredAt && `answered ${dayOf(answeredAt)}`,
       own === 'stopped' && (stopReason || 'stopped'),
     ];
     return html`<section class="zc-track"><header class="zc-line">${avatar({ name: name || email })}<b>${name || email}</b><span class="grow muted cut">${what.filter(Boolean).join(' · ')}</span>${actions}</header>

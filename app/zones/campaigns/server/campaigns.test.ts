@@ -256,3 +256,55 @@ test('mails that wait follow the zone to its new name, and a reader to a new add
   await app.api(campaignPass, {});
   expect(smtp.deliveries.map(({ to }) => to[0])).toEqual(['elin@north.example']);
 });
+
+test('who answered hears nothing more by itself, and who is on the zone twice, or again, gets each mail once', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [[app], { smtp }] = [world.installs, world];
+  const { id, refs } = await publish(app, [elin, { ...elin, id: 'Cont-9', name: 'E. Berg' }, tom]);
+  const ref = refs['Elin'] ?? '';
+  await app.api(startCampaign, { id, mode: 'auto' });
+  await app.api(campaignPass, {});
+  expect(smtp.deliveries.map(({ to }) => to[0]).sort()).toEqual([elin.email, tom.email]);
+
+  const answer = { addr: elin.email, contactEmail: elin.email, subject: 'Re: A page for you', dir: 'in' } as const;
+  await app.store.put('email', { ...answer, id: 'm1', date: new Date().toISOString(), subject: 'Automatic reply: A page for you' });
+  await app.api(campaignPass, {});
+  expect(statuses(app, id, ref)[1]).toBe('queued');
+  await app.store.put('email', { ...answer, id: 'm2', date: new Date().toISOString() });
+  later(app, 3.1);
+  await app.api(campaignPass, {});
+  expect(smtp.deliveries.slice(2).map(({ to }) => to[0])).toEqual([tom.email]);
+  expect(seriesOf(app, id).tracks[ref]!.steps[1]).toMatchObject({ status: 'held', heldWhy: 'They have answered' });
+  await app.api(unholdMails, { id, ref, key: 'ready' });
+  await app.api(campaignPass, {});
+  expect(smtp.deliveries.slice(3).map(({ to }) => to[0])).toEqual([elin.email]);
+
+  await publish(app, [tom]);
+  await app.api(campaignPass, {});
+  const back = (await publish(app, [tom, elin])).refs['Elin'] ?? '';
+  await app.api(campaignPass, {});
+  expect([back === ref, statuses(app, id, back).slice(0, 2), statuses(app, id, ref)]).toEqual([false, ['sent', 'sent'], []]);
+});
+
+test('what was to go by itself is read first once the owner wants that, also what the cloud held, and late mails keep their distance', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [[app], { smtp }] = [world.installs, world];
+  const { id, refs } = await publish(app, [elin]);
+  const ref = refs['Elin'] ?? '';
+  await app.api(startCampaign, { id, mode: 'auto', via: 'relay' });
+  await app.api(campaignPass, {});
+  expect(statuses(app, id, ref).slice(0, 2)).toEqual(['handed', 'handed']);
+  await app.api(startCampaign, { id, mode: 'approve', via: 'own' });
+  await sendQueued({ ...world.cloud, now: () => Date.now() + 9 * day });
+  expect([statuses(app, id, ref), smtp.deliveries.length]).toEqual([Array(5).fill('review'), 0]);
+
+  later(app, 12);
+  await app.api(approveMails, { id, all: true });
+  await app.api(campaignPass, {});
+  later(app, 13.2);
+  await app.api(campaignPass, {});
+  expect(smtp.deliveries).toHaveLength(1);
+  later(app, 15);
+  await app.api(campaignPass, {});
+  expect(smtp.deliveries).toHaveLength(2);
+});

@@ -31,6 +31,7 @@ import {
   takeBack,
   takeLetters,
   textsOf,
+  trackOf,
   type Letters,
   type Texts,
 } from './write.ts';
@@ -66,7 +67,7 @@ const changed = (campaign: Campaign): Changed => ({ ok: true, campaign: view(cam
 const emptyTexts = (roomId: string): Omit<Texts, 'mode' | 'productName' | 'industry'> => ({ id: campaignId(roomId), sums: {}, fit: {} });
 interface Chosen {
   on: boolean;
-  isBlocked: boolean;
+  why: string;
   letters?: Letters;
 }
 
@@ -103,8 +104,8 @@ export async function start(
     const plans = new Map<string, Chosen>();
     for (const person of everybody) {
       const on = options.refs ? options.refs.includes(person.ref) : person.kind === 'buyer';
-      const isBlocked = on && (await blocked(app, person.email));
-      plans.set(person.ref, { on, isBlocked, ...(on && !isBlocked && { letters: await lettersFor(app, texts, around, zone, person) }) });
+      const why = on ? await blocked(app, person.email) : '';
+      plans.set(person.ref, { on, why, ...(on && !why && { letters: await lettersFor(app, texts, around, zone, person) }) });
     }
 
     const at = isoNow(app);
@@ -118,19 +119,19 @@ export async function start(
       );
     const skipped: { name: string; why: string }[] = [];
     await change(app, roomId, (campaign) => {
-      const otherWay = campaign.via !== choices.via || options.restart;
+      const otherWay = campaign.via !== choices.via || campaign.mode !== choices.mode || options.restart;
       Object.assign(campaign, choices, { status: 'active', seen: Object.keys(zone.content?.viewers ?? {}) });
       delete campaign.stoppedAt;
       delete campaign.stopReason;
       if (!campaign.startedAt || options.restart) campaign.startedAt = at;
       keepTexts(campaign, texts);
       for (const person of everybody) {
-        const { on = false, isBlocked = false, letters } = plans.get(person.ref) ?? {};
-        const known = Object.hasOwn(campaign.tracks, person.ref) ? campaign.tracks[person.ref] : undefined;
+        const { on = false, why = '', letters } = plans.get(person.ref) ?? {};
+        const known = trackOf(campaign, person);
         if (!on && known?.status === 'active') stopTrack(campaign, known, 'taken off the campaign');
-        if (isBlocked) skipped.push({ name: person.name, why: 'opted out of email' });
+        if (why) skipped.push({ name: person.name, why });
         if (!letters) continue;
-        const track: Track = { steps: [], ...known, ...person, status: 'active', stopReason: '' };
+        const track: Track = { steps: [], startedAt: at, ...known, ...person, status: 'active', stopReason: '' };
         delete track.stoppedAt;
         if (options.restart) delete track.startedAt;
         campaign.tracks[person.ref] = track;
@@ -306,7 +307,6 @@ export function setup(app: App, roomId: string): Setup | Refused {
     eligible(zone, app),
     world(app, zone),
   ];
-  const trackOf = (ref: string): Track | undefined => (campaign && Object.hasOwn(campaign.tracks, ref) ? campaign.tracks[ref] : undefined);
   return {
     ok: true,
     eligible: isEligible,
@@ -321,7 +321,7 @@ export function setup(app: App, roomId: string): Setup | Refused {
     lenses: (Object.keys(LENSES) as (keyof typeof LENSES)[]).map((key) => ({ key, label: LENSES[key].label })),
     steps: STEPS,
     people: people(zone).map((person) => {
-      const track = trackOf(person.ref);
+      const track = campaign ? trackOf(campaign, person) : undefined;
       return { ...person, lens: track?.lens ?? person.lens, on: campaign ? track !== undefined : person.kind === 'buyer' };
     }),
     sections: sectionsFor(zone).map(({ key, kind, title }) => ({ key, kind, title })),

@@ -52,13 +52,17 @@ async function changeStep(
   return before;
 }
 
-/** When a mail goes: on its day of the series, and a day after the person's last one at the earliest. */
+/**
+ * When a mail goes: on its day of the series. Where the ones before went late, it keeps its distance from them, to half a day,
+ * so that nobody gets in a week what was written for two.
+ */
 export function dueAt({ startedAt = '' }: Campaign, track: Track, { key }: Pick<Step, 'key'>): number {
-  const began = Date.parse(track.startedAt || startedAt) || 0;
-  const went = track.steps.flatMap((step) =>
-    step.key === key ? [] : Date.parse((step.status === 'handed' ? step.cloudSendAt : step.sentAt) ?? '') || [],
-  );
-  return Math.max(began + stepNamed(key).day * dayMs, ...went.map((at) => at + dayMs));
+  const [began, { day }] = [Date.parse(track.startedAt || startedAt) || 0, stepNamed(key)];
+  const free = track.steps.flatMap((step) => {
+    const went = Date.parse((step.status === 'handed' ? step.cloudSendAt : step.sentAt) ?? '');
+    return step.key === key || !went ? [] : went + Math.max(1, day - stepNamed(step.key).day - 0.5) * dayMs;
+  });
+  return Math.max(began + day * dayMs, ...free);
 }
 
 /** Whether nothing stands in the way of sending a mail: neither the owner, nor the cloud that may still hold it. */

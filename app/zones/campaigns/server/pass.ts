@@ -6,13 +6,16 @@ import { xmlText } from '#core/shared/xml-text.ts';
 import { wasDeleted } from '#zones/hub/server/door.ts';
 import { personalLink } from '#zones/hub/shared/addresses.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
+import { timeOf, wasSent } from '#mail/mailbox/shared/message.ts';
+import { hearAnswers } from '#outreach/sequences/server/door.ts';
 import { beforeRestore } from '#outreach/sequences/shared/scheduled-email.ts';
+import { isWritten } from '#outreach/tracking/shared/replies.ts';
 import { campaignId, type Campaign, type PassReport, type Track } from '../shared/campaign.ts';
 import { behaviour } from '../shared/reading.ts';
 import { canLeave, dueAt, flushCancel, handStep, logSent, pullCloud, sendStep, settleEarlier, type Place } from './deliver.ts';
 import { addSignal, scanCase, scanSignals } from './signals.ts';
 import { campaignTurns } from './turns.ts';
-import { keepTexts, lettersFor, skipFor, stopTrack, takeBack, takeLetters, textsOf } from './write.ts';
+import { keepTexts, lettersFor, recall, skipFor, stopTrack, takeBack, takeLetters, textsOf, trackOf } from './write.ts';
 import { blocked, change, eligible, people, sectionsFor, world } from './world.ts';
 
 const dayMs = 86_400_000;
@@ -31,7 +34,8 @@ async function welcome(app: App, { roomId, seen = [], ...campaign }: Campaign): 
       now.seen = [...(now.seen ?? []), person.ref];
       if (!letters || Object.hasOwn(now.tracks, person.ref)) return;
       keepTexts(now, texts);
-      const track: Track = { ...person, status: 'active', joined: true, startedAt: at, steps: [] };
+      const { steps = [] } = trackOf(now, person) ?? {};
+      const track: Track = { ...person, status: 'active', joined: true, startedAt: at, steps };
       now.tracks[person.ref] = track;
       takeLetters(now, track, letters);
       scanSignals(now, zone, track, true, at);
@@ -49,7 +53,8 @@ async function welcome(app: App, { roomId, seen = [], ...campaign }: Campaign): 
 async function part(app: App, { roomId, tracks }: Campaign): Promise<void> {
   const zone = app.store.get('prospect_room', roomId);
   const there = new Map(zone ? people(zone).map((person) => [person.ref, person]) : []);
-  for (const { ref, email: known, status } of Object.values(tracks)) {
+  for (const person of Object.values(tracks)) {
+    const { ref, email: known, status } = person;
     if (status !== 'active') continue;
     const { email = known } = there.get(ref) ?? {};
     if (email !== known)
@@ -60,9 +65,29 @@ async function part(app: App, { roomId, tracks }: Campaign): Promise<void> {
         for (const step of track.steps) takeBack(now, track, step);
       });
     const isOff = !there.has(ref) || wasDeleted(app.store, zone?.content?.viewers?.[ref]);
-    const why = isOff ? 'taken off the campaign' : (await blocked(app, email)) ? 'opted out of email' : '';
+    const why = isOff ? 'taken off the campaign' : await blocked(app, email);
     if (why) await change(app, roomId, (now) => now.tracks[ref]?.status === 'active' && stopTrack(now, now.tracks[ref], why));
+    else await heed(app, roomId, { ...person, email });
   }
+}
+
+/** Whoever has answered hears nothing more by itself: what would go waits until the owner brings it back. */
+async function heed(app: App, roomId: string, { ref, email, steps, answeredAt = '' }: Track): Promise<void> {
+  const began = Math.min(...steps.flatMap(({ sentAt }) => Date.parse(sentAt ?? '') || []));
+  if (!Number.isFinite(began)) return;
+  const answers = (await app.store.find('email', { addr: email })).filter((mail) => !wasSent(mail) && isWritten(mail));
+  const last = Math.max(...answers.map((mail) => Date.parse(timeOf(mail)) || 0));
+  if (last < began || last <= (Date.parse(answeredAt) || 0)) return;
+  await change(app, roomId, (now) => {
+    const track = now.tracks[ref];
+    if (!track) return;
+    track.answeredAt = new Date(last).toISOString();
+    for (const step of track.steps) {
+      if (step.claim || !['approved', 'queued', 'handed'].includes(step.status)) continue;
+      recall(now, step);
+      Object.assign(step, { status: 'held', heldWhy: 'They have answered' });
+    }
+  });
 }
 
 /** After a zone got another address, such as a name of its own: what has yet to go leads there too, the owner's own words included. */
@@ -110,6 +135,14 @@ function holdUntold({ store }: App, campaign: Campaign): void {
         Object.assign(step, { status: 'held', heldWhy: beforeRestore });
 }
 
+const aheadOf = ({ via }: Pick<Campaign, 'via'>): number => (via === 'relay' ? aheadMs : 0);
+
+function hasDue({ now }: App, campaign: Campaign): boolean {
+  return Object.values(campaign.tracks).some((track) =>
+    track.steps.some((step) => canLeave(campaign, track, step) && dueAt(campaign, track, step) <= now() + aheadOf(campaign)),
+  );
+}
+
 async function sendDue(app: App, { roomId }: Campaign, report: PassReport, cloud: { isOff: boolean }): Promise<void> {
   const read = (): Campaign | null => app.store.get('zone_campaign', campaignId(roomId));
   for (const ref of Object.keys(read()?.tracks ?? {}))
@@ -120,7 +153,9 @@ async function sendDue(app: App, { roomId }: Campaign, report: PassReport, cloud
         if (app.config.isLocked()) return false;
         const [campaign, track] = [read(), read()?.tracks[ref]];
         const step = track?.steps.find((one) => one.key === key);
-        return Boolean(campaign && track && step && canLeave(campaign, track, step) && dueAt(campaign, track, step) <= app.now() + ahead);
+        if (!campaign || !track || !step || !canLeave(campaign, track, step)) return false;
+        const at = dueAt(campaign, track, step);
+        return at <= app.now() + ahead && eligible(app.store.get('prospect_room', roomId), app, Math.max(at, app.now()));
       };
       const byCloud = read()?.via === 'relay' && !cloud.isOff;
       if (!isDue(byCloud ? aheadMs : 0)) continue;
@@ -184,6 +219,7 @@ export async function pass(app: App): Promise<PassReport> {
     ({ status, _cancel, updatedAt }) => status === 'active' || (_cancel && _cancel !== '[]') || String(updatedAt) > yesterday,
   );
   const campaigns = busy.flatMap(({ id }) => app.store.get('zone_campaign', id) ?? []);
+  if (campaigns.some((campaign) => hasDue(app, campaign)) && !(await app.use(hearAnswers)())) return report;
   await pullCloud(app, campaigns);
   const cloud = { isOff: false };
   for (const campaign of campaigns)

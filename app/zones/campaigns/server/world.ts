@@ -16,10 +16,10 @@ import { lensOf } from '../shared/plan.ts';
 export const notEligible = 'A campaign runs on a published customer zone.';
 const otherPages = new Set(['buyer_zone', 'work_zone', 'booking']);
 
-/** The links of a page that is down or has expired lead nowhere. */
-export function eligible(zone: Zone | null | undefined, { now }: App): zone is Zone {
+/** The links of a page that is down, or has expired by then, lead nowhere. */
+export function eligible(zone: Zone | null | undefined, { now }: App, at: number = now()): zone is Zone {
   return Boolean(
-    zone && isLive(zone) && !(closesAt(zone) < now()) && !zone.teamZone && !zone.variant && !otherPages.has(zone.entityType ?? ''),
+    zone && isLive(zone) && !(closesAt(zone) < at) && !zone.teamZone && !zone.variant && !otherPages.has(zone.entityType ?? ''),
   );
 }
 
@@ -58,10 +58,13 @@ export function world(app: App, zone: Zone): World {
 
 export type Person = Pick<Track, 'ref' | 'name' | 'role' | 'email' | 'kind' | 'lens'>;
 
+/** Somebody who is on the zone twice, as of two records with one address, counts once. */
 export function people({ content }: Zone, kinds?: readonly string[]): Person[] {
+  const known = new Set<string>();
   return Object.entries(content?.viewers ?? {}).flatMap(([ref, { name = '', role = '', email = '', kind: given }]) => {
     const [address, kind] = [email.trim().toLowerCase(), given || 'buyer'];
-    if (!address.includes('@') || (kinds && !kinds.includes(kind))) return [];
+    if (!address.includes('@') || known.has(address) || (kinds && !kinds.includes(kind))) return [];
+    known.add(address);
     return { ref, name: name.slice(0, 80), role: role.slice(0, 80), email: address, kind, lens: lensOf(role) };
   });
 }
@@ -73,11 +76,13 @@ export function sectionsFor({ title, content = {} }: Zone, ref?: string): ZoneIt
   return items({ title: title ?? '', content: { ...content, blocks } });
 }
 
-/** Whether nobody with this address may be written to. */
-export async function blocked({ store, use }: App, email: string): Promise<boolean> {
-  const known = (await use(nameIndex)()).withAddress(email);
-  if (known.some(({ type, id }) => _doNotContact(store.get(type, id)))) return true;
-  return (await store.find('email_track', { toKey: email })).some(({ unsubscribedAt }) => unsubscribedAt);
+/** Why nobody with this address may be written to; empty when they may. */
+export async function blocked({ store, use }: App, email: string): Promise<string> {
+  const [known, sends] = [(await use(nameIndex)()).withAddress(email), await store.find('email_track', { toKey: email })];
+  if (known.some(({ type, id }) => _doNotContact(store.get(type, id))) || sends.some(({ unsubscribedAt }) => unsubscribedAt))
+    return 'opted out of email';
+  const last = sends.toSorted((a, b) => String(b.sentAt ?? '').localeCompare(String(a.sentAt ?? '')))[0];
+  return last?.bounced ? 'their email came back' : '';
 }
 
 /** Reads, changes and writes a series in one turn, so that nothing that happened meanwhile is undone. */

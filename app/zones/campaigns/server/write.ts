@@ -279,10 +279,24 @@ export function recall(campaign: Campaign, step: Step): void {
   for (const field of ['handing', 'cloudSendAt', 'handedAt'] as const) delete step[field];
 }
 
-/** A mail that the cloud holds goes back to what it was before it was handed over. */
+/** A mail that the cloud holds goes back to what it was before it was handed over. One that nobody read waits for the owner who reads them now. */
 export function takeBack(campaign: Campaign, track: Track, step: Step): void {
   recall(campaign, step);
-  if (step.status === 'handed') step.status = startStatus(campaign, track) === 'queued' ? 'queued' : 'approved';
+  if (step.status !== 'handed') return;
+  const start = startStatus(campaign, track);
+  step.status = start === 'review' && step.approvedAt ? 'approved' : start;
+}
+
+/**
+ * The track of a person who is on the series, or was. Who left the zone and came back has another reference there; what
+ * they were sent stays sent.
+ */
+export function trackOf({ tracks }: Campaign, { ref, email }: Person): Track | undefined {
+  if (Object.hasOwn(tracks, ref)) return tracks[ref];
+  const known = Object.values(tracks).find((track) => track.email === email);
+  if (!known) return undefined;
+  delete tracks[known.ref];
+  return (tracks[ref] = { ...known, ref, steps: known.steps.filter(({ status }) => status === 'sent') });
 }
 
 export function stopTrack(campaign: Campaign, track: Track, why: string, at = ''): void {
@@ -303,6 +317,8 @@ export function takeLetters(campaign: Campaign, track: Track, letters: Letters):
     const isChanged = !step.edited && (step.subject !== letter.subject || step.text !== letter.text || step.html !== letter.html);
     if (isChanged) recall(campaign, step);
     if (!step.edited) Object.assign(step, letter);
-    if (['review', 'queued'].includes(step.status) || (isChanged && ['approved', 'handed'].includes(step.status))) step.status = start;
+    if (!['review', 'queued'].includes(step.status) && !(isChanged && ['approved', 'handed'].includes(step.status))) continue;
+    step.status = start;
+    delete step.approvedAt;
   }
 }

@@ -83,8 +83,10 @@ export interface Track {
   stoppedAt?: string;
   /** Came onto the zone after the series began: every mail waits for a review. */
   joined?: boolean;
-  /** When the series began for one who joined. */
+  /** When the series began for them. */
   startedAt?: string;
+  /** When their latest answer came that the series has heeded. */
+  answeredAt?: string;
   steps: Step[];
 }
 

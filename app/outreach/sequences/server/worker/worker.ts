@@ -6,16 +6,14 @@ import { pause } from '#core/server/pause.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
-import { mailSync } from '#mail/mailbox/server/door.ts';
 import { mergeValues } from '#mail/templates/server/door.ts';
 import { _applyEmailVarMap as applyVars } from '#mail/templates/shared/merge-variables.ts';
 import { textSteps } from '#outreach/texts/server/door.ts';
-import { trackingFigures } from '#outreach/tracking/server/door.ts';
 import { _doNotContact } from '../../shared/do-not-contact.ts';
 import { minuteMs } from '../../shared/schedule.ts';
 import { beforeRestore, hasStatus, type ScheduledEmail } from '../../shared/scheduled-email.ts';
 import { armFor } from '../ab-tests.ts';
-import { eventMail, sendQueue, teamStops, type QueueWorker } from '../door.ts';
+import { eventMail, hearAnswers, sendQueue, teamStops, type QueueWorker } from '../door.ts';
 import { keepDistance } from '../keep-distance.ts';
 import { pendingRows } from '../pending.ts';
 import { isBarred, personOf } from '../person.ts';
@@ -32,10 +30,6 @@ interface Pass {
   offline: Set<string>;
 }
 
-/** How old the last look into the mailboxes may be when something goes out. */
-const freshMs = 5 * minuteMs;
-/** A computer that wakes is back on the line within this time; a mailbox that can't be read for longer holds nothing up. */
-const patienceMs = 3 * minuteMs;
 const shutMs = 10 * minuteMs;
 
 export function makeQueueWorker(app: App): QueueWorker {
@@ -45,8 +39,6 @@ export function makeQueueWorker(app: App): QueueWorker {
   /** Until when a mailbox that refused the sign-in is left alone. A change of the settings may have mended it. */
   const shutUntil = new Map<string, number>();
   app.config.onSave(() => shutUntil.clear());
-  let lookedAt = 0;
-  let deafSince = 0;
 
   const settle = ({ id }: ScheduledEmail, fields: Partial<ScheduledEmail>): Promise<unknown> =>
     queue.change(id, ['pending', 'processing'], { claim: undefined, error: undefined, ...fields });
@@ -147,22 +139,10 @@ export function makeQueueWorker(app: App): QueueWorker {
     return due;
   }
 
-  /** Somebody may have answered while the computer slept, and the queue wakes before the mailboxes do. False while they can't be read. */
-  async function hearAnswers(): Promise<boolean> {
-    if (app.now() - lookedAt < freshMs) return true;
-    const { inbox } = await app.use(mailSync).syncNow(app.loadConfig());
-    deafSince = inbox.ok ? 0 : deafSince || app.now();
-    if (deafSince && app.now() - deafSince < patienceMs) return false;
-    lookedAt = app.now();
-    return true;
-  }
-
   async function runPass(): Promise<void> {
     await settleClaims(app);
     await app.use(teamStops).bringIn();
-    if (!(await dueRows()).length || !(await hearAnswers())) return;
-    // Somebody may have unsubscribed since the last look.
-    if (store.count('email_track')) await app.use(trackingFigures).sync();
+    if (!(await dueRows()).length || !(await app.use(hearAnswers)())) return;
     const due = await dueRows();
     await app.use(eventMail).prePull(due);
     const pass: Pass = { insights: {}, offline: new Set() };
