@@ -69,6 +69,28 @@ test('a rep’s call, note and won deal count once, however they reached the man
   expect(reps).toMatchObject([{ name: 'Ben Ortiz', ...counts }]);
 });
 
+test('a deal that only the team feed tells of is one under every name and whoever moves it, and none once it is deleted', async () => {
+  await using team = await startTeam(['ann@quill.example', 'ben@quill.example', 'cy@quill.example']);
+  const [ann, ben, cy] = team.installs;
+  await ann.saveConfig({ orgSyncHub: true });
+  const stages = async (): Promise<unknown> => {
+    await exchange(ben, cy, ben);
+    await notedDown();
+    for (const app of [ben, cy]) await app.use(teamJournal).push();
+    await ann.use(teamJournal).pullAsHub();
+    return ((await ann.api(routes.forecast, {})) as routes.ForecastAnswer).stages.map(({ stage, amount }) => [stage, amount]);
+  };
+  await ben.store.put('company', { id: 'Comp-1', companyName: 'Harbor', space: 'work' });
+  await ben.store.put('opportunity', { id: 'Opp-1', name: 'Cold room', companyId: 'Comp-1', stage: 'Qualified', amount: 5000 });
+  expect(await stages()).toEqual([['Qualified', 5000]]);
+  await ben.store.patch('opportunity', 'Opp-1', { name: 'Two cold rooms' });
+  await stages();
+  await cy.store.patch('opportunity', 'Opp-1', { stage: 'Proposal' });
+  expect(await stages()).toEqual([['Proposal', 5000]]);
+  await ben.store.remove('opportunity', 'Opp-1');
+  expect(await stages()).toEqual([]);
+});
+
 test('the forecast sets the open pipeline against what was typed as targets', async () => {
   const app = await start();
   await app.store.put('opportunity', {

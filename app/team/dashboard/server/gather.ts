@@ -12,6 +12,7 @@ import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
+import { recordSync } from '#team/sync/server/door.ts';
 import { standing, type TeamEntry } from '#team/sync/shared/journal.ts';
 import { noteParts, oneMeeting, team, typeOf, type CallRow, type CallSource } from '../shared/calls.ts';
 import { _TS_LOST, _TS_WON, _tsCollapseJournalDeals, _tsWonAt, type DealEvent } from '../shared/forecast.ts';
@@ -196,22 +197,37 @@ async function ownDeals({ store }: App, people: People, accounts: Accounts): Pro
 
 const dealKey = (company: string, name: string): string => `${company.trim().toLowerCase()}\n${name.trim().toLowerCase()}`;
 
-/** The deals of the feed that are not on file here. */
-function feedDeals(entries: readonly TeamEntry[], people: People, known: ReadonlySet<string>, accounts: Accounts): TeamDeal[] {
+/** Whether a deal of the feed is known from its record: it is on file here, or was deleted. */
+type IsKnown = (oppId: string, company: string, name: string) => boolean;
+
+async function knownDeals({ store, use }: App, local: readonly TeamDeal[]): Promise<IsKnown> {
+  const names = new Set<string>();
+  await eachInSteps(local, ({ company, name }) => void names.add(dealKey(company, name)));
+  const isOnRecord = (id: string): boolean =>
+    Boolean(store.get('opportunity', id) ?? use(recordSync).clockGet('opportunity', id)?.deletedAt);
+  return (id, company, name) => names.has(dealKey(company, name)) || (id !== '' && isOnRecord(id));
+}
+
+/** The deals of the feed that are not on file here. Whoever moves one and whatever it is called by then, it is one deal, and its maker's. */
+function feedDeals(entries: readonly TeamEntry[], people: People, isKnown: IsKnown, accounts: Accounts): TeamDeal[] {
   const reps = new Map<string, Rep>();
-  const events = entries.flatMap((entry): DealEvent[] => {
-    const { kind, entityRef, payload, installId, t, eid, authorEmail } = entry;
-    const { name = '', company = '' } = entityRef;
-    const rep = kind === 'opp_new' || kind === 'stage_change' ? people.ofEntry(entry) : undefined;
-    if (!rep || known.has(dealKey(company, name))) return [];
+  const moved = entries.filter(({ kind }) => kind === 'opp_new' || kind === 'stage_change');
+  const keyOf = ({ payload, installId, entityRef: { company = '', name = '' } }: TeamEntry): string =>
+    text(payload['oppId']) || `${installId}\n${dealKey(company, name)}`;
+  const events = [...Map.groupBy(moved, keyOf).values()].flatMap((own): DealEvent[] => {
+    const [first, last] = [own.find(({ kind }) => kind === 'opp_new') ?? own[0]!, own.at(-1)!];
+    const { installId, authorEmail } = first;
+    const { name = '', company = '' } = last.entityRef;
+    const rep = people.ofEntry(first);
+    if (!rep || isKnown(text(last.payload['oppId']), company, name)) return [];
     reps.set(installId, rep);
-    const amount = amountOf(payload as Pick<Opportunity, 'amount'>);
-    const own = { installId, company, name, at: t, amount, rep: rep.name, repEmail: authorEmail, eid };
-    return [
-      kind === 'opp_new'
-        ? { ...own, kind: 'new', stage: text(payload['stage']) }
-        : { ...own, kind: 'move', to: text(payload['to']), stage: text(payload['from']) },
-    ];
+    return own.map(({ kind, payload, t, eid }) => {
+      const amount = amountOf(payload as Pick<Opportunity, 'amount'>);
+      const event = { installId, company, name, at: t, amount, rep: rep.name, repEmail: authorEmail, eid };
+      return kind === 'opp_new'
+        ? { ...event, kind: 'new', stage: text(payload['stage']) }
+        : { ...event, kind: 'move', to: text(payload['to']), stage: text(payload['from']) };
+    });
   });
   const byDeal = Map.groupBy(events, ({ installId, company, name }) => `${installId}\n${dealKey(company, name)}`);
   return _tsCollapseJournalDeals(events).map((deal) => {
@@ -428,9 +444,7 @@ export async function gather(app: App, window: Window, ownOnly = false): Promise
   const entries = feed.filter(({ t }) => within(window, t));
 
   const local = await ownDeals(app, people, accounts);
-  const known = new Set<string>();
-  if (feed.length) await eachInSteps(local, ({ company, name }) => known.add(dealKey(company, name)));
-  const deals = [...local, ...feedDeals(feed, people, known, accounts)];
+  const deals = feed.length ? [...local, ...feedDeals(feed, people, await knownDeals(app, local), accounts)] : local;
   const lists = me ? await ownLists(app, window, me, accounts) : { contacts: [], leads: [], notes: [], mails: [] };
   const theirs = entries.flatMap((entry) => {
     const rep = people.ofEntry(entry);

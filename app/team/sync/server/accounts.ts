@@ -4,6 +4,7 @@ import { service, type Service } from '#core/server/feature.ts';
 import type { Write } from '#core/server/store.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { isTableName, type AnyRecord, type Table } from '#core/shared/records.ts';
+import { accountWith } from '#book/companies/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import type { Side } from '#mail/mailbox/shared/mailbox-side.ts';
 
@@ -56,22 +57,26 @@ export function makeCompanySides({ use, now, log }: App): CompanySides {
 
 const text = (value: unknown): string => (typeof value === 'string' ? value : '');
 
+/** Partners are accounts like companies; people and deals there name them in a field of their own. */
+export const isAccount = (type: unknown): type is 'company' | 'partner' => type === 'company' || type === 'partner';
+const accountNamedIn = (record: AnyRecord | null): string => text(record?.['companyId']) || text(record?.['partnerId']);
+
 export function _rsCompanyOf(table: string, record: AnyRecord): string {
-  if (table === 'company') return record.id;
-  return text(record['companyId']) || (record['entityType'] === 'company' ? text(record['entityId']) : '');
+  if (isAccount(table)) return record.id;
+  return accountNamedIn(record) || (isAccount(record['entityType']) ? text(record['entityId']) : '');
 }
 
 function stored({ store }: App, type: unknown, id: unknown): AnyRecord | null {
   return typeof type === 'string' && isTableName(type) && id ? store.get(type, text(id)) : null;
 }
 
-/** The company of a contact, or of the record that type and id name; empty when there is none. */
+/** The account of a contact, or of the record that type and id name; empty when there is none. */
 export function _tsCompanyFor(app: App, contactId: unknown, entityType?: unknown, entityId?: unknown): string {
-  const contact = stored(app, 'contact', contactId);
-  if (contact?.['companyId']) return text(contact['companyId']);
+  const ofContact = accountNamedIn(stored(app, 'contact', contactId));
+  if (ofContact) return ofContact;
   const record = stored(app, entityType, entityId);
   if (!record) return '';
-  return _rsCompanyOf(String(entityType), record) || text(stored(app, 'contact', record['contactId'])?.['companyId']);
+  return _rsCompanyOf(String(entityType), record) || accountNamedIn(stored(app, 'contact', record['contactId']));
 }
 
 export interface Root {
@@ -81,9 +86,9 @@ export interface Root {
 
 /** The account that a record belongs to, which decides whom it reaches; the record itself where there is none. */
 export function _rsRootOf(app: App, type: string, rec: AnyRecord, passed: ReadonlySet<string> = new Set()): Root {
-  if (type === 'company') return { type, rec };
-  const company = stored(app, 'company', _rsCompanyOf(type, rec));
-  if (company) return { type: 'company', rec: company };
+  if (isAccount(type)) return { type, rec };
+  const account = accountWith(app.store, _rsCompanyOf(type, rec));
+  if (account) return { type: account.type, rec: account.record as AnyRecord };
   const seen = new Set([...passed, `${type}:${rec.id}`]);
   const parents = [rec['entityType'] !== type && [rec['entityType'], rec['entityId']], type !== 'contact' && ['contact', rec['contactId']]];
   for (const parent of parents) {
@@ -94,8 +99,19 @@ export function _rsRootOf(app: App, type: string, rec: AnyRecord, passed: Readon
   return { type, rec };
 }
 
+/** What is written about something takes no part in whom that reaches, but stays with the user where that does. */
+const writtenAbout: ReadonlySet<string> = new Set(['note', 'activity', 'email_send']);
+
+/** Whether the user keeps a record to themselves, be it by its account or by the person or deal that it is about. */
+export function isKept(app: App, table: string, record: AnyRecord, root: Root = _rsRootOf(app, table, record)): boolean {
+  if (record.teamSyncOff || root.rec.teamSyncOff) return true;
+  if (!writtenAbout.has(table)) return false;
+  const about = isAccount(record['entityType']) ? null : stored(app, record['entityType'], record['entityId']);
+  return Boolean((about ?? stored(app, 'contact', record['contactId']))?.teamSyncOff);
+}
+
 export const nameOfAccount = (app: App, companyId: string): string => {
-  const company = stored(app, 'company', companyId) ?? stored(app, 'partner', companyId);
+  const company = accountWith(app.store, companyId)?.record as AnyRecord | undefined;
   return text(company?.['name']) || text(company?.['companyName']);
 };
 
@@ -104,6 +120,6 @@ export type SideOf = (companyId: string) => Side | '';
 /** Whether a record may leave at all: nothing of a personal account does. Throws when that can't be told. */
 export function _rsSideOk(app: App, table: Table | string, record: AnyRecord, sideOf: SideOf = app.use(companySides).sideOf): boolean {
   const [type, id] = record['entityType'] === 'contact' ? ['contact', record['entityId']] : ['contact', record['contactId']];
-  const company = _rsCompanyOf(table, record) || text(stored(app, type, id)?.['companyId']);
-  return !company || sideOf(company) !== 'life';
+  const account = _rsCompanyOf(table, record) || accountNamedIn(stored(app, type, id));
+  return !account || sideOf(account) !== 'life';
 }

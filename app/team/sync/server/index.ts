@@ -12,6 +12,7 @@ import { _syncLog } from './members.ts';
 import { makeRecordCycles } from './records/cycles.ts';
 import { _rsFieldOk } from './records/fields.ts';
 import { isTakingIn } from './records/incoming.ts';
+import { keepReach } from './records/left-behind.ts';
 import { handOver } from './records/left-tasks.ts';
 import { _rsAudOf, _rsClockGet, _rsFromWrite, _rsLinkHook, _rsQueue } from './records/outgoing.ts';
 import { _rsQueueMailAfterSend } from './records/sent-mail.ts';
@@ -94,7 +95,7 @@ export const teamSync: ServerFeature = {
   onWrite(write, app) {
     app.use(companySides).noteWrite(write);
     _rsFromWrite(app, write);
-    return Promise.all([_tsJournalFromWrite(app, write), stopNewcomer(app, write), followAccountName(app, write)]);
+    return Promise.all([_tsJournalFromWrite(app, write), stopNewcomer(app, write), followAccountName(app, write), keepReach(app, write)]);
   },
   onLink(change, app) {
     if (!isTakingIn()) _rsLinkHook(app, change);

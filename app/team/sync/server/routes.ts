@@ -6,7 +6,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { isTableName, tableName, type AnyRecord } from '#core/shared/records.ts';
 import type { RecSync, Team } from '../shared/record-sync.ts';
 import * as routes from '../shared/routes.ts';
-import { _rsRootOf } from './accounts.ts';
+import { _rsRootOf, _rsSideOk, isKept } from './accounts.ts';
 import { teamJournal, teammates } from './door.ts';
 import { _rsMemberLabel, _rsMembers } from './members.ts';
 import { adopt, teamOn } from './on-account.ts';
@@ -49,13 +49,14 @@ async function reachOf(app: App, type: string, record: AnyRecord): Promise<route
   const { paired, installId } = view;
   if (!paired) return { ok: true, paired, keptOff: false, audience: null, labels: [], sharedBy: null };
   const members = await _rsMembers(app);
-  const { rec } = _rsRootOf(app, type, record);
-  const audience = _rsAudOf(app, type, record, view) ?? null;
+  const root = _rsRootOf(app, type, record);
+  const { rec } = root;
+  const audience = (_rsSideOk(app, type, record) && _rsAudOf(app, type, record, view)) || null;
   const from = record.syncedFromInstall || rec.syncedFromInstall;
   return {
     ok: true,
     paired,
-    keptOff: Boolean(record.teamSyncOff || rec.teamSyncOff),
+    keptOff: isKept(app, type, record, root),
     audience,
     labels: Array.isArray(audience) ? audience.map((id) => _rsMemberLabel(members, id)) : [],
     sharedBy: from && from !== installId ? { label: _rsMemberLabel(members, from) } : null,

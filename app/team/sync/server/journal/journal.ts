@@ -14,7 +14,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import type { SendDescription } from '#outreach/tracking/server/door.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import type { EntryAbout, EntryKind } from '../../shared/journal.ts';
-import { _tsCompanyFor, companySides, nameOfAccount } from '../accounts.ts';
+import { _rsCompanyOf, _tsCompanyFor, companySides, isKept, nameOfAccount } from '../accounts.ts';
 import { _rsAudResolve } from '../records/outgoing.ts';
 import { isOwnTask } from '../records/types.ts';
 import { _rsCfg } from '../view.ts';
@@ -67,9 +67,12 @@ export function makeJournal(app: App): Journal {
 
 const told = new Set(['contact', 'lead', 'opportunity', 'note', 'activity'].map(tableName) as string[]);
 
-/** Whether the user keeps a record to themself. */
-export function isKeptOff({ store }: App, id: string | undefined): boolean {
-  return Boolean(id) && [...told].some((table) => (store.get(tableName(table), id!) as AnyRecord | null)?.teamSyncOff);
+/** Whether the user keeps a record to themself, or what it is about. */
+export function isKeptOff(app: App, id: string | undefined): boolean {
+  return [...told].some((table) => {
+    const record = id ? (app.store.get(tableName(table), id) as AnyRecord | null) : null;
+    return record && isKept(app, table, record);
+  });
 }
 
 /** Whether the organization may hear of an account: it is known to be work, and not kept to oneself. */
@@ -163,9 +166,11 @@ function personEntries(record: AnyRecord, previous: AnyRecord | undefined, table
 function dealEntries(deal: AnyRecord, previous?: AnyRecord): Told[] {
   const { stage = '', amount } = deal as { stage?: string; amount?: unknown };
   const name = displayName('opportunity', deal);
-  if (!previous) return [{ kind: 'opp_new', name, payload: { stage, amount } }];
+  // Under another name it is the same deal.
+  const oppId = deal.id;
+  if (!previous) return [{ kind: 'opp_new', name, payload: { stage, amount, oppId } }];
   const from = String(previous['stage'] ?? '');
-  return from === stage ? [] : [{ kind: 'stage_change', name, payload: { from, to: stage, amount } }];
+  return from === stage ? [] : [{ kind: 'stage_change', name, payload: { from, to: stage, amount, oppId } }];
 }
 
 /** Which events a write is. */
@@ -184,9 +189,13 @@ function eventsOf({ table, record, previous }: Write): Told[] {
 
 const evaluatedWithinMs = 24 * 3_600_000;
 
-/** The entries of a note that is gone, or that an AI has read since, are withdrawn. */
-async function withdraw(app: App, id: string, companyId: string, sinceMs = 0, isReplaced = false): Promise<boolean> {
-  const earlier = (await app.store.find('journal', { about: id })).filter(({ kind, t }) => kind === 'note' && t > sinceMs);
+const withdrawn: { readonly [table: string]: readonly string[] } = { note: ['note'], opportunity: ['opp_new', 'stage_change'] };
+
+/** The entries of a note or deal that is gone, or of a note that an AI has read since, are withdrawn. */
+async function withdraw(app: App, table: string, id: string, companyId: string, sinceMs = 0, isReplaced = false): Promise<boolean> {
+  const kinds = withdrawn[table] ?? [];
+  const told = kinds.length ? await app.store.find('journal', { about: id }) : [];
+  const earlier = told.filter(({ kind, t }) => kinds.includes(kind) && t > sinceMs);
   if (!earlier.length) return false;
   const payload = { eids: earlier.map(({ eid }) => eid), ...(isReplaced && { isReplaced }) };
   await app.use(journal)._tsJournalAdd('note_retract', { company: nameOfAccount(app, companyId) }, payload, companyId);
@@ -198,9 +207,10 @@ export async function _tsJournalFromWrite(app: App, written: Write): Promise<voi
   const write = told.has(written.table) && afterReview(written);
   if (!write) return;
   const { action, table, record, previous, actor } = write;
-  if (actor === 'sync' || actor === 'privacy') return;
-  const companyId = String(record['companyId'] || _tsCompanyFor(app, record['contactId'], record['entityType'], record['entityId']));
-  if (action === 'delete') return void (table === 'note' && (await withdraw(app, record.id, companyId)));
+  if (actor === 'privacy' || write.reason === 'left-organization' || (actor === 'sync' && action !== 'delete')) return;
+  const companyId = _rsCompanyOf(table, record) || _tsCompanyFor(app, record['contactId'], record['entityType'], record['entityId']);
+  // Nobody is told of a deal that was made by mistake.
+  if (action === 'delete') return void (await withdraw(app, table, record.id, companyId, 0, table !== 'note'));
   const isRead = table === 'note' && previous && record['aiEvaluation'] && !previous['aiEvaluation'];
   const events = isRead ? [noteEntry(record)] : eventsOf(write);
   if (!events.length || !isTold(app, companyId)) return;
@@ -208,10 +218,10 @@ export async function _tsJournalFromWrite(app: App, written: Write): Promise<voi
   const isTwice = table === 'activity' && previous && (await app.store.find('journal', { about: record.id })).length > 0;
   if (isTwice) return;
   // A note counts once: with its evaluation it takes the place of the one without.
-  if (isRead && !(await withdraw(app, record.id, companyId, app.now() - evaluatedWithinMs, true))) return;
+  if (isRead && !(await withdraw(app, table, record.id, companyId, app.now() - evaluatedWithinMs, true))) return;
   const company = nameOfAccount(app, companyId);
   for (const { kind, name = '', email = '', payload } of events) {
-    if (!record.teamSyncOff) await app.use(journal)._tsJournalAdd(kind, { name, email, company }, payload, companyId, record.id);
+    if (!isKept(app, table, record)) await app.use(journal)._tsJournalAdd(kind, { name, email, company }, payload, companyId, record.id);
     if (kind === 'stop_signal' && email) void _tsStopDualWrite(app, email, (payload as { status: string }).status);
   }
 }

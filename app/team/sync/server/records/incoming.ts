@@ -181,8 +181,11 @@ export function _rsRootKeyOfEv(incoming: RecordChange): string {
   if (!('rid' in incoming)) return '';
   const { type, rid } = incoming;
   if (type === 'company') return `company:${rid}`;
-  const { companyId, entityType, entityId, contactId } = (incoming.k === 'rec' ? incoming.f : {}) as Record<string, string | undefined>;
-  if (companyId) return `company:${companyId}`;
+  const f = (incoming.k === 'rec' ? incoming.f : {}) as Record<string, string | undefined>;
+  const { companyId, partnerId, entityType, entityId, contactId } = f;
+  // Notes at a partner name it as their account, too.
+  if (companyId && !(entityType === 'partner' && entityId === companyId)) return `company:${companyId}`;
+  if (partnerId) return `partner:${partnerId}`;
   if (entityId && entityType && entityType !== type && isTableName(entityType)) return `${entityType}:${entityId}`;
   return contactId && type !== 'contact' ? `contact:${contactId}` : `${type}:${rid}`;
 }

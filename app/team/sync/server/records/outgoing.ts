@@ -7,7 +7,7 @@ import { tableName, type AnyRecord, type TableName } from '#core/shared/records.
 import { anyRecords, customTypes } from '#book/records/server/door.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
 import type { Audience, Clock, FieldsChange, RecordChange } from '../../shared/record-sync.ts';
-import { _rsRootOf, _rsSideOk, type SideOf } from '../accounts.ts';
+import { _rsRootOf, _rsSideOk, isAccount, isKept, type SideOf } from '../accounts.ts';
 import { teammates } from '../door.ts';
 import { _rsCfg, isInstallId, type RecSyncView } from '../view.ts';
 import { _rsFieldOk } from './fields.ts';
@@ -27,7 +27,7 @@ export function _rsAudResolve(choice: unknown, { circle, installId }: Pick<RecSy
   return named.size ? [...named].slice(0, mostNamed) : undefined;
 }
 
-const isChosen = (choice: unknown): boolean => choice !== undefined && choice !== null && choice !== '' && String(choice) !== '';
+export const isChosen = (choice: unknown): boolean => choice !== undefined && choice !== null && choice !== '' && String(choice) !== '';
 
 /** The install whose records these are now: that of a lost computer is replaced by another. */
 function keeperOf(app: App, installId: string, passed: readonly string[] = []): string {
@@ -37,8 +37,9 @@ function keeperOf(app: App, installId: string, passed: readonly string[] = []): 
 
 /** Whom a record reaches, by its account. What belongs to an account that is kept to oneself reaches nobody. */
 export function _rsAudOf(app: App, table: string, record: AnyRecord, view: RecSyncView): Audience {
-  const { rec } = _rsRootOf(app, table, record);
-  if (record.teamSyncOff || rec.teamSyncOff) return undefined;
+  const root = _rsRootOf(app, table, record);
+  const { rec } = root;
+  if (isKept(app, table, record, root)) return undefined;
   if (isChosen(rec.shareWith)) return _rsAudResolve(rec.shareWith, view);
   if (rec.syncedFromInstall) return _rsAudResolve([keeperOf(app, rec.syncedFromInstall)], view);
   return view.enabled ? _rsAudResolve(view.defaultAud, view) : undefined;
@@ -121,13 +122,15 @@ export function leavesFor(app: App, type: string, record: AnyRecord, view: RecSy
 export function isKeptBack(app: App, { type, rid }: FieldsChange): boolean {
   const record = app.store.get(tableName(type), rid) as AnyRecord | null;
   if (!record) return false;
-  return Boolean(record.teamSyncOff || _rsRootOf(app, type, record).rec.teamSyncOff) || !_rsSideOk(app, type, record);
+  return isKept(app, type, record) || !_rsSideOk(app, type, record);
 }
 
-/** The ids of what hangs off an account, by type. */
-async function under({ store }: App, type: TableName, root: AnyRecord): Promise<AnyRecord[]> {
+const atPartner: ReadonlySet<string> = new Set(['contact', 'opportunity']);
+
+/** What hangs off a record, of one type. */
+export async function under({ store }: App, type: TableName, root: AnyRecord): Promise<AnyRecord[]> {
   const found = new Map<string, AnyRecord>();
-  for (const field of ['companyId', 'entityId', 'contactId'])
+  for (const field of ['companyId', 'entityId', 'contactId', ...(atPartner.has(type) ? ['partnerId'] : [])])
     for (const record of (await store.find(type, { [field]: root.id })) as AnyRecord[]) found.set(record.id, record);
   return [...found.values()];
 }
@@ -144,7 +147,7 @@ export async function _rsQueueTree(app: App, type: string, id: string): Promise<
   };
   queue(type, root);
   const types = _rsSyncableTypes(app).filter((table) => view.send[table] !== false);
-  const contacts = type === 'company' ? await under(app, tableName('contact'), root) : [];
+  const contacts = isAccount(type) ? await under(app, tableName('contact'), root) : [];
   for (const parent of [root, ...contacts]) {
     for (const table of types) {
       if (table === type || (parent !== root && table === 'contact')) continue;
@@ -184,7 +187,7 @@ export function _rsFromWrite(app: App, write: Write): void {
     if (action === 'delete') return noteDeletion(app, write, view);
     if (record.teamSyncOff) return;
     const isMoved =
-      !_rsAudSame(previous?.shareWith, record.shareWith) || (previous && table === 'company' && previous['space'] !== record['space']);
+      !_rsAudSame(previous?.shareWith, record.shareWith) || (previous && isAccount(table) && previous['space'] !== record['space']);
     // What was written under an account while it was kept to oneself goes along.
     if (previous && (isMoved || previous.teamSyncOff))
       app.after('the records of an account', treeAfterMs, () => _rsQueueTree(app, table, record.id));
@@ -226,7 +229,9 @@ function noteChange(app: App, { table, record, previous }: Write, view: RecSyncV
   const fields = [...Object.keys(f), ...gone];
   if (!fields.length) return;
   // A colleague's clock may run ahead: what is written after a change must also count as later.
-  const ft = Object.fromEntries(fields.map((field) => [field, Math.max(app.now(), (clock?.f[field] ?? 0) + 1)]));
+  const ft = Object.fromEntries(
+    fields.map((field) => [field, Math.max(app.now(), (clock?.f[field] ?? 0) + 1, (clock?.deletedAt ?? 0) + 1)]),
+  );
   _rsClockPut(app, table, record.id, { f: { ...clock?.f, ...ft }, ...(!aud && { deletedAt: clock?.deletedAt }) });
   if (aud) _rsQueue(app, { k: 'rec', type: table, rid: record.id, f, ft, t: app.now(), aud });
 }

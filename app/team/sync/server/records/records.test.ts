@@ -3,7 +3,7 @@ import type { TestApp } from '#core/server/testing.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
 import { teamMail } from '#outreach/tracking/server/door.ts';
 import type { World } from '../../../../../services/cloud/testing.ts';
-import { flagRecords, saveSyncSettings, settleOffer, syncStatus } from '../../shared/routes.ts';
+import { flagRecords, saveSyncSettings, sendEverything, settleOffer, syncStatus } from '../../shared/routes.ts';
 import { orgRecords, teammates } from '../door.ts';
 import { exchange, notedDown, startTeam } from '../../../../../services/cloud/testing-team.ts';
 
@@ -83,6 +83,34 @@ test('nothing of a personal account or of one that is kept to oneself leaves; wh
   await a.api(flagRecords, { type: 'company', ids: ['Comp-1'], off: false });
   await exchange(a, b);
   expect(b.store.get('company', 'Comp-1')?.companyCity).toBe('Oslo');
+});
+
+test('what is at a partner, about a person, or left of a deleted account reaches no more people than that did', async () => {
+  await using team = await startTeam([ann, ben]);
+  const [a, b] = team.installs;
+  const { store } = a;
+  await store.put('partner', { id: 'Partner-life', name: 'My club', space: 'life' });
+  await store.put('partner', { id: 'Partner-own', name: 'Quiet ally', teamSyncOff: true });
+  for (const partnerId of ['Partner-life', 'Partner-own']) {
+    await store.put('contact', { id: `Contact-${partnerId}`, name: 'Dee', partnerId });
+    await store.put('opportunity', { id: `Opp-${partnerId}`, name: 'A deal', partnerId });
+    await store.put('note', { id: `Note-${partnerId}`, text: 'x', entityType: 'partner', entityId: partnerId });
+  }
+  await store.put('company', { id: 'Comp-1', companyName: 'Harbor Freight' });
+  await store.put('contact', { id: 'Contact-own', name: 'Quiet source', companyId: 'Comp-1', teamSyncOff: true });
+  await store.put('note', { id: 'Note-own', text: 'What they said', entityType: 'contact', entityId: 'Contact-own' });
+  await store.put('company', { id: 'Comp-own', companyName: 'My idea', teamSyncOff: true });
+  await store.put('contact', { id: 'Contact-left', name: 'An investor', companyId: 'Comp-own' });
+  await store.remove('contact', 'Contact-own');
+  await store.remove('company', 'Comp-own');
+  await vi.waitFor(() =>
+    expect([store.get('contact', 'Contact-left')?.shareWith, store.get('note', 'Note-own')?.teamSyncOff]).toEqual(['none', true]),
+  );
+  await store.patch('contact', 'Contact-left', { jobTitle: 'Chair' });
+  await a.api(sendEverything, {});
+  await exchange(a, b);
+  const arrived = (['company', 'partner', 'contact', 'opportunity', 'note'] as const).flatMap((type) => b.store.getAll(type));
+  expect(arrived.map(({ id }) => id)).toEqual(['Comp-1']);
 });
 
 test('of a deletion and an edit the later one holds, however often the stream is read', async () => {
