@@ -45,6 +45,19 @@ export function _contactDupScore(a: Person, b: Person): number {
   return isSlip(...last) ? Math.min(0.9, sameFirst) : 0;
 }
 
+/** Whether two first names may be one person's, as "Ana & Marcus" may be Marcus, and "M." too. */
+export function mayBeSameFirstName(a: string, b: string): boolean {
+  const wordsOf = (name: string): string[] =>
+    name
+      .split(/[\s&+,/]+/)
+      .map(letters)
+      .filter(Boolean);
+  const [ours, theirs] = [wordsOf(a), wordsOf(b)];
+  const isInitial = (one: string, of: string): boolean => one.length === 1 && of.startsWith(one);
+  const isSame = (one: string, other: string): boolean => firstNameScore(one, other) > 0 || isInitial(one, other) || isInitial(other, one);
+  return !ours.length || !theirs.length || ours.some((one) => theirs.some((other) => isSame(one, other)));
+}
+
 function firstNameScore(a: string, b: string): number {
   if (a === b) return 1;
   if (_firstNameCanon(a) === _firstNameCanon(b)) return 0.97;

@@ -61,7 +61,7 @@ export interface ScheduledEmail extends BaseRecord {
   /** The received mail that it answers. */
   inReplyTo?: string | undefined;
   references?: string | undefined;
-  /** Copies of the two inline texts, on event notices. */
+  /** The two inline texts as they were written, on event notices and on mails with homes. */
   subject?: string;
   body?: string;
   textBody?: string | undefined;

@@ -3,8 +3,9 @@ import { LargeMap } from '#core/server/large-map.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { keptBy } from '#core/server/perf/table-watch.ts';
 import { service, type Service } from '#core/server/feature.ts';
+import { mayBeSameFirstName } from '#book/contacts/shared/same-person.ts';
 import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
-import { text } from '#book/records/shared/first-text.ts';
+import { firstText, text } from '#book/records/shared/first-text.ts';
 import { _digits } from '#book/records/shared/phone-number.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 
@@ -14,7 +15,8 @@ const fields = ['firstName', 'lastName', 'name', ...addressFields, ...phones] as
 /** Ids of contacts by what people write of them. Of two with the same, the one stored first. */
 export interface ContactIndex {
   byEmail(address: unknown): string | undefined;
-  byPhone(number: unknown): string | undefined;
+  /** A couple may share a number: whoever goes by another first name than the one given is somebody else. */
+  byPhone(number: unknown, firstName?: string): string | undefined;
   /** All who go by this name, in any case. */
   byName(name: unknown): readonly string[];
   has(id: string): boolean;
@@ -31,23 +33,24 @@ export function makeContactIndex(app: App): () => Promise<ContactIndex> {
     'contacts by address, phone and name',
     () => app.store.tableVersion('contact'),
     async () => {
-      const [emails, numbers] = [new LargeMap<string>(), new LargeMap<string>()];
+      const [emails, numbers] = [new LargeMap<string>(), new LargeMap<string[]>()];
       const names = new LargeMap<string[]>();
       const ids = new LargeMap<true>();
-      const add = (map: LargeMap<string>, key: string, id: string): void => {
-        if (key && !map.has(key)) map.set(key, id);
-      };
       await eachInSteps(await app.store.findLiteSoon('contact', fields), (contact) => {
         const { id } = contact;
         ids.set(id, true);
-        for (const address of addressesHeld(contact)) add(emails, address, id);
-        for (const field of phones) add(numbers, number(contact[field]), id);
+        for (const address of addressesHeld(contact)) if (address && !emails.has(address)) emails.set(address, id);
+        for (const key of new Set(phones.map((field) => number(contact[field]))))
+          if (key) numbers.set(key, [...(numbers.get(key) ?? []), id]);
         const name = plain(personName(contact) || contact.name);
         if (name) names.set(name, [...(names.get(name) ?? []), id]);
       });
       return {
         byEmail: (address) => emails.get(plain(address)),
-        byPhone: (typed) => numbers.get(number(typed)),
+        byPhone: (typed, firstName = '') =>
+          numbers
+            .get(number(typed))
+            ?.find((id) => mayBeSameFirstName(firstName, firstText(app.store.get('contact', id) ?? {}, 'firstName', 'name'))),
         byName: (name) => names.get(plain(name)) ?? [],
         has: (id) => ids.has(id),
       };

@@ -13,25 +13,30 @@ export interface Placed {
   county?: unknown;
 }
 
-/** The area that a home lies in: one it is linked to, else the one that names its zip, town or county most closely. */
-export function _areaPick(
-  home: Placed | null | undefined,
-  areas: readonly Area[],
-  linked: ReadonlySet<string> = new Set(),
-): Area | undefined {
-  if (!home) return undefined;
+/** How closely an area names a home's zip, town or county; 0 when the home lies elsewhere. */
+export function areaCloseness(home: Placed): (area: Area) => number {
   const zip = text(home.zip).slice(0, 5);
   const [city, state, county] = [home.city, home.state, home.county].map(_areaNorm) as [string, string, string];
-  const score = (area: Area): number => {
+  return (area) => {
     const kind = _areaNorm(area.areaKind);
     const ofState = _areaNorm(area.state);
-    if (linked.has(area.id)) return 100;
     if (zip && _areaZips(area).includes(zip)) return kind === 'neighborhood' ? 85 : 80;
     // A neighbourhood is never found by its town alone: that would be any of the town's.
     if (city && _areaNorm(area.city) === city && (!state || !ofState || state === ofState)) return kind === 'neighborhood' ? 0 : 60;
     if (city && kind !== 'county' && _areaNorm(area.name) === city) return 50;
     return county && kind === 'county' && [area.county, area.name].some((name) => _areaNorm(name) === county) ? 30 : 0;
   };
+}
+
+/** The area that a home lies in: one it is linked to, else the one that names where it stands most closely. */
+export function _areaPick(
+  home: Placed | null | undefined,
+  areas: readonly Area[],
+  linked: ReadonlySet<string> = new Set(),
+): Area | undefined {
+  if (!home) return undefined;
+  const closeness = areaCloseness(home);
+  const score = (area: Area): number => (linked.has(area.id) ? 100 : closeness(area));
   let best: { area?: Area; score: number } = { score: 0 };
   for (const area of areas) {
     const own = score(area);

@@ -94,19 +94,6 @@ export function _ifSpec(kind: unknown): IntakeSpec {
   return spec;
 }
 
-/** A money answer in dollars. A home's price is often written short: `550` or `1.2`; with `price` false it is dues, as written. */
-export function _ifMoney(value: unknown, price: boolean = true): number {
-  const words = String(value ?? '')
-    .toLowerCase()
-    .replaceAll(',', '');
-  const [, figure, unit = ''] = /(\d+(?:\.\d+)?)\s*(k\b|mm?\b|thousand|mil)?/.exec(words) ?? [];
-  if (!figure) return 0;
-  const amount = Number(figure);
-  if (unit) return Math.round(amount * (unit === 'k' || unit === 'thousand' ? 1e3 : 1e6));
-  if (!price || amount >= 10_000) return Math.round(amount);
-  return Math.round(amount * (amount < 20 ? 1e6 : 1e3));
-}
-
 export interface AddPerson {
   kind: IntakeKind;
   /** Somebody on file; else `person` is new. */

@@ -104,12 +104,17 @@ const families: readonly (readonly string[])[] = [
   ['land', 'lot', 'acreage', 'vacant'],
   ['commercial', 'retail', 'office', 'industrial', 'mixed use'],
 ];
-const plainType = (type: string): string =>
-  type
+function plainType(type: string): string {
+  const rest = type
     .toLowerCase()
-    .replaceAll(/\b(?:residence|homes?|houses?|property)\b/g, ' ')
+    .replaceAll(/\b(?:residence|residential|homes?|houses?|property)\b/g, ' ')
     .replaceAll(/[^a-z\d]+/g, ' ')
     .trim();
+  // A house and nothing more is what one family lives in.
+  return rest || (/\bhouses?\b/i.test(type) ? 'single family' : '');
+}
+/** Whether it tells one kind of home from another, which "Home" and "Residential" do not. */
+export const saysType = (type: string): boolean => plainType(type) !== '';
 
 /** Whether a home of type `have` is what somebody means who wants a `want`. */
 export function _bnTypeHit(want: string, have: string): boolean {

@@ -1,8 +1,9 @@
 import { counted } from '#core/shared/counted.ts';
 import { firstText, text, type Fields } from '#book/records/shared/first-text.ts';
+import { townKey } from './address-key.ts';
 import { BN_NUM, type Criteria } from './criteria.ts';
 import type { Fit } from './home-records.ts';
-import { _bnPhraseHit, _bnTypeHit, _bnWordIn } from './phrases.ts';
+import { _bnPhraseHit, _bnTypeHit, _bnWordIn, saysType } from './phrases.ts';
 
 /** How well a home fits a search: the one judgement, whichever side it is looked at from. */
 export interface Score {
@@ -40,7 +41,9 @@ export interface HomeText {
 }
 
 const factFields = ['propertyType', 'garage', 'lotSize', 'subdivision', 'schoolDistrict', 'features'] as const;
-const placeFields = ['address', 'city', 'subdivision', 'county', 'zip', 'schoolDistrict', 'neighborhood'] as const;
+const placeFields = ['address', 'city', 'subdivision', 'county', 'zip', 'schoolDistrict', 'neighborhood', 'areas'] as const;
+/** Between two of them, so that no name is found across both. */
+const apart = ' zz ';
 const texts = new WeakMap<object, { property: object | null; text: HomeText }>();
 const isNone = (value: string): boolean => /^(?:n\/?a|none|no|0|-)$/i.test(value);
 
@@ -57,11 +60,14 @@ export function homeText(listing: object, property: object | null): HomeText {
   const fee = text(hoaFee);
   const hoa = fee && (BN_NUM(fee) > 0 ? 'hoa dues' : 'no hoa');
   const hay = [firstText(listing, 'description'), firstText(property ?? {}, 'description'), ...facts, hoa].join(' . ').toLowerCase();
-  const place = placeFields.map((field) => firstText(property ?? {}, field) || firstText(listing, field));
+  const place = placeFields.map((field) => {
+    const name = firstText(property ?? {}, field) || firstText(listing, field);
+    return name && field === 'county' ? `${name} county` : name;
+  });
   const made = {
     hay,
     has: hay.replaceAll(/\b(?:no|without|never|zero|free of)\s+(?:an?\s+|any\s+)?[\p{L}\d-]+/gu, ' '),
-    place: [...place, property ? '' : firstText(listing, 'property', 'name')].join(' , ').toLowerCase(),
+    place: townKey([...place, property ? '' : firstText(listing, 'property', 'name')].join(apart)),
   };
   texts.set(listing, { property, text: made });
   return made;
@@ -110,14 +116,15 @@ function sizeFound(wanted: number, has: number): Found | undefined {
 
 function areaFound(areas: readonly string[], place: string): Found | undefined {
   if (!areas.length) return undefined;
-  const found = areas.find((area) => _bnWordIn(area.toLowerCase().replace(/,.*$/, '').trim(), place));
+  const found = areas.find((area) => _bnWordIn(townKey(area.replace(/,.*$/, '')), place));
   if (found) return { weight: 20, met: 1, reason: `in ${found}` };
   return { weight: 20, met: 0, reason: `not in ${areas.slice(0, 2).join(' or ')}`, cap: belowMid };
 }
 
-function typeFound(types: readonly string[], has: string): Found | undefined {
+function typeFound(wanted: readonly string[], has: string): Found | undefined {
+  const types = wanted.filter(saysType);
   if (!types.length) return undefined;
-  if (!has) return { weight: 10, met: 0.4, reason: 'not seen: its type' };
+  if (!saysType(has)) return { weight: 10, met: 0.4, reason: 'not seen: its type' };
   if (types.some((type) => _bnTypeHit(type, has))) return { weight: 10, met: 1, reason: has };
   return { weight: 10, met: 0, reason: `not a ${types.slice(0, 2).join(' or ')}`, cap: belowMid };
 }

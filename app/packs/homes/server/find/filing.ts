@@ -45,7 +45,7 @@ async function upsertContact(app: App, given: FindContact): Promise<Found> {
   const index = await app.use(contactIndex)();
   const email = given.email.trim().toLowerCase();
   const byEmail = email ? index.byEmail(email) : undefined;
-  const byPhone = _digits(given.phone).length >= 7 ? index.byPhone(given.phone) : undefined;
+  const byPhone = _digits(given.phone).length >= 7 ? index.byPhone(given.phone, given.first) : undefined;
   const id = byEmail ?? byPhone;
   const known = id ? store.get('contact', id) : null;
   if (known) {

@@ -16,13 +16,13 @@ import { addPerson, intakeEmail, intakeSent, type AddPerson } from '../../shared
 import { contactIndex } from '../contact-index.ts';
 import { listings } from '../door.ts';
 import { searches } from '../matching/searches.ts';
-import { makeIntake } from './forms.ts';
+import { makeIntake, valueOf } from './forms.ts';
 
 /** Somebody with this address or number is on file already more often than not. */
 async function personOf(app: App, { contactId, person = {} }: AddPerson): Promise<Contact | undefined> {
   const { firstName, lastName, email, phone } = person;
   const index = await app.use(contactIndex)();
-  const known = contactId || (email && index.byEmail(email)) || (!email && phone && index.byPhone(phone));
+  const known = contactId || (email && index.byEmail(email)) || (!email && phone && index.byPhone(phone, firstName));
   if (known) return app.store.get('contact', known) ?? undefined;
   const given = Object.entries({ firstName, lastName, email, phone }).flatMap(([field, value]) =>
     text(value) ? [[field, text(value)]] : [],
@@ -85,9 +85,10 @@ export const answerIntake: Answered[] = [
       if (!contact) return refuse(400, 'Say who it is: a name, an email address or a phone number.');
       const { _bnNeedsForContact, _bnCreateFor } = app.use(searches);
       if (sent.kind === 'buyer') {
+        const wishes = Object.fromEntries(Object.entries(sent.profile ?? {}).map(([field, said]) => [field, valueOf(field, text(said))]));
         const [need] = await _bnNeedsForContact(contact.id);
-        if (need) await app.store.patch('buyer_need', need.id, { searchStatus: 'Active', closedAt: '', ...plain(sent.profile ?? {}) });
-        else await _bnCreateFor(contact, sent.profile);
+        if (need) await app.store.patch('buyer_need', need.id, { searchStatus: 'Active', closedAt: '', ...plain(wishes) });
+        else await _bnCreateFor(contact, wishes);
       } else if (sent.home === 'known') await addHome(app, contact, sent);
       const added = { ok: true as const, contactId: contact.id, contactName: displayName('contact', contact), email: text(contact.email) };
       if (!sent.form) return added;

@@ -14,7 +14,9 @@ import type { Act } from '#zones/hub/shared/acts.ts';
 import { _roomUrl } from '#zones/hub/shared/addresses.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import type { BuyerNeed, Property } from '../../shared/home-records.ts';
-import { _ifMoney, _ifSpec, type IntakeForm, type IntakeKind } from '../../shared/intake.ts';
+import { normalize } from '../../shared/find/buyer-text.ts';
+import { _ifMoney, homePrice } from '../../shared/home-price.ts';
+import { _ifSpec, type IntakeForm, type IntakeKind } from '../../shared/intake.ts';
 import { searches } from '../matching/searches.ts';
 
 const openForMs = 60 * 86_400_000;
@@ -49,18 +51,14 @@ export async function makeIntake(app: App, contact: Contact, kind: IntakeKind): 
   });
 }
 
-const amounts: { readonly [field: string]: boolean } = {
-  priceMax: true,
-  priceMin: true,
-  preApprovalAmount: true,
-  hopedPrice: true,
-  hoaFee: false,
-};
+const prices = new Set(['priceMax', 'priceMin', 'preApprovalAmount', 'hopedPrice']);
 const counts = /^(?:beds|baths|sqft)(?:Min)?$/;
 
-function valueOf(field: string, answer: string): string | number {
-  if (Object.hasOwn(amounts, field)) return _ifMoney(answer, amounts[field]) || '';
-  if (counts.test(field)) return Number(/\d+(?:\.\d+)?/.exec(answer.replaceAll(',', ''))?.[0] ?? '') || '';
+/** An answer in somebody's own words as its field keeps it; empty for none. */
+export function valueOf(field: string, answer: string): string | number {
+  if (prices.has(field)) return homePrice(answer, field === 'priceMin' ? 'least' : 'most') || '';
+  if (field === 'hoaFee') return _ifMoney(answer, false) || '';
+  if (counts.test(field)) return Number(/\d+(?:\.\d+)?/.exec(normalize(answer))?.[0] ?? '') || '';
   if (field === 'preApproved')
     return /^\s*(?:y|yes|already|i am|we are)/i.test(answer) ? 'Yes' : /^\s*n/i.test(answer) ? 'No' : answer.trim();
   return answer.trim();

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { features } from '#features.server.ts';
 import { startWorld } from '../../../../../services/cloud/testing.ts';
-import { _ifMoney, _ifSpec, addPerson, intakeEmail } from '../../shared/intake.ts';
+import { _ifMoney } from '../../shared/home-price.ts';
+import { _ifSpec, addPerson, intakeEmail } from '../../shared/intake.ts';
 import { _ifPull, _ifSweep } from './forms.ts';
 
 test('money is read as people write it', () => {
@@ -21,12 +22,16 @@ test('answers reach the search once, and one that can’t be filed yet is asked 
   expect(added).toMatchObject({ ok: true, contactName: 'Ana', form: { url: expect.stringContaining('/r/') } });
   if (!added.ok || !added.form) return;
   expect(await ida.api(intakeEmail, { id: added.form.id })).toMatchObject({ to: 'ana@lee.example', html: expect.stringContaining('/r/') });
-  // Somebody who is on file already is not added again.
+  // Somebody who is on file already is not added again; the one they share a number with is another person.
   expect(await ida.api(addPerson, { kind: 'buyer', person })).toMatchObject({ contactId: added.contactId });
+  await ida.store.patch('contact', added.contactId, { phone: '(503) 555-0141' });
+  const [same, other] = [{ firstName: 'A.' }, { firstName: 'Marcus' }].map((one) => ({ ...one, phone: '503 555 0141' }));
+  expect(await ida.api(addPerson, { kind: 'seller', person: same! })).toMatchObject({ contactId: added.contactId });
+  expect(await ida.api(addPerson, { kind: 'seller', person: other! })).toMatchObject({ contactName: 'Marcus' });
 
   const form = ida.store.get('intake_form', added.form.id)!;
   const fields = {
-    'What is the most you want to spend?': '450k',
+    'What is the most you want to spend?': '400-450k',
     'Which towns or neighborhoods?': 'Mill Lake',
     'How many bedrooms, at least?': 'three or 4',
   };
@@ -37,6 +42,6 @@ test('answers reach the search once, and one that can’t be filed yet is asked 
   await ida.store.put('contact', contact);
   await _ifSweep(ida);
   expect(await _ifPull(ida, ida.loadConfig(), form)).toEqual({ ok: true, applied: 0 });
-  expect(ida.store.getAll('buyer_need')).toMatchObject([{ areas: 'Cedar Bend', priceMax: 450_000, bedsMin: 4 }]);
+  expect(ida.store.getAll('buyer_need')).toMatchObject([{ areas: 'Cedar Bend', priceMax: 450_000, bedsMin: 3 }]);
   expect(await ida.store.find('note', { kind: 'intake_form' })).toMatchObject([{ text: expect.stringContaining('Mill Lake') }]);
 });

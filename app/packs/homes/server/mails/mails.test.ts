@@ -3,6 +3,8 @@ import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { renderPreview } from '#mail/templates/shared/template.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
+import { queueMatches } from '../../shared/matches-routes.ts';
+import { buyerPages } from '../door.ts';
 import { _mqBlock, _mqBody, _mqCompose, _mqEnsureTemplate } from './matches-mail.ts';
 import { sentHomes } from './sent-homes.ts';
 
@@ -67,5 +69,44 @@ test('any template tells a buyer of the homes that fit their search, and of new 
   expect(Number(await preview('{{count}}'))).toBe(count - 1);
   expect(await preview('{{homes}}')).not.toContain('18 Juniper Lane');
   expect(await preview('{{all_fits}}')).toContain('18 Juniper Lane');
+  await app.close();
+});
+
+test('a mail that waits loses the home that was sold, and tells the new price of another', async () => {
+  const app = await startTestApp(features);
+  await app.api(installPack, { id: 'real_estate', sample: true });
+  const home = async (property: string) => (await app.store.find('on_market', { property }))[0]!;
+  const [juniper, alder] = [await home('18 Juniper Lane'), await home('1260 Alder Street')];
+  const people = await app.store.find('contact');
+  const idOf = (name: string): string => people.find(({ firstName }) => firstName === name)!.id;
+  const queue = (listingIds: string[], ...names: string[]) =>
+    app.api(queueMatches, { listingIds, contactIds: names.map(idOf), anyFit: true });
+  await queue([juniper.id, alder.id], 'Ana', 'Marcus');
+  await queue([juniper.id], 'Priya');
+  const mailTo = async (name: string) => (await app.store.find('scheduled_email', { contactId: idOf(name) }))[0]!;
+  const edited = await mailTo('Marcus');
+  await app.store.patch('scheduled_email', edited.id, { inlineBody: `${edited.inlineBody}<p>See you on Sunday</p>` });
+
+  await app.store.patch('on_market', juniper.id, { listingStatus: 'Sold' });
+  await app.store.patch('on_market', alder.id, { listPrice: 399_000 });
+  await app.use(buyerPages).settle();
+  const anas = await mailTo('Ana');
+  expect(anas).toMatchObject({ status: 'paused', matchListingIds: [alder.id], inlineSubject: '1 home picked for you' });
+  expect(anas.inlineBody).toMatch(/^(?![^]*Juniper)[^]*\$399,000/);
+  // Nobody's own words are written over.
+  const pauseReason = 'No longer for sale: 18 Juniper Lane';
+  expect(await mailTo('Marcus')).toMatchObject({ status: 'paused', pauseReason, inlineBody: expect.stringContaining('Sunday') });
+  expect(await mailTo('Priya')).toMatchObject({ status: 'cancelled', cancelReason: pauseReason });
+  expect(await queue([juniper.id], 'Ana')).toMatchObject({ queued: [], skipped: [{ name: '18 Juniper Lane' }] });
+
+  // Nor does a search that rests bring anybody a mail.
+  const [need] = await app.store.find('buyer_need', { name: 'Ana Whitfield — search' });
+  expect(need?.matches?.rows.map(({ address }) => address)).not.toContain('18 Juniper Lane');
+  await app.store.patch('buyer_need', need!.id, { searchStatus: 'Paused' });
+  const other = await home('88 Orchard Way');
+  expect(await app.api(queueMatches, { listingIds: [other.id], minFit: 'low' })).toMatchObject({
+    queued: [],
+    skipped: [{ name: 'Ana Whitfield', why: 'Their search is set to “Paused”.' }],
+  });
   await app.close();
 });

@@ -3,8 +3,8 @@ import type { App } from '#core/server/app.ts';
 import type { PersonTokens } from '#mail/templates/server/door.ts';
 import type { Fit } from '../../shared/home-records.ts';
 import { market } from '../door.ts';
-import { homeBlock, zoneOf } from '../matching/board.ts';
 import { _bpGood, isSearching, searches } from '../matching/searches.ts';
+import { homeBlock, zoneOf } from './homes-mail.ts';
 import { _mqLead, zoneLine } from './matches-mail.ts';
 import { sentHomes } from './sent-homes.ts';
 

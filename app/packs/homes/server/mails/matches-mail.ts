@@ -39,7 +39,7 @@ export interface ComposedMail {
 
 export const _MQ_TPL_ID = 'tpl-new-matches';
 const _MQ_TPL_DEFAULT = {
-  subject: '{{count}} {{homeword}} that fit what you are looking for',
+  subject: '{{count}} {{homeword}} picked for you',
   body: 'Hi {{FirstName}},\n\n{{intro}}\n\n{{homes}}\n\n{{zone}}\n\n{{signature}}',
 };
 const marksHomes = /\{\{\s*homes\s*\}\}/i;

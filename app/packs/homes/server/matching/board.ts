@@ -4,6 +4,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName, personName } from '#book/records/shared/record-name.ts';
 import { sendQueue } from '#outreach/sequences/server/door.ts';
@@ -26,10 +27,10 @@ import {
 } from '../../shared/matches-routes.ts';
 import { _bnScore } from '../../shared/score.ts';
 import { _sdMoney } from '../../shared/zone-content.ts';
-import { buyerPages, personKeys, market, type Home } from '../door.ts';
-import { _mqBlock, _mqBody, _mqCompose, _mqEnsureTemplate, _mqSubject } from '../mails/matches-mail.ts';
+import { personKeys, market, type Home } from '../door.ts';
+import { labelOf, writeHomesMail } from '../mails/homes-mail.ts';
 import { sentHomes } from '../mails/sent-homes.ts';
-import { searches, type Searcher } from './searches.ts';
+import { isResting, searches, type Searcher } from './searches.ts';
 
 const bands: readonly Fit[] = ['out', 'low', 'mid', 'high'];
 const isAtLeast = (fit: Fit, least: Fit): boolean => fit !== 'out' && bands.indexOf(fit) >= bands.indexOf(least);
@@ -156,8 +157,8 @@ function interestIn(app: App, listingId: string): { starred: ReadonlySet<string>
 const idOf = (home: string | { id?: string }): string => (typeof home === 'string' ? home : text(home?.id));
 
 interface Wanted {
-  searcher: Searcher;
-  homes: { home: Home; why: string[] }[];
+  contact: Contact;
+  homes: readonly Home[];
 }
 
 /** Writes one held mail for each buyer. */
@@ -171,6 +172,8 @@ async function queue(
   const named = new Set(contactIds);
   const wanted = new Map<string, Wanted>();
   const answer: QueuedMatches = { queued: [], already: [], skipped: [] };
+  for (const id of new Set(listingIds))
+    if (!byId.has(id)) answer.skipped.push({ name: labelOf(app, id), why: 'This home is no longer for sale.' });
 
   // Whom the agent picked gets the homes also without a saved search.
   const picked: Searcher[] = anyFit
@@ -180,44 +183,28 @@ async function queue(
         return known ?? (contact ? { need: { id: '' }, contact } : []);
       })
     : searchers.filter(({ contact }) => !named.size || named.has(contact?.id ?? ''));
-  for (const searcher of picked) {
-    const { need, contact } = searcher;
+  for (const { need, contact } of picked) {
     const criteria = _bnCriteria(need);
-    const fitting = homes.flatMap((home) => {
-      const { fit, why } = _bnScore(criteria, home.listing, home.property);
-      return anyFit || isAtLeast(fit, minFit) ? { home, why: need.id ? why : [] } : [];
-    });
+    const fitting = homes.filter((home) => anyFit || isAtLeast(_bnScore(criteria, home.listing, home.property).fit, minFit));
     if (!fitting.length) continue;
     const name = (contact && displayName('contact', contact)) || text(need.name) || 'A buyer';
     if (!contact) answer.skipped.push({ name, why: 'This search belongs to no contact.' });
     else if (!text(contact.email)) answer.skipped.push({ name, why: 'There is no email address on file.' });
-    else {
-      const known = wanted.get(contact.id);
-      const more = fitting.filter(({ home }) => !known?.homes.some((one) => one.home.id === home.id));
-      wanted.set(contact.id, { searcher, homes: [...(known?.homes ?? []), ...more] });
-    }
+    else if (!anyFit && isResting(need)) answer.skipped.push({ name, why: `Their search is set to “${need.searchStatus}”.` });
+    else wanted.set(contact.id, { contact, homes: [...new Set([...(wanted.get(contact.id)?.homes ?? []), ...fitting])] });
   }
 
-  const template = wanted.size ? await _mqEnsureTemplate(app) : undefined;
   const sent = resend ? undefined : app.use(sentHomes)._mqSentMap();
-  for (const [contactId, { searcher, homes: all }] of wanted) {
-    const contact = searcher.contact!;
-    const name = displayName('contact', contact);
+  for (const [contactId, { contact, homes: all }] of wanted) {
     const had = sent?.get(contactId);
-    const fresh = all.filter(({ home }) => !had?.has(home.id));
+    const fresh = all.filter(({ id }) => !had?.has(id));
+    const [name, email] = [displayName('contact', contact), text(contact.email)];
     if (!fresh.length) {
-      answer.already.push({ name, email: text(contact.email) });
+      answer.already.push({ name, email });
       continue;
     }
-    const zoneUrl = zoneOf(app, contactId);
-    const blocks = fresh.map(({ home, why }) => homeBlock(home, why, zoneUrl));
-    const context = { first: text(contact.firstName), count: fresh.length, blocks, zoneUrl, firstAddress: fresh[0]!.home.address };
-    const composed = _mqCompose(template, context);
-    if (!composed && template) answer.note = 'The New matches template has no {{homes}} in it, so the usual text was written.';
-    const mail = composed ?? {
-      subject: _mqSubject(fresh.length, context.firstAddress),
-      body: `${_mqBody(context.first, blocks, '', zoneUrl)}{{signature}}`,
-    };
+    const { note, zone, ...mail } = await writeHomesMail(app, contact, fresh);
+    if (note) answer.note = note;
     await app.use(sendQueue).add({
       contactId,
       dueAt: new Date(app.now()).toISOString(),
@@ -225,40 +212,12 @@ async function queue(
       pauseReason: 'Held for your review',
       kind: 'matches',
       followupId: '',
-      inlineSubject: mail.subject,
-      inlineBody: mail.body,
-      matchListingIds: fresh.map(({ home }) => home.id),
+      ...mail,
+      matchListingIds: fresh.map(({ id }) => id),
     });
-    answer.queued.push({ name: personName(contact) || name, email: text(contact.email), listings: fresh.length, zone: zoneUrl !== '' });
+    answer.queued.push({ name: personName(contact) || name, email, listings: fresh.length, zone });
   }
   return answer;
-}
-
-/** The buyer's own link to their live page; empty without one. */
-export function zoneOf(app: App, contactId: string): string {
-  const live = app
-    .use(buyerPages)
-    ._mqRooms()
-    .find(({ linked }) => linked.includes(contactId));
-  const zone = live && app.store.get('buyer_zone', live.zoneId);
-  return text(zone?.zoneLinks?.[contactId]) || text(zone?.zoneUrl);
-}
-
-/** A home as mails to buyers show it. */
-export function homeBlock({ id, address, town, price, property }: Home, why: string[], zoneUrl: string): string {
-  const fact = (field: string): string => firstText(property ?? {}, field);
-  const url = zoneUrl && `${zoneUrl}#home=${encodeURIComponent(id)}`;
-  return _mqBlock({
-    address,
-    town,
-    price: _sdMoney(price),
-    beds: fact('beds'),
-    baths: fact('baths'),
-    sqft: fact('sqft'),
-    propertyType: fact('propertyType'),
-    why,
-    url,
-  });
 }
 
 const force = z.string().optional();

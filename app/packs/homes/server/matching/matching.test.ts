@@ -18,6 +18,8 @@ test('wishes are found in a home’s text by their words, whole, in one or many,
     ['Townhome', 'Row House', true],
     ['', 'Condo', false],
     ['Lot', 'Vacant land', true],
+    ['House', 'Single Family Residence', true],
+    ['House', 'Condo', false],
   ];
   for (const [want, have, hit] of types) expect([want, have, _bnTypeHit(want, have)]).toEqual([want, have, hit]);
 });
@@ -36,6 +38,24 @@ test('a home is judged by what was asked for, and says why', () => {
   expect(judge({ listPrice: 480_000 }, { ...home, hoaFee: 200 })).toMatchObject(['low', 49, 'not without HOA']);
   expect(judge({ listPrice: 480_000 }, { ...home, city: 'Mill Lake' })).toMatchObject(['low', 49, 'not in Cedar Bend']);
   expect(judge({ listPrice: 480_000 }, { ...home, beds: 1 })).toEqual(['out', 0, '2 beds short']);
+});
+
+test('wishes are read as people write them', () => {
+  const home = { city: 'St. Helens', state: 'OR', zip: '97051', county: 'Columbia', beds: 3, propertyType: 'Single Family' };
+  const fits = (wishes: object): string => _bnScore(_bnCriteria({ priceMax: '450k', ...wishes }), { listPrice: 438_000 }, home).fit;
+  const towns = [
+    'Saint Helens or Scappoose',
+    'near St Helens, OR',
+    'Scappoose / St. Helens',
+    'the St. Helens area',
+    'Columbia County',
+    'anywhere',
+  ];
+  for (const areas of towns) expect([areas, fits({ areas })]).toEqual([areas, 'high']);
+  for (const areas of ['Scappoose', 'Helens Bay']) expect([areas, fits({ areas })]).toEqual([areas, 'low']);
+  for (const priceMax of ['400-450k', 'up to $450,000', '450', 450_000]) expect([priceMax, fits({ priceMax })]).toEqual([priceMax, 'high']);
+  for (const propertyTypes of ['house', 'condo or house', 'Home', 'not sure']) expect(fits({ propertyTypes, bedsMin: '3+' })).toBe('high');
+  expect(fits({ propertyTypes: 'Condo' })).toBe('low');
 });
 
 async function start(): Promise<TestApp> {
@@ -61,6 +81,11 @@ test('a search keeps what fits it, and an edit made meanwhile stands', async () 
   // The sold one is neither scored nor counted.
   expect([considered, counts.high + counts.mid + counts.low]).toEqual([7, rows.length]);
   expect(await only(app, need.name ?? '')).toMatchObject({ notes: 'Called today', matches: { considered: 7 } });
+
+  // A home lies in each of the agent's areas that names its zip, whatever the town is called.
+  await app.store.put('area', { id: 'harbor', name: 'Harbor District', areaKind: 'Neighborhood', zips: '97103' });
+  const inArea = await app.use(searches)._bnMatches({ ...need, areas: 'Harbor District' });
+  expect(inArea.rows[0]).toMatchObject({ address: '18 Juniper Lane', fit: 'high', why: expect.arrayContaining(['in Harbor District']) });
 
   const { _bpMarkSeen, _bnNeedsForContact, _bnCreateFor } = app.use(searches);
   await _bpMarkSeen(need, { rows });

@@ -60,6 +60,8 @@ export const _bpGood = (rows: readonly MatchRow[]): MatchRow[] => rows.filter(({
 const closed = /closed|bought|archiv|inactive|\bwon\b|\blost\b|done/i;
 export const isSearching = (need: object): boolean =>
   !closed.test(firstText(need, 'searchStatus')) && !closed.test(firstText(need, 'status'));
+/** Nobody wants to hear of new homes while their search rests, or while they buy one. */
+export const isResting = (need: object): boolean => /paused|on hold|under contract/i.test(firstText(need, 'searchStatus'));
 
 /** The searches of buyers, and how the homes on the market fit them. */
 export interface Searches {

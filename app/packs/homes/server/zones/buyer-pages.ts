@@ -15,7 +15,8 @@ import { isOnMarket } from '../../shared/listing.ts';
 import { isPhoto } from '../../shared/photos.ts';
 import { _bzBuyers } from '../buyers.ts';
 import { listings, type BriefRow, type BuyerPages, type FreshMatches, type LiveZone } from '../door.ts';
-import { _bpGood, isSearching, searches } from '../matching/searches.ts';
+import { followMarket } from '../mails/homes-mail.ts';
+import { _bpGood, isResting, isSearching, searches } from '../matching/searches.ts';
 import { homesContent, homesSignature, readOwnHomes, type OwnHomes } from './page-content.ts';
 import { followAnswers } from './questions.ts';
 import { _bzRoomDown, noteRoomUp } from './zone-records.ts';
@@ -81,6 +82,8 @@ export function makeBuyerPages(app: App): BuyerPages {
           ._bnFitBake()
           .catch((error: unknown) => app.log(`[matches] fits not counted after ${bake}: ${reasonOf(error)}`));
       if (refresh) await _bzRefresh(refresh).catch((error: unknown) => app.log(`[buyer-profile] pages not refreshed: ${reasonOf(error)}`));
+      if (sweep || refresh)
+        await followMarket(app).catch((error: unknown) => app.log(`[matches] waiting mails not brought up to date: ${reasonOf(error)}`));
     }));
   }
   const wake =
@@ -127,11 +130,16 @@ export function makeBuyerPages(app: App): BuyerPages {
       return before && changed(...homeFacts) ? _bzSoon(`property ${firstText(record, 'address', 'id')}`) : undefined;
     // A home that was deleted must not stay on anybody's page.
     if (!isOffered(table)) return undefined;
-    if (action === 'delete') return _bzSoon(`listing removed ${name}`);
+    if (action === 'delete') {
+      _bpSoon(`listing removed ${name}`);
+      return _bzSoon(`listing removed ${name}`);
+    }
     if (!before) return isOnMarket(record) ? _bpSoon(`new listing ${name}`) : undefined;
     const price = priceOf(record);
     const isOtherPrice = price !== 0 && price !== priceOf(before);
-    if (isOnMarket(record) && (isOtherPrice || !isOnMarket(before))) _bpSoon(`listing changed ${name}`);
+    // What a search found names each home's price and status, and no home that is gone.
+    const wasOffered = isOnMarket(record) || isOnMarket(before);
+    if (wasOffered && (isOtherPrice || changed('listingStatus', 'status'))) _bpSoon(`listing changed ${name}`);
     if (isOtherPrice || changed('listingStatus', 'status', 'faq', 'photoOrder', 'description', 'sdFeedback'))
       _bzSoon(`listing changed ${name}`);
   }
@@ -223,6 +231,8 @@ export function makeBuyerPages(app: App): BuyerPages {
     const found: { need: BuyerNeed; entry: FreshMatches }[] = [];
     for (const { need, contact } of await _bnSearchers()) {
       const result = await _bnMatches(need, { bake: true });
+      // What came up meanwhile is news once it goes on.
+      if (isResting(need)) continue;
       const stored = store.get('buyer_need', need.id);
       const fresh = stored ? freshOf(stored, result.rows) : [];
       if (fresh.length && stored) {

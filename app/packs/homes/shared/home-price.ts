@@ -1,0 +1,28 @@
+// The prices of homes, as people say them.
+
+/** A money answer in dollars. A home's price is often written short: `550` or `1.2`; with `price` false it is dues, as written. */
+export function _ifMoney(value: unknown, price: boolean = true): number {
+  const words = String(value ?? '')
+    .toLowerCase()
+    .replaceAll(',', '');
+  const [, figure, unit = ''] = /(\d+(?:\.\d+)?)\s*(k\b|mm?\b|thousand|mil)?/.exec(words) ?? [];
+  if (!figure) return 0;
+  const amount = Number(figure);
+  if (unit) return Math.round(amount * (unit === 'k' || unit === 'thousand' ? 1e3 : 1e6));
+  if (!price || amount >= 10_000) return Math.round(amount);
+  return Math.round(amount * (amount < 20 ? 1e6 : 1e3));
+}
+
+const figure = String.raw`(\d+(?:\.\d+)?)\s*(k\b|mm?\b|thousand|mil\w*)?`;
+const range = new RegExp(String.raw`${figure}\s*(?:-|–|to|and|or)\s*\$?\s*${figure}`);
+
+/** The price that somebody wants to pay at least or at most, also where they name a range: `400-450k`. */
+export function homePrice(value: unknown, end: 'least' | 'most'): number {
+  const words = String(value ?? '')
+    .toLowerCase()
+    .replaceAll(',', '');
+  const [, low = '', lowUnit, high = '', highUnit = ''] = range.exec(words) ?? [];
+  const [from, to] = [_ifMoney(low + (lowUnit ?? highUnit)), _ifMoney(high + highUnit)];
+  // What follows a price may count something else, such as the down payment.
+  return from && to > from && to <= 3 * from ? (end === 'least' ? from : to) : _ifMoney(words);
+}
