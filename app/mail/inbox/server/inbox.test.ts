@@ -14,7 +14,7 @@ let app: TestApp;
 let written: string[];
 beforeEach(async () => {
   written = [];
-  const mailboxes = provide(writeBack, () => ({ queue: ({ id }, action) => void written.push(`${action} ${id}`) }));
+  const mailboxes = provide(writeBack, () => ({ queue: ({ id }, action) => void written.push(`${action} ${id}`), retry() {} }));
   app = await startTestApp([...features, { services: [mailboxes] }]);
   await app.saveConfig({ gmailEmail: 'me@quill.example' });
   await app.store.put('company', { id: 'marsvik', companyName: 'Marsvik Seafood', companyUrl: 'marsvik.example' });

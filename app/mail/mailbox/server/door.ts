@@ -114,6 +114,8 @@ export type MailAction = 'read' | 'unread' | 'flag' | 'unflag' | 'archive' | 'un
 export interface WriteBack {
   /** Does in the message's own mailbox what the user did to it here, a moment later and in one go with what else comes. */
   queue(message: Email | EmailSend, action: MailAction): void;
+  /** A mailbox that could not be reached may answer again. */
+  retry(): void;
 }
 export const writeBack: Service<WriteBack> = service('mailbox write-back');
 

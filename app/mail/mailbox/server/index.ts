@@ -60,7 +60,7 @@ async function leavePerson({ store }: App, contactId: string): Promise<void> {
 const marks = ['companyId', 'contactId', 'contactEmail', 'addr', 'email', 'messageId'];
 
 /** What is kept of mails beside their records. */
-const besideMail = ['_mail_places', '_mail_pending', '_mail_files', '_mx_mail', '_mx_addr', '_mx_to'];
+const besideMail = ['_mail_places', '_mail_pending', '_mail_writes', '_mail_files', '_mx_mail', '_mx_addr', '_mx_to'];
 
 export const mailbox: ServerFeature = {
   services: [
@@ -156,6 +156,7 @@ export const mailbox: ServerFeature = {
   start(app) {
     watchMailboxes(app);
     app.use(indexKeeper).start();
+    app.config.whenOpen(() => app.use(writeBack).retry());
     app.every('the mail poll', pollEveryMs, () => app.use(mailSync)._inboxSyncAll(app.loadConfig()));
   },
 };

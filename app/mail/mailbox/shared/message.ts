@@ -106,6 +106,8 @@ export interface Email extends MailRow {
   /** INBOX when absent. */
   imapMailbox?: string;
   imapValidity?: string;
+  /** The folder in which it lay before it was deleted here, to which it comes back. */
+  imapBefore?: string;
   gmailThreadId?: string;
 
   inboxUnread?: boolean;

@@ -84,7 +84,7 @@ const messagePath = (id: string): string => `/users/me/messages/${encodeURICompo
 
 async function change(app: Ask, token: string, id: string, what: string, body: object = {}): Promise<GmailMessage> {
   const { status, answer } = await _postJson<GmailMessage>(app, 'gmailUrl', `${messagePath(id)}/${what}`, body, token);
-  if (status >= 400) throw new Error(`gmail ${what} ${status}`);
+  if (status >= 400) throw Object.assign(new Error(`gmail ${what} ${status}`), { status });
   return answer;
 }
 

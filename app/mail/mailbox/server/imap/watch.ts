@@ -1,6 +1,6 @@
 import type { ImapFlow } from 'imapflow';
 import type { App } from '#core/server/app.ts';
-import { mailSync } from '../door.ts';
+import { mailSync, writeBack } from '../door.ts';
 import { imapAccounts, type ImapAccount } from './accounts.ts';
 import { connect } from './connection.ts';
 
@@ -45,6 +45,7 @@ export function watchMailboxes(app: App): void {
       await client.mailboxOpen('INBOX', { readOnly: true });
       for (const change of ['exists', 'flags', 'expunge'] as const) client.on(change, () => syncSoon());
       syncSoon();
+      app.use(writeBack).retry();
     } catch (error) {
       watching.client?.close();
       app.log(`[mail] ${email} can't be watched now: ${error instanceof Error ? error.message : error}`);

@@ -1,16 +1,8 @@
 import type { App } from '#core/server/app.ts';
-import type { Email } from '../../shared/message.ts';
-import { recentWrites, tokens, type MailAction } from '../door.ts';
+import { tokens, type MailAction } from '../door.ts';
 import { modifyMessage, trashMessage, untrashMessage } from '../gmail/api.ts';
 import { gmailToken } from '../gmail/sign-in.ts';
-import { makeQueue } from './queue.ts';
-
-interface Entry {
-  id: string;
-  account: string;
-  gmailId: string;
-  action: MailAction;
-}
+import { makeQueue, unlessPassing, type Entry, type WriteWay } from './queue.ts';
 
 const labels: Partial<Record<MailAction, { added?: string[]; removed?: string[] }>> = {
   read: { removed: ['UNREAD'] },
@@ -24,22 +16,25 @@ const labels: Partial<Record<MailAction, { added?: string[]; removed?: string[] 
 };
 
 /** Does in a Gmail mailbox that is connected by a sign-in what the user did here. */
-export function makeGmailWriteBack(app: App): (mail: Email, action: MailAction) => void {
-  const add = makeQueue<Entry>(app, 'the write-back to Gmail', (entries) => _gapiFlushWrites(app, entries));
-  return function _gmailApiQueueWrite({ id, gmailId, accountEmail = '' }, action) {
-    if (!gmailId) return;
-    app.use(recentWrites).queued(id);
-    add({ id, account: accountEmail, gmailId, action });
+export function makeGmailWriteBack(app: App): WriteWay {
+  const queue = makeQueue(app, 'Gmail', (entries, done) => _gapiFlushWrites(app, entries, done));
+  return {
+    retry: queue.retry,
+    write: function _gmailApiQueueWrite({ id, gmailId }, action) {
+      if (gmailId) queue.add({ id, action });
+    },
   };
 }
 
-async function _gapiFlushWrites(app: App, entries: Entry[]): Promise<void> {
+async function _gapiFlushWrites(app: App, entries: Entry[], done: (written: Entry[]) => void): Promise<void> {
+  if (app.config.isLocked()) return;
   const keys = new Map<string, string>();
-  for (const { id, account, gmailId, action } of entries) {
-    if (!keys.has(account)) keys.set(account, await tokenOf(app, account).catch(() => ''));
-    const token = keys.get(account);
-    if (token) await write(app, token, gmailId, action).catch(() => {});
-    app.use(recentWrites).done(id);
+  for (const entry of entries) {
+    const { gmailId, accountEmail = '' } = app.store.get('email', entry.id) ?? {};
+    if (!keys.has(accountEmail)) keys.set(accountEmail, await tokenOf(app, accountEmail));
+    const token = keys.get(accountEmail);
+    if (token && gmailId) await write(app, token, gmailId, entry.action).catch(unlessPassing);
+    done([entry]);
   }
 }
 

@@ -1,15 +1,7 @@
 import type { App } from '#core/server/app.ts';
-import type { Email, EmailSend } from '../../shared/message.ts';
-import { recentWrites, type MailAction } from '../door.ts';
+import type { MailAction } from '../door.ts';
 import { askGraph, type GraphAnswer } from '../graph/api.ts';
-import { makeQueue } from './queue.ts';
-
-interface Entry {
-  id: string;
-  table: 'email' | 'email_send';
-  graphId: string;
-  action: MailAction;
-}
+import { makeQueue, unlessPassing, type Entry, type WriteWay } from './queue.ts';
 
 const changes: Partial<Record<MailAction, object>> = {
   read: { isRead: true },
@@ -26,27 +18,28 @@ const moves: Partial<Record<MailAction, string>> = {
   unspam: 'inbox',
 };
 
+const tableOf = (id: string): 'email' | 'email_send' => (id.startsWith('snd_') ? 'email_send' : 'email');
+
 /** Does in a connected Outlook what the user did here. */
-export function makeGraphWriteBack(app: App): (mail: Email | EmailSend, action: MailAction) => void {
-  const add = makeQueue<Entry>(app, 'the write-back to Outlook', (entries) => _graphFlushWrites(app, entries));
-  return function _graphQueueWrite({ id, graphId }, action) {
-    if (!graphId) return;
-    app.use(recentWrites).queued(id);
-    add({ id, table: id.startsWith('snd_') ? 'email_send' : 'email', graphId, action });
+export function makeGraphWriteBack(app: App): WriteWay {
+  const queue = makeQueue(app, 'Outlook', (entries, done) => _graphFlushWrites(app, entries, done));
+  return {
+    retry: queue.retry,
+    write: function _graphQueueWrite({ id, graphId }, action) {
+      if (graphId) queue.add({ id, action });
+    },
   };
 }
 
-async function _graphFlushWrites(app: App, entries: Entry[]): Promise<void> {
-  /** A move gives a message a new id, also for what the same batch does to it next. */
-  const moved = new Map<string, string>();
+async function _graphFlushWrites(app: App, entries: Entry[], done: (written: Entry[]) => void): Promise<void> {
+  if (app.config.isLocked()) return;
+  const isConnected = Boolean(app.loadConfig().outlookOAuth?.refreshToken);
   for (const entry of entries) {
-    const graphId = moved.get(entry.graphId) ?? entry.graphId;
-    const newId = await write(app, graphId, entry.action).catch(() => undefined);
-    if (newId && newId !== graphId) {
-      moved.set(entry.graphId, newId);
-      await app.store.patch(entry.table, entry.id, { graphId: newId }, { actor: 'sync' });
-    }
-    app.use(recentWrites).done(entry.id);
+    // Read anew each time: a move gives a message a new id, by which what was done next finds it.
+    const graphId = isConnected && app.store.get(tableOf(entry.id), entry.id)?.graphId;
+    const newId = graphId && (await write(app, graphId, entry.action).catch(unlessPassing));
+    if (newId && newId !== graphId) await app.store.patch(tableOf(entry.id), entry.id, { graphId: newId }, { actor: 'sync' });
+    done([entry]);
   }
 }
 

@@ -1,3 +1,6 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import type { ImapFlow } from 'imapflow';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
@@ -10,10 +13,12 @@ import { startMailbox, type TestMailbox } from '../testing/mailbox.ts';
 
 let app: TestApp;
 let mailbox: TestMailbox;
+let dataDir: string;
 /** The user's other mail program. */
 let phone: ImapFlow;
 beforeEach(async () => {
-  [app, mailbox] = await Promise.all([startTestApp([mail]), startMailbox()]);
+  dataDir = mkdtempSync(join(tmpdir(), 'zovira-'));
+  [app, mailbox] = await Promise.all([startTestApp([mail], { dataDir }), startMailbox()]);
   await app.saveConfig(mailbox.settings);
   phone = await connect(_imapOptsFromCfg(app.loadConfig())!);
 });
@@ -21,6 +26,7 @@ afterEach(async () => {
   phone.close();
   mailbox.close();
   await app.close();
+  rmSync(dataDir, { recursive: true, force: true });
 });
 
 const within = { timeout: 10_000, interval: 50 };
@@ -64,15 +70,35 @@ test('the mailbox and the app follow each other within seconds', async () => {
 });
 
 test('a deleted mail lies in the trash, from where it comes back to its place', async () => {
+  const subjects = ['filed', 'one', 'sent'];
+  await app.saveConfig({ inboxSyncFolders: true });
+  deliver('filed', 'Clients');
   deliver('sent', 'Sent');
   deliver('one');
-  await expect.poll(() => mails().length, within).toBe(2);
-  for (const subject of ['one', 'sent']) act(subject, 'delete');
-  await expect.poll(() => onServer('Trash'), within).toEqual(['one', 'sent']);
-  await expect.poll(() => mails().map(({ imapMailbox }) => imapMailbox), within).toEqual(['Trash', 'Trash']);
-  for (const subject of ['one', 'sent']) act(subject, 'undelete');
+  await expect.poll(() => mails().length, within).toBe(3);
+  for (const subject of subjects) act(subject, 'delete');
+  await expect.poll(() => onServer('Trash'), within).toEqual(subjects);
+  await expect.poll(() => mails().map(({ imapMailbox }) => imapMailbox), within).toEqual(['Trash', 'Trash', 'Trash']);
+  for (const subject of subjects) act(subject, 'undelete');
   await expect.poll(() => onServer('Sent'), within).toEqual(['sent']);
+  await expect.poll(() => onServer('Clients'), within).toEqual(['filed']);
   await expect.poll(() => onServer(), within).toEqual(['one']);
+});
+
+test('what the mailbox did not hear of before the app was closed is done later, also to a mail that was moved meanwhile', async () => {
+  for (const subject of ['one', 'two']) deliver(subject);
+  await expect.poll(() => mails().length, within).toBe(2);
+  await app.saveConfig({ gmailAppPassword: 'wrong' });
+  act('one', 'delete');
+  act('two', 'read');
+  await app.close();
+  await phone.mailboxCreate('Clients');
+  await phone.mailboxOpen('INBOX');
+  await phone.messageMove('1:2', 'Clients');
+  app = await startTestApp([mail], { dataDir });
+  await app.saveConfig({ gmailAppPassword: 'right' });
+  await expect.poll(() => onServer('Clients'), within).toEqual(['two \\Seen']);
+  expect(await onServer('Trash')).toEqual(['one']);
 });
 
 test('where a mailbox has numbered its messages anew, no other message is hit', async () => {
@@ -83,5 +109,6 @@ test('where a mailbox has numbered its messages anew, no other message is hit', 
   await app.store.put('email', { ...one, imapUid: two.imapUid!, imapValidity: 'another numbering' });
   act('one', 'delete');
   act('two', 'read');
-  await expect.poll(() => onServer(), within).toEqual(['one', 'two \\Seen']);
+  await expect.poll(() => onServer(), within).toEqual(['two \\Seen']);
+  expect(await onServer('Trash')).toEqual(['one']);
 });

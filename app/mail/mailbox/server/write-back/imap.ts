@@ -1,16 +1,11 @@
 import type { ImapFlow, MailboxObject } from 'imapflow';
 import type { App } from '#core/server/app.ts';
-import type { Email } from '../../shared/message.ts';
-import { recentWrites, type MailAction } from '../door.ts';
+import type { MailAction } from '../door.ts';
 import { imapAccounts } from '../imap/accounts.ts';
 import { withConnection } from '../imap/connection.ts';
 import { _imapListFolders, folderFor } from '../imap/folders.ts';
-import { makeQueue } from './queue.ts';
-
-interface Entry {
-  id: string;
-  action: MailAction;
-}
+import { findAgain } from './find-again.ts';
+import { makeQueue, type Entry, type WriteWay } from './queue.ts';
 
 type Marks = Partial<Record<MailAction, [change: 'add' | 'remove', flag: string]>>;
 const flags: Marks = {
@@ -21,20 +16,21 @@ const flags: Marks = {
 };
 const labels: Marks = { archive: ['remove', '\\Inbox'], unarchive: ['add', '\\Inbox'] };
 
-const handleFields = ['accountEmail', 'imapUid', 'imapMailbox', 'imapValidity', 'dir'] as const;
+const handleFields = ['accountEmail', 'imapUid', 'imapMailbox', 'imapValidity', 'imapBefore', 'dir'] as const;
 
 /** Does in an IMAP mailbox what the user did here. */
-export function makeImapWriteBack(app: App): (mail: Email, action: MailAction) => void {
-  const add = makeQueue<Entry>(app, 'the write-back to IMAP mailboxes', (entries) => _gmailFlushWrites(app, entries));
-  return function _gmailQueueWrite({ id, imapUid }, action) {
-    if (!imapUid) return;
-    app.use(recentWrites).queued(id);
-    add({ id, action });
+export function makeImapWriteBack(app: App): WriteWay {
+  const queue = makeQueue(app, 'IMAP mailboxes', (entries, done) => _gmailFlushWrites(app, entries, done));
+  return {
+    retry: queue.retry,
+    write: function _gmailQueueWrite(mail, action) {
+      if ('imapUid' in mail) queue.add({ id: mail.id, action });
+    },
   };
 }
 
-async function _gmailFlushWrites(app: App, entries: Entry[]): Promise<void> {
-  const done = (written: Entry[]): void => written.forEach(({ id }) => app.use(recentWrites).done(id));
+async function _gmailFlushWrites(app: App, entries: Entry[], done: (written: Entry[]) => void): Promise<void> {
+  if (app.config.isLocked()) return;
   const accounts = imapAccounts(app.loadConfig());
   const primary = accounts.find(({ isPrimary }) => isPrimary)?.email;
   const rows = app.store.findLiteIds(
@@ -43,64 +39,69 @@ async function _gmailFlushWrites(app: App, entries: Entry[]): Promise<void> {
     entries.map(({ id }) => id),
   );
   const accountOf = new Map(rows.map(({ id, accountEmail }) => [id, accountEmail || primary]));
-  for (const account of accounts) {
-    // What no connected mailbox owns is never written with another's password: its number means something else there.
-    const own = entries.filter(({ id }) => accountOf.get(id) === account.email);
-    const write = async (client: ImapFlow): Promise<void> => {
-      await _imapWriteBatch(app, client, own);
-      // Signing out takes its time, and what another program changes meanwhile is newer.
-      done(own);
-    };
-    if (own.length) await withConnection(account.options, write).catch(() => {});
+  // What no connected mailbox owns is never written with another's password: its number means something else there.
+  done(entries.filter(({ id }) => !accounts.some(({ email }) => email === accountOf.get(id))));
+  for (const { email, options } of accounts) {
+    const own = entries.filter(({ id }) => accountOf.get(id) === email);
+    if (own.length) await withConnection(options, (client) => _imapWriteBatch(app, client, own, done)).catch(() => {});
   }
-  done(entries);
 }
 
-/** In the order of the clicks; what is done alike to neighbours is one command. */
-async function _imapWriteBatch(app: App, client: ImapFlow, entries: Entry[]): Promise<void> {
-  for (let rest = entries; rest.length && client.usable;) {
+/** In the order of the clicks; what is done alike to neighbours is one command. What a broken line leaves is not done. */
+async function _imapWriteBatch(app: App, client: ImapFlow, entries: Entry[], done: (written: Entry[]) => void): Promise<void> {
+  for (let rest = entries; rest.length;) {
     const { action } = rest[0]!;
     const end = rest.findIndex((entry) => entry.action !== action);
     const alike = end < 0 ? rest : rest.slice(0, end);
-    await writeAlike(
-      app,
-      client,
-      action,
-      alike.map(({ id }) => id),
-    ).catch(() => {});
+    const ids = alike.map(({ id }) => id);
+    try {
+      const lost = await writeAlike(app, client, action, ids);
+      if (lost.length) await writeAlike(app, client, action, await findAgain(app, client, lost));
+    } catch (error) {
+      if (!client.usable) throw error;
+    }
+    done(alike);
     rest = rest.slice(alike.length);
   }
 }
 
-async function writeAlike(app: App, client: ImapFlow, action: MailAction, ids: string[]): Promise<void> {
+/** Gives the messages that are not where they were. */
+async function writeAlike(app: App, client: ImapFlow, action: MailAction, ids: string[]): Promise<string[]> {
   // Read anew each time: an earlier action of the batch may have moved a message.
   const rows = app.store.findLiteIds('email', handleFields, ids);
+  const there = new Set<string>();
   for (const [folder, messages] of Map.groupBy(rows, ({ imapMailbox }) => String(imapMailbox || 'INBOX'))) {
-    const lock = await client.getMailboxLock(folder);
+    const lock = await client.getMailboxLock(folder).catch((error: { mailboxMissing?: boolean }) => {
+      if (!error.mailboxMissing) throw error;
+    });
+    if (!lock) continue;
     try {
       const validity = String((client.mailbox as MailboxObject).uidValidity);
       // A folder that was numbered anew would lose another message.
-      const same = messages.filter(({ imapValidity }) => !imapValidity || imapValidity === validity);
-      for (const [home, own] of Map.groupBy(same, ({ dir }): Home => (dir === 'out' ? '\\Sent' : 'INBOX'))) {
-        const uids = new Map(own.map(({ id, imapUid }) => [Number(imapUid), id]));
+      const same = messages.filter(({ imapUid, imapValidity }) => Number(imapUid) && (!imapValidity || imapValidity === validity));
+      const range = same.map(({ imapUid }) => imapUid).join();
+      const found = (range && (await client.search({ uid: range }, { uid: true }))) || [];
+      const own = same.filter(({ imapUid }) => found.includes(Number(imapUid)));
+      for (const { id } of own) there.add(id);
+      for (const [home, alike] of Map.groupBy(own, ({ imapBefore, dir }) => String(imapBefore || (dir === 'out' ? '\\Sent' : 'INBOX')))) {
+        const uids = new Map(alike.map(({ id, imapUid }) => [Number(imapUid), id]));
         await writeTo(app, client, folder, action, uids, home);
       }
     } finally {
       lock.release();
     }
   }
+  return rows.flatMap(({ id }) => (there.has(id) ? [] : id));
 }
 
-/** Where a mail belongs that comes back from the trash. */
-type Home = 'INBOX' | '\\Sent';
-
+/** `home` is where the mails belong when they come back from the trash: a folder, or `\Sent` for the one with that use. */
 async function writeTo(
   app: App,
   client: ImapFlow,
   folder: string,
   action: MailAction,
   uids: Map<number, string>,
-  home: Home,
+  home: string,
 ): Promise<void> {
   const range = [...uids.keys()].join();
   // On Gmail a message in a folder of the user's own may be in the inbox too.
@@ -108,13 +109,20 @@ async function writeTo(
   const [change, flag] = (useLabels ? labels[action] : flags[action]) ?? [];
   if (change === 'add') await client.messageFlagsAdd(range, [flag!], { uid: true, useLabels });
   else if (change === 'remove') await client.messageFlagsRemove(range, [flag!], { uid: true, useLabels });
-  else await moveTo(app, client, await destinationOf(client, folder, action, home), range, uids);
+  else
+    await moveTo(
+      app,
+      client,
+      await destinationOf(client, folder, action, home),
+      uids,
+      action === 'delete' || action === 'spam' ? { imapBefore: folder } : {},
+    );
 }
 
 /** Nothing where the message stays: one that lies in a folder of the user's own is out of the inbox already. */
-async function destinationOf(client: ImapFlow, folder: string, action: MailAction, home: Home): Promise<string | undefined> {
+async function destinationOf(client: ImapFlow, folder: string, action: MailAction, home: string): Promise<string | undefined> {
   const folders = await _imapListFolders(client);
-  const back = (home === '\\Sent' && folderFor(folders, home)) || 'INBOX';
+  const back = folders.find(({ path, specialUse }) => path === home || specialUse === home)?.path ?? 'INBOX';
   const archive = folderFor(folders, '\\Archive') ?? folderFor(folders, '\\All');
   const to: Partial<Record<MailAction, string | undefined>> = {
     archive: folder === 'INBOX' ? archive : undefined,
@@ -127,12 +135,19 @@ async function destinationOf(client: ImapFlow, folder: string, action: MailActio
   return to[action] === folder ? undefined : to[action];
 }
 
-/** A moved message has a new number, by which the next action finds it. */
-async function moveTo({ store }: App, client: ImapFlow, to: string | undefined, range: string, uids: Map<number, string>): Promise<void> {
-  const moved = to && (await client.messageMove(range, to, { uid: true }));
+/** A moved message has a new number, by which the next action finds it; without one, as some servers tell none, it is looked for. */
+async function moveTo(
+  { store }: App,
+  client: ImapFlow,
+  to: string | undefined,
+  uids: Map<number, string>,
+  more: { imapBefore?: string },
+): Promise<void> {
+  const moved = to && (await client.messageMove([...uids.keys()].join(), to, { uid: true }));
   if (!moved) return;
   const validity = moved.uidValidity ? { imapValidity: String(moved.uidValidity) } : {};
   for (const [before, id] of uids) {
-    await store.patch('email', id, { imapUid: moved.uidMap?.get(before) ?? '', imapMailbox: to, ...validity }, { actor: 'sync' });
+    const handle = { imapUid: moved.uidMap?.get(before) ?? '', imapMailbox: to, ...validity, ...more };
+    await store.patch('email', id, handle, { actor: 'sync' });
   }
 }

@@ -5,14 +5,15 @@ const keptMs = 30_000;
 const pruneAbove = 500;
 
 export function makeRecentWrites({ now }: Pick<App, 'now'>): RecentWrites {
-  const _gmailRecentWrite = new Map<string, { at: number; doneAt?: number }>();
+  const _gmailRecentWrite = new Map<string, { doneAt?: number }>();
+  /** What its mailbox has not heard of yet stays, however long the line is gone. */
   function prune(): void {
     if (_gmailRecentWrite.size <= pruneAbove) return;
-    for (const [id, { at }] of _gmailRecentWrite) if (now() - at > keptMs) _gmailRecentWrite.delete(id);
+    for (const [id, { doneAt = Infinity }] of _gmailRecentWrite) if (now() - doneAt > keptMs) _gmailRecentWrite.delete(id);
   }
   return {
     queued(id) {
-      _gmailRecentWrite.set(id, { at: now() });
+      _gmailRecentWrite.set(id, {});
       prune();
     },
     done(id) {

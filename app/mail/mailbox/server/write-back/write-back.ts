@@ -9,7 +9,10 @@ export function makeWriteBack(app: App): WriteBack {
   const ways = [makeImapWriteBack(app), makeGraphWriteBack(app), makeGmailWriteBack(app)];
   return {
     queue(message, action) {
-      for (const write of ways) write(message, action);
+      for (const way of ways) way.write(message, action);
+    },
+    retry() {
+      for (const way of ways) way.retry();
     },
   };
 }
