@@ -7,6 +7,7 @@ import { refuse, Reply } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
 import { accountWith } from '#book/companies/server/door.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
+import type { InboxFolder } from '#mail/mailbox/shared/config.ts';
 import { assignGroup, changeFolders, changeGroups, type ListChange } from '../shared/routes.ts';
 import { changeMail, noAccount } from './mail.ts';
 
@@ -19,20 +20,22 @@ function changeShape(longest: number): z.ZodType<ListChange> {
   ]);
 }
 
+/** A folder that mirrors one of the mailbox goes on to do so under any name. */
+function withName<Item extends Named>(item: Item, name: string): Item {
+  return { ...item, name, ...(item.synced && { mirrors: item.mirrors ?? item.name }) };
+}
+
+type Named = Pick<InboxFolder, 'id' | 'name' | 'synced' | 'mirrors'>;
+
 /** A list after a change, or why it can't be made. */
-function changed<Item extends { id: string; name: string }>(
-  list: Item[],
-  change: ListChange,
-  noun: string,
-  make: (name: string) => Item,
-): Item[] | Reply {
+function changed<Item extends Named>(list: Item[], change: ListChange, noun: string, make: (name: string) => Item): Item[] | Reply {
   const id = change.action === 'create' ? undefined : change.id;
   if (id !== undefined && !list.some((item) => item.id === id)) return refuse(404, `That ${noun} is not there any more.`);
   if (change.action === 'delete') return list.filter((item) => item.id !== id);
   const { name } = change;
   const twin = list.find((item) => item.id !== id && item.name.toLowerCase() === name.toLowerCase());
   if (twin) return refuse(409, `There is a ${noun} “${twin.name}” already.`);
-  return id === undefined ? [...list, make(name)] : list.map((item) => (item.id === id ? { ...item, name } : item));
+  return id === undefined ? [...list, make(name)] : list.map((item) => (item.id === id ? withName(item, name) : item));
 }
 
 async function dropRules({ store }: App, field: 'folderId' | 'groupId', id: string): Promise<void> {

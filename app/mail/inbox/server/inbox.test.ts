@@ -246,6 +246,12 @@ describe('filing', () => {
     expect(app.store.get('company', 'marsvik')?.companyName).toBe('Marsvik AS');
   });
 
+  test('a folder of the mailbox goes on to be mirrored under another name', async () => {
+    await app.saveConfig({ inboxFolders: [{ id: 'fld', name: 'Clients', synced: true }] });
+    for (const name of ['Buyers', 'Kunden']) await app.api(routes.changeFolders, { action: 'rename', id: 'fld', name });
+    expect(app.loadConfig().inboxFolders).toEqual([{ id: 'fld', name: 'Kunden', synced: true, mirrors: 'Clients' }]);
+  });
+
   test('a deleted folder lets its mail and its rules go, a deleted group its companies', async () => {
     const { id } = granted(await app.api(routes.changeFolders, { action: 'create', name: 'Later' })).folder!;
     expect(await app.api(routes.changeFolders, { action: 'create', name: 'later' })).toMatchObject({ ok: false });

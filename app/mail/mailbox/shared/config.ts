@@ -43,6 +43,8 @@ export interface InboxFolder {
   name: string;
   /** It mirrors a folder of the mailbox. */
   synced?: boolean;
+  /** The name of that folder, where the user calls it otherwise here. */
+  mirrors?: string;
 }
 
 /** Companies whose mail shows in a view of its own. */

@@ -32,7 +32,8 @@ export function syncAccount(
     await sync('INBOX', { direction: 'in' });
     const isChosen = account.isPrimary && Boolean(config.imapSentFolder?.trim());
     const unread = await syncSent(client, await sentFolders(client, account, config), isChosen, sync);
-    if (config.inboxSyncFolders && account.isPrimary) await _inboxSyncFolders(app, client, sync);
+    if (config.inboxSyncFolders && account.isPrimary)
+      await _inboxSyncFolders(app, await inboxFoldersFor(app, client, places, account.email), client, sync);
     if (unread) throw unread;
   });
 }
@@ -52,8 +53,13 @@ async function syncSent(client: ImapFlow, folder: string, isChosen: boolean, syn
   return undefined;
 }
 
-async function _inboxSyncFolders(app: App, client: ImapFlow, sync: SyncOne): Promise<void> {
-  for (const { folder, inboxFolder } of await inboxFoldersFor(app, client)) {
+async function _inboxSyncFolders(
+  app: App,
+  folders: Awaited<ReturnType<typeof inboxFoldersFor>>,
+  client: ImapFlow,
+  sync: SyncOne,
+): Promise<void> {
+  for (const { folder, inboxFolder } of folders) {
     try {
       await sync(folder, { direction: 'in', inboxFolder });
     } catch (error) {

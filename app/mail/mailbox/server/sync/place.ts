@@ -14,6 +14,10 @@ export interface Place {
 
 export interface Places {
   read(account: string, folder: string): Place | undefined;
+  /** The folders that were read. */
+  folders(account: string): (Pick<Place, 'validity' | 'next'> & { folder: string })[];
+  /** A folder that is gone. */
+  forget(account: string, folder: string): void;
   write(account: string, folder: string, place: Place): void;
   /** Takes messages that are stored now out of what is pending. */
   done(account: string, folder: string, ids: string[]): void;
@@ -36,6 +40,10 @@ export function openPlaces(store: Store): Places {
       const due = [account, folder, Date.now()];
       const pending = store.rawAll<{ id: string }>(`SELECT id FROM _mail_pending WHERE ${ofFolder} AND due <= ? ORDER BY tries, turn`, due);
       return place && { ...place, pending: pending.map(({ id }) => id) };
+    },
+    folders: (account) => store.rawAll('SELECT folder, validity, next FROM _mail_places WHERE account = ?', [account]),
+    forget(account, folder) {
+      for (const table of ['_mail_places', '_mail_pending']) store.rawRun(`DELETE FROM ${table} WHERE ${ofFolder}`, [account, folder]);
     },
     write(account, folder, { validity, next, mark, pending }) {
       const [before] = store.rawAll<Place>(`SELECT validity FROM _mail_places WHERE ${ofFolder}`, [account, folder]);

@@ -159,6 +159,26 @@ test('mail goes where the rules and the mailbox’s own folders say, and strange
   expect(await sync()).toMatchObject({ added: 0, skipped: 1 });
 });
 
+test('a folder that is renamed in the mailbox stays one folder, under the name that it has here', async () => {
+  await app.saveConfig({ inboxSyncFolders: true });
+  const options = _imapOptsFromCfg(app.loadConfig())!;
+  mailbox.deliver(letter('zero'));
+  mailbox.deliver(letter('one'), 'Clients');
+  await sync();
+  const [folder] = app.loadConfig().inboxFolders!;
+  await withConnection(options, (client) => client.mailboxRename('Clients', 'Customers'));
+  mailbox.deliver(letter('two'), 'Customers');
+  await sync();
+  expect(app.loadConfig().inboxFolders).toEqual([{ ...folder, name: 'Customers' }]);
+
+  await app.saveConfig({ inboxFolders: [{ ...folder!, name: 'Kunden', mirrors: 'Customers' }] });
+  await withConnection(options, (client) => client.mailboxRename('Customers', 'Buyers'));
+  mailbox.deliver(letter('three'), 'Buyers');
+  await sync();
+  expect(app.loadConfig().inboxFolders).toEqual([{ ...folder, name: 'Kunden', mirrors: 'Buyers' }]);
+  expect(await app.store.find('email', { inboxFolder: folder!.id })).toHaveLength(3);
+});
+
 test('a mailbox whose sent mail can’t be read gives what came in', async () => {
   await app.saveConfig({ imapSentFolder: 'Nowhere', inboxSyncFolders: true });
   mailbox.deliver(letter('one'));
