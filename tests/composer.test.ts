@@ -199,7 +199,7 @@ test('a blind copy who opted out raises the question; a refused send keeps every
   expect(html).toMatch(/Pasted.*Elin of Quill/s);
 });
 
-test('a template built from blocks, loaded for one contact, arrives with her name in it', async () => {
+test('a template built from blocks arrives with her name in it, and its follow-ups outlast a closed draft and its window', async () => {
   await page.evaluate(`goPanel('followup-library')`);
   await button(page, 'New template').click();
   await page.getByLabel('Name', { exact: true }).fill('Invitation');
@@ -213,9 +213,18 @@ test('a template built from blocks, loaded for one contact, arrives with her nam
   await page.evaluate(`_openEntityPage('company', 'c1').then(() => _openEntityEngageModal('email', ['dana@marsvik.example']))`);
   await page.locator('#engTemplate').selectOption({ label: 'Invitation' });
   await page.locator('#engOneoffPreview').getByText('Hello Dana,').waitFor();
+  await page.locator('#engAddFuBtn').click();
+  await page.locator('.eng-fu-subject').fill('Did it fit?');
+  await page.locator('.eng-fu-body').fill('Write if it did not.');
   await page.locator('#engSendBtn').click();
   await page.locator('#inbCmpBody2').getByText('Hello Dana,').waitFor();
+  await page.evaluate('_inboxComposeClose()');
+  await page.reload();
+  await button(page, /Find anything/).waitFor();
+  await page.evaluate(`_inboxOpenDraft('${(await drafts())[0]?.id}')`);
   const mail = await send();
   expect(mail.source).toContain('Subject: For you, Dana');
   expect(mail.html).toMatch(/You’re invited.*Hello Dana,.*Elin of Quill/s);
+  const scheduled = async (): Promise<unknown> => (await (await app.request('/api/entity/scheduled_email')).json()).records;
+  await expect.poll(scheduled).toMatchObject([{ inlineSubject: 'Did it fit?' }]);
 });

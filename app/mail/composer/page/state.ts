@@ -7,7 +7,7 @@ import { recipientLine } from '../shared/text.ts';
 export type ThreadContext = Handlers['_inboxThreadData'][string];
 
 /** What the open composer was opened for. */
-export interface MailContext extends Pick<ComposeOptions, 'onSent' | 'onClose'> {
+export interface MailContext extends Pick<ComposeOptions, 'followUps' | 'onSent' | 'onClose'> {
   hash: string;
   companyId: string;
   kind: string;

@@ -78,11 +78,36 @@ async function filesOf({ use }: App, row: EmailSend): Promise<MailAttachment[]> 
 const recipientsOf = ({ to, contactEmail }: EmailSend): string => [to ?? contactEmail ?? ''].flat().join(', ');
 
 async function whole(app: App, row: EmailSend): Promise<WholeDraft> {
-  const { id, kind = '', cc, bcc, subject, body, companyId, fromAccount, replyStyle, inReplyTo, references, inReplyToEmailId = '' } = row;
+  const {
+    id,
+    kind = '',
+    cc,
+    bcc,
+    subject,
+    body,
+    companyId,
+    fromAccount,
+    replyStyle,
+    followUps,
+    inReplyTo,
+    references,
+    inReplyToEmailId = '',
+  } = row;
   // A reply that the app prepared names what it answers in the fields of a sent mail.
   const prepared =
     inReplyTo || inReplyToEmailId ? ({ id: inReplyToEmailId, mode: 'reply', messageId: inReplyTo, references } as const) : undefined;
-  const written = { to: recipientsOf(row), cc, bcc, subject, body, bodyHtml: row.bodyHtml || row.html, companyId, fromAccount, replyStyle };
+  const written = {
+    to: recipientsOf(row),
+    cc,
+    bcc,
+    subject,
+    body,
+    bodyHtml: row.bodyHtml || row.html,
+    companyId,
+    fromAccount,
+    replyStyle,
+    followUps,
+  };
   return { id, kind, ...written, answers: row.answers ?? prepared, attachments: await filesOf(app, row) };
 }
 
@@ -107,6 +132,12 @@ const written = {
     .object({ id: z.string(), mode: z.enum(['new', 'reply', 'replyall', 'forward']), messageId: text, references: text })
     .optional(),
   replyStyle: z.enum(replyStyles).optional(),
+  followUps: z
+    .object({
+      planned: z.array(z.object({ days: z.number(), followupId: text, inlineSubject: text, inlineBody: text, followupName: text })),
+      contacts: z.record(z.string(), z.string()),
+    })
+    .optional(),
   attachments: z.array(z.object({ name: z.string(), mime: z.string(), size: z.number(), data: z.string() })).optional(),
 };
 

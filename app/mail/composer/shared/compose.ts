@@ -1,9 +1,21 @@
 import { isAccountKey } from '#mail/inbox/shared/bucket.ts';
 import type { InboxMessage } from '#mail/inbox/shared/message.ts';
+import type { FollowUp } from '#outreach/sequences/shared/enrolment.ts';
 
 export type ComposeMode = 'new' | 'reply' | 'replyall' | 'forward';
 export const replyStyles = ['threaded', 'messages', 'raw'] as const;
 export type ReplyStyle = (typeof replyStyles)[number];
+
+export interface PlannedMail extends FollowUp {
+  days: number;
+}
+
+/** Mails to schedule once this one has gone, for those of its recipients who are contacts. */
+export interface FollowingMails {
+  planned: PlannedMail[];
+  /** The contacts' ids by their address, in lower case. */
+  contacts: Record<string, string>;
+}
 
 /** What `_mailCompose` opens the composer with. */
 export interface ComposeOptions {
@@ -29,6 +41,7 @@ export interface ComposeOptions {
   /** The AI writes a first draft. */
   ai?: boolean | undefined;
   attachDocIds?: readonly string[] | undefined;
+  followUps?: FollowingMails | undefined;
   /** Is told whom the mail went to in the end. */
   onSent?: ((sent: { to: string; cc: string; subject: string }) => unknown) | undefined;
   /** Takes the composer's host down, in place of the composer itself. */

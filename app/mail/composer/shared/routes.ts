@@ -1,5 +1,5 @@
 import { route, type Route } from '#core/shared/route.ts';
-import type { AnsweredMail, MailAttachment, ReplyStyle } from './compose.ts';
+import type { AnsweredMail, FollowingMails, MailAttachment, ReplyStyle } from './compose.ts';
 
 /** A mail as it stands in the composer. */
 export interface WrittenDraft {
@@ -15,11 +15,12 @@ export interface WrittenDraft {
   fromAccount?: string | undefined;
   answers?: AnsweredMail | undefined;
   replyStyle?: ReplyStyle | undefined;
+  followUps?: FollowingMails | undefined;
   /** Left out of a save while they are the same as at the last. */
   attachments?: MailAttachment[] | undefined;
 }
 declare module '#mail/mailbox/shared/message.ts' {
-  interface EmailSend extends Pick<WrittenDraft, 'bodyHtml' | 'fromAccount' | 'answers' | 'replyStyle'> {
+  interface EmailSend extends Pick<WrittenDraft, 'bodyHtml' | 'fromAccount' | 'answers' | 'replyStyle' | 'followUps'> {
     /** The message file that it was written to, within the data folder. */
     emlPath?: string;
   }

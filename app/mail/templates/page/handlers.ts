@@ -23,6 +23,7 @@ export {
   _engFuLoadTpl,
   _engRemoveFollowupRow,
   _engRenumberFollowups,
+  _engFollowUp,
   _engScheduleFollowups,
 } from './engage/follow-ups.ts';
 export {

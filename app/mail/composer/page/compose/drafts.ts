@@ -35,6 +35,7 @@ function draftOf(writing: Writing): WrittenDraft {
     companyId: context.companyId,
     answers,
     replyStyle: style,
+    followUps: context.followUps,
   };
 }
 

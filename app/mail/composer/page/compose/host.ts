@@ -1,7 +1,6 @@
 /** Where the composer is drawn: in the element that its caller names, in the inbox's compose column, or in a drawer. */
 import { on } from '#core/page/handlers.ts';
 import { byId } from '../editor/dom.ts';
-import type { ComposeOptions } from '../../shared/compose.ts';
 import { composer, drawerId, type Writing } from '../state.ts';
 
 const column = 'inbComposeCol';
@@ -37,14 +36,10 @@ export function tellCaller(callback: () => unknown): void {
   void (async () => callback())().catch((error) => console.error('[composer]', error));
 }
 
-/** Who is to hear of it when a draft that was closed in this window is sent after all. */
-export const waitForDraft: Map<string, NonNullable<ComposeOptions['onSent']>> = new Map();
-
 /** Ends a mail's time in the composer, and gives back the room that it took. */
 export function leaveHost(writing: Writing, { keepHost }: { keepHost?: boolean } = {}): void {
   const { context, host, view } = writing;
   clearTimeout(writing.pause);
-  if (context.onSent && on._mailDraftId && !on._mailJustSent) waitForDraft.set(on._mailDraftId, context.onSent);
   composer.writing = null;
   on._mailCtx = null;
   on._zvDockRemove('compose-live');

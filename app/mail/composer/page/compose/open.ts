@@ -21,7 +21,7 @@ import { draftIntoComposer } from './ai.ts';
 import { _mailArrived, bring } from './arriving.ts';
 import { _mailAttachAll, _mailAttRender, _mailDocPick, attachFilesOf } from './attachments.ts';
 import { dropDraft, holdsWork, saveAfterPause, saveAloud } from './drafts.ts';
-import { _mailEnsureModalHost, bringForward, hostFor, leaveHost, waitForDraft } from './host.ts';
+import { _mailEnsureModalHost, bringForward, hostFor, leaveHost } from './host.ts';
 import { _mailFromPickerHtml, mailboxFor } from './recipients.ts';
 import { _mailAutoSignature } from './signature.ts';
 import { viewHtml } from './view.ts';
@@ -64,6 +64,7 @@ async function open(options: ComposeOptions, draft?: WholeDraft): Promise<void> 
     companyId,
     kind,
     source,
+    followUps: options.followUps,
     onSent: options.onSent,
     onClose: options.onClose,
     toOverride: to,
@@ -244,7 +245,7 @@ export async function _inboxOpenDraft(id: string): Promise<void> {
   const answer = await ask(readDraft, { id });
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Could not open the draft', msg: answer.error });
   const { draft } = answer;
-  const { answers, to = '', cc = '', subject = '', companyId, bodyHtml, body } = draft;
+  const { answers, to = '', cc = '', subject = '', companyId, bodyHtml, body, followUps } = draft;
   const conversation = answers?.id ? await ask(readConversation, { id: answers.id }) : undefined;
   const hash = `draft_${id}`;
   on._inboxThreadData[hash] = {
@@ -254,9 +255,8 @@ export async function _inboxOpenDraft(id: string): Promise<void> {
     replyToId: answers?.id ?? '',
   };
   const kind = isReply(answers?.mode) ? 'reply' : draft.kind === 'followup' ? 'followup' : 'oneoff';
-  const onSent = waitForDraft.get(id);
   await open(
-    { mode: answers?.mode ?? 'new', hash, to, cc, subject, companyId, kind, source: 'drafts', draftId: id, bodyHtml, body, onSent },
+    { mode: answers?.mode ?? 'new', hash, to, cc, subject, companyId, kind, source: 'drafts', draftId: id, bodyHtml, body, followUps },
     draft,
   );
 }

@@ -143,7 +143,9 @@ export async function _mailComposeSend(): Promise<void> {
 
 async function afterSending(writing: Writing, envelope: ReturnType<typeof envelopeOf>, sent: SendResult): Promise<void> {
   on._inboxDraftsN = null;
-  tellCaller(() => writing.context.onSent?.(envelope));
+  const { followUps, onSent } = writing.context;
+  if (followUps) tellCaller(() => on._engFollowUp(envelope.to, followUps));
+  tellCaller(() => onSent?.(envelope));
   const isOpen = composer.writing === writing;
   if (isOpen && on._zvComposeFrame) {
     leaveHost(writing);

@@ -8,7 +8,6 @@ import { closeOrAsk } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import { counted } from '#core/shared/counted.ts';
-import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { draftEmail } from '#mail/composer/shared/routes.ts';
 import { enrollAddress, unenrollContact } from '#outreach/sequences/shared/enrolment.ts';
@@ -16,7 +15,7 @@ import { sequenceList } from '#outreach/sequences/shared/sequence.ts';
 import { _sub } from '../../shared/merge-variables.ts';
 import { _engPlainToHtml, followupTemplates, renderPreview } from '../../shared/template.ts';
 import { byId, closeForm, markTabs, openForm, setChoices, setValue, sheet, showOnSheet, statusLine, tabRow, valueOf } from '../forms.ts';
-import { plannedFollowUps, schedule } from './follow-ups.ts';
+import { plannedFollowUps } from './follow-ups.ts';
 import { _engRecipients, pageInView, setRecipients } from './recipients.ts';
 import { variantsPane } from './variants.ts';
 
@@ -229,17 +228,10 @@ export async function _entityEngageSend(): Promise<void> {
   if (!recipients.length) return say(status, 'Add at least one recipient.', 'soon');
   const { subject, body } = recipients.length === 1 ? await filled() : { subject: valueOf('engSubject'), body: bodyNow() };
   if (!byId<HTMLDialogElement>(dialogId)?.open) return;
-  const ids = new Map(recipients.map((email) => [email.toLowerCase(), on._entityContactObjs[email]?.id ?? '']));
-  const onSent = async ({ to }: { to: string }): Promise<void> => {
-    if (!planned.length) return;
-    const { ok, said } = await schedule(
-      _emailHeaderAddrs(to).map(({ email }) => ids.get(email) ?? ''),
-      planned,
-    );
-    showToast({ kind: ok ? 'success' : 'error', title: said, persistent: !ok });
-  };
+  const contacts = Object.fromEntries(recipients.map((email) => [email.toLowerCase(), on._entityContactObjs[email]?.id ?? '']));
+  const followUps = planned.length ? { planned, contacts } : undefined;
   const companyId = page?.type === 'company' ? page.id : '';
-  const mail = { to: recipients.join(', '), subject, bodyHtml: body, companyId, kind: 'oneoff', source: 'email_oneoff_card', onSent };
+  const mail = { to: recipients.join(', '), subject, bodyHtml: body, companyId, kind: 'oneoff', source: 'email_oneoff_card', followUps };
   // A mail that is being written elsewhere is saved first; while it can't be, this one stays here.
   if (!(await on._inboxComposeClose())) return;
   closeForm(dialogId);

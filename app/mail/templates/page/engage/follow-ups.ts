@@ -4,22 +4,24 @@ import { show } from '#core/page/form-lines.ts';
 import { call, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { field, iconButton, select, textArea } from '#core/page/kit.ts';
+import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
-import { type FollowUp, scheduleEmail } from '#outreach/sequences/shared/enrolment.ts';
+import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
+import type { FollowingMails, PlannedMail } from '#mail/composer/shared/compose.ts';
+import { scheduleEmail } from '#outreach/sequences/shared/enrolment.ts';
 import { _engPlainToHtml } from '../../shared/template.ts';
 import { byId } from '../forms.ts';
 
 export const mostFollowUps = 3;
 const dayMs = 86_400_000;
 
-export type Planned = FollowUp & { days: number };
 export interface Scheduled {
   ok: boolean;
   said: string;
 }
 
 /** Queues each follow-up for each person, one after another; an empty id is somebody who is no contact. */
-export async function schedule(contactIds: readonly string[], planned: readonly Planned[]): Promise<Scheduled> {
+export async function schedule(contactIds: readonly string[], planned: readonly PlannedMail[]): Promise<Scheduled> {
   const failures: string[] = [];
   let scheduled = 0;
   for (const contactId of contactIds.filter(Boolean)) {
@@ -36,6 +38,15 @@ export async function schedule(contactIds: readonly string[], planned: readonly 
     failures.length > 0 && `; ${failures.length} could not be scheduled: ${failures[0]}`,
   ];
   return { ok: !failures.length, said: said.filter(Boolean).join('') };
+}
+
+/** Schedules what was planned with a mail that has gone to these people now. */
+export async function _engFollowUp(to: string, { planned, contacts }: FollowingMails): Promise<void> {
+  const { ok, said } = await schedule(
+    _emailHeaderAddrs(to).map(({ email }) => contacts[email] ?? ''),
+    planned,
+  );
+  showToast({ kind: ok ? 'success' : 'error', title: said, persistent: !ok });
 }
 
 const rows = (): HTMLElement[] => [...document.querySelectorAll<HTMLElement>('#engFollowupRows > *')];
@@ -88,8 +99,8 @@ export function _engFuLoadTpl(rowId: string, templateId: string): void {
 }
 
 /** A row that still reads as its template does goes out as that template, with its design. */
-export function plannedFollowUps(): Planned[] {
-  return rows().flatMap((row, at): Planned[] => {
+export function plannedFollowUps(): PlannedMail[] {
+  return rows().flatMap((row, at): PlannedMail[] => {
     const given = Number.parseInt(control(row, 'days').value, 10);
     const days = given >= 1 ? given : (at + 1) * 3;
     const [subject, body] = [control(row, 'subject').value.trim(), control(row, 'body').value.trim()];

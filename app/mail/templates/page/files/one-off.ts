@@ -10,9 +10,10 @@ import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { companyContacts } from '#book/contacts/shared/people-routes.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import type { PlannedMail } from '#mail/composer/shared/compose.ts';
 import { escapeText } from '#mail/composer/shared/text.ts';
 import { generateOneoff, type Recipient } from '../../shared/message-files.ts';
-import { mostFollowUps, type Planned, schedule } from '../engage/follow-ups.ts';
+import { mostFollowUps, schedule } from '../engage/follow-ups.ts';
 import { byId, inWords, marked, markTabs, openForm, setValue, sheet, showOnSheet, tabRow, valueOf } from '../forms.ts';
 import { sampleValues } from '../library/editor.ts';
 import { libraryTemplate, loadFollowupLibrary } from '../library/library.ts';
@@ -163,7 +164,7 @@ export function _oneoffRemoveFollowup(prefix: string, inside: Element): void {
 }
 
 /** HTML that is written into a row stays HTML. */
-function plannedRows(prefix: string): Planned[] {
+function plannedRows(prefix: string): PlannedMail[] {
   return rowsOf(prefix).flatMap((row) => {
     const read = (name: string): string => row.querySelector<HTMLInputElement>(`.fu-${name}-input`)?.value.trim() ?? '';
     const paragraphs = read('body')
