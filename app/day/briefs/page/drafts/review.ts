@@ -139,6 +139,10 @@ async function send(id: string, press: HTMLButtonElement): Promise<boolean> {
 }
 
 export async function _briefSendDraft(id: string, press: HTMLButtonElement): Promise<void> {
+  if (typed.has(id)) {
+    showToast({ kind: 'info', title: 'Your changes are not saved yet', msg: 'Here they are. “Save & send” sends the draft with them.' });
+    return _briefPreviewDraft(id);
+  }
   if (isSecondPress(press) && (await send(id, press))) await redraw();
 }
 

@@ -57,6 +57,18 @@ test('a follow-up is written once, follows the guidance, and goes out once as it
   expect(await draftIds(app)).toEqual([]);
 });
 
+test('people who share an address get a draft each, and none that answers a settled mail', async () => {
+  const app = await startApp();
+  await scriptAi(app, 'Subject: Hello\n\nHello');
+  await app.store.put('contact', { id: 'ole', firstName: 'Ole', lastName: 'Lee', email: 'ann@harlow.example' });
+  await app.store.put('email', { id: 'asked', from: 'ann@harlow.example', replied: true } as object as { id: string });
+  const answer = { to: 'ann@harlow.example', contactId: 'ann', contactEmail: 'ann@harlow.example', status: 'generated' };
+  await app.store.put('email_send', { id: 'late', ...answer, inReplyToEmailId: 'asked' });
+  const written = await app.api(briefAction, { action: 'draft', items: [...ann, { type: 'contact', id: 'ole' }, ...ann] });
+  const ids = written.ok ? written.drafts?.map(({ id }) => id) : [];
+  expect([new Set(ids).size, ids?.includes('late'), ids?.[0] === ids?.[2]]).toEqual([2, false, true]);
+});
+
 test('a draft to a lead who opted out goes nowhere', async () => {
   const app = await startApp();
   const smtp = await withMailbox(app);
@@ -79,6 +91,13 @@ test('a draft is written anew, and waits for its time', async () => {
 
   const dueAt = new Date(Date.now() + 3_600_000).toISOString();
   expect(await app.api(scheduleDraft, { id, dueAt: '2020-01-01T00:00:00Z', subject: 'One' })).toMatchObject({ ok: false });
+  // It would go to the address on file in place of this one.
+  await app.store.put('email_send', { id: 'home', to: 'ann@home.example', contactId: 'ann', subject: 'Hi', status: 'generated' });
+  expect(await app.api(scheduleDraft, { id: 'home', dueAt, subject: 'Hi' })).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('ann@home.example'),
+  });
+  await app.store.remove('email_send', 'home');
   expect(await app.api(scheduleDraft, { id, dueAt, subject: 'Later', body: 'See\nyou' })).toEqual({ ok: true });
   expect([await draftIds(app), await app.api(sendDraft, { id })]).toMatchObject([[], { ok: false }]);
   const [row] = await app.store.find('scheduled_email', { contactId: 'ann' });

@@ -33,6 +33,11 @@ const edited = (subject: string, body?: string): Partial<EmailSend> => ({
   ...(body !== undefined && ({ body, bodyText: body, html: undefined, bodyHtml: undefined } as Partial<EmailSend>)),
 });
 
+const recipientsOf = ({ to, contactEmail, cc, bcc }: EmailSend): string[] =>
+  [to || contactEmail, cc, bcc]
+    .flatMap((field) => _emailHeaderAddrs([field ?? ''].flat().join(', ')))
+    .map(({ email }) => email.toLowerCase());
+
 /** The person a draft goes to: the one it names, else whoever has its address. */
 async function recipientOf(app: App, draft: EmailSend): Promise<Person | null> {
   const { contactId = '', entityType = '', entityId = '' } = draft as EmailSend & { entityType?: string; entityId?: string };
@@ -53,6 +58,13 @@ async function schedule(
   const person = await recipientOf(app, found);
   if (person?.type !== 'contact') return refuse(409, 'Only mail to a contact can wait for its time. Add the recipient as a contact first.');
   if (_doNotContact(person.record)) return refuse(409, `${displayName('contact', person.record)} asked not to be written to.`);
+  // A mail that waits for its time goes to the contact's own address, and to nobody else.
+  const [own, to] = [firstText(person.record, 'email').toLowerCase(), recipientsOf(found)];
+  if (to.some((address) => address !== own))
+    return refuse(
+      409,
+      `A scheduled mail goes to ${own || 'the address on file'} alone, and this one is for ${to.join(', ')}. Send it now instead.`,
+    );
   const draft = waiting(app, asked.id);
   if (!draft) return refuse(409, gone);
   // Nothing is awaited between that look and this claim, so the draft can't be sent as well.

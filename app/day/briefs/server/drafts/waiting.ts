@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { proposals } from '#ai/agents/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
+import type { Lead } from '#book/leads/shared/lead.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { nameIndex } from '#book/search/server/door.ts';
@@ -13,6 +14,11 @@ import { isWaitingDraft, waitingStatuses } from '../../shared/send-draft.ts';
 
 const isForReview = (row: EmailSend): boolean =>
   isWaitingDraft(row) && row.kind !== 'user_draft' && directionOf(row, 'email_send') === 'out';
+
+/** The contact or lead that a draft was written to. */
+function namedIn({ store }: App, row: EmailSend & { entityType?: string; entityId?: string }): Contact | Lead | null {
+  return store.get('contact', row.contactId ?? '') ?? (row.entityType === 'lead' ? store.get('lead', row.entityId ?? '') : null);
+}
 
 async function contactsOf({ store, use }: App, rows: readonly EmailSend[]): Promise<Map<EmailSend, Contact[]>> {
   const names = await use(nameIndex)();
@@ -74,12 +80,16 @@ export async function draftsToReview(app: App): Promise<DraftRow[]> {
     [...each.values()].filter(({ id }) => !proposed.has(id)),
   );
   const people = await contactsOf(app, fresh);
-  return fresh.map((row) => draftRow(row, people.get(row)?.[0])).toSorted((a, b) => b.at.localeCompare(a.at));
+  return fresh.map((row) => draftRow(row, namedIn(app, row) ?? people.get(row)?.[0])).toSorted((a, b) => b.at.localeCompare(a.at));
 }
 
-/** A draft to one person that waits already. */
-export async function waitingTo({ store }: App, person: object & { id: string }): Promise<EmailSend | undefined> {
+/** A draft to one person that waits already. People may share an address: one that was written to another of them is not theirs. */
+export async function waitingTo(app: App, person: object & { id: string }): Promise<EmailSend | undefined> {
   const address = firstText(person, 'email').toLowerCase();
-  const rows = await store.findAny('email_send', { contactId: [person.id], contactEmail: [address].filter(Boolean) });
-  return rows.find(isForReview);
+  const rows = await app.store.findAny('email_send', { contactId: [person.id], contactEmail: [address].filter(Boolean) });
+  const isTheirs = (row: EmailSend): boolean => {
+    const named = namedIn(app, row);
+    return !named || named.id === person.id || displayName('contact', named) === displayName('contact', person);
+  };
+  return rows.find((row) => isForReview(row) && !isSettled(app, row) && isTheirs(row));
 }
