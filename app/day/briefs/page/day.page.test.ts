@@ -123,6 +123,20 @@ test('a selection counts, and is acted on as a whole', async () => {
   expect(toast()).toContain('Select some items first');
 });
 
+test('what is ticked, typed and unfolded stays when news arrive', async () => {
+  press('[data-zvbsec="hot"] [data-pick]');
+  press('.zvStallPanel summary');
+  document.querySelector<HTMLInputElement>('.zvStallNext')!.value = 'Send the quote';
+  await on._briefRenderPage();
+  expect([
+    document.getElementById('briefCnt_hot')?.textContent,
+    document.querySelector<HTMLInputElement>('[data-zvbsec="hot"] [data-pick]')?.checked,
+    document.querySelector('.zvStallPanel')?.hasAttribute('open'),
+    document.querySelector<HTMLInputElement>('.zvStallNext')?.value,
+  ]).toEqual(['1 selected', true, true, 'Send the quote']);
+  press('[data-zvbsec="hot"] [data-pick]');
+});
+
 test('a refused tick comes back, and a task that is done leaves the empty note', async () => {
   server.answers['POST /api/activities'] = { ok: false, error: 'The disk is full.' };
   const box = document.querySelector<HTMLInputElement>('#btd_t1 input')!;

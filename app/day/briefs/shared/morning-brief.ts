@@ -192,7 +192,10 @@ export interface ZoneActivity {
 }
 export interface EveningWrap {
   suggestions: { draftsReady: number; hot: number };
+  /** Of them all; the lists hold the first. */
   tasksDone: number;
+  tasksOpen: number;
+  tasksAhead: number;
   emailsSent: number;
   replies: number;
   dealsMoved: (ItemRef & { name: string; company: string; stage: string })[];

@@ -9,6 +9,7 @@ import { isOver } from '#book/notes/shared/activity.ts';
 import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { type Fields, firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { daysOf } from '#day/calendar/shared/activity-days.ts';
 import { dueDay as dayOfDue } from '#day/calendar/shared/due.ts';
 import { isMeeting } from '#day/meetings/shared/log.ts';
 import { wall } from '#mail/filing/server/door.ts';
@@ -21,6 +22,7 @@ const fields = [
   'dueDate',
   'meetingStart',
   'meetingEnd',
+  'allDay',
   'contactId',
   'companyId',
   'opportunityId',
@@ -75,7 +77,7 @@ async function read(store: Store, own: ReadonlySet<string>): Promise<Agenda> {
     if (row.syncedFromInstall && !own.has(String(row.syncedFromInstall))) return;
     if (isUndone(row)) tasks.push({ due: dueDay(row), task: row });
     else if (isHeld(row) && row.status !== 'cancelled') {
-      const day = _cfDayOf(String(row.meetingStart)) || localDay(new Date(String(row.meetingStart)));
+      const day = daysOf(row).dateKey;
       const held = meetings.get(day);
       if (held) held.push(row);
       else meetings.set(day, [row]);

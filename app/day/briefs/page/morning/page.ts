@@ -18,12 +18,14 @@ import {
 import type { RepliesWaiting } from '../../shared/reply-triage.ts';
 import { skinBrief } from '../skin/skin.ts';
 import { _replyTriageFetch } from '../triage/read.ts';
+import { noteBrief } from '../wrap/tee-up.ts';
 import { _briefExtrasHtml, _briefFetchExtras, titleAt } from './grids.ts';
-import { _briefLoadMuted, _briefUpdateAllCounts } from './people.ts';
+import { holdInHand } from './in-hand.ts';
+import { _briefLoadMuted, _briefUpdateAllCounts, showPeople } from './people.ts';
 import { _briefRoomsLoad } from './rooms.ts';
 import { pickBox, sectionCard } from './section-card.ts';
 import { stallCard } from './stall-card.ts';
-import { _briefData, keepBrief } from './state.ts';
+import { _briefData, keepBrief, keepPicked } from './state.ts';
 import { todayCard } from './today-grid.ts';
 
 let replies: RepliesWaiting | undefined;
@@ -131,8 +133,12 @@ export function _briefHtml(brief: MorningBrief, now: Date = new Date()): Html {
 export function _briefRenderFromCache(): void {
   const body = document.getElementById('briefBody');
   if (!body || !_briefData) return;
+  keepPicked();
+  const goOn = holdInHand(body);
   if (rewrite(body, _briefHtml(_briefData))) {
     skinBrief();
+    goOn();
+    showPeople();
     _briefUpdateAllCounts();
   }
   void on._qvlWaitingInto('briefQvlMount');
@@ -154,6 +160,7 @@ export async function _briefRenderPage(): Promise<void> {
     })}`.text);
   replies = waiting.ok ? waiting : undefined;
   keepBrief(answer);
+  noteBrief(answer);
   _briefRenderFromCache();
 }
 

@@ -37,7 +37,8 @@ import {
 
 const failed = (title: string, msg: string): void => void showToast({ kind: 'error', title, msg });
 
-let shownIdea = -1;
+/** Whose names stand below the suggestions. */
+let shownPeople: SuggestionPerson['type'] | undefined;
 
 function personRow({ type, id, name, company, why, hasDraft }: SuggestionPerson): Html {
   const deal =
@@ -66,12 +67,17 @@ function personRow({ type, id, name, company, why, hasDraft }: SuggestionPerson)
 
 /** Shows who is behind a suggestion; a second press hides them again. */
 export function _briefBizPeople(index: number): void {
+  const type = _briefData?.bizIdeas[index]?.people[0]?.type;
+  shownPeople = shownPeople === type ? undefined : type;
+  showPeople();
+}
+
+export function showPeople(): void {
   const box = document.getElementById('briefBizPeople');
-  const people = _briefData?.bizIdeas[index]?.people ?? [];
+  const people = _briefData?.bizIdeas.find((idea) => shownPeople && idea.people[0]?.type === shownPeople)?.people ?? [];
   if (!box) return;
-  shownIdea = shownIdea === index && !box.hidden ? -1 : index;
-  box.hidden = shownIdea < 0;
-  box.innerHTML = box.hidden ? '' : html`${people.map(personRow)}`.text;
+  box.hidden = !people.length;
+  box.innerHTML = html`${people.map(personRow)}`.text;
 }
 
 /** A new deal that names the contact and their account. */
@@ -104,13 +110,15 @@ export function _briefPick(section: Selectable, key: string, isOn: boolean): voi
 
 export function _briefPickAll(section: Selectable, isOn: boolean): void {
   _briefSel.set(section, new Set(isOn ? itemsOf(section).map(keyOf) : []));
-  for (const box of document.querySelectorAll<HTMLInputElement>(`[data-zvbsec="${section}"] [data-pick]`)) box.checked = isOn;
   briefTouched();
   _briefUpdateCount(section);
 }
 
 export function _briefUpdateCount(section: Selectable): void {
-  const [count, total] = [_briefSel.get(section)?.size ?? 0, itemsOf(section).length];
+  const picked = _briefSel.get(section) ?? new Set();
+  for (const box of document.querySelectorAll<HTMLInputElement>(`[data-zvbsec="${section}"] [data-pick]`))
+    box.checked = picked.has(box.dataset['pick'] ?? '');
+  const [count, total] = [picked.size, itemsOf(section).length];
   const said = document.getElementById(`briefCnt_${section}`);
   if (said) said.textContent = count ? `${count} selected` : '';
   document.getElementById(`briefClear_${section}`)?.toggleAttribute('hidden', !count);

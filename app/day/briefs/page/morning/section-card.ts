@@ -12,7 +12,7 @@ export function pickBox(section: Selectable, item: ItemRef, name: string): Html 
   const own = {
     type: 'checkbox',
     class: 'chk',
-    'data-pick': true,
+    'data-pick': keyOf(item),
     'aria-label': `Select ${name}`,
     onchange: call('_briefPick', section, keyOf(item), checked),
   };

@@ -18,7 +18,6 @@ export function keepBrief(brief: MorningBrief): void {
   // The tiles at the head, which are made of the summary, come after the drawing.
   if (JSON.stringify(brief.summary) !== JSON.stringify(_briefData?.summary)) briefTouched();
   _briefData = brief;
-  _briefSel.clear();
   _briefLiCache.clear();
   for (const touch of brief.linkedin) _briefLiCache.set(touch.id, touch);
 }
@@ -40,6 +39,14 @@ export function itemsOf(section: Selectable): ItemRef[] {
 
 export const keyOf = ({ type, id }: ItemRef): string => `${type}|${id}`;
 
+/** What is ticked stays so while the page is drawn anew, as long as it is listed. */
+export function keepPicked(): void {
+  for (const section of Object.keys(selectable) as Selectable[]) {
+    const listed = new Set(itemsOf(section).map(keyOf));
+    for (const key of _briefSel.get(section) ?? []) if (!listed.has(key)) _briefSel.get(section)?.delete(key);
+  }
+}
+
 /** Takes an item out of every list, as a snooze does without another look at the server. */
 export function _briefPurgeEverywhere(id: string): void {
   if (!_briefData) return;
@@ -50,5 +57,6 @@ export function _briefPurgeEverywhere(id: string): void {
     if (left.length !== items.length && key in _briefData.summary) _briefData.summary[key] = left.length;
     lists[key] = left;
   }
+  if (_briefExtras) _briefExtras.closing = _briefExtras.closing.filter((deal) => deal.id !== id);
   for (const idea of _briefData.bizIdeas) idea.people = idea.people.filter((person) => person.id !== id);
 }

@@ -8,7 +8,9 @@ import { button, empty, facts, field, openDialog } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { tableName } from '#core/shared/records.ts';
 import { settleActivity, updateActivity } from '#day/calendar/shared/activity-routes.ts';
+import { clockOf, daysOf } from '#day/calendar/shared/activity-days.ts';
 import { _isMeetingType } from '#day/calendar/shared/activity-types.ts';
+import { dueDay } from '#day/calendar/shared/due.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
@@ -62,7 +64,7 @@ function known(id: string): ShownTask | undefined {
     id,
     subject,
     activityType: activityType || 'online_meeting',
-    dueDate: start.slice(0, 10),
+    dueDate: dueDay(start),
     overdue: false,
     linkedType,
     linkedId,
@@ -83,19 +85,21 @@ export async function _briefTaskOpenAny(id: string): Promise<void> {
   const answer = await ask(oneRecord, { type: tableName('activity'), id });
   const task = answer.ok ? (answer.record as Activity) : undefined;
   if (!task) return void on.goPanel('activities');
-  const { companyId = '', contactId = '', entityType = '', entityId = '', dueDate = '' } = task;
-  const [linkedType, linkedId] = entityId ? [entityType, entityId] : companyId ? ['company', companyId] : ['contact', contactId];
+  const { companyId = '', contactId = '', entityType = '', entityId = '' } = task;
+  const listed = [on._wrapData?.open, on._wrapData?.ahead, on._wrapData?.done].flatMap((rows) => rows ?? []).find((row) => row.id === id);
+  const own = entityId ? [entityType, entityId] : companyId ? ['company', companyId] : ['contact', contactId];
+  const [linkedType = '', linkedId = ''] = listed?.linkedId ? [listed.linkedType, listed.linkedId] : own;
   _briefTaskModalRender({
     id,
     subject: task.subject || task.title || 'Task',
     activityType: task.activityType || task.type || 'task',
-    dueDate: dueDate.slice(0, 10),
+    dueDate: daysOf(task).dateKey,
     overdue: false,
     linkedType: linkedId ? linkedType : '',
     linkedId,
-    linkedName: task.entityName ?? '',
+    linkedName: listed?.linkedName || task.entityName || '',
     detail: task.notes || task.details || task.description || '',
-    meetingTime: task.meetingTime ?? '',
+    meetingTime: clockOf(task),
   });
 }
 

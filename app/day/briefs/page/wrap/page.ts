@@ -39,10 +39,18 @@ function zoneLine({ id, name, views, questions, forms, unanswered }: ZoneActivit
 }
 
 const list = (title: string, count: number, lines: readonly Html[], none = ''): Html | '' =>
-  lines.length || none ? card({ title, count: count || undefined, body: lines.length ? [...lines] : empty({ text: none }) }) : '';
+  lines.length || none
+    ? card({
+        title,
+        count: count || undefined,
+        body: lines.length
+          ? html`${lines}${count > lines.length && html`<p class="muted">${count - lines.length} more</p>`}`
+          : empty({ text: none }),
+      })
+    : '';
 
 export function _wrapHtml(day: EveningWrap): Html {
-  const { suggestions, tasksDone, emailsSent, replies, dealsMoved, done, open, ahead, zones } = day;
+  const { suggestions, tasksDone, tasksOpen, tasksAhead, emailsSent, replies, dealsMoved, done, open, ahead, zones } = day;
   const { icon, title, line } = _wrapRating(day);
   const counts = [
     [tasksDone, 'task done', 'tasks done'],
@@ -58,7 +66,7 @@ export function _wrapHtml(day: EveningWrap): Html {
     <p class="wrap-counts">${counts.map(([count, one, many]) => html`<span><b class="num">${count}</b> ${count === 1 ? one : many}</span>`)}</p>
     <p class="wrap-tee">${teeUpChips(suggestions, () => repaint(day))}</p>
     <div class="wrap-grid">
-      <div>${list('Still open', open.length, open.map(taskLine), 'Nothing that was due is left.')}${list('Coming up this week', ahead.length, ahead.map(taskLine))}</div>
+      <div>${list('Still open', tasksOpen, open.map(taskLine), 'Nothing that was due is left.')}${list('Coming up this week', tasksAhead, ahead.map(taskLine))}</div>
       <div>${list('Deals that moved', moved.length, moved)}${list('Zones that were read', zones.length, zones.map(zoneLine))}${list('Done today', tasksDone, done.map(taskLine))}${_briefExtrasHtml(false)}</div>
     </div>`;
 }

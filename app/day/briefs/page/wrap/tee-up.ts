@@ -19,9 +19,14 @@ export function _zvBriefAge(): number {
   return kept ? Date.now() - kept.at : Infinity;
 }
 
+/** The brief as its own page shows it by now. */
+export function noteBrief(brief: MorningBrief): void {
+  kept = { brief, at: Date.now() };
+}
+
 async function read(): Promise<MorningBrief | undefined> {
   const answer = await ask(morningBrief, {});
-  if (answer.ok) kept = { brief: answer, at: Date.now() };
+  if (answer.ok) noteBrief(answer);
   // An answer that could not be had leaves the one before; without the server there is nothing to say.
   return kept?.brief;
 }

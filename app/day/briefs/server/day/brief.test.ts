@@ -4,7 +4,16 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { startNeeds } from '#day/start/shared/needs.ts';
-import { briefAction, briefMutes, briefSnooze, eveningWrap, morningBrief, unmute, type MorningBrief } from '../../shared/morning-brief.ts';
+import {
+  briefAction,
+  briefExtras,
+  briefMutes,
+  briefSnooze,
+  eveningWrap,
+  morningBrief,
+  unmute,
+  type MorningBrief,
+} from '../../shared/morning-brief.ts';
 import { _addrsOf } from './engagement.ts';
 import { mondayOf } from './wrap.ts';
 
@@ -209,3 +218,24 @@ test.each([
   ['2026-03-02T23:00', '2026-03-02'],
   ['soon', ''],
 ])('the week of %s begins on %s', (when, monday) => expect(mondayOf(when)).toBe(monday));
+
+test('a deal that was put aside is told as closing nowhere', async () => {
+  const app = await startApp();
+  for (const id of ['ice', 'dock']) await app.store.put('opportunity', { id, name: id, stage: 'Proposal', closeDate: day(1) });
+  await app.api(briefAction, { action: 'dismiss', items: [{ type: 'opportunity', id: 'ice' }], mode: 'forever' });
+  expect([await briefOf(app), await app.api(briefExtras, {})]).toMatchObject([
+    { closing: [{ id: 'dock' }] },
+    { closing: [{ id: 'dock' }] },
+  ]);
+});
+
+test('an all-day meeting is held on its own day, also west of Greenwich', async () => {
+  const zone = process.env['TZ'];
+  process.env['TZ'] = 'America/Los_Angeles';
+  onTestFinished(() => void (process.env['TZ'] = zone));
+  const app = await startApp();
+  const fair = { activityType: 'meeting', allDay: true, status: 'open' };
+  for (const dueDate of [day(0), day(1)])
+    await app.store.put('activity', { id: dueDate, ...fair, dueDate, meetingStart: `${dueDate}T00:00:00.000Z` });
+  expect((await briefOf(app)).meetings).toMatchObject([{ activityId: day(0), time: 'All day' }]);
+});

@@ -3,7 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, service, type Answered, type Service } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { keptBy } from '#core/server/perf/table-watch.ts';
-import type { Activity } from '#book/notes/shared/activity.ts';
+import { isOver, type Activity } from '#book/notes/shared/activity.ts';
 import { deals as dealBook } from '#book/deals/server/door.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { accountWith } from '#book/companies/server/door.ts';
@@ -11,10 +11,12 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { nameIndex, type Names } from '#book/search/server/door.ts';
 import { calendarMeetingsOn, peopleOf } from '#day/calendar/server/door.ts';
-import { clockOf } from '#day/calendar/shared/activity-days.ts';
+import { clockOf, daysOf } from '#day/calendar/shared/activity-days.ts';
+import { dueDay } from '#day/calendar/shared/due.ts';
 import { joinUrlOf } from '#day/calendar/shared/join-link.ts';
 import { dueRows, isHeld } from '#day/start/server/door.ts';
 import { hotList } from '#outreach/automations/shared/routes.ts';
+import { teammates } from '#team/sync/server/door.ts';
 import {
   morningBrief,
   type HotRow,
@@ -25,7 +27,7 @@ import {
 } from '../../shared/morning-brief.ts';
 import { draftsToReview } from '../drafts/waiting.ts';
 import { engFor } from './engagement.ts';
-import { hiddenNow, type Hidden } from './mutes.ts';
+import { hiddenNow, visible, type Hidden } from './mutes.ts';
 import { ideasFor } from './suggestions.ts';
 import { _taskRow, _taskWhoCtx, detailOf } from './task-who.ts';
 
@@ -66,8 +68,9 @@ function meetingRow(app: App, names: Names, meeting: Activity & { location?: str
   const joinUrl = webAddress.exec(location)?.[0] || meeting.meetingUrl || meeting.joinUrl || joinUrlOf(subject, detail);
   return {
     title: subject || 'Meeting',
-    time: clock.format(new Date(start)),
-    start,
+    time: meeting.allDay ? 'All day' : clock.format(new Date(start)),
+    // A day is no moment: it begins where the user is.
+    start: meeting.allDay ? new Date(`${daysOf(meeting).dateKey}T00:00`).toISOString() : start,
     allDay: false,
     location,
     calName: '',
@@ -84,8 +87,6 @@ function meetingRow(app: App, names: Names, meeting: Activity & { location?: str
   };
 }
 
-const isOver = (status: unknown): boolean => ['done', 'completed', 'closed', 'cancelled'].includes(String(status ?? ''));
-
 interface Planned {
   meetings: MeetingRow[];
   linkedin: LinkedinTouch[];
@@ -99,20 +100,22 @@ interface PlannedIds {
 export const plannedToday: Service<() => Promise<PlannedIds>> = service('what is planned for today');
 
 export function makePlannedToday(app: App): () => Promise<PlannedIds> {
-  const { store, now } = app;
+  const { store, use, now } = app;
   const day = (): string => localDay(new Date(now()));
+  const own = (): ReadonlySet<string> => use(teammates).ownInstalls();
   async function make(): Promise<PlannedIds> {
     const [today, meetings, touches] = [day(), [] as string[], [] as string[]];
-    const fields = ['status', 'meetingStart', 'activityType', 'source', 'dueDate', 'syncedFromInstall'] as const;
+    const fields = ['status', 'meetingStart', 'activityType', 'allDay', 'source', 'dueDate', 'syncedFromInstall'] as const;
+    const mine = own();
     await eachInSteps(await store.findLiteSoon('activity', fields), (row) => {
       // Whom colleagues meet and write to stands in their briefs.
-      if (isOver(row.status) || row.syncedFromInstall) return;
-      if (isHeld(row) && localDay(new Date(String(row.meetingStart))) === today) meetings.push(row.id);
-      if (row.source === 'sequence-linkedin' && String(row.dueDate ?? '') <= today) touches.push(row.id);
+      if (isOver(row) || (row.syncedFromInstall && !mine.has(String(row.syncedFromInstall)))) return;
+      if (isHeld(row) && daysOf(row).dateKey === today) meetings.push(row.id);
+      if (row.source === 'sequence-linkedin' && dueDay(row.dueDate) <= today) touches.push(row.id);
     });
     return { meetings, touches };
   }
-  return keptBy(app, 'what is planned for today', () => `${day()} ${store.tableVersion('activity')}`, make);
+  return keptBy(app, 'what is planned for today', () => [day(), ...own(), store.tableVersion('activity')].join(' '), make);
 }
 
 async function plannedFor(app: App, hidden: Hidden): Promise<Planned> {
@@ -172,19 +175,6 @@ async function hotFor(app: App, hidden: Hidden): Promise<HotRow[]> {
     rows.push({ type, id, name: name || email, company, why: hotReason || 'Engaged', ...engagement });
   }
   return rows;
-}
-
-async function visible<Item extends { id: string }>(
-  hidden: Hidden,
-  section: string,
-  type: string,
-  items: readonly Item[],
-): Promise<Item[]> {
-  if (!hidden.touches(section, type)) return [...items];
-  const shown: Item[] = [];
-  for (const item of items)
-    if (!hidden.isSnoozed(section, item.id) && !(await hidden._isDismissed(type, item.id, async () => ''))) shown.push(item);
-  return shown;
 }
 
 export async function buildBrief(app: App): Promise<MorningBrief> {

@@ -7,6 +7,7 @@ import { deals } from '#book/deals/server/door.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { briefExtras, type UncoveredAccount } from '../../shared/morning-brief.ts';
+import { hiddenNow, visible } from './mutes.ts';
 
 const mostShown = 12;
 
@@ -46,5 +47,6 @@ export const answerExtras: Answered = answer(briefExtras, {}, async (_, app) => 
     app.use(uncovered)(),
     ...app.gather('briefExtras').map((extras) => extras(app)),
   ]);
-  return { ...Object.assign({}, ...packs), ok: true, quota, closing, coverage };
+  const shown = await visible(hiddenNow(app), 'closing', 'opportunity', closing);
+  return { ...Object.assign({}, ...packs), ok: true, quota, closing: shown, coverage };
 });

@@ -62,6 +62,20 @@ export function hiddenNow({ store, now }: App): Hidden {
   };
 }
 
+/** The items of a list that were neither muted nor snoozed there. */
+export async function visible<Item extends { id: string }>(
+  hidden: Hidden,
+  section: string,
+  type: string,
+  items: readonly Item[],
+): Promise<Item[]> {
+  if (!hidden.touches(section, type)) return [...items];
+  const shown: Item[] = [];
+  for (const item of items)
+    if (!hidden.isSnoozed(section, item.id) && !(await hidden._isDismissed(type, item.id, async () => ''))) shown.push(item);
+  return shown;
+}
+
 export async function mute({ store, now }: App, { type, id }: ItemRef, mode: MuteMode, anchor: string): Promise<void> {
   const day = localDay(new Date(now()));
   await store.put('brief_dismissal', { id: keyOf(type, id), entityType: type, entityId: id, mode, anchor, day });
@@ -98,6 +112,8 @@ export function makeMuteRoutes(lastOutOf: (app: App, item: ItemRef) => Promise<s
       async ({ section, id, days }, { store, now }) => {
         const until = new Date(now());
         until.setDate(until.getDate() + days);
+        // The brief of that morning has it again.
+        until.setHours(0, 0, 0, 0);
         await store.put('brief_snooze', { id: keyOf(section, id), until: until.toISOString() });
         return { ok: true, until: until.toISOString() };
       },

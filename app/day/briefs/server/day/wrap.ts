@@ -2,6 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
+import { isOver } from '#book/notes/shared/activity.ts';
 import { historyOf } from '#book/deals/shared/stages.ts';
 import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { dueDay, dueRows, isHeld } from '#day/start/server/door.ts';
@@ -26,7 +27,7 @@ export function mondayOf(when: string): string {
   return localDay(day);
 }
 
-type Tasks = Pick<EveningWrap, 'tasksDone' | 'done' | 'open' | 'ahead'>;
+type Tasks = Pick<EveningWrap, 'tasksDone' | 'tasksOpen' | 'tasksAhead' | 'done' | 'open' | 'ahead'>;
 
 async function tasksOf(app: App, today: string): Promise<Tasks> {
   const { store } = app;
@@ -50,10 +51,9 @@ async function tasksOf(app: App, today: string): Promise<Tasks> {
       if (isErrand(row)) return;
       // What the reader of a page or a colleague logged was not done by the user.
       if (row.readerName || (row.syncedFromInstall && !own.has(String(row.syncedFromInstall)))) return;
-      const [status, day] = [String(row.status ?? ''), dueDay(row)];
-      if (status === 'done' && row.completedAt && localDay(new Date(String(row.completedAt))) === today) done.push(row.id);
-      else if (!['done', 'cancelled'].includes(status) && !isHeld(row) && (day === tomorrow || isThisWeek(day)))
-        ahead.push({ id: row.id, day });
+      const day = dueDay(row);
+      if (row.status === 'done' && row.completedAt && localDay(new Date(String(row.completedAt))) === today) done.push(row.id);
+      else if (!isOver(row) && !isHeld(row) && (day === tomorrow || isThisWeek(day))) ahead.push({ id: row.id, day });
     },
   );
   const who = _taskWhoCtx(store);
@@ -65,6 +65,8 @@ async function tasksOf(app: App, today: string): Promise<Tasks> {
   const due = await app.use(dueRows)();
   return {
     tasksDone: done.length,
+    tasksOpen: due.rows.length,
+    tasksAhead: ahead.length,
     done: rows(done, false),
     open: rows(due.rows.map(({ id }) => id)),
     ahead: rows(ahead.toSorted((a, b) => a.day.localeCompare(b.day)).map(({ id }) => id)),
