@@ -7,8 +7,7 @@ import { showToast } from '#core/page/toast.ts';
 import type { TableName } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { linkRecords } from '#book/records/shared/record-routes.ts';
-import { type BattleCards, battleCards, competitorChoices, type Faced, type KnowledgeKey } from '../shared/competitor.ts';
+import { type BattleCards, battleCards, competitorChoices, type Faced, type KnowledgeKey, linkDeals } from '../shared/competitor.ts';
 
 declare module '#core/page/sections.ts' {
   interface CardContext {
@@ -78,10 +77,10 @@ export async function _bcLinkOpen(oppId: string, anchor: Element): Promise<void>
   );
 }
 
-async function change(action: 'link' | 'unlink', type: TableName, toId: string): Promise<boolean> {
-  const fromId = on._currentOppDetail?.id;
-  if (!fromId) return false;
-  const answer = await ask(linkRecords, { type, action, fromId, toId });
+async function change(action: 'link' | 'unlink', type: TableName, id: string): Promise<boolean> {
+  const dealId = on._currentOppDetail?.id;
+  if (!dealId) return false;
+  const answer = await ask(linkDeals, { type, id, oppIds: [dealId], unlink: action === 'unlink' });
   if (answer.ok) await on._zvCardRefresh([section]);
   else showToast({ kind: 'error', title: `Could not ${action}`, msg: answer.error });
   return answer.ok;

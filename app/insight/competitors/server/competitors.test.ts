@@ -76,5 +76,6 @@ test('the deals that mention a competitor are linked to it, and its profile is f
   expect(store.get(type, 'nord')).not.toHaveProperty('extra');
   expect(asked[0]?.context).toContain('They chose nordlight');
   expect(await app.api(findDeals, { type: tableName('company'), id: 'nord' })).toMatchObject({ ok: false });
+  expect(await app.api(linkDeals, { type, id: 'nord', oppIds: ['lost'], unlink: true })).toMatchObject({ counts: { faced: 1, lost: 0 } });
   await app.close();
 });

@@ -33,14 +33,18 @@ export const competitors: ServerFeature = {
       const competitor = competitorOf(app, type, id);
       return competitor ? { ok: true, name: competitor.name ?? '', ...(await dealsNaming(app, competitor)) } : gone();
     }),
-    answer(linkDeals, { ...which, oppIds: z.array(z.string()) }, async ({ type, id, oppIds }, app) => {
-      const competitor = competitorOf(app, type, id);
-      if (!competitor) return gone();
-      const deals = [...new Set(oppIds)].filter((dealId) => app.store.get('opportunity', dealId));
-      for (const dealId of deals) await app.store.link(id, dealId);
-      const counts = await _compRecount(app, type, id);
-      return { ok: true, linked: deals.length, ...(counts && { counts }) };
-    }),
+    answer(
+      linkDeals,
+      { ...which, oppIds: z.array(z.string()), unlink: z.boolean().optional() },
+      async ({ type, id, oppIds, unlink }, app) => {
+        const competitor = competitorOf(app, type, id);
+        if (!competitor) return gone();
+        const deals = [...new Set(oppIds)].filter((dealId) => app.store.get('opportunity', dealId));
+        for (const dealId of deals) await (unlink ? app.store.unlink(id, dealId) : app.store.link(id, dealId));
+        const counts = await _compRecount(app, type, id);
+        return { ok: true, linked: deals.length, ...(counts && { counts }) };
+      },
+    ),
     answer(researchCompetitor, { ...which, web: z.boolean(), overwrite: z.boolean() }, async ({ type, id, ...how }, app) => {
       const competitor = competitorOf(app, type, id);
       return competitor ? research(app, type, competitor, how) : gone();

@@ -66,10 +66,9 @@ export const findDeals: Route<Which, { ok: true; name: string; candidates: Candi
   'GET',
   '/api/competitor/find-deals',
 );
-export const linkDeals: Route<Which & { oppIds: string[] }, { ok: true; linked: number; counts?: Counts }> = route(
-  'POST',
-  '/api/competitor/link-deals',
-);
+/** The competitor's wins and losses are counted anew with it. */
+export const linkDeals: Route<Which & { oppIds: string[]; unlink?: boolean | undefined }, { ok: true; linked: number; counts?: Counts }> =
+  route('POST', '/api/competitor/link-deals');
 
 export interface Researched {
   ok: true;

@@ -76,9 +76,13 @@ const firstDay = ({ date = '' }: Milestone): string => date;
 export const newest = (events: readonly Milestone[]): Milestone[] =>
   events.toSorted((a, b) => firstDay(a).localeCompare(firstDay(b))).slice(-mostEvents);
 
+/** Calls and meetings go by the same name week after week. */
+const recurs = ({ what }: Milestone): boolean => what.endsWith('[meeting]');
+
 /** Adds an event unless one says the same; it also stays among the milestones, which have no limit. */
 export function addEvent(brief: AccountBrief, event: Milestone): void {
-  const isKnown = (all: readonly Milestone[] = []): boolean => all.some(({ what }) => _briefFactKey(what) === _briefFactKey(event.what));
+  const isKnown = (all: readonly Milestone[] = []): boolean =>
+    all.some(({ what, date }) => _briefFactKey(what) === _briefFactKey(event.what) && (!recurs(event) || date === event.date));
   if (!isKnown(brief.timeline)) brief.timeline = newest([...(brief.timeline ?? []), event]);
   if (!isKnown(brief.milestones))
     brief.milestones = [...(brief.milestones ?? brief.timeline ?? []).filter((one) => one !== event), event].toSorted((a, b) =>
@@ -218,7 +222,7 @@ export async function _briefMeetingsHeld(app: App, accountId: string): Promise<A
 export async function _briefStampRun(app: App, recordId: string, full: boolean): Promise<void> {
   const { store } = app;
   const [deals, calls, open] = await Promise.all([
-    _briefDealFacts(app, recordId).catch(() => []),
+    _briefDealFacts(app, recordId).catch(() => null),
     _briefMeetingsHeld(app, recordId),
     app
       .use(quoteRequests)(recordId)
@@ -226,7 +230,11 @@ export async function _briefStampRun(app: App, recordId: string, full: boolean):
   ]);
   const brief = store.get('account_brief', briefIdOf(recordId));
   if (!brief) return;
-  for (const { id, name, won, open: isStillOpen, closedDay } of deals)
+  // One that was closed by mistake is deleted, or moved to another account.
+  if (deals)
+    for (const list of ['timeline', 'milestones'] as const)
+      if (brief[list]) brief[list] = brief[list].filter(({ what }) => !what.endsWith('[deal]'));
+  for (const { id, name, won, open: isStillOpen, closedDay } of deals ?? [])
     if (!isStillOpen && closedDay) addEvent(brief, { date: closedDay, what: `${name} closed ${won ? 'won' : 'lost'} [deal]`, deal: id });
   for (const { subject, at, meeting } of calls.slice(0, mostEvents).toReversed())
     addEvent(brief, { date: _cfDayOf(at), what: `${meeting ? 'Meeting' : 'Call'}: ${subject || 'no subject'} [meeting]` });

@@ -100,6 +100,9 @@ test('a won deal is never called at risk, and the model is told when it closed',
   const brief = await briefOf(app);
   expect(brief).toMatchObject({ summary: 'They sell fish. Truck sensors closed won.', risks: ['Budget is tight [note]'] });
   expect(brief.timeline).toContainEqual({ date: expect.any(String), what: 'Truck sensors closed won [deal]', deal: 'd1' });
+  await app.store.remove('opportunity', 'd1');
+  await app.api(refreshBrief, { companyId });
+  expect((await briefOf(app)).milestones?.filter(({ deal }) => deal === 'd1')).toEqual([]);
 });
 
 test('a failed rebuild leaves the brief as it was, and says why', async () => {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { AccountBrief } from '../../shared/account-brief.ts';
 import { dealStory } from '../../shared/deal-story.ts';
-import { _briefDealBlock, _briefWhen, _briefZoneStamp, type DealFact } from './builder.ts';
+import { addEvent, _briefDealBlock, _briefWhen, _briefZoneStamp, type DealFact } from './builder.ts';
 import { docSkipWhy } from './doc-fold.ts';
 import { expand, parts } from './doc-parts.ts';
 import { dealOf, isOurs, ourDocument, ownNamesOf, pastEventDate, quietDiff } from './hygiene.ts';
@@ -46,6 +46,16 @@ test('our side is known from the settings alone, and a document that is mostly a
     true,
     false,
     false,
+  ]);
+});
+
+test('meetings that go by one name are each told, and what one form said once', () => {
+  const brief: AccountBrief = { id: 'b' };
+  for (const what of ['Meeting: Weekly call [meeting]', 'Ann sent a form [zone]'])
+    for (const date of ['2026-03-02', '2026-03-09', '2026-03-09']) addEvent(brief, { date, what });
+  expect([brief.timeline, brief.milestones].map((events) => events?.map(({ date }) => date))).toEqual([
+    ['2026-03-02', '2026-03-02', '2026-03-09'],
+    ['2026-03-02', '2026-03-02', '2026-03-09'],
   ]);
 });
 
