@@ -34,6 +34,18 @@ export async function sharingAddress({ store, use }: App, { id, email = '' }: Co
   return known.flatMap((one) => (one.type !== 'company' && one.id !== id && store.get(one.type, one.id)) || []);
 }
 
+/**
+ * Why nothing may go to an address by itself; empty when it may. Somebody who is not on file as a person can have unsubscribed
+ * from a mail too, and an address is dead while the last mail to it came back.
+ */
+export async function whyNoMail({ store, use }: App, email: string): Promise<string> {
+  const [known, sends] = [(await use(nameIndex)()).withAddress(email), await store.find('email_track', { toKey: email })];
+  if (known.some(({ type, id }) => _doNotContact(store.get(type, id))) || sends.some(({ unsubscribedAt }) => unsubscribedAt))
+    return 'opted out of email';
+  const last = sends.toSorted((a, b) => String(b.sentAt ?? '').localeCompare(String(a.sentAt ?? '')))[0];
+  return last?.bounced ? 'their email came back' : '';
+}
+
 /** Whether a person must never be mailed, by their own record or by another with their address. */
 export async function isBarred(app: App, person: Contact): Promise<boolean> {
   return _doNotContact(person) || (await sharingAddress(app, person)).some(hasOptedOut);

@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { _sanitizeHtmlAllow } from '#core/server/html-sanitize.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { mailReading } from '#mail/mailbox/server/door.ts';
+import { whyNoMail } from '#outreach/sequences/server/door.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import { guessProduct } from '../shared/items.ts';
 import {
@@ -36,7 +37,7 @@ import {
   type Texts,
 } from './write.ts';
 import { campaignTurns, passSoon } from './turns.ts';
-import { blocked, change, eligible, notEligible, people, sectionsFor, world } from './world.ts';
+import { change, eligible, notEligible, people, sectionsFor, world } from './world.ts';
 
 type Changed = { ok: true; campaign: CampaignView };
 const refusal = (error: string): Refused => ({ ok: false, error });
@@ -104,7 +105,7 @@ export async function start(
     const plans = new Map<string, Chosen>();
     for (const person of everybody) {
       const on = options.refs ? options.refs.includes(person.ref) : person.kind === 'buyer';
-      const why = on ? await blocked(app, person.email) : '';
+      const why = on ? await whyNoMail(app, person.email) : '';
       plans.set(person.ref, { on, why, ...(on && !why && { letters: await lettersFor(app, texts, around, zone, person) }) });
     }
 
@@ -274,7 +275,7 @@ export async function sendNow(app: App, roomId: string, { ref, key }: MailRef): 
     if (campaign?.status !== 'active' || !eligible(app.store.get('prospect_room', roomId), app))
       return refusal('That series is not running.');
     const { track, step } = stepAt(campaign, { ref, key });
-    if (track?.status !== 'active' || (await blocked(app, track.email))) return refusal('The series has stopped for that person.');
+    if (track?.status !== 'active' || (await whyNoMail(app, track.email))) return refusal('The series has stopped for that person.');
     if (!step) return refusal('That email is not in the series.');
     if (step.status === 'handed' || step.handing)
       return refusal('zovira’s cloud is holding this one to send on its date. Hold it in the series first, then approve it again.');

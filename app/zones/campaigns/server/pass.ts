@@ -7,7 +7,7 @@ import { wasDeleted } from '#zones/hub/server/door.ts';
 import { personalLink } from '#zones/hub/shared/addresses.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import { timeOf, wasSent } from '#mail/mailbox/shared/message.ts';
-import { hearAnswers } from '#outreach/sequences/server/door.ts';
+import { hearAnswers, whyNoMail } from '#outreach/sequences/server/door.ts';
 import { beforeRestore } from '#outreach/sequences/shared/scheduled-email.ts';
 import { isWritten } from '#outreach/tracking/shared/replies.ts';
 import { campaignId, type Campaign, type PassReport, type Track } from '../shared/campaign.ts';
@@ -16,7 +16,7 @@ import { canLeave, dueAt, flushCancel, handStep, logSent, pullCloud, sendStep, s
 import { addSignal, scanCase, scanSignals } from './signals.ts';
 import { campaignTurns } from './turns.ts';
 import { keepTexts, lettersFor, recall, skipFor, stopTrack, takeBack, takeLetters, textsOf, trackOf } from './write.ts';
-import { blocked, change, eligible, people, sectionsFor, world } from './world.ts';
+import { change, eligible, people, sectionsFor, world } from './world.ts';
 
 const dayMs = 86_400_000;
 /** How far ahead of its day the cloud is given a mail, so that it leaves over a weekend too. */
@@ -29,7 +29,7 @@ async function welcome(app: App, { roomId, seen = [], ...campaign }: Campaign): 
   if (!zone || !news.length) return;
   const [around, texts, at] = [world(app, zone), textsOf({ ...campaign, roomId }), new Date(app.now()).toISOString()];
   for (const person of news) {
-    const letters = (await blocked(app, person.email)) ? undefined : await lettersFor(app, texts, around, zone, person);
+    const letters = (await whyNoMail(app, person.email)) ? undefined : await lettersFor(app, texts, around, zone, person);
     await change(app, roomId, (now) => {
       now.seen = [...(now.seen ?? []), person.ref];
       if (!letters || Object.hasOwn(now.tracks, person.ref)) return;
@@ -65,7 +65,7 @@ async function part(app: App, { roomId, tracks }: Campaign): Promise<void> {
         for (const step of track.steps) takeBack(now, track, step);
       });
     const isOff = !there.has(ref) || wasDeleted(app.store, zone?.content?.viewers?.[ref]);
-    const why = isOff ? 'taken off the campaign' : await blocked(app, email);
+    const why = isOff ? 'taken off the campaign' : await whyNoMail(app, email);
     if (why) await change(app, roomId, (now) => now.tracks[ref]?.status === 'active' && stopTrack(now, now.tracks[ref], why));
     else await heed(app, roomId, { ...person, email });
   }
@@ -161,7 +161,7 @@ async function sendDue(app: App, { roomId }: Campaign, report: PassReport, cloud
       if (!isDue(byCloud ? aheadMs : 0)) continue;
       await freshen(app, place);
       const [campaign, track] = [read(), read()?.tracks[ref]];
-      if (!campaign || !track || (await blocked(app, track.email))) continue;
+      if (!campaign || !track || (await whyNoMail(app, track.email))) continue;
       if (byCloud && isDue(aheadMs)) {
         const handed = await handStep(app, place, Math.max(app.now(), dueAt(campaign, track, { key })));
         if (handed === 'taken') report.handed += 1;

@@ -3,9 +3,7 @@ import type { App } from '#core/server/app.ts';
 import type { Config } from '#core/shared/config.ts';
 import { tableName } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
-import { nameIndex } from '#book/search/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { productInfo } from '#zones/builder/server/door.ts';
 import { hasAudience } from '#zones/hub/shared/blocks.ts';
 import { closesAt, isLive, type Zone } from '#zones/hub/shared/zone.ts';
@@ -74,15 +72,6 @@ export function sectionsFor({ title, content = {} }: Zone, ref?: string): ZoneIt
   const id = ref && content.viewers?.[ref]?.id;
   const blocks = (content.blocks ?? []).filter((block) => !hasAudience(block) || (id && (block.audIds ?? block.aud)?.includes(id)));
   return items({ title: title ?? '', content: { ...content, blocks } });
-}
-
-/** Why nobody with this address may be written to; empty when they may. */
-export async function blocked({ store, use }: App, email: string): Promise<string> {
-  const [known, sends] = [(await use(nameIndex)()).withAddress(email), await store.find('email_track', { toKey: email })];
-  if (known.some(({ type, id }) => _doNotContact(store.get(type, id))) || sends.some(({ unsubscribedAt }) => unsubscribedAt))
-    return 'opted out of email';
-  const last = sends.toSorted((a, b) => String(b.sentAt ?? '').localeCompare(String(a.sentAt ?? '')))[0];
-  return last?.bounced ? 'their email came back' : '';
 }
 
 /** Reads, changes and writes a series in one turn, so that nothing that happened meanwhile is undone. */

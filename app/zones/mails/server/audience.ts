@@ -4,6 +4,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import type { Store } from '#core/server/store.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import { whyNoMail } from '#outreach/sequences/server/door.ts';
 import { teammates } from '#team/sync/server/door.ts';
 import { zoneDesk } from '#zones/hub/server/door.ts';
 import type { Zone, ZoneRow } from '#zones/hub/shared/zone.ts';
@@ -73,10 +74,13 @@ export async function coveredZones(app: App): Promise<{ row: ZoneRow; audience: 
 
 export const nameOf = ({ entityName, title }: Pick<Zone, 'entityName' | 'title'>): string => entityName || title || 'Zone';
 
-export function recipientsOf(app: App, covered: { row: ZoneRow; audience: Set<string> }[]): Recipient[] {
+/** Whoever is on a zone gets the digest unasked, and so only while they take mail. */
+export async function recipientsOf(app: App, covered: { row: ZoneRow; audience: Set<string> }[]): Promise<Recipient[]> {
   const { userEmail, zoneDigestEmails } = app.loadConfig();
   const listed = new Set([plainAddress(userEmail), ...addressList(zoneDigestEmails)]);
-  const onPages = covered.flatMap(({ audience }) => [...audience]).filter((email) => !app.use(teammates).hasLeft(email));
+  const onPages: string[] = [];
+  for (const email of new Set(covered.flatMap(({ audience }) => [...audience])))
+    if (!app.use(teammates).hasLeft(email) && !(await whyNoMail(app, email))) onPages.push(email);
   return [...new Set([...listed, ...onPages])].filter(Boolean).map((email) => ({
     email,
     auto: !listed.has(email),

@@ -152,7 +152,7 @@ async function sweep(app: App): Promise<void> {
 
   const off = addressList(config.zoneDigestOff);
   const results: boolean[] = [];
-  for (const { email, auto } of recipientsOf(app, covered)) {
+  for (const { email, auto } of await recipientsOf(app, covered)) {
     const zones = covered.flatMap(({ row, audience }) => (audience.has(email) && sections.get(row.id)) || []);
     if (!zones.length || (auto && off.includes(email))) continue;
     const digest = { zones, sinceText: timeText(since), hour, forOwner: email === plainAddress(config.userEmail), automations };

@@ -24,7 +24,7 @@ export const zoneMail: ServerFeature = {
         ok: true,
         scope: app.loadConfig().zoneDigestScope ?? 'assigned',
         activeZones: covered.length,
-        recipients: recipientsOf(app, covered),
+        recipients: await recipientsOf(app, covered),
       };
     }),
     answer(colleagues, {}, async (_, app) => ({ ok: true, people: await colleaguesOf(app) })),

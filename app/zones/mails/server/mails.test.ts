@@ -38,6 +38,7 @@ test('two sweeps at once send one digest a recipient, of their own zones, and no
   await app.saveConfig({ zoneDigestEnabled: true, zoneDigestHour: 0, zoneDigestEmails: dana.email, zoneDigestOff: 'cy@quill.example' });
   await app.store.put('company', { id: 'Comp-9', companyName: 'Harbor' });
   await app.store.put('contact', { id: 'Cont-9', firstName: 'Pia', email: 'pia@harbor.example', companyId: 'Comp-9' });
+  await app.store.put('contact', { id: 'Cont-8', firstName: 'Eva', email: 'eva@harbor.example', companyId: 'Comp-9', status: 'opt-out' });
   const team = [
     { name: 'Ben', email: 'Ben@quill.example' },
     { name: 'Cy', email: 'cy@quill.example' },

@@ -1,7 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
-import { nameIndex } from '#book/search/server/door.ts';
-import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
+import { whyNoMail } from '#outreach/sequences/server/door.ts';
 import { systemMail } from '#outreach/tracking/server/door.ts';
 import { wasDeleted, zoneActivity } from '#zones/hub/server/door.ts';
 import { personalLink } from '#zones/hub/shared/addresses.ts';
@@ -39,11 +38,6 @@ async function changeReminders({ store }: App, id: string, ref: string, change: 
   await store.patch('prospect_room', id, { inviteLog: { ...inviteLog, [ref]: entry } }, { actor: 'system' });
 }
 
-/** Whoever asked for no more mail gets none that goes out by itself. */
-async function mayBeWrittenTo({ store, use }: App, email: string): Promise<boolean> {
-  return !(await use(nameIndex)()).withAddress(email).some(({ type, id }) => _doNotContact(store.get(type, id)));
-}
-
 /** Noted before it goes, so that it goes once; the note is taken back when the relay fails. */
 async function remind(app: App, id: string, ref: string): Promise<void> {
   const [config, zone] = [app.loadConfig(), app.store.get('prospect_room', id)];
@@ -79,6 +73,6 @@ export async function sendReminders(app: App): Promise<void> {
     if (!readers.length || !(await app.use(zoneActivity)._roomPullMerge(config, { id })).ok) continue;
     const { viewers = {} } = (zone && zone.content) || {};
     for (const { ref, email } of readers)
-      if (!wasDeleted(app.store, viewers[ref]) && (await mayBeWrittenTo(app, email))) await remind(app, id, ref);
+      if (!wasDeleted(app.store, viewers[ref]) && !(await whyNoMail(app, email))) await remind(app, id, ref);
   }
 }

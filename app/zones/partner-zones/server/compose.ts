@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { domOf } from '#core/shared/domain.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { Partner } from '#book/companies/shared/company.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import type { Composing, Filing, ReaderForm } from '#zones/work-zones/server/door.ts';
 import { workZones } from '#zones/work-zones/server/door.ts';
 import { forPartner, withoutMoneyIn } from '#zones/work-zones/shared/partner-rules.ts';
@@ -16,11 +17,14 @@ import { forPage, partnerName, take, wonTogether, type LikeAccount, type Win } f
 import { pick, zoneOf } from './shared-parts.ts';
 import { factsOf, partnerOnZones, summaryOf } from './zone-activity.ts';
 
-async function winsWith({ store, use }: App, partner: Partner): Promise<Win[]> {
-  const linked = store.getLinked(partner.id);
-  const accounts = (await use(partners).accountsFor(partner.id)).map(({ cid }) => cid);
+/** An account that was taken off the page, or belongs to the user's own life, isn't named among the wins either. */
+async function winsWith({ store, use }: App, partner: Partner, excluded: readonly string[]): Promise<{ wins: Win[]; amounts: number[] }> {
+  const sideOf = await use(wall)._wallSideMap();
+  const known = (await use(partners).accountsFor(partner.id)).map(({ cid }) => cid);
+  const accounts = known.filter((cid) => !excluded.includes(cid) && sideOf(cid) !== 'life');
   const deals = accounts.length ? await store.findAny('opportunity', { companyId: accounts }) : [];
-  return wonTogether(partner, linked, store.findLeanIds('company', accounts), deals);
+  const wins = wonTogether(partner, store.getLinked(partner.id), store.findLeanIds('company', accounts), deals);
+  return { wins, amounts: deals.map(amountOf).filter(Boolean) };
 }
 
 function likeness({ cid, name, row, facts }: Composing['accounts'][number]): LikeAccount {
@@ -35,14 +39,15 @@ async function composePartner(page: Composing, app: App): Promise<void> {
   work.partnerDomain = partner ? domOf(firstText(partner, 'companyUrl', 'url', 'website')) : '';
   const known = accounts.flatMap(({ facts }) => facts.opps.map(amountOf)).filter(Boolean);
   if (partner) {
-    const { wins, events, about } = forPage(partner, await winsWith(app, partner), accounts.map(likeness), now);
+    const won = await winsWith(app, partner, zone.excluded);
+    const { wins, events, about } = forPage(partner, won.wins, accounts.map(likeness), now);
     work.partner = withoutMoneyIn(
       {
         ...(isShown('wins', show) && { wins }),
         ...(isShown('events', show) && { events }),
         ...(isShown('about', show) && { about }),
       },
-      known,
+      [...known, ...won.amounts],
     );
   }
 

@@ -18,6 +18,18 @@ const isUp = ({ roomId, unpublishedAt }: WorkZone): boolean => Boolean(roomId) &
 
 export const zonesOf = ({ store }: App, partnerId: string): Promise<WorkZone[]> => store.find('work_zone', { partnerId });
 
+/** The accounts that were put on pages by hand, and not because the partner works on them. */
+function addedByHand(pages: readonly WorkZone[], ofPartner: readonly string[]): Set<string> {
+  const byHand = ({ accounts, partnerAuto }: WorkZone): string[] =>
+    accounts.map(({ cid }) => cid).filter((cid) => !ofPartner.includes(cid) && !partnerAuto?.includes(cid));
+  return new Set(pages.flatMap(byHand));
+}
+
+/** What the walk shows as left out: on every page, not on one colleague's alone. */
+function offEverywhere([first, ...others]: readonly WorkZone[]): string[] {
+  return (first?.excluded ?? []).filter((cid) => others.every(({ excluded }) => excluded.includes(cid)));
+}
+
 export async function status(app: App, partnerId: string, isLight: boolean): Promise<PartnerStatus | undefined> {
   const partner = app.store.get('partner', partnerId);
   if (!partner) return undefined;
@@ -26,10 +38,8 @@ export async function status(app: App, partnerId: string, isLight: boolean): Pro
   if (isLight) return short;
   const [accounts, people] = await Promise.all([app.use(partners).accountsFor(partnerId), app.use(partners).peopleOf(partnerId)]);
   const onPages = new Set(pages.flatMap((page) => peopleOf(page).map(({ email }) => email)));
-  const theirs = new Set(accounts.map(({ cid }) => cid));
-  const byHand = new Set(
-    pages.flatMap((page) => page.accounts.map(({ cid }) => cid).filter((cid) => !theirs.has(cid) && !page.partnerAuto?.includes(cid))),
-  );
+  const theirs = accounts.map(({ cid }) => cid);
+  const byHand = addedByHand(pages, theirs);
   const strangers = pages.flatMap((page) => peopleOf(page)).filter(({ email }) => !people.some((one) => one.email === email));
   const typed = [...new Map(strangers.map((one) => [one.email, one])).values()];
   // All pages of a partner were made with the same choices.
@@ -41,7 +51,7 @@ export async function status(app: App, partnerId: string, isLight: boolean): Pro
       ...typed.map(({ name, email, title }) => ({ id: '', name, email, title, ofPartner: true })),
     ],
     accounts,
-    excluded: (first?.excluded ?? []).filter((cid) => theirs.has(cid)),
+    excluded: offEverywhere(pages).filter((cid) => theirs.includes(cid)),
     added: [...byHand].flatMap((cid) => (companyNamed(app, cid) ? { cid, name: companyNamed(app, cid) } : [])),
     tell: first?.partnerTell ?? '',
     ...(first && { notify: notifyOf(first) }),
@@ -111,6 +121,13 @@ export async function setup(app: App, sent: PartnerSetup): Promise<{ pages: Made
         .map(({ email }) => email),
     ),
   );
+  const shownOff = offEverywhere(before);
+  const byHand = addedByHand(before, accounts);
+  /** What was changed on one person's page alone, the walk doesn't show, and so it stays as it is there. */
+  const isFor = (page: WorkZone, cid: string): boolean =>
+    !before.some(({ id }) => id === page.id) ||
+    page.accounts.some((one) => one.cid === cid) ||
+    !(byHand.has(cid) || (page.excluded.includes(cid) && !shownOff.includes(cid)));
   const pages: MadePage[] = [];
   const made = new Set(before.map(({ id }) => id));
   for (const { email: typed, name, title } of sent.people) {
@@ -137,8 +154,9 @@ export async function setup(app: App, sent: PartnerSetup): Promise<{ pages: Made
   const at = new Date(app.now()).toISOString();
   for (const id of made) {
     const zone = await zones.change({ id }, (now): Partial<WorkZone> => {
-      const kept = now.accounts.filter(({ cid }) => chosen.includes(cid));
-      const fresh = chosen.filter((cid) => !kept.some((one) => one.cid === cid));
+      const wanted = chosen.filter((cid) => isFor(now, cid));
+      const kept = now.accounts.filter(({ cid }) => wanted.includes(cid));
+      const fresh = wanted.filter((cid) => !kept.some((one) => one.cid === cid));
       const placed = fresh.map((cid): PlacedAccount => ({ cid, addedAt: at, tell: cut(tell, 600), by: cut(partnerName(partner), 90) }));
       // A note that was written for one account alone stays.
       const told = kept.map((one) => (one.tell === (now.partnerTell ?? '') || !one.tell ? { ...one, tell: cut(tell, 600) } : one));
@@ -148,14 +166,14 @@ export async function setup(app: App, sent: PartnerSetup): Promise<{ pages: Made
         lens: 'partner',
         outside: true,
         accounts: [...told, ...placed],
-        excluded: [...new Set([...now.excluded.filter((cid) => !chosen.includes(cid)), ...sent.excluded])],
-        partnerAuto: accounts.filter((cid) => chosen.includes(cid)),
+        excluded: [...new Set([...now.excluded.filter((cid) => !wanted.includes(cid)), ...sent.excluded])],
+        partnerAuto: accounts.filter((cid) => wanted.includes(cid)),
         partnerTell: cut(tell, 600),
         partnerShow: show,
         partnerShare: share,
       };
     });
-    await zones.setNotify(zone, notify);
+    if (!before.some((page) => page.id === id) || notify !== notifyOf(before[0]!)) await zones.setNotify(zone, notify);
     const row = { id, name: zone.name ?? '', email: zone.email };
     try {
       const { url, roomId } = await zones.publish(zone, 'partner zone', true);

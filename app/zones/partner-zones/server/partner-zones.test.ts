@@ -98,6 +98,36 @@ test('a partner’s people get a page that follows their accounts, without amoun
   expect(await app.api(listPartners, {})).toMatchObject({ partners: [{ name: 'Corvane', accounts: 3, people: 1, live: 1 }] });
 });
 
+test('what was changed on one colleague’s page stays there when the walk is gone through again, and a win tells of no account that was taken off', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  await fill(app);
+  await app.store.put('contact', { id: 'Cont-2', firstName: 'Olu', email: `Olu Ade <${olu}>; old@corvane.example`, partnerId: 'Part-1' });
+  const both = { ...choices, people: [...choices.people, { email: olu, name: 'Olu Ade' }] };
+  await app.api(setUpPartner, both);
+  const zones = app.use(workZones);
+  const [ofPia, ofOlu] = [zones.find(pia)!, zones.find(olu)!];
+  await zones.removeAccount(ofOlu, 'Comp-2');
+  await zones.addAccount(ofPia, 'Comp-3', {});
+  await zones.setNotify(ofOlu, 'off');
+  const walk = await app.api(partnerStatus, { partnerId: 'Part-1' });
+  expect(walk).toMatchObject({ people: [{ email: olu }, { email: pia }], excluded: [], added: [{ cid: 'Comp-3' }] });
+  await app.api(setUpPartner, { ...both, extra: ['Comp-3'] });
+  const accounts = (id: string): unknown =>
+    zones
+      .get(id)
+      ?.accounts.map(({ cid }) => cid)
+      .sort();
+  expect([accounts(ofPia.id), accounts(ofOlu.id)]).toEqual([
+    ['Comp-1', 'Comp-2', 'Comp-3', 'Comp-4'],
+    ['Comp-1', 'Comp-4'],
+  ]);
+  expect([zones.get(ofPia.id)?.notify, zones.get(ofOlu.id)?.notify]).toEqual(['updates', 'off']);
+  const winsOf = async (email: string): Promise<unknown> =>
+    (await openPage(app, email).ask('roomGet')).payload?.work?.partner?.wins?.map(({ customer }) => customer);
+  expect([await winsOf(pia), await winsOf(olu)]).toEqual([['Isfjord'], []]);
+});
+
 test('whoever joins a page has a link of their own, which ends when they are taken off; what they add is the partner’s', async () => {
   await using world = await startWorld(features, ['ann@quill.example']);
   const [app] = world.installs;

@@ -2,6 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
+import { firstAddress } from '#core/shared/header-addresses.ts';
 import { isClosed } from '#book/deals/shared/stages.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -89,7 +90,7 @@ export function makePartners(app: App): Partners {
   async function peopleOf(partnerId: string): Promise<PartnerPerson[]> {
     const seen = new Set<string>();
     const people = (await store.find('contact', { partnerId })).flatMap((contact): PartnerPerson | [] => {
-      const email = cut(plain(contact.email), 160);
+      const email = cut(firstAddress(contact.email ?? ''), 160);
       const name = cut(firstText(contact, 'name') || [contact.firstName, contact.lastName].filter(Boolean).join(' '), 90);
       if ((!name && !email) || (email && seen.has(email))) return [];
       seen.add(email);

@@ -4,6 +4,7 @@ import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { ownName } from '#core/shared/self.ts';
 import { xmlText as e } from '#core/shared/xml-text.ts';
+import { whyNoMail } from '#outreach/sequences/server/door.ts';
 import { systemMail } from '#outreach/tracking/server/door.ts';
 import { personalLink } from '#zones/hub/shared/addresses.ts';
 import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
@@ -106,13 +107,15 @@ interface Recipient {
   name: string;
 }
 
-/** The page's own reader, and of the others those who were sent the link. */
-function recipientsOf(zone: WorkZone, { content, inviteLog = {} }: Zone): Recipient[] {
+/** The page's own reader, and of the others those who were sent the link; all only while they take mail. */
+async function recipientsOf(app: App, zone: WorkZone, { content, inviteLog = {} }: Zone): Promise<Recipient[]> {
   const others = new Set(readersOf(zone).map(({ email }) => email));
-  return Object.entries(content?.viewers ?? {}).flatMap(([ref, { email: given, name = '' }]) => {
+  const readers = Object.entries(content?.viewers ?? {}).flatMap(([ref, { email: given, name = '' }]) => {
     const email = personKey(given);
     return email === zone.email || (others.has(email) && inviteLog[ref]?.at) ? { ref, email, name: name.trim().split(/\s+/)[0] ?? '' } : [];
   });
+  const refused = await Promise.all(readers.map(({ email }) => whyNoMail(app, email)));
+  return readers.filter((_, at) => !refused[at]);
 }
 
 export function makeNotify(app: App, { get, change }: Pick<WorkZones, 'get' | 'change'>): WorkZones['notify'] {
@@ -128,7 +131,7 @@ export function makeNotify(app: App, { get, change }: Pick<WorkZones, 'get' | 'c
     // Noted before it goes, so that it goes once; taken back when nobody got it.
     await change(zone, () => ({ updatesMailedAt: new Date(app.now()).toISOString() }));
     const errors: string[] = [];
-    const recipients = recipientsOf(zone, room);
+    const recipients = await recipientsOf(app, zone, room);
     for (const { ref, email, name } of recipients) {
       const letter = updateLetter({ name, url: personalLink(room.url ?? '', ref), sender: ownName(config), due, changed });
       const answer = await app.use(systemMail)._sendSystemEmail(config, { ...letter, to: email, fromName: ownName(config), kind });
