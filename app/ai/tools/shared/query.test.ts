@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
 import { _fieldHit, _lveVal, _queryOne, matchNumber } from './query.ts';
 
+const evening = new Date(2026, 11, 31, 23, 30).toISOString();
+
 test.each([
   ['Fish', 'in', 'meat, FISH,', true],
   ['', 'in', 'meat,', false],
@@ -11,6 +13,12 @@ test.each([
   [0, 'exists', '', true],
   [null, 'empty', '', true],
   ['x', 'constructor', 'y', true],
+  // A time belongs to its day: a month's last day counts in the month.
+  [evening, 'lte', '2026-12-31', true],
+  [evening, 'gt', '12/31/2026', false],
+  [evening, 'eq', '2026-12-31', true],
+  [evening, 'ne', '2026-12-31', false],
+  ['2026-12-31T10:00:00Z', 'gt', '2026-12-31T09:00:00Z', true],
 ])('%j %s %j', (held, op, value, passes) => expect(_queryOne({ Held: held }, { field: 'held', op, value })).toBe(passes));
 
 test.each([

@@ -1,6 +1,6 @@
 import { _rowVal, cellText } from '#book/records/shared/cell-value.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
-import { isOrder, orders } from '#book/records/shared/order.ts';
+import { daysOf, isOrder, isSame, orders } from '#book/records/shared/order.ts';
 import { stateCode } from '#insight/maps/shared/us-states.ts';
 
 export interface QueryFilter {
@@ -32,8 +32,8 @@ export function _queryAsNum(value: unknown): number | null {
 }
 
 const textTests: { readonly [op: string]: (cell: string, wanted: string) => boolean } = {
-  eq: (cell, wanted) => cell === wanted,
-  ne: (cell, wanted) => cell !== wanted,
+  eq: isSame,
+  ne: (cell, wanted) => !isSame(cell, wanted),
   contains: (cell, wanted) => cell.includes(wanted),
   ncontains: (cell, wanted) => !cell.includes(wanted),
   in: (cell, wanted) => cell !== '' && (cell === wanted || wanted.split(',').some((part) => part.trim() === cell)),
@@ -46,6 +46,9 @@ export function _queryOne(record: object, { field, op = 'eq', value: wanted = ''
   if (op === 'exists' || op === 'empty') return isEmpty(value) === (op === 'empty');
   const [cell, target] = [cellText(value).toLowerCase(), String(wanted).toLowerCase()];
   if (!isOrder(op)) return !Object.hasOwn(textTests, op) || textTests[op]!(cell, target);
+  // Who names an hour means it.
+  const days = /\d[t ]\d/.test(target) ? undefined : daysOf(cell, target);
+  if (days) return orders[op](...days);
   const [number, bound] = [_queryAsNum(value), _queryAsNum(wanted)];
   return number !== null && bound !== null ? orders[op](number, bound) : orders[op](cell, target);
 }

@@ -11,6 +11,8 @@ test('a card’s text lies on its record, beside those of other cards, and its d
   await app.api(saveCardText, { ...at, cardId: 'cc_a', text: 'One' });
   await app.api(saveCardText, { ...at, cardId: 'cc_b', text: 'Two' });
   expect(app.store.get('company', 'Comp-1')).toMatchObject({ companyName: 'Marsvik', _cc: { cc_a: 'One', cc_b: 'Two' } });
+  expect(await app.api(saveCardText, { ...at, cardId: 'cc_b', text: 'Mine', before: 'Older' })).toMatchObject({ ok: false, now: 'Two' });
+  expect(await app.api(saveCardText, { ...at, cardId: 'cc_b', text: 'Mine', before: 'Two' })).toMatchObject({ ok: true });
   expect(await app.api(saveCardText, { ...at, entityId: 'gone', cardId: 'cc_a', text: '' })).toMatchObject({ ok: false });
 
   await app.api(noteCards, { cards: [{ id: 'cc_a', title: 'Old' }, { id: 'cc_b' }] });

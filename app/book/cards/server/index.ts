@@ -54,10 +54,13 @@ export const cards: ServerFeature = {
     }),
     answer(
       saveCardText,
-      { entityType: table, entityId: z.string(), cardId: z.string().startsWith('cc_'), text: z.string() },
-      async ({ entityType, entityId, cardId, text }, { store }) => {
+      { entityType: table, entityId: z.string(), cardId: z.string().startsWith('cc_'), text: z.string(), before: z.string().optional() },
+      async ({ entityType, entityId, cardId, text, before }, { store }) => {
         const record = store.get(entityType, entityId) as AnyRecord | null;
         if (!record) return refuse(404, 'That record is not on file any more.');
+        const now = cardTexts(record)[cardId] ?? '';
+        if (before !== undefined && now !== before && now !== text)
+          return refuse(409, 'This card was changed elsewhere while you wrote.', { now });
         await store.patch(entityType, entityId, { _cc: { ...cardTexts(record), [cardId]: text } });
         return { ok: true };
       },

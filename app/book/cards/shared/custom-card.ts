@@ -39,11 +39,11 @@ export const blocksOf = ({ ccBlocks }: LayoutEntry): Block[] => (Array.isArray(c
 export const customCards: Route<object, { ok: true; cards: Definitions }> = route('GET', '/api/custom-cards');
 /** Each takes the place of the definition with its id. */
 export const noteCards: Route<{ cards: CardDefinition[] }, { ok: true }> = route('POST', '/api/custom-cards');
-/** The text of a text card, on one record. */
-export const saveCardText: Route<{ entityType: Table; entityId: string; cardId: string; text: string }, { ok: true }> = route(
-  'POST',
-  '/api/entity/custom-card',
-);
+/** The text of a text card, on one record. Where another than `before` stands there by now, it is refused with that as `now`. */
+export const saveCardText: Route<
+  { entityType: Table; entityId: string; cardId: string; text: string; before?: string | undefined },
+  { ok: true }
+> = route('POST', '/api/entity/custom-card');
 /** Writes a column's formula from words; `cols` are the keys it may name. */
 export const writeFormula: Route<{ description: string; cols: string[] }, { ok: true; formula: string }> = route('POST', '/api/ai/formula');
 /** The newest answer that is kept on a record under the name of a prompt. */

@@ -13,7 +13,7 @@ export interface Table {
 
 /** The number that a cell begins with, whatever currency signs and commas stand in it. */
 export function leadingNumber(cell: unknown): number | undefined {
-  const text = String(cell ?? '').replace(/[$,]/g, '');
+  const text = String(cell ?? '').replace(/[\p{Sc},]/gu, '');
   const number = parseFloat(text);
   return Number.isFinite(number) ? number : undefined;
 }

@@ -2,7 +2,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { cellText } from '#book/records/shared/cell-value.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { isOrder, passesOrder } from '#book/records/shared/order.ts';
+import { isOrder, isSame, passesOrder } from '#book/records/shared/order.ts';
 import type { ListCondition, ListRules } from './list.ts';
 
 /** The first value under the field's name, exactly or with other capitals, that is one. */
@@ -15,8 +15,8 @@ export function _listFieldVal(record: object, field: string): unknown {
 }
 
 const textTests: { readonly [op: string]: (value: string, target: string) => boolean } = {
-  eq: (value, target) => value === target,
-  ne: (value, target) => value !== target,
+  eq: isSame,
+  ne: (value, target) => !isSame(value, target),
   contains: (value, target) => target !== '' && value.includes(target),
   ncontains: (value, target) => target === '' || !value.includes(target),
   starts: (value, target) => target !== '' && value.startsWith(target),

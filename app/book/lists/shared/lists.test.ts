@@ -20,13 +20,20 @@ test('each site of a pasted text becomes an item, mail addresses do not', () => 
 });
 
 test('a condition reads texts without their capitals, money as numbers and dates as days', () => {
-  const record = { Revenue: '$1,200.50', closeDate: '2026-09-12', renewedAt: '2026-06-15T09:00:00Z', city: null, City: 'Astoria' };
+  const record = {
+    Revenue: '$1,200.50',
+    closeDate: '2026-09-12',
+    renewedAt: new Date(2026, 5, 15, 23, 30).toISOString(),
+    city: null,
+    City: 'Astoria',
+  };
   const cases: [field: string, op: string | undefined, value: unknown, holds: boolean][] = [
     ['revenue', 'gt', '1200', true],
     ['revenue', 'lte', 'many', false],
     ['closeDate', 'gt', '2026-10-01', false],
     ['closeDate', 'gte', '2026-09-12', true],
     ['renewedAt', 'lte', '2026-06-15', true],
+    ['renewedAt', 'eq', '2026-06-15', true],
     ['city', undefined, 'ASTORIA', true],
     ['city', 'contains', '', false],
     ['city', 'ncontains', '', true],

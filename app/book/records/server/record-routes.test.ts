@@ -200,6 +200,17 @@ test('a record that waits for its review is no duplicate, and is confirmed or go
   expect(app.store.getAll('contact').map(({ id }) => id)).toEqual(['p1', 'p2']);
 });
 
+test('a list keeps what others added to it since somebody began to change it', async () => {
+  const app = await startApp();
+  await app.store.put('opportunity', { id: 'd1', name: 'Roof' });
+  const steps = { entityType: 'opportunity', entityId: 'd1', key: 'steps' } as const;
+  await app.api(saveFieldValue, { ...steps, value: ['Call', 'Visit'], before: [] });
+  await app.api(saveFieldValue, { ...steps, value: ['Ask'], before: [] });
+  expect(await app.api(saveFieldValue, { ...steps, value: ['Called'], before: ['Call'] })).toMatchObject({
+    value: ['Called', 'Ask', 'Visit'],
+  });
+});
+
 test('every way in reads amounts and days alike, and refuses what it can’t read', async () => {
   const app = await startApp();
   const deal = { entityType: 'opportunity', entityId: 'typed' } as const;

@@ -1,4 +1,4 @@
-import { readDay } from './calendar-day.ts';
+import { _cfDayOf, readDay } from './calendar-day.ts';
 import { readAmount } from './field-format.ts';
 
 /** The comparisons that ask for an order; numbers that can't be read are NaN and pass none. */
@@ -17,9 +17,23 @@ export function isOrder(op: string): op is keyof typeof orders {
 const numberIn = (text: string): number => readAmount(text, '.') ?? Number.parseFloat(text.replace(/[^\d.-]/g, ''));
 
 const date = /^\d{4}-\d{2}(?!\d)/;
+/** A stored time is on the day that this computer's clock showed, as lists show it. */
+const dayOf = (text: string): string => _cfDayOf(text) || (date.test(text) ? text.slice(0, 10) : '');
 
-/** Compares by their days when the value begins with a date, as stored dates and times do, and the target is one; else as numbers. */
+/** The days of a value and of a target that are both dates. */
+export function daysOf(value: string, target: string): [day: string, wanted: string] | undefined {
+  const day = dayOf(value);
+  const wanted = day && (dayOf(target) || readDay(target));
+  return wanted ? [day, wanted] : undefined;
+}
+
+/** Whether a text is what was asked for; a time is any time of the day that is named. */
+export function isSame(value: string, target: string): boolean {
+  return value === target || (value.length > target.length && /^\d{4}-\d\d-\d\d$/.test(target) && _cfDayOf(value) === target);
+}
+
+/** Compares dates by their days, and all else as numbers. */
 export function passesOrder(op: keyof typeof orders, value: string, target: string): boolean {
-  const day = date.test(value) && (date.test(target) ? target.slice(0, 10) : readDay(target));
-  return day ? orders[op](value.slice(0, 10), day) : orders[op](numberIn(value), numberIn(target));
+  const days = daysOf(value, target);
+  return days ? orders[op](...days) : orders[op](numberIn(value), numberIn(target));
 }

@@ -55,11 +55,14 @@ export const saveField: Route<FieldEdit & { field: string; value: string }, Done
   'POST',
   '/api/entity-field',
 );
-/** Sets one field to any value; an empty text clears it. */
-export const saveFieldValue: Route<FieldEdit & { key: string; value: unknown }, Done & { value?: unknown }> = route(
-  'POST',
-  '/api/entity/field-value',
-);
+/**
+ * Sets one field to any value; an empty text clears it. With a list, `before` is what it held when somebody began to change
+ * it: what others added to it since stays.
+ */
+export const saveFieldValue: Route<
+  FieldEdit & { key: string; value: unknown; before?: unknown[] | undefined },
+  Done & { value?: unknown }
+> = route('POST', '/api/entity/field-value');
 export const deleteRecord: Route<FieldEdit, Done> = route('POST', '/api/entity-delete');
 
 /** Puts the values of money, number and percentage fields in the form that their definitions ask for now. */

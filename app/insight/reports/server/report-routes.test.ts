@@ -7,6 +7,7 @@ import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { ai } from '#ai/models/server/door.ts';
 import { pdfPrinter } from '#book/documents/server/door.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { accountMail, accountReport, contactActivity } from '../shared/activity.ts';
 import { reportCsv, runDataReport, shareReport, shareReportHtml } from '../shared/data-report.ts';
 import { describeReport, readSpec, reportFields, runReport, savedReports, saveReport, type SpecReport } from '../shared/report-spec.ts';
@@ -154,7 +155,7 @@ test('who was written to stands under the account, with what came of it, in the 
 
   expect(await app.api(contactActivity, { filters: { emailCount: { op: 'gt', value: 0 } } })).toMatchObject({
     companies: [
-      { company: 'Harlow', totalEmails: 1, contacts: [{ firstName: 'Mara', lastEmail: sentAt.slice(0, 10), outcome: 'Active' }] },
+      { company: 'Harlow', totalEmails: 1, contacts: [{ firstName: 'Mara', lastEmail: localDay(now), outcome: 'Active' }] },
       { totalEmails: 1, contacts: [{ firstName: 'Ove', lastEmail: '2020-01-02', outcome: 'Opp ✓' }] },
     ],
   });

@@ -18,6 +18,8 @@ export interface Group extends Rates {
   score: number;
   clickScore: number;
 }
+/** How many days a bucket holds, in a window of so many. */
+export const bucketDays = (days: number): 1 | 7 | 30 => (days <= 60 ? 1 : days <= 400 ? 7 : 30);
 export interface Bucket {
   at: string;
   n: number;

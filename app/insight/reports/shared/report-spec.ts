@@ -1,6 +1,6 @@
 import type { AnyRecord, BaseRecord } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
-import { isOrder, passesOrder } from '#book/records/shared/order.ts';
+import { isOrder, isSame, passesOrder } from '#book/records/shared/order.ts';
 
 export interface SpecFilter {
   field: string;
@@ -112,8 +112,8 @@ const isOneOf = (text: string, wanted: string): boolean =>
     .includes(text);
 
 const tests: { readonly [op: string]: (text: string, wanted: string) => boolean } = {
-  eq: (text, wanted) => text === wanted,
-  ne: (text, wanted) => text !== wanted,
+  eq: isSame,
+  ne: (text, wanted) => !isSame(text, wanted),
   contains: (text, wanted) => text.includes(wanted),
   empty: (text) => !text,
   nonempty: (text) => Boolean(text),

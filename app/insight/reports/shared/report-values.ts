@@ -1,13 +1,13 @@
 import { cellText, namesOf } from '#book/records/shared/cell-value.ts';
-import { isOrder, passesOrder } from '#book/records/shared/order.ts';
+import { isOrder, isSame, passesOrder } from '#book/records/shared/order.ts';
 
 /** What a row must hold in one field: a plain value, or an operator such as `contains`, `gt` or `exists`. */
 export type ReportFilter = string | number | boolean | null | { op: string; value?: unknown };
 
 const tests: { readonly [op: string]: (value: string, target: string) => boolean } = {
   contains: (value, target) => value.includes(target),
-  eq: (value, target) => value === target,
-  ne: (value, target) => value !== target,
+  eq: isSame,
+  ne: (value, target) => !isSame(value, target),
   exists: (value) => Boolean(value.trim()),
   empty: (value) => !value.trim(),
 };
@@ -24,5 +24,5 @@ export function filterTest(filter: ReportFilter): (value: unknown) => boolean {
 /** The groups that a row belongs to by a value: a list puts it in one for each of its members. */
 export function _keysOf(value: unknown): string[] {
   const keys = Array.isArray(value) ? namesOf(value) : [cellText(value)].filter(Boolean);
-  return keys.length ? keys : ['(empty)'];
+  return keys.length ? [...new Set(keys)] : ['(empty)'];
 }

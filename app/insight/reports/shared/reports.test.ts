@@ -23,6 +23,7 @@ test('a list puts its row in the group of each member', () => {
   expect([null, '', [], [{ name: '' }]].map(_keysOf)).toEqual([['(empty)'], ['(empty)'], ['(empty)'], ['(empty)']]);
   expect(_keysOf([{ name: 'Ana' }, { email: 'ben@x.example' }, 'Cy'])).toEqual(['Ana', 'ben@x.example', 'Cy']);
   expect(_keysOf(0)).toEqual(['0']);
+  expect(_keysOf(['Ana', { name: 'Ana' }])).toEqual(['Ana']);
 });
 
 test('the chat shows the filled columns and says how many rows are left out', () => {

@@ -78,6 +78,30 @@ test('a text card becomes a table with totals, and cancelling keeps its text', a
   expect([...own.querySelectorAll('.cc-total td')].map(({ textContent }) => textContent)).toEqual(['Total', '3', '12.5', '37.5']);
 });
 
+test('days and phone numbers have no total', () => {
+  const cols = ['what', 'due', 'phone', 'cost'].map((key) => ({ key }));
+  const row = { what: 'Logger', due: '2027-01-03', phone: '503-555-0148', cost: '€1,200' };
+  const view = document.createElement('div');
+  view.innerHTML = on._ccTableViewHtml({ cols, rows: [row, row] }).text;
+  expect([...view.querySelectorAll('.cc-total td')].map(({ textContent }) => textContent)).toEqual(['Total', '', '', '2,400']);
+});
+
+test('what is typed on a text card waits for whoever leaves the record, until it is saved or given up', async () => {
+  const area = (): HTMLTextAreaElement => card('cc_text').querySelector('.cc-ta')!;
+  on._ccEditOpen(card('cc_text'));
+  area().value = 'From 12.50 on';
+  area().dispatchEvent(new Event('input', { bubbles: true }));
+  await on._openEntityPage('opportunity', 'd-2', { id: 'd-2', name: 'Ice' });
+  await on._openEntityPage('opportunity', 'd-1', { id: 'd-1', name: 'Fish', companyId: 'c-1' });
+  await vi.waitFor(() => expect(card('cc_text').textContent).toContain('not saved yet'));
+  on._ccEditOpen(card('cc_text'));
+  expect(area().value).toBe('From 12.50 on');
+  on._ccEditClose(area());
+  on._ccEditOpen(card('cc_text'));
+  expect(area().value).toBe('');
+  on._ccEditClose(area());
+});
+
 test.each([
   ['plain', 'checklist', ''],
   [[{ text: 'A' }, { text: '' }, { text: 'B' }], '', 'A\n\nB'],

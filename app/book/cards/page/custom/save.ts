@@ -6,13 +6,17 @@ import { openRecord } from './registry.ts';
 
 let last: Promise<unknown> = Promise.resolve();
 
-/** Stores one field of a record, one save after another, and says when that fails. Only the record it was sent for gets the value. */
-export async function storeValue(entityType: string, entityId: string, key: string, value: unknown): Promise<boolean> {
-  const saved = last.then(() => ask(saveFieldValue, { entityType: entityType as TableName, entityId, key, value }));
+/**
+ * Stores one field of a record, one save after another, and says when that fails. Only the record it was sent for gets the
+ * value. A list comes with what it held before the change.
+ */
+export async function storeValue(entityType: string, entityId: string, key: string, value: unknown, before?: unknown[]): Promise<boolean> {
+  const saved = last.then(() => ask(saveFieldValue, { entityType: entityType as TableName, entityId, key, value, before }));
   last = saved;
   const answer = await saved;
   if (!answer.ok) showToast({ kind: 'error', title: answer.error || 'Could not save' });
   const open = answer.ok && openRecord(entityType, entityId);
-  if (open) open.record[key] = answer.value ?? value;
+  // A list that was changed again meanwhile is sent again too.
+  if (open && (!before || open.record[key] === value)) open.record[key] = answer.value ?? value;
   return answer.ok;
 }

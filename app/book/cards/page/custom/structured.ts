@@ -47,10 +47,11 @@ function change<List extends unknown[]>(
 ): void {
   const open = openRecord(type, id);
   if (!open) return;
-  const list = read(open.record[key]);
+  const before = open.record[key] || [];
+  const list = read(before);
   if (edit(list) === false) return;
   open.record[key] = list;
-  void storeValue(type, id, key, list);
+  void storeValue(type, id, key, list, Array.isArray(before) ? before : undefined);
   if (redraws) void on._zvCardRefresh([cardId]);
 }
 

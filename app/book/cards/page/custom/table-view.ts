@@ -5,6 +5,9 @@ export function _ccFmtNum(number: number): string {
   return number.toLocaleString('en-US', { maximumFractionDigits: 2 });
 }
 
+/** A day, a time or a phone number begins with a number too, but none of them adds up. */
+const isNoAmount = (text: string): boolean => /^\s*(?:[\d.]+[-/:]|\d+\.\d+\.)\d/.test(text);
+
 /** A computed table as it is read: formulas worked out, and a total under each column of numbers. */
 export function _ccTableViewHtml({ cols, rows }: Table): Html {
   const totals = new Map<string, number>();
@@ -17,7 +20,7 @@ export function _ccTableViewHtml({ cols, rows }: Table): Html {
         return html`<td class="num">${_ccFmtNum(value)}</td>`;
       }
       const text = String(row[key] ?? '');
-      const number = text.trim() ? leadingNumber(text) : undefined;
+      const number = text.trim() && !isNoAmount(text) ? leadingNumber(text) : undefined;
       if (number === undefined) return html`<td>${text}</td>`;
       add(key, number);
       return html`<td class="num">${text}</td>`;

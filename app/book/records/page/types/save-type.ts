@@ -1,7 +1,8 @@
 import { ask } from '#core/page/ask.ts';
-import { changedList, changedSince } from '#core/page/changed-fields.ts';
+import { changedSince } from '#core/page/changed-fields.ts';
 import { call } from '#core/page/handlers.ts';
 import { showToast } from '#core/page/toast.ts';
+import { changedList } from '#core/shared/changed-list.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { _ceSlug } from '../../shared/slug.ts';
 import { saveType, typeList, type TypeRequest } from '../../shared/type-routes.ts';

@@ -150,8 +150,10 @@ export function _spModalPopulate(): void {
     return _spMetricAggChange();
   }
   const fields = _spMeta.fields[query.type] ?? [];
-  const isChosen = (key: string, at: number): boolean => (query.fields?.length ? query.fields.includes(key) : at < 5);
-  const ticks = fields.map(({ key, label }, at) => checkbox({ label, name: 'column', value: key, checked: isChosen(key, at) }));
+  // Nobody knows a record by its id.
+  const telling = fields.map(({ key }) => key).filter((key) => !/(^i|I)ds?$/.test(key));
+  const chosen = query.fields?.length ? query.fields : telling.slice(0, 5);
+  const ticks = fields.map(({ key, label }) => checkbox({ label, name: 'column', value: key, checked: chosen.includes(key) }));
   fill('spcCols', fields.length ? html`${ticks}` : html`<p class="hint">Pick a type to choose columns.</p>`);
   fill('spcSortField', _spFieldOptsHtml(query.sort?.field, '(none)'));
 }

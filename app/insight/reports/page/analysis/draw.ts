@@ -3,7 +3,15 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, card, empty, pageHead, partHead, select, tryAgain, type Choice } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { Tile, Tone } from '#insight/charts/shared/charts.ts';
-import type { Deliverability, DnsCheck, Group, LeadFunnel, PipelineAnalytics, SendAnalytics } from '../../shared/analysis.ts';
+import {
+  bucketDays,
+  type Deliverability,
+  type DnsCheck,
+  type Group,
+  type LeadFunnel,
+  type PipelineAnalytics,
+  type SendAnalytics,
+} from '../../shared/analysis.ts';
 import { _epTable, _rzCol, drawReplyFactors, drawSequences } from './report.ts';
 import { count, day, fine, money, page, percent } from './state.ts';
 
@@ -178,6 +186,8 @@ function drawClickFactors({ factors }: SendAnalytics): Html {
 export function drawMail(sends: SendAnalytics): Html {
   const { series, hours, dows, subjects, templatePerformance } = sends;
   const biggest = series.reduce((most, one) => (one.n > most.n ? one : most), { n: 0, at: '' });
+  const unit = ({ 1: 'day', 7: 'week', 30: 'month' } as const)[bucketDays(sends.window.days)];
+  const when = `${unit === 'day' ? 'on' : 'from'} ${day(biggest.at)}`;
   const twice = (groups: readonly Group[]): Group[] => groups.filter(({ n }) => n >= 2);
   const last = series.slice(-60);
   const activity = on.zvChart.series(
@@ -189,7 +199,7 @@ export function drawMail(sends: SendAnalytics): Html {
     ],
   );
   return html`${partHead({ title: 'Email' })}<div id="zvaKpiMail" class="zva-tiles"></div>
-    ${titled('Activity, day by day', `sends as columns; opens and clicks as lines${biggest.n ? ` · biggest day ${biggest.n} on ${day(biggest.at)}` : ''}`, activity)}
+    ${titled(`Activity, ${unit} by ${unit}`, `sends as columns; opens and clicks as lines${biggest.n ? ` · biggest ${unit} ${biggest.n} ${when}` : ''}`, activity)}
     <div class="zva-pair three">
       ${titled('Inbox health', '', drawHealth(page._dlvData))}
       ${titled('Best hour to send', 'open rate by the hour you sent; the darkest bar is the best with enough sends', on.zvChart.rateColumns(hours.map(({ hour: at, n, openRate }) => ({ label: hour(at), rate: openRate, n }))))}

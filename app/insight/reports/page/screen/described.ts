@@ -6,6 +6,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, card, empty, field, figure, openTable, rowsOf, select, textArea } from '#core/page/kit.ts';
 import { _zvAskP } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
+import { counted } from '#core/shared/counted.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
 import { headingOfField } from '../../shared/report-document.ts';
@@ -211,7 +212,7 @@ export async function _rbRun(): Promise<void> {
   drawInto(
     'rbResult',
     html`<div class="rp-lead">${figure(total, 'muted')} ${total === 1 ? 'row' : 'rows'}${rows.length < total && `, the first ${rows.length} shown`}
-        ${groupBy && on.zvChart.bars(bars)}</div>
+        ${groupBy && on.zvChart.bars(bars)}${groups.length > 20 && html`<p class="muted">and ${counted(groups.length - 20, 'more group')}</p>`}</div>
       <div class="rp-rows"></div>`,
   );
   const place = document.querySelector<HTMLElement>('#rbResult .rp-rows');

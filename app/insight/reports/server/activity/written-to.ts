@@ -4,6 +4,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { allMail } from '#mail/mailbox/server/door.ts';
 import type { AnyMail } from '#mail/mailbox/shared/message.ts';
 import { rows as recordRows } from '#book/records/server/door.ts';
+import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { outcomeOf, type ActivityCompany, type ActivityContact } from '../../shared/activity.ts';
 import { groupInSteps, isInbound, once, type MailItem } from '../reports/filed-items.ts';
 
@@ -17,7 +18,7 @@ const contactFields =
   'companyId firstName lastName email jobTitle linkedIn company url status callBooked call_booked oppCreated opportunityCreated lastEmailed nam personState'.split(
     ' ',
   );
-const dayOf = (time: unknown): string => String(time ?? '').split('T')[0] ?? '';
+const dayOf = (time: unknown): string => _cfDayOf(String(time ?? '')) || (String(time ?? '').split('T')[0] ?? '');
 const timeOf = ({ sentAt, date, createdAt }: AnyMail): string => sentAt || date || createdAt || '';
 
 function addressOf({ email, contactEmail, addr, to }: AnyMail): string {

@@ -4,7 +4,17 @@ import { localDay, startOfLast } from '#book/records/shared/calendar-day.ts';
 import { wentOut } from '#mail/mailbox/shared/message.ts';
 import { abTests } from '#outreach/sequences/server/door.ts';
 import { erfc } from '#outreach/sequences/shared/ab-test.ts';
-import type { Bucket, Factor, Group, Rates, Scope, SendAnalytics, SequenceRow, StepRow } from '../../shared/analysis.ts';
+import {
+  bucketDays,
+  type Bucket,
+  type Factor,
+  type Group,
+  type Rates,
+  type Scope,
+  type SendAnalytics,
+  type SequenceRow,
+  type StepRow,
+} from '../../shared/analysis.ts';
 import { dayMs, trackedSends, type Tracked } from './sends.ts';
 
 const matureMs = 72 * 3_600_000;
@@ -104,7 +114,7 @@ function factorOf(key: string, sends: readonly Tracked[], has: (send: Tracked) =
 }
 
 export function series(sends: readonly Tracked[], days: number): Bucket[] {
-  const length = (days <= 60 ? 1 : days <= 400 ? 7 : 30) * dayMs;
+  const length = bucketDays(days) * dayMs;
   /** As if the clock of this computer showed UTC, so that its days are whole ones. */
   const shown = (time: number): number => time - new Date(time).getTimezoneOffset() * 60_000;
   const buckets = Map.groupBy(
