@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { features } from '#features.server.ts';
 import { shareKeys, transport } from '#team/sharing/server/door.ts';
+import { teammates } from '#team/sync/server/door.ts';
 import { startWorld } from '../../../../services/cloud/testing.ts';
 import { createRoom, getRoom, saveGoals } from '../shared/sales-room.ts';
 
@@ -31,4 +32,9 @@ test('the board follows each member’s latest numbers, under the name of who se
   expect(await ben.api(saveGoals, { roomId, goals: { dealsWon: 5 } })).toMatchObject({ ok: false });
   expect(await ann.api(saveGoals, { roomId, goals: { dealsWon: 5 } })).toMatchObject({ ok: true, room: { goals: { dealsWon: 5 } } });
   expect(await eve.api(getRoom, { roomId })).toMatchObject({ ok: false });
+  await ben.use(transport).takeIn({ fresh: true });
+  vi.spyOn(ann.use(teammates), 'hasLeft').mockImplementation((address) => address === 'ben@quill.example');
+  expect(await ann.api(saveGoals, { roomId, goals: { dealsWon: 7 } })).toMatchObject({ ok: true });
+  await ben.use(transport).takeIn({ fresh: true });
+  expect(await ben.api(getRoom, { roomId })).toMatchObject({ room: { goals: { dealsWon: 5 } } });
 });

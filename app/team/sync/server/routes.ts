@@ -44,6 +44,12 @@ async function saveSettings(app: App, { follows, ...sent }: routes.SyncSettings)
   return { ok: true, ...(seeded && { seeded }) };
 }
 
+/** Whoever has left is still known by name. */
+async function nameOf(app: App, members: readonly routes.Member[], installId: string): Promise<string> {
+  const isMember = members.some((one) => one.installId === installId);
+  return (!isMember && (await app.use(teammates)._fcNameOf(installId))) || _rsMemberLabel(members, installId);
+}
+
 async function reachOf(app: App, type: string, record: AnyRecord): Promise<routes.Reach> {
   const view = app.use(_rsCfg)();
   const { paired, installId } = view;
@@ -59,7 +65,7 @@ async function reachOf(app: App, type: string, record: AnyRecord): Promise<route
     keptOff: isKept(app, type, record, root),
     audience,
     labels: Array.isArray(audience) ? audience.map((id) => _rsMemberLabel(members, id)) : [],
-    sharedBy: from && from !== installId ? { label: _rsMemberLabel(members, from) } : null,
+    sharedBy: from && from !== installId ? { label: await nameOf(app, members, from) } : null,
   };
 }
 

@@ -55,6 +55,8 @@ export interface FieldsChange extends Sent {
   ft: Record<string, number>;
   /** What another install needs to know of a type that it may not have. */
   def?: Partial<TypeDefinition> | undefined;
+  /** Whose record it is, where another install passes it on. */
+  by?: string | undefined;
 }
 export interface Deletion extends Sent {
   k: 'del';
@@ -79,6 +81,8 @@ export interface Waiting extends BaseRecord {
 export interface Clock extends BaseRecord {
   f: Record<string, number>;
   deletedAt?: number | undefined;
+  /** Whom a colleague’s account came to. */
+  aud?: Audience;
 }
 
 /** A colleague's change that waits until the user takes the account it belongs to. */

@@ -7,9 +7,10 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { newId } from '#core/shared/records.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { _roomChatParticipants, _roomOwnedByMe, authorityOf, isStopped, takesPart } from '../../shared/room-rules.ts';
+import { _roomChatParticipants, _roomOwnedByMe, authorityOf, isConversation, isStopped, takesPart } from '../../shared/room-rules.ts';
 import type { SharedNode } from '../../shared/room-view.ts';
 import type { Delivery, SharedRoom } from '../../shared/share-routes.ts';
+import { teammates } from '#team/sync/server/door.ts';
 import { _transportActive } from '../../shared/transport-settings.ts';
 import { plainAddress, type TransportRecord } from '../../shared/transport.ts';
 import { transport } from '../door.ts';
@@ -116,13 +117,25 @@ export function sendTo(app: App, addresses: readonly string[], change: Change): 
   );
 }
 
-export function _fanoutRoomChange(app: App, room: SharedRoom, change: Change): Promise<Delivery> {
-  return sendTo(app, othersIn(app, room), { roomId: room.id, ...change });
+/** Colleagues whose seat is deactivated stay on the room, and get nothing more of it until they are back. */
+async function readersOf(app: App, room: SharedRoom): Promise<string[]> {
+  if (isConversation(room)) return othersIn(app, room);
+  const { members, hasLeft } = app.use(teammates);
+  await members();
+  return othersIn(app, room).filter((address) => !hasLeft(address));
+}
+
+export async function _fanoutRoomChange(app: App, room: SharedRoom, change: Change): Promise<Delivery> {
+  return sendTo(app, await readersOf(app, room), { roomId: room.id, ...change });
 }
 
 /** Newcomers get it first: once the others know of them, their items must find the room there. */
-export function sendWhole(app: App, roomId: string, newcomers: readonly string[] = []): Promise<Delivery> {
-  const others = othersIn(app, liveRoom(app, roomId)).map((toEmail) => ({ roomId, toEmail, withFiles: newcomers.includes(toEmail) }));
+export async function sendWhole(app: App, roomId: string, newcomers: readonly string[] = []): Promise<Delivery> {
+  const others = (await readersOf(app, liveRoom(app, roomId))).map((toEmail) => ({
+    roomId,
+    toEmail,
+    withFiles: newcomers.includes(toEmail),
+  }));
   const ordered = others.toSorted((a, b) => Number(b.withFiles) - Number(a.withFiles));
   return deliver(
     app,

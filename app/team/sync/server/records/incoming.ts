@@ -8,7 +8,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import type { Audience, Deletion, FieldsChange, LinkMove, RecordChange } from '../../shared/record-sync.ts';
 import { _rsRootOf } from '../accounts.ts';
 import { teammates } from '../door.ts';
-import { _rsCfg, isFollowed, type RecSyncView } from '../view.ts';
+import { _rsCfg, isFollowed, isInstallId, type RecSyncView } from '../view.ts';
 import { isTaken } from './fields.ts';
 import { _rsAudOf, _rsClockGet, _rsClockPut, _rsQueue, _rsQueueRecord, definitionOf, noteDeletion, timeOf } from './outgoing.ts';
 import { _RS_MAIL, _rsEnsureType, isOwnTask, isSyncable } from './types.ts';
@@ -28,6 +28,7 @@ const change = z.discriminatedUnion('k', [
     f: z.record(z.string(), z.unknown()),
     ft: z.record(z.string(), z.number()),
     def: z.looseObject({}).optional(),
+    by: name.optional(),
     ...sent,
   }),
   z.object({ k: z.literal('del'), type: name, rid: name, into: name.optional(), ...sent }),
@@ -50,18 +51,18 @@ function others(app: App, aud: Audience, sender: string, { installId }: RecSyncV
   return members.some(([id, { status }]) => id !== sender && id !== installId && status !== 'inactive') ? 'org' : undefined;
 }
 
-/** A colleague's edit comes back to the record's owner alone, who passes it on with its own times. */
+/** What a colleague does comes to the record's owner alone, or to that of its account, who passes it on with its own times. */
 function passOn(
   app: App,
   table: string,
   record: AnyRecord,
   sender: string,
   view: RecSyncView,
-  made: (aud: 'org' | string[]) => RecordChange,
+  queue: (aud: 'org' | string[]) => void,
 ): void {
-  if (record.syncedFromInstall || !view.on) return;
+  if (!view.on || (record.syncedFromInstall && _rsRootOf(app, table, record).rec.syncedFromInstall)) return;
   const aud = others(app, _rsAudOf(app, table, record, view), sender, view);
-  if (aud) _rsQueue(app, made(aud));
+  if (aud) queue(aud);
 }
 
 /** Of two values written in the same millisecond every install keeps the same. */
@@ -95,7 +96,7 @@ function inPlace({ use }: App, field: string, value: unknown): unknown {
 }
 
 async function applyFields(app: App, incoming: FieldsChange, sender: string, view: RecSyncView): Promise<boolean> {
-  const { type, rid, f, ft, rf, own } = incoming;
+  const { type, rid, f, ft, rf, own, by } = incoming;
   await _rsEnsureType(app, type, incoming.def);
   if (!isTaking(app, type, view)) return false;
   const record = app.store.get(type, rid) as AnyRecord | null;
@@ -116,15 +117,22 @@ async function applyFields(app: App, incoming: FieldsChange, sender: string, vie
     Object.fromEntries(taken.map((field) => [field, inPlace(app, field, f[field])])),
     Object.fromEntries(taken.map((field) => [field, ft[field]!])),
   ];
-  const made = record ?? (isOwn ? { id: rid } : { id: rid, syncedFromInstall: sender, ...makerOf(app, sender) });
+  const maker = isInstallId(by) ? by : sender;
+  const isMine = isOwn || maker === view.installId;
+  const made = record ?? (isMine ? { id: rid } : { id: rid, syncedFromInstall: maker, ...makerOf(app, maker) });
   // What a lost computer had shared with the one that replaces it belongs to that from now on.
   const write = { ...made, ...fields, id: rid, ...(isHandedOver && { syncedFromInstall: undefined }) };
   const stored = (await takingIn(() => app.store.put(type, write, { actor: 'sync', onlyChanges: true }))) as AnyRecord;
-  _rsClockPut(app, type, rid, { f: { ...(record ? held : {}), ...times } });
+  // Whole, it tells for whom it is.
+  const aud = 'createdAt' in f ? incoming.aud : clock?.aud;
+  _rsClockPut(app, type, rid, { f: { ...(record ? held : {}), ...times }, ...(stored.syncedFromInstall && { aud }) });
   if (isOwnTask(type, stored)) {
     if (record && !record.syncedFromInstall && !isOwnTask(type, record)) noteDeletion(app, { table: type, record }, view);
+  } else if (stored.syncedFromInstall) {
+    // Some may lack it, so all of it goes.
+    passOn(app, type, stored, sender, view, (to) => void _rsQueueRecord(app, type, stored, to, { def: definitionOf(app, type) }, view));
   } else if ((record || isBack) && !isHandedOver)
-    passOn(app, type, stored, sender, view, (aud) => ({ k: 'rec', type, rid, f: fields, ft: times, t: incoming.t, aud }));
+    passOn(app, type, stored, sender, view, (to) => _rsQueue(app, { k: 'rec', type, rid, f: fields, ft: times, t: incoming.t, aud: to }));
   return true;
 }
 
@@ -148,7 +156,7 @@ async function applyDeletion(app: App, { type, rid, into, t }: Deletion, sender:
     if (aud) _rsQueueRecord(app, type, record, aud, { def: definitionOf(app, type), ...own });
     return false;
   }
-  passOn(app, type, record, sender, view, (aud) => ({ k: 'del', type, rid, into, t, aud }));
+  passOn(app, type, record, sender, view, (aud) => _rsQueue(app, { k: 'del', type, rid, into, t, aud }));
   // Mail, tasks and queued sends never left this install, so only it can move them.
   const isMerged = into !== undefined && app.store.get(type, into) !== null;
   if (isMerged) await app.use(merges).follow(type, record, into);

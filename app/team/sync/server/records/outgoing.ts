@@ -3,7 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { LinkChange, Write } from '#core/server/store.ts';
 import { reasonOf } from '#core/server/trouble.ts';
-import { tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
+import { tableName, type AnyRecord, type BaseRecord, type TableName } from '#core/shared/records.ts';
 import { anyRecords, customTypes } from '#book/records/server/door.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
 import type { Audience, Clock, FieldsChange, RecordChange } from '../../shared/record-sync.ts';
@@ -35,13 +35,24 @@ function keeperOf(app: App, installId: string, passed: readonly string[] = []): 
   return next && !passed.includes(next) ? keeperOf(app, next, [...passed, installId]) : installId;
 }
 
+/** Whether an install is known to have left the organization. */
+function isGone(app: App, installId: string): boolean {
+  const members = app.use(teammates).knownMembers();
+  return Object.keys(members).length > 0 && (members[installId]?.status ?? 'inactive') === 'inactive';
+}
+
 /** Whom a record reaches, by its account. What belongs to an account that is kept to oneself reaches nobody. */
 export function _rsAudOf(app: App, table: string, record: AnyRecord, view: RecSyncView): Audience {
   const root = _rsRootOf(app, table, record);
   const { rec } = root;
   if (isKept(app, table, record, root)) return undefined;
   if (isChosen(rec.shareWith)) return _rsAudResolve(rec.shareWith, view);
-  if (rec.syncedFromInstall) return _rsAudResolve([keeperOf(app, rec.syncedFromInstall)], view);
+  if (rec.syncedFromInstall) {
+    const keeper = keeperOf(app, rec.syncedFromInstall);
+    // Nobody is left to pass changes on, so each goes straight to those who had the account.
+    const had = isGone(app, keeper) && _rsClockGet(app, root.type, rec.id)?.aud;
+    return _rsAudResolve(had || [keeper], view);
+  }
   return view.enabled ? _rsAudResolve(view.defaultAud, view) : undefined;
 }
 
@@ -57,8 +68,8 @@ export function _rsAudSame(a: unknown, b: unknown): boolean {
 
 const clockId = (type: string, id: string): string => `${type}:${id}`;
 export const _rsClockGet = ({ store }: App, type: string, id: string): Clock | null => store.get('rec_clock', clockId(type, id));
-export function _rsClockPut({ store }: App, type: string, id: string, clock: Pick<Clock, 'f' | 'deletedAt'>): void {
-  void store.put('rec_clock', { id: clockId(type, id), f: clock.f, ...(clock.deletedAt && { deletedAt: clock.deletedAt }) });
+export function _rsClockPut({ store }: App, type: string, id: string, { f, deletedAt, aud }: Omit<Clock, keyof BaseRecord>): void {
+  void store.put('rec_clock', { id: clockId(type, id), f, ...(deletedAt && { deletedAt }), ...(aud && { aud }) });
 }
 
 /** When a record was last written, for fields that have no clock yet. */
@@ -100,13 +111,14 @@ export function _rsQueueRecord(
   view: RecSyncView = app.use(_rsCfg)(),
 ): boolean {
   const t = timeOf(record);
-  const known = _rsClockGet(app, type, record.id)?.f ?? {};
+  const clock = _rsClockGet(app, type, record.id);
+  const known = clock?.f ?? {};
   const f = Object.fromEntries(Object.entries(record).filter(([field, value]) => _rsFieldOk(view, field, value)));
   if (!Object.keys(f).length) return false;
   const gone = Object.keys(known).filter((field) => record[field] === undefined && _rsFieldOk(view, field, ''));
   const ft = Object.fromEntries([...Object.keys(f), ...gone].map((field) => [field, known[field] ?? t]));
-  if (Object.keys(f).some((field) => !known[field])) _rsClockPut(app, type, record.id, { f: { ...known, ...ft } });
-  _rsQueue(app, { k: 'rec', type, rid: record.id, f, ft, t, aud, ...more });
+  if (Object.keys(f).some((field) => !known[field])) _rsClockPut(app, type, record.id, { f: { ...known, ...ft }, aud: clock?.aud });
+  _rsQueue(app, { k: 'rec', type, rid: record.id, f, ft, t, aud, by: record.syncedFromInstall, ...more });
   return true;
 }
 
@@ -232,8 +244,12 @@ function noteChange(app: App, { table, record, previous }: Write, view: RecSyncV
   const ft = Object.fromEntries(
     fields.map((field) => [field, Math.max(app.now(), (clock?.f[field] ?? 0) + 1, (clock?.deletedAt ?? 0) + 1)]),
   );
-  _rsClockPut(app, table, record.id, { f: { ...clock?.f, ...ft }, ...(!aud && { deletedAt: clock?.deletedAt }) });
-  if (aud) _rsQueue(app, { k: 'rec', type: table, rid: record.id, f, ft, t: app.now(), aud });
+  _rsClockPut(app, table, record.id, { f: { ...clock?.f, ...ft }, aud: clock?.aud, ...(!aud && { deletedAt: clock?.deletedAt }) });
+  if (!aud) return;
+  // Some colleagues may lack what another one made on the user’s account.
+  const isPassedOn = record.syncedFromInstall && !_rsRootOf(app, table, record).rec.syncedFromInstall;
+  if (isPassedOn) _rsQueueRecord(app, table, record, aud, { def: definitionOf(app, table) }, view);
+  else _rsQueue(app, { k: 'rec', type: table, rid: record.id, f, ft, t: app.now(), aud });
 }
 
 /** Who gets both of two records. */

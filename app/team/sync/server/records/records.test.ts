@@ -3,7 +3,7 @@ import type { TestApp } from '#core/server/testing.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
 import { teamMail } from '#outreach/tracking/server/door.ts';
 import type { World } from '../../../../../services/cloud/testing.ts';
-import { flagRecords, saveSyncSettings, sendEverything, settleOffer, syncStatus } from '../../shared/routes.ts';
+import { flagRecords, recordReach, saveSyncSettings, sendEverything, settleOffer, syncStatus } from '../../shared/routes.ts';
 import { orgRecords, teammates } from '../door.ts';
 import { exchange, notedDown, startTeam } from '../../../../../services/cloud/testing-team.ts';
 
@@ -49,6 +49,32 @@ test('a colleague’s edit reaches everyone by way of the record’s owner', asy
   const sent = sentItems(team);
   await exchange(a, b, c);
   expect(sentItems(team)).toBe(sent);
+});
+
+test('what one makes on a colleague’s account reaches whoever has that, whole and as one’s own, also after the colleague has left', async () => {
+  await using team = await startTeam([ann, ben, cy]);
+  const [a, b, c] = team.installs;
+  const installId = b.loadConfig().installId!;
+  await b.store.put('company', { id: 'Comp-1', companyName: 'Harbor Freight' });
+  await exchange(b, a, c);
+  await c.store.put('opportunity', { id: 'Opp-1', name: 'Cold room', companyId: 'Comp-1', stage: 'Qualified', amount: 5000 });
+  await exchange(c, b);
+  await b.store.patch('opportunity', 'Opp-1', { stage: 'Proposal' });
+  await exchange(b, a, c);
+  const whole = { name: 'Cold room', amount: 5000, stage: 'Proposal', createdBy: 'Cy' };
+  expect(a.store.get('opportunity', 'Opp-1')).toMatchObject({ ...whole, syncedFromInstall: c.loadConfig().installId });
+  await a.store.patch('opportunity', 'Opp-1', { amount: 6000 });
+  await exchange(a, b);
+  await exchange(b, c);
+  expect(c.store.get('opportunity', 'Opp-1')).toMatchObject({ ...whole, amount: 6000 });
+  expect(c.store.get('opportunity', 'Opp-1')?.syncedFromInstall).toBeUndefined();
+
+  await team.ask(a, 'setMemberStatus', { memberInstallId: installId, status: 'inactive' });
+  for (const app of [a, c]) await app.use(teammates).members(true);
+  await c.store.patch('company', 'Comp-1', { companyCity: 'Oslo' });
+  await exchange(c, a);
+  expect(a.store.get('company', 'Comp-1')).toMatchObject({ companyName: 'Harbor Freight', companyCity: 'Oslo' });
+  expect(await a.api(recordReach, { type: 'company', id: 'Comp-1' })).toMatchObject({ audience: 'org', sharedBy: { label: 'Ben' } });
 });
 
 test('nothing of a personal account or of one that is kept to oneself leaves; what is shared with one opens for them, the hub and the author’s manager alone', async () => {
