@@ -120,6 +120,11 @@ export const homes: ServerFeature = {
     app.use(buyerPages)._bpOnWrite(write);
     void noteOnHome(app, write).catch((error: unknown) => app.log(`[homes] a sale was not noted on its home: ${reasonOf(error)}`));
   },
+  // Who comes along on a day or is on a page decides what that page shows.
+  onLink({ a, b }, { store, use }) {
+    if ((['showing_day', 'buyer_zone'] as const).some((type) => store.findLeanIds(type, [a, b]).length))
+      use(buyerPages)._bzSoon('who is on it');
+  },
   mail: { onDraftSent: pageLeftByComposer },
   mailTokens: matchTokens,
   agentJobs: [findBuyer, quietBuyers, sellerUpdate],

@@ -27,7 +27,7 @@ async function showingsOf(app: App, listingId: string): Promise<NonNullable<Sell
     if (/declin|cancel|request/i.test(booked)) continue;
     const date = firstText(said, 'showingDate', 'createdAt').slice(0, 10);
     const day = shown.get(said.showingDayId || said.id) ?? { date, answers: 0 };
-    if (!booked || said.answers || said.feedback) day.answers += 1;
+    if (said.role !== 'agent' && (!booked || said.answers || said.feedback)) day.answers += 1;
     shown.set(said.showingDayId || said.id, day);
   }
   return [...shown.values()]

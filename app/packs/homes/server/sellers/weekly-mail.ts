@@ -2,6 +2,7 @@
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import type { SellerContent } from '../../shared/seller-content.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { _sdMoney } from '../../shared/zone-content.ts';
 import { shortDay } from './page.ts';
 
@@ -19,7 +20,7 @@ interface Section {
 function sectionsOf(content: SellerContent): { news: Section[]; more: Section[] } {
   const { at, showings = [], feedback, questions = [], nearby = [], sold = [], steps, deal } = content;
   const since = new Date(Date.parse(at) - weekMs).toISOString();
-  const seen = showings.filter(({ date }) => date > since.slice(0, 10));
+  const seen = showings.filter(({ date }) => date > localDay(new Date(since)));
   const answers = seen.reduce((sum, one) => sum + number(one.answers), 0);
   const asked = questions.filter((one) => one.at >= since);
   const words = (feedback?.cells ?? []).flatMap(({ label, key, counts }) => {
