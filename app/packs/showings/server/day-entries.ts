@@ -5,6 +5,7 @@ import { counted } from '#core/shared/counted.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { Timed } from '#day/start/server/door.ts';
 import type { ShowingDay } from '../shared/showing-day.ts';
+import { usualMins } from '../shared/stops.ts';
 
 const type = tableName('showing_day');
 const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
@@ -18,7 +19,7 @@ export async function dayEntries(date: string, { store, now }: App): Promise<Tim
   return (store.findLeanIds(type, ids) as unknown[] as ShowingDay[]).map(({ id, name, time = '', stops = [] }) => {
     const start = Date.parse(`${date}T${time || stops[0]?.at || ''}`);
     const isTimed = !Number.isNaN(start);
-    const minutes = stops.reduce((sum, { mins }) => sum + (mins ?? 30), 0);
+    const ends = stops.map(({ at, mins = usualMins }) => Date.parse(`${date}T${at || time}`) + mins * 60_000);
     return {
       start: isTimed ? start : Infinity,
       entry: {
@@ -28,7 +29,7 @@ export async function dayEntries(date: string, { store, now }: App): Promise<Tim
         title: name || 'Showing day',
         sub: stops.length ? counted(stops.length, 'home') : '',
         ref: { type, id },
-        ...(isTimed && start + minutes * 60_000 < now() && { past: true }),
+        ...(isTimed && Math.max(start, ...ends) < now() && { past: true }),
       },
     };
   });

@@ -5,8 +5,8 @@ import { installPack } from '#packs/registry/shared/pack.ts';
 import { startWorld } from '../../../../services/cloud/testing.ts';
 import { comingDays, confirmStop, createDay, dayBuyers, dayHomes, daySummary, namesTogether } from '../shared/day-flow.ts';
 import { planDay, routeOrder } from '../shared/plan.ts';
-import { clearZevirs, publishDay, unpublishDay, zevirDays } from '../shared/showing-day.ts';
-import { _sdNormalizeStops, toldOnPage } from '../shared/stops.ts';
+import { clearZevirs, publishDay, unpublishDay, zevirDays, type ShowingDay } from '../shared/showing-day.ts';
+import { _sdNormalizeStops, shapeDay, toldOnPage } from '../shared/stops.ts';
 import { comingShowings, showingFeedback } from './door.ts';
 import { pullAnswers } from './ratings/answers.ts';
 
@@ -42,6 +42,40 @@ test('stops come back by their time under ids that stay, and people go by the na
   expect(namesTogether([person('A Lee'), person('b lee')])).toBe('A & b Lee');
   expect(namesTogether([person('A Lee'), person('B Lee'), person('C Lee')])).toBe('A, B & C Lee');
   expect(namesTogether([person('A Lee'), person('B Kim')])).toBe('A Lee & B Kim');
+});
+
+test('a new start moves every home of a day, and another home in a stop’s place is another stop', () => {
+  const before: ShowingDay = {
+    id: 'day',
+    time: '10:00',
+    zevirToken: 'z',
+    stops: [
+      { id: 'a', at: '10:00', address: '4 Elm St', listingId: 'elm' },
+      { id: 'b', at: '11:30', address: '9 Oak Ave', listingId: 'oak' },
+    ],
+    confirm: { b: { status: 'confirmed' } },
+    stopNotes: { b: 'Lockbox 4411' },
+  };
+  const changed = (more: Partial<ShowingDay>): ShowingDay => {
+    const day = { ...before, ...more };
+    shapeDay(day, before);
+    return day;
+  };
+  const timesOf = ({ stops = [], time }: ShowingDay) => [time, ...stops.map(({ at }) => at)];
+  expect(timesOf(changed({ time: '2:15 PM' }))).toEqual(['14:15', '14:15', '15:45']);
+  expect(timesOf(changed({ time: '23:00' }))).toEqual(['10:00', '10:00', '11:30']);
+
+  const [elm, oak] = before.stops!;
+  const { stops, confirm, stopNotes, leftStops } = changed({ stops: [elm!, { ...oak!, address: '1 Fir Rd', listingId: 'fir' }] });
+  const id = stops![1]!.id;
+  expect([id === 'b', confirm, stopNotes, leftStops]).toMatchObject([
+    false,
+    { [id]: { status: 'to-ask' } },
+    {},
+    [{ id: 'b', listingId: 'oak' }],
+  ]);
+  // The property that a listing is of is the same home.
+  expect(changed({ stops: [elm!, { ...oak!, address: '9 Oak Avenue', listingId: 'oak-property' }] }).stops![1]!.id).toBe('b');
 });
 
 test('a day is created with its page, and what its buyers say there comes back once', async () => {
@@ -146,6 +180,15 @@ test('a day is created with its page, and what its buyers say there comes back o
   await pullAnswers(app);
   const saidNow = await store.find('showing', { showingDayId: dayId });
   expect(saidNow.flatMap(({ buyer, interestLevel }) => (buyer === 'Marcus Whitfield' ? interestLevel : []))).toEqual(['Want it']);
+
+  // What is said of a home that has just left the day is kept with that home.
+  const [gone, ...rest] = store.get('showing_day', dayId)!.stops!;
+  await store.patch('showing_day', dayId, { stops: rest });
+  expect(await rate(keyOf(anaId), { how_interested_are_you: 'not_for_us' })).toEqual({ ok: true });
+  await pullAnswers(app);
+  expect(await store.find('showing', { listingId: gone!.listingId!, buyer: 'Ana Whitfield' })).toMatchObject([
+    { interestLevel: 'Not for us' },
+  ]);
 
   await store.patch('showing_day', dayId, { status: 'Cancelled' });
   await expect.poll(() => rate(keyOf(anaId), {})).toMatchObject({ ok: false });

@@ -87,7 +87,8 @@ export interface DaySummary {
   status: string;
   people: { id: string; name: string; link: string }[];
   route: (DayStopRow | BreakRow)[];
-  zevir: { live: boolean; preview: string; closed: boolean };
+  /** `behind` while the page tells of the day as it was. */
+  zevir: { live: boolean; preview: string; closed: boolean; behind: boolean };
   zone: DayProof['zone'];
   /** On the road between the homes, in minutes. */
   drive: number;

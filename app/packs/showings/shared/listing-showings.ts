@@ -18,6 +18,8 @@ export interface DayRow {
   listingType: string;
   /** The user drove. */
   driven?: true;
+  /** It is called off. */
+  off?: true;
   agentUrl?: string;
   zevirToken: string;
   answers: number;

@@ -98,6 +98,8 @@ export interface ShowingDay extends BaseRecord {
   time?: string;
   status?: string;
   stops?: Stop[];
+  /** Homes that were taken off after the page was published. */
+  leftStops?: Stop[];
   /** Of the stops, by which the days of a home are found without their pictures being read. */
   listingIds?: string[];
   /** What the listing's agent answered, by stop. */

@@ -1,6 +1,7 @@
 import { newId, type AnyRecord } from '#core/shared/records.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
-import { minutesOf } from './clock.ts';
+import { homeKey } from '#packs/homes/shared/address-key.ts';
+import { _lsAt, minutesOf, timeOf } from './clock.ts';
 import { hm } from './day-mails.ts';
 import { _sdNormalizeQuestions, SD_BANK_MAX } from './questions.ts';
 import type { ShowingDay, Stop } from './showing-day.ts';
@@ -41,11 +42,59 @@ function followMoves(day: ShowingDay, before: ShowingDay): void {
   if (hosted && at && at !== before.stops?.[0]?.at && hosted.time === before.hosted?.time) day.hosted = { ...hosted, time: hm(at) };
 }
 
+/** Another start moves the whole day along, in place, unless some home would be seen on another day. */
+function followStart(day: ShowingDay, before: ShowingDay): void {
+  const times = ({ stops = [] }: ShowingDay): string => stops.map(({ id, at }) => `${id} ${at}`).join();
+  const start = minutesOf(_lsAt(day.time));
+  if (day.time === before.time || start === undefined || !day.stops?.length || times(day) !== times(before)) return;
+  const by = start - (minutesOf(before.time) ?? start);
+  const moved = day.stops.map((stop, at) => ({
+    stop,
+    at: minutesOf(stop.at) === undefined ? (at ? undefined : start) : minutesOf(stop.at)! + by,
+  }));
+  if (moved.every(({ at = 0 }) => at >= 0 && at < 24 * 60))
+    day.stops = moved.map(({ stop, at }) => (at === undefined ? stop : { ...stop, at: timeOf(at) }));
+}
+
+/**
+ * Another home in a stop's place is another stop, in place: what was said, noted and agreed of the one before is not said of it.
+ * A listing and the property that it is are one home.
+ */
+function partHomes(day: ShowingDay, before: ShowingDay): void {
+  day.stops = day.stops?.map((stop) => {
+    const old = before.stops?.find(({ id }) => id === stop.id);
+    const isSame = !old?.listingId || !stop.listingId || old.listingId === stop.listingId;
+    if (isSame || (homeKey(text(old.address)) && homeKey(text(old.address)) === homeKey(text(stop.address)))) return stop;
+    const id = newId('stop-');
+    const asked = day.confirm?.[stop.id];
+    if (asked) day.confirm = { ...day.confirm, [id]: { ...asked, status: 'to-ask' } };
+    return { ...stop, id };
+  });
+}
+
+/** Homes that left a day whose page may still show them: what is said there is filed under them all the same. */
+function keepLeft(day: ShowingDay, before: ShowingDay): void {
+  const left = (before.stops ?? []).filter(({ id }) => !day.stops?.some((stop) => stop.id === id));
+  if (!before.zevirToken || !left.length) return;
+  day.leftStops = [
+    ...(before.leftStops ?? []),
+    ...left.map(({ id, address, listingId, listingType }) => ({
+      id,
+      ...(address && { address }),
+      ...(listingId && { listingId }),
+      ...(listingType && { listingType }),
+    })),
+  ];
+}
+
 /** Gives a day its shape, in place: what stands under a stop leaves with it. */
 export function shapeDay(day: ShowingDay, before?: ShowingDay): void {
+  if (before) followStart(day, before);
   if (day.questions?.length) day.questions = _sdNormalizeQuestions(day.questions, SD_BANK_MAX);
   if (day.stops) {
     day.stops = _sdNormalizeStops(day.stops);
+    if (before) partHomes(day, before);
+    if (before) keepLeft(day, before);
     day.time = day.stops[0]?.at ?? '';
     day.listingIds = day.stops.flatMap(({ listingId }) => listingId || []);
     const ids = new Set(day.stops.map(({ id }) => id));
@@ -60,3 +109,11 @@ export function shapeDay(day: ShowingDay, before?: ShowingDay): void {
 /** What the page on which buyers rate the homes tells of a day; it was published with another where the two differ. */
 export const toldOnPage = ({ date = '', stops = [] }: ShowingDay): string =>
   [date, ...stops.map(({ id, at, address, headline }) => [id, at, address, headline].join(' '))].join('; ');
+
+/** Whether that page stands there for another day than this one is now, or for other people. */
+export function isPageBehind(day: ShowingDay, people: readonly { id: string }[]): boolean {
+  const { zevirShows, zevirLinks: links = {}, hosted } = day;
+  const isOther = (): boolean =>
+    people.length > 0 && (people.some(({ id }) => !links[id]) || Object.keys(links).some((id) => !people.some((one) => one.id === id)));
+  return zevirShows !== undefined && (zevirShows !== toldOnPage(day) || (!hosted && isOther()));
+}

@@ -133,8 +133,16 @@ function side({ people, zevir, zone }: DaySummary): Html {
       }),
     }),
   );
-  const state = zevir.live ? pill('Live', 'green') : zevir.closed ? pill('Closed', 'muted') : '';
-  const publish = !zevir.live && button({ label: 'Publish', small: true, press: call('_sdfPublish', element) });
+  const isBehind = zevir.live && zevir.behind;
+  const state = isBehind
+    ? pill('Changed since', 'amber')
+    : zevir.live
+      ? pill('Live', 'green')
+      : zevir.closed
+        ? pill('Closed', 'muted')
+        : '';
+  const publish =
+    (!zevir.live || isBehind) && button({ label: isBehind ? 'Update' : 'Publish', small: true, press: call('_sdfPublish', element) });
   return html`${card({ title: 'People', count: people.length, body: people.length ? links : empty({ text: 'Nobody is on this day yet. Add them under Edit day.' }) })}
     ${card({ title: html`Vozi Zevir ${state}`, ...(publish && { actions: publish }), body: html`<p class="hint">${zevir.live ? 'Each of them rates the homes through their own link.' : 'The page on which they rate each home.'}</p>` })}
     ${card({

@@ -123,7 +123,7 @@ export async function _lsManageAgent(_listingType: string, id: string, isOn: boo
 type Scope = 'listing' | 'agent' | 'agency';
 
 function showingRow(day: DayRow, scope: Scope, type: string, recordId: string): Html {
-  const { id, when, hosted, listing, listingId, listingType, agentUrl = '', answers, driven, feedback } = day;
+  const { id, when, hosted, listing, listingId, listingType, agentUrl = '', answers, driven, off, feedback } = day;
   const who = hosted.agentName || hosted.agentEmail || 'An agent';
   const said = answers ? counted(answers, 'answer') : '';
   const about = [scope === 'listing' ? hosted.brokerage : who, scope === 'listing' ? '' : hosted.brokerage, said]
@@ -133,7 +133,7 @@ function showingRow(day: DayRow, scope: Scope, type: string, recordId: string): 
   const acts = driven
     ? ''
     : html`${agentUrl && html`<a class="btn small" href="${agentUrl}" target="_blank" rel="noopener noreferrer">Her page</a>`}
-        ${hosted.agentEmail && button({ label: 'Send', small: true, press: act('resend'), more: { 'aria-label': `Send ${who} the email again` } })}
+        ${hosted.agentEmail && !off && button({ label: 'Send', small: true, press: act('resend'), more: { 'aria-label': `Send ${who} the email again` } })}
         ${iconButton({ label: `Remove the showing of ${who}`, icon: 'close', small: true, press: act('delete') })}`;
   const press =
     driven || !listingId || scope === 'listing'
@@ -205,11 +205,15 @@ export function _lsCardHtml(type: string, id: string, record: object, scope: Sco
   return html`${own && agentHtml(type, id, own)}
     ${isBookable && (openForms.has(id) ? bookingHtml(type, id) : html`<div class="card-foot">${book}</div>`)}
     ${!showings.length && empty({ text: scope === 'listing' ? 'No agent has booked a showing yet.' : 'No showing yet.' })}
-    ${band('Coming up', showings.filter(({ date }) => date >= today).toReversed())}
+    ${band('Coming up', showings.filter(({ date, off }) => date >= today && !off).toReversed())}
     ${band(
       'Shown',
-      showings.filter(({ date }) => date < today),
+      showings.filter(({ date, off }) => date < today && !off),
       buyers ? `${counted(buyers, 'buyer answer')}` : '',
+    )}
+    ${band(
+      'Called off',
+      showings.filter(({ off }) => off),
     )}
     ${isBookable && accessHtml(type, id, record as Listing)}`;
 }

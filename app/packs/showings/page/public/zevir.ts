@@ -37,7 +37,7 @@ function home(stop: PublishedStop, at: number, { questions, said, closed }: Rati
     <div class="facts">
       <p class="zr-when">${stop.at ? `${hm(stop.at)} · ` : ''}${mins} minutes</p>
       <h2 id="home-${at}">${address || headline || 'A home'}</h2>
-      ${[town, [price, facts].filter(Boolean).join(' · '), address && headline, sub, blurb].map((line) => line && html`<p>${line}</p>`)}
+      ${[town, [price, facts].filter(Boolean).join(' · '), address && headline !== facts && headline, sub, blurb].map((line) => line && html`<p>${line}</p>`)}
     </div>
     ${questions.map((question) => choice(id, question, own, closed))}
     <label class="zr-words">Anything else?<textarea name="${id}|" rows="2"${off}>${own.note}</textarea></label>
@@ -165,7 +165,22 @@ function keepAnswers({ zevir, person }: RatingPage): void {
   root.addEventListener('input', changed);
   addEventListener('online', () => void send());
   setInterval(() => waiting.size && void send(), retryMs);
+  document.addEventListener('visibilitychange', async () => {
+    // Nothing that is being said may be lost by it.
+    if (document.visibilityState === 'visible' && !waiting.size && (await isChanged()) && !waiting.size) location.reload();
+  });
   if (waiting.size) void send();
+}
+
+/** What a page says of its day, without what this person said there. */
+const daySaid = (text: string): string => JSON.stringify({ ...(JSON.parse(text) as RatingPage), said: {} });
+
+/** Whether the day was published anew since this page was loaded, which a phone may hold open all day. */
+async function isChanged(): Promise<boolean> {
+  const read = (root: Document): string => root.getElementById('showing-day')?.textContent ?? '';
+  const answer = await fetch(location.href).catch(() => undefined);
+  const now = answer?.ok ? read(new DOMParser().parseFromString(await answer.text(), 'text/html')) : '';
+  return now !== '' && daySaid(now) !== daySaid(read(document));
 }
 
 function stored(place: string): { [stop: string]: Rating } {
@@ -192,7 +207,7 @@ function guestOf(zevir: string): string {
 if (page?.person === guestKey) location.replace(linkOf(guestOf(page.zevir)));
 else if (page) {
   const isPreview = page.person === previewKey;
-  if (!isPreview) Object.assign(page.said, stored(`zevir ${page.zevir} ${page.person}`));
+  if (!isPreview && !page.closed) Object.assign(page.said, stored(`zevir ${page.zevir} ${page.person}`));
   draw(page);
   if (!isPreview && !page.closed) keepAnswers(page);
   root.querySelector('#copy')?.addEventListener('click', ({ currentTarget }) => {

@@ -6,7 +6,7 @@ import type { TeamPerson } from '#packs/events/shared/routes.ts';
 import { minutesOf, timeOf } from '../../shared/clock.ts';
 import { hm as _sdFmt } from '../../shared/day-mails.ts';
 import type { Hosted, ShowingDay, Stop } from '../../shared/showing-day.ts';
-import { toldOnPage, usualMins } from '../../shared/stops.ts';
+import { isPageBehind, usualMins } from '../../shared/stops.ts';
 import { _SD_MAX_STOPS, _sdStops, heldFields, isUnsaved } from './hand.ts';
 
 export { _sdFmt };
@@ -119,9 +119,10 @@ export function _sdPeopleHtml(dayId: string, people: readonly TeamPerson[]): Htm
 
 export function _sdPublishHtml(dayId: string, day: ShowingDay, people: readonly TeamPerson[] = []): Html {
   const { zevirToken, zevirClosedAt, zevirLinks = {}, zevirAgentUrl = '', zevirPreviewUrl = '' } = day;
-  const isBehind =
-    day.zevirShows !== undefined &&
-    (day.zevirShows !== toldOnPage(day) || (!day.hosted && people.some(({ id, type }) => type === 'contact' && !zevirLinks[id])));
+  const isBehind = isPageBehind(
+    day,
+    people.filter(({ type }) => type === 'contact'),
+  );
   const live = isBehind ? pill('Changed since', 'amber') : pill('Live', 'green');
   const state = !zevirToken ? pill('Not published', 'muted') : zevirClosedAt ? pill('Closed', 'amber') : live;
   const publish = button({

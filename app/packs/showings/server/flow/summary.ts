@@ -12,7 +12,7 @@ import type { ComingDay } from '../../shared/coming-day.ts';
 import type { DayLabel, DayProof, DaySummary } from '../../shared/day-flow.ts';
 import { dayRows, driveMins, type Place } from '../../shared/plan.ts';
 import type { ShowingDay, Stop } from '../../shared/showing-day.ts';
-import { usualMins } from '../../shared/stops.ts';
+import { isPageBehind, usualMins } from '../../shared/stops.ts';
 import type { ComingShowings } from '../door.ts';
 import { homeOf } from './homes.ts';
 
@@ -81,7 +81,12 @@ export function summarize(app: App, id: string): DaySummary | undefined {
     status: text(day.status),
     people: people.map((one) => ({ id: one.id, name: one.name, link: text(zevirLinks[one.id]) })),
     route,
-    zevir: { live: Boolean(day.zevirToken) && !day.zevirClosedAt, preview: text(day.zevirPreviewUrl), closed: Boolean(day.zevirClosedAt) },
+    zevir: {
+      live: Boolean(day.zevirToken) && !day.zevirClosedAt,
+      preview: text(day.zevirPreviewUrl),
+      closed: Boolean(day.zevirClosedAt),
+      behind: isPageBehind(day, people),
+    },
     zone: zoneOfPeople(app, people),
     drive: places.slice(1).reduce((sum, to, at) => sum + driveMins(places[at]!, to), 0),
   };

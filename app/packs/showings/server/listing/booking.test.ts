@@ -54,7 +54,14 @@ test('another agent books a home once, is mailed the way in, and what her buyers
   });
   expect((await home('18 Juniper Lane')).sdFeedback).toMatchObject({ structured: { n: 1 } });
 
+  // Moved, it is told of at its new hour, in the mail and on the page; called off, it leaves its slot.
+  await ida.store.patch('showing_day', id, { time: '14:00' });
   expect(await ida.api(changeShowing, { id, action: 'resend' })).toMatchObject({ ok: true });
+  expect(String(world.smtp.deliveries.at(-1)?.source)).toContain('2:00 PM');
+  expect(await (await fetch(page)).text()).toContain('"at":"14:00"');
+  await ida.store.patch('showing_day', id, { status: 'Cancelled' });
+  expect(await ida.api(changeShowing, { id, action: 'resend' })).toMatchObject({ ok: false });
+  expect(await ida.api(bookShowing, { ...booking, time: '14:00', agentEmail: '' })).not.toHaveProperty('duplicate');
   expect(await ida.api(changeShowing, { id, action: 'delete' })).toMatchObject({ ok: true });
   expect([(await fetch(page)).status, ida.store.get('showing_day', id)]).toEqual([404, null]);
   expect((await home('18 Juniper Lane')).sdFeedback).toMatchObject({ structured: { n: 1 } });

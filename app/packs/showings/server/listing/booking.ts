@@ -7,13 +7,14 @@ import { xmlText } from '#core/shared/xml-text.ts';
 import { nameKey } from '#book/contacts/shared/name-key.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { sending } from '#mail/mailbox/server/door.ts';
+import { isCalledOff } from '#packs/events/shared/event.ts';
 import { listingAgents, listings } from '#packs/homes/server/door.ts';
 import { turns } from '#zones/hub/server/door.ts';
 import { _lsAt } from '../../shared/clock.ts';
 import { dayLabel, hm } from '../../shared/day-mails.ts';
 import { bookShowing, type Booking } from '../../shared/listing-showings.ts';
 import { publishDay, type Hosted, type ShowingDay } from '../../shared/showing-day.ts';
-import { usualMins } from '../../shared/stops.ts';
+import { toldOnPage, usualMins } from '../../shared/stops.ts';
 import { isAddress } from '../day-mails/agents.ts';
 import { homeOf } from '../flow/homes.ts';
 import { pullAnswers } from '../ratings/answers.ts';
@@ -83,7 +84,7 @@ async function book(app: App, booking: Booking): Promise<Booked> {
 
   const at = _lsAt(time);
   const same = (await store.find(type, { hostedListingId: listingId })).find(
-    (day) => day.hosted && day.date === date && text(day.stops?.[0]?.at) === at && isSameAgent(day.hosted, booking),
+    (day) => day.hosted && !isCalledOff(day) && day.date === date && text(day.stops?.[0]?.at) === at && isSameAgent(day.hosted, booking),
   );
   if (same) return { ok: true, id: same.id, duplicate: true, mail: { ok: false }, published: Boolean(same.zevirToken) };
   const said = /^\d\d:\d\d$/.test(time) ? hm(time) : time;
@@ -110,8 +111,10 @@ export const bookOnce = (app: App, booking: Booking): Promise<Booked> =>
 export async function resend(app: App, id: string): Promise<void> {
   const day = app.store.get(type, id);
   if (!day?.hosted) throw new Refusal('That showing is gone.');
+  if (isCalledOff(day)) throw new Refusal('This showing is called off. Set it to booked again first.');
   if (!text(day.hosted.agentEmail)) throw new Refusal('This agent has no email address on the booking.');
-  if (!day.zevirToken) await publishFor(app, id);
+  // The page that the mail leads to tells the same hour.
+  if (!day.zevirToken || day.zevirClosedAt || day.zevirShows !== toldOnPage(day)) await publishFor(app, id);
   const { ok, error } = await mailHost(app, id);
   if (!ok) throw new Refusal(error || 'The mail did not go out.');
 }

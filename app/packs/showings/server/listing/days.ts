@@ -5,6 +5,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import type { Showing } from '#packs/homes/shared/home-records.ts';
+import { isCalledOff } from '#packs/events/shared/event.ts';
 import { listings } from '#packs/homes/server/door.ts';
 import { initialsOf, type AgentCard } from '#packs/homes/shared/buyer-zone.ts';
 import { homeLabel, propertyIdOf } from '#packs/homes/shared/listing.ts';
@@ -54,6 +55,7 @@ export function dayRow(day: ShowingDay, said: readonly Showing[], isOfListing: b
     ...(hosted
       ? { hosted, listingId: hostedListingId, agentUrl: firstText(day, 'zevirAgentUrl') }
       : { hosted: { status: 'booked', agentName: text(day.name) || 'Your showing day', driven: true }, listingId: '', driven: true }),
+    ...(isCalledOff(day) && { off: true }),
     listingType: stops[0]?.listingType || 'on_market',
     listing: isOfListing ? '' : hosted ? label : driven,
     zevirToken: text(day.zevirToken),

@@ -104,8 +104,8 @@ async function poolListing({ store }: App, { listingId = '', listingType = 'on_m
 /** Files what was said on one day, and notes on each of these homes that it was shown. */
 export async function fileRatings(app: App, day: ShowingDay, ratings: readonly FiledRating[]): Promise<void> {
   for (const [stopId, said] of Map.groupBy(ratings, ({ stop }) => stop)) {
-    const stop = day.stops?.find(({ id }) => id === stopId);
-    // A home that was taken off the day meanwhile has no record to file this under.
+    // A home may have been taken off the day while its page still showed it.
+    const stop = [...(day.stops ?? []), ...(day.leftStops ?? [])].find(({ id }) => id === stopId);
     if (!stop) continue;
     for (const rating of said) await fileOne(app, day, stop, rating);
     await poolListing(app, stop);
