@@ -1,7 +1,8 @@
 import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
-import type { Html } from '#core/page/html.ts';
+import { html, type Html } from '#core/page/html.ts';
 import { button, card, row } from '#core/page/kit.ts';
+import { rewrite, wasTouched } from '#core/page/rewrite.ts';
 import { tasksDue } from '#day/start/shared/tasks-due.ts';
 import { bookState, type BookState } from '../shared/book-state.ts';
 
@@ -16,7 +17,9 @@ export async function showNext(place: HTMLElement): Promise<void> {
       button({ label: 'Morning brief', small: true, press: call('goPanel', 'brief') }),
     );
   const next = tasks || (book.ok && firstSteps(book));
-  place.innerHTML = next ? next.text : '';
+  // A box that was ticked stands ticked, whatever became of its task.
+  place.onchange = () => wasTouched(place);
+  rewrite(place, next || html``);
 }
 
 function firstSteps({ empty, few, hasMail }: BookState): Html | false {

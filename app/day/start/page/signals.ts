@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { keep, kept } from '#core/page/kept.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { lineOf, type SignalEntry, type Signals, startSignals, tenseKeys, tenses } from '../shared/signals.ts';
 
 const everyMs = 120_000;
@@ -78,8 +79,10 @@ export function _zvSigRender(): void {
   const said = tenseKeys.filter((tense) => data[tense].length > 0);
   const line = said.map((tense) => `${tenses[tense]}: ${data[tense].length}`).join(' · ');
   const list = said.map((tense) => html`<h4>${tenses[tense]}</h4><ul>${data[tense].map(entryHtml)}</ul>`);
-  strip.innerHTML =
-    html`<p>${line || 'Nothing waits.'} <button type="button" class="link" aria-expanded="${String(open)}" onclick="${call('_zvSigToggle')}">${open ? 'Hide' : 'Show'}</button></p>${open && list}`.text;
+  rewrite(
+    strip,
+    html`<p>${line || 'Nothing waits.'} <button type="button" class="link" aria-expanded="${String(open)}" onclick="${call('_zvSigToggle')}">${open ? 'Hide' : 'Show'}</button></p>${open && list}`,
+  );
 }
 
 export function _zvSigToggle(): void {

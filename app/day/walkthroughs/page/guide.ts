@@ -1,9 +1,10 @@
 /** The setup guide: a new user is led through the setup by the assistant, and a bar on the first page shows how far they are. */
 import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
-import { html } from '#core/page/html.ts';
+import { html, trusted } from '#core/page/html.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { button, figure, iconButton, progress } from '#core/page/kit.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { setupState, type SetupState } from '#frame/help/shared/docs.ts';
 import { guideRequest } from '../shared/first-run.ts';
@@ -69,7 +70,7 @@ export async function _zvGuidePaint(hostId: string = 'zvGuideSlot'): Promise<voi
   if (kept(hiddenKey, 'sessionStorage') === '1' || !document.getElementById(hostId)) return;
   const state = await _zvGuideFetch();
   const host = document.getElementById(hostId);
-  if (state && host) host.innerHTML = _zvGuideBarHtml(state);
+  if (state && host) rewrite(host, trusted(_zvGuideBarHtml(state)));
 }
 
 export function _zvGuideHide(): void {

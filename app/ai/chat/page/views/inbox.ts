@@ -1,6 +1,8 @@
 import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
 import { chip } from '#core/page/kit/marks.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { waitingCount } from '#outreach/automations/shared/routes.ts';
 import { chatInbox } from '../../shared/conversations.ts';
 
@@ -25,7 +27,7 @@ export function _zvChatRenderStrip(): void {
     .filter(({ unread }) => unread)
     .slice(0, 3)
     .map(({ roomId, title, unread }) => chip({ label: title, figure: unread, icon: 'message', press: call('_zvChatOpenThread', roomId) }));
-  if (strip) strip.innerHTML = chips.join('');
+  if (strip) rewrite(strip, html`${chips}`);
 }
 
 /** Reads the conversations with people and the approvals that wait, and shows their numbers wherever they are counted. */

@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { rewriteInto } from '#core/page/form-lines.ts';
 import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { counted } from '#core/shared/counted.ts';
@@ -7,12 +8,9 @@ import { billsBrief, dealForecast, siteVisits, slotData, slotValue, type SlotWid
 
 /** Writes a figure and the line under it, where the slot still shows them. */
 function write(prefix: string, index: number, value: string | number, sub = '', late = false): void {
-  const [figure, line] = ['Val', 'Sub'].map((part) => document.getElementById(`${prefix}${part}${index}`));
-  if (figure) {
-    figure.textContent = String(value);
-    figure.classList.toggle('late', late);
-  }
-  if (line) line.textContent = sub;
+  rewriteInto(`${prefix}Val${index}`, html`${value}`);
+  rewriteInto(`${prefix}Sub${index}`, html`${sub}`);
+  document.getElementById(`${prefix}Val${index}`)?.classList.toggle('late', late);
 }
 
 const pages: readonly (readonly [name: RegExp, panel: string])[] = [

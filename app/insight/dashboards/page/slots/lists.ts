@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { rewriteInto } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { keep, kept } from '#core/page/kept.ts';
@@ -10,21 +11,17 @@ import { latestMail, slotFeed, unreadMail, type SlotWidget } from '../../shared/
 import { _zvChipIconize } from './chips.ts';
 import { _dashSlots, indexes } from './map.ts';
 
-function fill(id: string, content: Html): void {
-  const place = document.getElementById(id);
-  if (place) place.innerHTML = content.text;
-}
 const said = (text: string): Html => html`<p class="muted">${text}</p>`;
 const most = (given: unknown, usual: number): number => Math.max(1, Math.round(Number(given)) || usual);
 
 export async function fillFeed(index: number, { feedUrl, maxItems }: SlotWidget): Promise<void> {
-  if (!feedUrl) return fill(`dashFeed${index}`, said('Edit this widget to give the address of its feed.'));
+  if (!feedUrl) return rewriteInto(`dashFeed${index}`, said('Edit this widget to give the address of its feed.'));
   const answer = await ask(slotFeed, { url: String(feedUrl), max: most(maxItems, 5) });
   const line = ({ title, link }: { title: string; link: string }): Html =>
     /^https?:\/\//i.test(link)
       ? html`<a class="slot-line cut" href="${link}" target="_blank" rel="noopener noreferrer" title="${title}">${title}</a>`
       : html`<span class="slot-line cut" title="${title}">${title}</span>`;
-  fill(
+  rewriteInto(
     `dashFeed${index}`,
     answer.ok ? (answer.items.length ? html`${answer.items.map(line)}` : said('No items')) : said(`Error: ${answer.error}`),
   );
@@ -40,28 +37,28 @@ function age(iso: string): string {
 
 export async function fillLatest(index: number, { maxItems }: SlotWidget): Promise<void> {
   const answer = await ask(latestMail, { max: most(maxItems, 4) });
-  if (!answer.ok) return fill(`dashLatest${index}`, said('Error'));
+  if (!answer.ok) return rewriteInto(`dashLatest${index}`, said('Error'));
   const rows = answer.mails.map(({ from, subject, at }) =>
     row({ title: _emailHeaderAddrs(from)[0]?.email || from || '?', figure: age(at), detail: subject || '(no subject)' }),
   );
-  fill(`dashLatest${index}`, rows.length ? html`${rows}` : said('No emails'));
+  rewriteInto(`dashLatest${index}`, rows.length ? html`${rows}` : said('No emails'));
 }
 
 export async function fillUnread(index: number): Promise<void> {
   const answer = await ask(unreadMail, {});
-  if (!answer.ok) return fill(`dashUnread${index}`, said('Could not load'));
-  fill(`dashUnreadBadge${index}`, html`${answer.total > 0 && `${answer.total} new`}`);
+  if (!answer.ok) return rewriteInto(`dashUnread${index}`, said('Could not load'));
+  rewriteInto(`dashUnreadBadge${index}`, html`${answer.total > 0 && `${answer.total} new`}`);
   const lines = answer.buckets.map(
     ({ name, unread }) =>
       html`<span class="slot-line"><span class="cut grow">${name || 'Unmatched'}</span><span class="num">${unread} new</span></span>`,
   );
-  fill(`dashUnread${index}`, lines.length ? html`${lines}` : said('No unread mail — all caught up'));
+  rewriteInto(`dashUnread${index}`, lines.length ? html`${lines}` : said('No unread mail — all caught up'));
 }
 
 export function fillRecent(index: number): void {
   const shown = on._recentlyViewed.slice(0, on._recentViewedMax || 7);
   if (shown.length) document.getElementById(`dashRecent${index}`)?.replaceChildren(...shown.map((entry) => on._rvItem(entry)));
-  else fill(`dashRecent${index}`, said('No recent items yet'));
+  else rewriteInto(`dashRecent${index}`, said('No recent items yet'));
 }
 
 const parts: Readonly<Record<string, string>> = {
@@ -76,13 +73,13 @@ const parts: Readonly<Record<string, string>> = {
 /** What the brief holds today, in counts; the page has the rest. */
 export async function fillBrief(index: number): Promise<void> {
   const answer = await ask(morningBrief, {});
-  if (!answer.ok) return fill(`dashBrief${index}`, said('Could not load'));
+  if (!answer.ok) return rewriteInto(`dashBrief${index}`, said('Could not load'));
   const lines = Object.entries(parts).flatMap(([part, words]) =>
     answer.summary[part]
       ? html`<span class="slot-line">${_zvChipIconize(words)}<span class="grow"></span><span class="num">${answer.summary[part]}</span></span>`
       : [],
   );
-  fill(`dashBrief${index}`, lines.length ? html`${lines}` : said('Nothing waits this morning.'));
+  rewriteInto(`dashBrief${index}`, lines.length ? html`${lines}` : said('Nothing waits this morning.'));
 }
 
 const mutedKey = 'zvSuggestDismissed';
@@ -100,7 +97,7 @@ const mostPeople = 5;
 
 export async function fillSuggestions(index: number): Promise<void> {
   const answer = await ask(morningBrief, {});
-  if (!answer.ok) return fill(`dashSuggest${index}`, said('Could not load'));
+  if (!answer.ok) return rewriteInto(`dashSuggest${index}`, said('Could not load'));
   const muted = _zvSuggestDismissed();
   const each = new Map(answer.bizIdeas.flatMap(({ people }) => people).map((person) => [`${person.type}:${person.id}`, person]));
   const people = [...each].filter(([key]) => !muted[key]).slice(0, mostPeople);
@@ -116,7 +113,7 @@ export async function fillSuggestions(index: number): Promise<void> {
         press: call('_zvSuggestDismiss', type, id, name),
       }),
     });
-  fill(
+  rewriteInto(
     `dashSuggest${index}`,
     people.length ? html`${people.map(([, person]) => line(person))}` : empty({ text: 'Nobody to write to right now.' }),
   );

@@ -1,5 +1,7 @@
 import { ask } from '#core/page/ask.ts';
+import { rewriteInto } from '#core/page/form-lines.ts';
 import { on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { showToast } from '#core/page/toast.ts';
 import { readSlots, setSlots, slotCount, type SlotMap, type SlotWidget } from '../../shared/slots.ts';
@@ -80,10 +82,9 @@ const hiddenKey = 'zovira_dash_bottomrow_hidden';
 export function _dashApplyBottomRow(): void {
   const isHidden = kept(hiddenKey) === '1';
   const row = document.getElementById('dashBottomRow');
-  const [label, caret] = ['dashBottomToggleLabel', 'dashBottomToggleCaret'].map((id) => document.getElementById(id));
   if (row) row.hidden = isHidden;
-  if (label) label.textContent = `${isHidden ? 'Show' : 'Hide'} bottom slots`;
-  if (caret) caret.textContent = isHidden ? '▴' : '▾';
+  rewriteInto('dashBottomToggleLabel', html`${isHidden ? 'Show' : 'Hide'} bottom slots`);
+  rewriteInto('dashBottomToggleCaret', html`${isHidden ? '▴' : '▾'}`);
 }
 
 export function _dashToggleBottomRow(): void {

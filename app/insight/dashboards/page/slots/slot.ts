@@ -1,6 +1,7 @@
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, trusted, type Html } from '#core/page/html.ts';
 import { button, card, empty, iconButton } from '#core/page/kit.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import type { SlotWidget } from '../../shared/slots.ts';
 import { kinds } from './kinds.ts';
 import { _dashSlots, fillSlot } from './map.ts';
@@ -39,7 +40,7 @@ export function _dashRenderSlot(index: number): void {
   slot.classList.toggle('free', !widget);
   if (!widget) {
     drawnFrom.delete(slot);
-    slot.innerHTML = button({ label: 'Add a widget', icon: 'plus', small: true, press: call('_dashSlotClick', index, element) }).text;
+    rewrite(slot, button({ label: 'Add a widget', icon: 'plus', small: true, press: call('_dashSlotClick', index, element) }));
     return;
   }
   const kind = Object.hasOwn(kinds, widget.type) ? kinds[widget.type] : undefined;
