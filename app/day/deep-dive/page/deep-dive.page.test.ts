@@ -95,6 +95,32 @@ test('only the changed fields of a record are saved; a refusal keeps what was ty
   expect([column(3).includes('Ilwaco'), listed().includes('Marsvik Ice')]).toEqual([true, true]);
 });
 
+test('while the next record is read, nothing can be written for the one before; a note goes where it was written, once', async () => {
+  await on._ddSelectCompany('c1');
+  const record = Promise.withResolvers<unknown>();
+  answers['GET /api/entity/company/c2'] = record.promise;
+  const chosen = on._ddSelectCompany('c2');
+  await expect.poll(() => on._ddState.companyId).toBe('c2');
+  expect(document.querySelector('#ddDetailsFields')).toBeNull();
+  record.resolve({ ok: true, record: { id: 'c2', companyName: 'Harlow Vets' } });
+  await chosen;
+
+  await on._ddSelectSection('notes');
+  document.querySelector<HTMLTextAreaElement>('#ddNoteText2')!.value = 'The cold room hums';
+  const people = Promise.withResolvers<unknown>();
+  answers['/api/company-contacts'] = people.promise;
+  answers['POST /api/entity/note'] = { ok: true, id: 'n', record: {} };
+  const save = document.querySelector<HTMLButtonElement>('#ddCol4 .btn.primary')!;
+  const saved = [on._ddAddNoteSave2(save), on._ddAddNoteSave2(save)];
+  await on._ddSelectCompany('c1');
+  people.resolve({ ok: true, links: [] });
+  await Promise.all(saved);
+  const written = asked.filter(({ path, body }) => path === '/api/entity/note' && body);
+  expect(written.map(({ body }) => body)).toEqual([
+    { record: expect.objectContaining({ text: 'The cold room hums', entityType: 'company', entityId: 'c2' }) },
+  ]);
+});
+
 test('what a section reads for another record is dropped, and one that can’t be read says so', async () => {
   const late = Promise.withResolvers<unknown>();
   answers['GET /api/record-files/c1'] = late.promise;

@@ -7,6 +7,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { drawRowsInView } from '#core/page/late-rows.ts';
 import { empty, waitingRows } from '#core/page/kit.ts';
 import { followPages, shownPanel } from '#core/page/panels.ts';
+import { wasTouched } from '#core/page/rewrite.ts';
 import { type CardContext, type Section, SECTION_REGISTRY } from '#core/page/sections.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { _ddState } from '../state.ts';
@@ -71,6 +72,8 @@ export async function _ddLoadCardSection(key: string, card: string = key, isOpen
   const context = await contextFor(section, subject);
   if (!isOpen()) return;
   const body = bodyOf(section, context);
+  // What the card adds to its elements belongs to new ones.
+  wasTouched(document.getElementById('ddCol3'));
   drawContent(key, html`<section class="card" data-edkey="${card}"><header></header><div data-cardbody="1">${body}</div></section>`);
   const column = document.getElementById('ddCol3');
   const drawn = column?.querySelector('.card');

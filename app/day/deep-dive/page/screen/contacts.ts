@@ -18,14 +18,13 @@ export function personOf(item: AnyRecord): AnyRecord {
   return (item['record'] as AnyRecord | undefined) ?? item;
 }
 
-function star(id: string): Html {
-  const isPrimary = _ddState.record?.['primaryContactId'] === id;
+function star(id: string, isPrimary: boolean): Html {
   const title = isPrimary ? 'The primary contact. Press to clear' : 'Make the primary contact';
   return html`<button type="button" class="dd-star" title="${title}" aria-label="${title}" aria-pressed="${String(isPrimary)}" onclick="${call('_ddSetPrimary', id)}">${isPrimary ? '★' : '☆'}</button>`;
 }
 
 export function _ddContactsHtml(items: AnyRecord[]): Html {
-  const one = ({ item, at }: { item: AnyRecord; at: number }): Html => {
+  const one = ({ item, at, isPicked, isPrimary }: (typeof rows)[number]): Html => {
     const person = personOf(item);
     const name = displayName('contact', person) || 'Contact';
     return row({
@@ -33,11 +32,12 @@ export function _ddContactsHtml(items: AnyRecord[]): Html {
       title: name,
       detail: firstText(person, 'jobTitle', 'title', 'email'),
       press: call('_ddPick', 'contacts', at),
-      actions: star(person.id),
-      more: { class: at === _ddState.item ? 'li can-press on' : 'li can-press' },
+      actions: star(person.id, isPrimary),
+      more: { class: isPicked ? 'li can-press on' : 'li can-press' },
     });
   };
-  const rows = items.map((item, at) => ({ item, at }));
+  const first = _ddState.record?.['primaryContactId'];
+  const rows = items.map((item, at) => ({ item, at, isPicked: at === _ddState.item, isPrimary: personOf(item).id === first }));
   return html`${partHead({ title: 'Contacts', count: items.length })}${items.length ? lateRows(rows, one, 20) : empty({ text: 'Nobody on this account yet.' })}`;
 }
 

@@ -72,9 +72,9 @@ function controls({ id, dir, archived = false }: DeepDiveMessage): Html {
   </div>`;
 }
 
-export function threadView({ title, msgs }: DeepDiveThread): Html {
+export function threadView({ key, title, msgs }: DeepDiveThread): Html {
   const one = (message: DeepDiveMessage): Html => html`<article>${_ddMsgTurnsHtml(message)}${controls(message)}</article>`;
-  return html`${partHead({ title })}<div id="ddThSum" class="thread-summary" aria-live="polite"></div><div class="convo dd-convo">${msgs.toReversed().map(one)}</div>`;
+  return html`${partHead({ title })}<div id="ddThSum" data-of="${key}" class="thread-summary" aria-live="polite"></div><div class="convo dd-convo">${msgs.toReversed().map(one)}</div>`;
 }
 
 /** By which messages, and under which key, the summary of the open thread is stored: those of the inbox, which shares it. */

@@ -17,15 +17,15 @@ const nameOf = (document: AnyRecord, none: string): string => firstText(document
 const sizeOf = ({ size }: AnyRecord): string => (Number(size) ? _formatBytes(Number(size)) : '');
 
 export function _ddDocsHtml(documents: AnyRecord[]): Html {
-  const one = ({ document, at }: { document: AnyRecord; at: number }): Html =>
+  const one = ({ document, at, isPicked }: (typeof rows)[number]): Html =>
     row({
       mark: icon('paperclip', 's'),
       title: nameOf(document, 'document'),
       detail: sizeOf(document),
       press: call('_ddPick', 'documents', at),
-      more: { class: at === _ddState.item ? 'li can-press on' : 'li can-press' },
+      more: { class: isPicked ? 'li can-press on' : 'li can-press' },
     });
-  const rows = documents.map((document, at) => ({ document, at }));
+  const rows = documents.map((document, at) => ({ document, at, isPicked: at === _ddState.item }));
   return html`${partHead({ title: `Documents (${documents.length})` })}${documents.length ? lateRows(rows, one, 20) : empty({ text: 'No documents.' })}`;
 }
 

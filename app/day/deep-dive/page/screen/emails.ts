@@ -3,7 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, field, row, tabs } from '#core/page/kit.ts';
-import { lateRows } from '#core/page/late-rows.ts';
+import { drawRowsInView, lateRows } from '#core/page/late-rows.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { readConversation } from '#mail/inbox/shared/routes.ts';
 import { _mailGroupThreads } from '#mail/inbox/shared/turns/threads.ts';
@@ -114,7 +114,9 @@ export function _ddThreadListHtml(): Html {
 
 function drawList(): void {
   const place = document.getElementById('ddThreadListBox');
-  if (place) place.innerHTML = _ddThreadListHtml().text;
+  if (!place) return;
+  place.innerHTML = _ddThreadListHtml().text;
+  drawRowsInView(place);
 }
 
 function contentHtml(): Html {
@@ -172,15 +174,14 @@ export async function _ddPickThread(index: number): Promise<void> {
   }
   // The people's names and the whole messages make a conversation; until then it shows what the list knows.
   const reading = Promise.all([complete(thread), on._zvEnrichPeople(peopleOn(thread))]).catch(() => {});
-  const drawBoth = (): void => {
-    fill('ddCol4', threadView(thread));
+  const drawBoth = (): boolean => {
     fill('ddCol5', html`${_ddThreadActions(thread)}${draftsHtml()}`);
+    return fill('ddCol4', threadView(thread));
   };
-  drawBoth();
+  const isShown = document.getElementById('ddThSum')?.dataset['of'] === thread.key;
+  if (!isShown) drawBoth();
   await reading;
-  if (!isOpen()) return;
-  drawBoth();
-  await _ddLoadThreadSummary(thread);
+  if (isOpen() && (drawBoth() || !isShown)) await _ddLoadThreadSummary(thread);
 }
 
 function threadsFrom(messages: DeepDiveMessage[]): DeepDiveThread[] {

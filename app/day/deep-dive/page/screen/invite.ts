@@ -13,6 +13,7 @@ import { slotOf } from '#day/calendar/shared/slot.ts';
 import { _zvBareAddr } from '#mail/inbox/shared/turns/names.ts';
 import { _ddState, type DeepDiveMessage } from '../state.ts';
 import { peopleHere } from './contacts.ts';
+import { filedHere } from './save.ts';
 import { addActivity, durations } from './tasks.ts';
 
 export interface InviteSuggestion {
@@ -135,10 +136,10 @@ export async function _ddInviteSave(pressed: HTMLButtonElement): Promise<void> {
     meetingTime: typed('ddInvTime'),
     ...(contactId && { contactId, contactIds: [contactId] }),
   };
-  const done = atWork(pressed, 'Creating…');
+  const [here, done] = [filedHere(), atWork(pressed, 'Creating…')];
   // A note names a person without their address.
   const email = contactEmail || firstText((await peopleHere()).find(({ id }) => id === contactId) ?? {}, 'email');
-  const failed = await addActivity(meeting, [{ email }]);
+  const failed = await addActivity(meeting, [{ email }], here);
   done();
   if (failed) return void showToast({ kind: 'error', title: 'The meeting was not created', msg: failed });
   on._ddCloseModal();

@@ -28,7 +28,7 @@ export async function _ddLinkPicker(): Promise<void> {
   fill('ddCol4', empty({ text: 'Loading partners…' }));
   const answer = await ask(recordList, { type: tableName('partner') });
   if (companyId !== _ddState.companyId || _ddState.section !== 'linked') return;
-  if (!('records' in answer)) return fill('ddCol4', empty({ text: answer.error, alert: true }));
+  if (!('records' in answer)) return void fill('ddCol4', empty({ text: answer.error, alert: true }));
   const linked = new Set(_ddState.items.map(linkedId));
   const free = answer.records.filter(({ id }) => !linked.has(id));
   const one = (partner: AnyRecord): Html =>

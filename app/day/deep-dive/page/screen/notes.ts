@@ -51,13 +51,23 @@ function formHtml(notes: readonly Note[]): Html {
     <p class="dd-acts"><span class="grow"></span>${button({ label: 'Enter note', kind: 'primary', small: true, press: call('_ddAddNoteSave2', element) })}</p></div>`;
 }
 
-/** Files a note on the chosen record; true once it is stored. A refusal is said, and the text stays. */
-async function store(boxId: string, text: string, more: Partial<Note>, pressed: HTMLButtonElement): Promise<Note | undefined> {
-  const mentions = new Map([...on._mentionGet(boxId), ...(more.mentions ?? [])].map((one) => [(one as Mention).id, one]));
+/**
+ * Files a note on the record that is chosen now, tagged with those of `people` whom it names; it is given back once it is
+ * stored. A refusal is said, and the text stays.
+ */
+async function store(
+  boxId: string,
+  text: string,
+  more: Partial<Note>,
+  pressed: HTMLButtonElement,
+  people?: Promise<AnyRecord[]>,
+): Promise<Note | undefined> {
   const createdAt = new Date().toISOString();
   const note: Note = { id: `note-${Date.now()}`, ...filedHere(), text, createdAt, ...more };
+  const [picked, done] = [on._mentionGet(boxId), atWork(pressed, 'Saving…')];
+  const named = on._autoTagContactsFromText(text, await people);
+  const mentions = new Map([...picked, ...named].map((one) => [(one as Mention).id, one]));
   if (mentions.size) note.mentions = [...mentions.values()];
-  const done = atWork(pressed, 'Saving…');
   const answer = await ask(saveRecord, { type: tableName('note'), record: note as AnyRecord });
   done();
   if (answer.ok) {
@@ -87,9 +97,9 @@ export async function _ddAddNoteSave2(pressed: HTMLButtonElement): Promise<void>
       ...(day && { createdAt: new Date(`${day}T12:00`).toISOString() }),
       ...(isMeeting && { noteType }),
       ...(isTranscript && { isTranscript }),
-      mentions: on._autoTagContactsFromText(text, await peopleHere()),
     },
     pressed,
+    peopleHere(),
   );
   if (!note) return;
   showToast({ kind: 'success', title: isTranscript ? 'Transcript saved — evaluating…' : 'Note added' });

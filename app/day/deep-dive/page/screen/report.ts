@@ -45,7 +45,7 @@ export async function _ddDealReport(): Promise<void> {
   const ratings = String(_ddRatingsReportHtml(a, rel, deals, _ddState.record));
   const answer = await ask(writeReport, { companyId, ratings });
   if (_ddState.companyId !== companyId) return;
-  if (!answer.ok) return fill('ddCol5', empty({ text: answer.error, alert: true }));
+  if (!answer.ok) return void fill('ddCol5', empty({ text: answer.error, alert: true }));
   if (answer.aiError) showToast({ kind: 'warning', title: 'The report has no AI summary', msg: answer.aiError });
   show(answer.report);
 }
@@ -75,7 +75,7 @@ export async function _ddReportSavePdf(pressed?: HTMLButtonElement): Promise<voi
 export function _ddReportPdf(): void {
   const opened = window.open('', '_blank');
   if (!opened) return void showToast({ kind: 'error', title: 'Allow pop-ups to print' });
-  const name = recordName() || 'Account';
+  const name = accountName();
   const page = `<style>body{font-family:system-ui,-apple-system,'Segoe UI',sans-serif;color:#111;max-width:760px;margin:32px auto}h2{font-size:16px;border-bottom:1px solid #ddd}h3{font-size:13px}p,li{font-size:13px;line-height:1.65}</style>`;
   opened.document.title = `${name} — Report`;
   opened.document.body.innerHTML = `${page}${html`<h1>${name}</h1>`.text}${_ddReportHtml}`;
@@ -115,12 +115,14 @@ export async function _ddSavedReports(): Promise<void> {
   );
 }
 
-/** Makes a saved report the current one. */
+/** Makes a saved report the current one, unless the user is on another record by then. */
 async function open(id: string): Promise<boolean> {
+  const { companyId } = _ddState;
   const answer = await ask(savedReport, { id });
-  if (answer.ok) show(answer.report);
-  else showToast({ kind: 'error', title: answer.error });
-  return answer.ok;
+  if (!answer.ok) showToast({ kind: 'error', title: answer.error });
+  if (!answer.ok || _ddState.companyId !== companyId) return false;
+  show(answer.report);
+  return true;
 }
 export async function _ddOpenSaved(id: string): Promise<void> {
   await open(id);

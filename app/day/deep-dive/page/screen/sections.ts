@@ -159,13 +159,18 @@ export async function _ddSelectSection(key: string): Promise<void> {
   if (await mayLeave()) await openSection(key);
 }
 
-export async function openSection(key: string): Promise<void> {
+/** Clears the columns for a section, so that nothing of what stood there can be written on. */
+export function awaitSection(key: string): void {
   Object.assign(_ddState, { section: key, item: undefined });
   drawSections();
   fill('ddCol3', html`${_ddToolbar(key)}${waitingRows({ title: 'Loading…', rows: 6 })}`);
   fill('ddCol4', empty({ text: 'Select an item, or run an action.' }));
   widenForZone(false);
   _ddWorkspace();
+}
+
+async function openSection(key: string): Promise<void> {
+  awaitSection(key);
   await _ddLoadSection(key);
 }
 
@@ -178,7 +183,7 @@ export async function _ddLoadSection(key: string): Promise<void> {
   const own = ++loads;
   const isOpen = (): boolean => own === loads && _ddState.companyId === id && _ddState.section === key;
   _ddBriefWide(key === 'brief');
-  if (!id) return fill('ddCol3', empty({ text: 'Pick a record on the left.' }));
+  if (!id) return void fill('ddCol3', empty({ text: 'Pick a record on the left.' }));
   const [section, subject] = [nativeOf(key), { type, id, record } satisfies Subject];
   if (!section?.load) return _ddLoadCardSection(key, section?.isCard ? section.cards?.[0] : key, isOpen);
   hostRecord(subject);

@@ -66,8 +66,11 @@ export function threadTaskHtml(subject: string): Html {
 }
 
 /** Puts an activity on the chosen record, and invites `guests` to it. Gives the sentence of a refusal. */
-export async function addActivity(activity: Partial<Activity>, guests?: readonly { email: string }[]): Promise<string> {
-  const { entityType, entityId, companyId } = filedHere();
+export async function addActivity(
+  activity: Partial<Activity>,
+  guests?: readonly { email: string }[],
+  { entityType, entityId, companyId }: ReturnType<typeof filedHere> = filedHere(),
+): Promise<string> {
   const place = entityType === 'contact' ? { contactId: entityId } : {};
   const answer = await ask(createActivity, {
     action: 'create',

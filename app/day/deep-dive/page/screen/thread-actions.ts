@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { avatar, iconButton, row, partHead } from '#core/page/kit.ts';
+import { wasTouched } from '#core/page/rewrite.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
@@ -75,6 +76,7 @@ export function _ddThreadActions(thread: DeepDiveThread): Html {
 export function _ddCreateTask(): void {
   const place = document.getElementById('ddThreadTask');
   if (!place) return;
+  wasTouched(place.closest('.dd-col'));
   place.innerHTML = threadTaskHtml(_ddState.threads[_ddState.threadSel]?.title ?? '').text;
   place.querySelector<HTMLElement>('#ddCtSubj')?.focus();
 }
