@@ -6,6 +6,7 @@ import { type Call, html, type Html } from '#core/page/html.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { type QaCategory, readQaDraft } from '../../shared/qa.ts';
+import { _inboxLiveHash, registerThreadOf } from '../conversation/context.ts';
 import { inbox } from '../state.ts';
 import { _inboxQaTable, _qaCaptureCats, plainTable, replyTable, sourceOf } from './table.ts';
 
@@ -14,17 +15,19 @@ export let _zvQaMenuCats: QaCategory[] = [];
 
 const sizeOf = (cats: readonly QaCategory[]): number => cats.reduce((sum, { items }) => sum + items.length, 0);
 
-function editor(atCaret: boolean): HTMLElement | undefined {
-  const quick = [...document.querySelectorAll<HTMLElement>('[id^=msgv_][contenteditable]')];
+/** What is being written to a conversation; a new mail may take any table. Nobody gets the answers to another's questions. */
+function editor(hash: string, atCaret: boolean): HTMLElement | undefined {
+  const answered = writtenHash();
+  const composer = !answered || _inboxLiveHash(answered) === hash ? document.getElementById('inbCmpBody2') : null;
   const aimed = atCaret ? document.getElementById(on._evtTargetRte) : null;
   return (
-    [aimed, document.getElementById('inbCmpBody2'), ...quick].find((one) => one?.isContentEditable && one.checkVisibility()) ?? undefined
+    [aimed, composer, document.getElementById(`msgv_${hash}`)].find((one) => one?.isContentEditable && one.checkVisibility()) ?? undefined
   );
 }
 
 /** At the saved caret, else above the signature and the history. */
-function put(cats: readonly QaCategory[], atCaret: boolean): boolean {
-  const target = editor(atCaret);
+function put(cats: readonly QaCategory[], hash: string, atCaret = false): boolean {
+  const target = editor(hash, atCaret);
   if (!target) return false;
   target.focus();
   const saved = atCaret ? on._evtSavedRange : null;
@@ -56,32 +59,39 @@ async function copyOut(cats: readonly QaCategory[]): Promise<void> {
   );
 }
 
-async function insert(cats: readonly QaCategory[], atCaret: boolean): Promise<void> {
+async function insert(cats: readonly QaCategory[], given: string, atCaret = false): Promise<void> {
+  const [hash, subject] = [_inboxLiveHash(given), on._qaSubj];
   if (!sizeOf(cats)) return;
   // What lies under an open dialog can't take the focus.
   document.querySelector<HTMLDialogElement>('#qaModal')?.close();
-  if (put(cats, atCaret)) return done();
-  const [hash, subject] = [inbox._inboxCurThreadHash, on._qaSubj];
+  if (put(cats, hash, atCaret)) return done();
   if (hash) {
     showToast({ id: 'qa-insert', kind: 'info', title: 'Opening a reply…', msg: 'The Q&A goes in as soon as it is open.' });
     await on._inboxBarCompose(hash, 'reply', false);
-    if (put(cats, false)) return done();
+    if (put(cats, hash)) return done();
   }
   const titled = subject && !/^\s*re:/i.test(subject) ? `Re: ${subject}` : subject;
   await on._mailCompose({ subject: titled, companyId: on._qaCid, source: 'qa_table' });
-  if (put(cats, false)) done('A new message is open with the Q&A in it.');
+  if (put(cats, hash)) done('A new message is open with the Q&A in it.');
   else await copyOut(cats);
 }
 
-export const _zvQaInsert = (): Promise<void> => insert(_qaCaptureCats(), false);
-export const _zvQaMenuPut = (): Promise<void> => insert(_zvQaMenuCats, true);
+/** The conversation of the mail that asked; the reader may show another one. Without such a mail, the one that is open. */
+const askedHash = (): string => (on._qaSrcId ? (registerThreadOf(on._qaSrcId, true) ?? '') : inbox._inboxCurThreadHash);
+
+export const _zvQaInsert = (): Promise<void> => insert(_qaCaptureCats(), askedHash());
+export const _zvQaMenuPut = (): Promise<void> => insert(_zvQaMenuCats, answeredHash(), true);
 export const _zvQaMenuStart = (): Promise<void> => _inboxQaTable(answeredHash());
+
+/** The conversation that the mail in the composer answers; nothing for a new mail. */
+function writtenHash(): string | undefined {
+  return on._inboxThreadData[on._mailCtx?.hash ?? '']?.msgs.length ? on._mailCtx?.hash : undefined;
+}
 
 /** The conversation that the mail being written answers; the reader may show another one by now. */
 function answeredHash(): string {
   const quick = /^msgv_(.+)/.exec(on._evtTargetRte)?.[1];
-  const written = on._inboxThreadData[on._mailCtx?.hash ?? '']?.msgs.length ? on._mailCtx?.hash : undefined;
-  return quick ?? written ?? inbox._inboxCurThreadHash;
+  return quick ?? writtenHash() ?? inbox._inboxCurThreadHash;
 }
 
 /** The composer's insert menu: the table that was saved for the mail being answered, or the way to one. */

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { on } from '#core/page/handlers.ts';
-import { lastToast, posted, startPage } from '../reader/testing.ts';
+import { lastToast, layOut, mail, openThread, posted, startPage } from '../reader/testing.ts';
 
 const served = await startPage();
 const { answers } = served;
@@ -24,6 +24,20 @@ test('a draft fills the blanks alone and rests on the table’s own company; clo
   document.querySelector<HTMLDialogElement>('#qaModal')!.close();
   await on._qaOpen('Who?\nWhere?\nWhen?', '', about);
   expect(field(0).value).toBe('Mine');
+  // Another passage of the same mail asks other questions.
+  await on._qaOpen('When?\nWho?', '', about);
+  expect([0, 1].map((at) => field(at).value)).toEqual(['', 'Mine']);
+});
+
+test('answers go to the conversation that asked, and not to the one that is open', async () => {
+  layOut(served, [mail('a', 1), mail('b', 1, { subject: 'RFP', body: 'How much is it?' })]);
+  const open = await openThread('a1');
+  await on._zvCtxQa('b1');
+  field(0).value = 'Ninety';
+  await on._zvQaInsert();
+  const asked = on._inboxMsgThreadHash(on._inboxThreadMsgs.find(({ id }) => id === 'b1')!);
+  expect([document.getElementById(`msgv_${open}`)?.textContent.includes('Ninety'), on._mailCtx?.hash]).toEqual([false, asked]);
+  expect(document.getElementById('inbCmpBody2')?.textContent).toContain('Ninety');
 });
 
 test('answers that could not be read are never saved over', async () => {

@@ -88,17 +88,23 @@ export async function _qaOpen(
   [_qaCid, _qaSubj, _qaSrcId, _qaSrcText] = [companyId, subject, id, text];
   _qaLoaded = saved.length > 0;
   _qaData = _qaLoaded ? saved.map(({ cat, items }) => ({ cat, qs: items.map(({ q }) => q) })) : extractQuestions(text, isPassage);
-  _qaAnswers = typed.get(_qaKey(id, companyId, subject)) ?? saved.flatMap(({ items }) => items.map(({ a }) => a));
+  const [before, questions] = [typed.get(_qaKey(id, companyId, subject)), _qaData.flatMap(({ qs }) => qs)];
+  const answers = saved.flatMap(({ items }) => items.map(({ a }) => a));
+  _qaAnswers = questions.map((question, at) => before?.get(question) ?? answers[at] ?? '');
   isUnread = answer.ok ? '' : answer.error;
   _qaShowModal(hash);
 }
 
-/** Answers that were typed and not saved yet, by their mail: closing the table loses none. */
-const typed = new Map<string, string[]>();
+/**
+ * Answers that were typed and not saved yet, by their mail and question: closing the table loses none, and another passage
+ * of the mail asks other questions.
+ */
+const typed = new Map<string, Map<string, string>>();
 
 export function _qaTyped(at: number, text: string): void {
+  const [key, question = ''] = [_qaKey(_qaSrcId, _qaCid, _qaSubj), _qaData.flatMap(({ qs }) => qs)[at]];
   _qaAnswers[at] = text;
-  typed.set(_qaKey(_qaSrcId, _qaCid, _qaSubj), _qaAnswers);
+  typed.set(key, (typed.get(key) ?? new Map<string, string>()).set(question, text));
 }
 
 const fieldAt = (at: number): HTMLTextAreaElement | null => document.querySelector(`#qaAns${at}`);
@@ -222,31 +228,33 @@ export async function _qaCopy(): Promise<void> {
   else showToast({ kind: 'error', title: 'Copy blocked', msg: 'Select the text and copy manually' });
 }
 
-async function fileCopy(): Promise<boolean> {
+async function fileCopy(content: string, entityId: string, subject: string): Promise<boolean> {
   const name =
-    _qaSubj
+    subject
       .replace(/[^\p{L}\p{M}\p{N}_ .-]/gu, '')
       .trim()
       .slice(0, 50) || 'draft';
-  const dataB64 = await on._fileToBase64(new File([_qaBuildDocHtml()], 'qa.html'));
-  const about = { entityType: 'company', entityId: _qaCid, filename: `Q&A - ${name}.html`, mimeType: 'text/html' };
+  const dataB64 = await on._fileToBase64(new File([content], 'qa.html'));
+  const about = { entityType: 'company', entityId, filename: `Q&A - ${name}.html`, mimeType: 'text/html' };
   return (await ask(uploadDocument, { ...about, dataB64 })).ok;
 }
 
 export async function _qaSaveDoc(hash: string, pressed: HTMLButtonElement): Promise<void> {
   if (!_qaData.length || isUnread) return;
   const rest = atWork(pressed, 'Saving…');
-  const about = { companyId: _qaCid, subject: _qaSubj };
-  const saved = await ask(saveQaDraft, { key: _qaKey(_qaSrcId, _qaCid, _qaSubj), ...about, cats: _qaCaptureCats() });
-  const isFiled = saved.ok && _qaCid !== '' && (await fileCopy());
+  // The table may be closed, or another one open, by the time that this is stored.
+  const [companyId, subject, content] = [_qaCid, _qaSubj, _qaBuildDocHtml()];
+  const key = _qaKey(_qaSrcId, companyId, subject);
+  const saved = await ask(saveQaDraft, { key, companyId, subject, cats: _qaCaptureCats() });
+  const isFiled = saved.ok && companyId !== '' && (await fileCopy(content, companyId, subject));
   rest();
   if (!saved.ok) return void showToast({ kind: 'error', title: 'Save failed', msg: saved.error || 'Could not save the draft' });
   _qaLoaded = true;
-  typed.delete(_qaKey(_qaSrcId, _qaCid, _qaSubj));
+  typed.delete(key);
   const again = 'Reopen with the Q&A table button on this email.';
   const msg = isFiled
     ? 'Reopen anytime with the Q&A table button on this email — a copy is also in the account’s Documents (shareable to rooms).'
-    : _qaCid
+    : companyId
       ? `${again} (Documents copy failed — retry.)`
       : `${again} File it under a company to also save a Documents copy.`;
   showToast({ kind: 'success', title: 'Draft saved', msg });
