@@ -51,6 +51,19 @@ test('a sent text shows at once and becomes one line of Messages; a refused one 
   for (const card of document.querySelectorAll('.sms-wrap')) card.remove();
 });
 
+test('a text goes to the number that was chosen last, also while its conversation is read', async () => {
+  const other = _phoneNormalize('9715550133');
+  answers['/api/sms/thread'] = { ...thread, phones: [phone, other] };
+  document.body.insertAdjacentHTML('beforeend', cardBody('dana').text);
+  await on._smsLoad('dana');
+  answers['/api/sms/thread'] = new Promise(() => {});
+  void on._smsLoad('dana', other!.key);
+  box('smsBox_dana').value = 'At work?';
+  await on._smsSend('dana');
+  expect(sent()).toEqual([{ contactId: 'dana', phone: '9715550133', text: 'At work?' }]);
+  for (const card of document.querySelectorAll('.sms-wrap')) card.remove();
+});
+
 test('in the dock the chat box texts the open conversation, which outlasts a redraw and ends with the view', async () => {
   answers['/api/sms/recent'] = { ok: true, texts: [{ contactId: 'tomas', name: 'Tomas Whitlock', at: now, text: 'Hi' }] };
   await on.goPanel('summary');

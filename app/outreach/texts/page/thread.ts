@@ -148,10 +148,12 @@ async function sendLine(
   send: (phone: string) => Promise<{ ok: true; at: string } | Refused>,
 ): Promise<boolean> {
   const state = _smsSt(id);
+  // The number that was pressed last counts, also while its texts are being read.
+  const phone = state.d?.phones.find(({ key }) => key === state.which) ?? state.d?.phone;
   const line: LocalLine = { id: `local_${Date.now()}`, at: new Date().toISOString(), fromMe: true, pending: true, ...own };
   state.local.push(line);
   _smsPaint(id);
-  const answer = await send(state.d?.phone?.digits ?? '');
+  const answer = await send(phone?.digits ?? '');
   if (answer.ok) {
     Object.assign(line, { pending: false, at: answer.at });
     setTimeout(_smsLoad, line.file ? 2500 : 1500, id);

@@ -5,7 +5,7 @@ import { systemPrograms } from '#core/server/platform/system-programs.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
 import { personName } from '#book/records/shared/record-name.ts';
-import { _smsPhonesOf } from '../shared/phone.ts';
+import { _phoneNormalize, _smsPhonesOf } from '../shared/phone.ts';
 import { logTexts, recentTexts, sendText, sendTextedFile, textThread } from '../shared/routes.ts';
 import { _smsLog } from './log.ts';
 import { messagesDb } from './messages-db.ts';
@@ -22,9 +22,13 @@ async function sendTo(
   if (app.use(systemPrograms).platform !== 'darwin') return refuse(400, onlyOnMac);
   const contact = app.store.get('contact', contactId);
   if (!contact) return refuse(404, notOnFile);
-  const number = phone?.trim() || _smsPhonesOf(contact)[0]?.e164;
-  if (!number) return refuse(400, 'There is no number to text for this contact.');
-  const delivery = await deliver(app, number, what);
+  const numbers = _smsPhonesOf(contact);
+  const wanted = phone?.trim() ? _phoneNormalize(phone)?.digits : numbers[0]?.digits;
+  const number = numbers.find(({ digits }) => digits === wanted);
+  if (!numbers.length) return refuse(400, 'There is no number to text for this contact.');
+  // A window may still show the number that they had before.
+  if (!number) return refuse(409, 'That is not their number any more. Look at their record, then send it again.');
+  const delivery = await deliver(app, number.e164, what);
   if (delivery !== 'sent')
     return refuse(502, delivery === 'unsure' ? unsure : 'Messages would not send it. Open it once and check you are signed in.');
   app.use(lastRecent).at = 0;

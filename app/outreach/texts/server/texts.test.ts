@@ -92,6 +92,8 @@ test('a text tries the last service first and the next after a refusal, but neve
     ok: false,
     error: expect.stringContaining('may have sent'),
   });
+  const before = { contactId: 'dana', phone: '5035550111', text };
+  expect(await app.api(sendText, before)).toMatchObject({ ok: false, error: expect.stringContaining('not their number any more') });
   expect(callsOf('osascript')).toHaveLength(3);
 });
 
