@@ -27,6 +27,8 @@ import type { SalesforceAccess } from './oauth/salesforce.ts';
 export interface MailHooks {
   /** Changes a message before it leaves the user's own mailbox; to throw stops it, with the error's sentence. */
   beforeSend?(message: MailToSend, app: App): MailToSend | Promise<MailToSend>;
+  /** Changes a stored mail's HTML or text before a window shows it, or quotes it in another mail. */
+  beforeShown?(written: string, app: App): string;
   /** A message has left the user's own mailbox. What fails here is logged. */
   onSent?(message: MailToSend, sent: Sent, app: App): unknown;
   /** What was this draft has been sent. What fails here is logged. */

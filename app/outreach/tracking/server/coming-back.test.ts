@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { provide } from '#core/server/feature.ts';
 import type { TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
+import { mailHtml } from '#mail/mailbox/shared/mail-html.ts';
 import { sendEmail } from '#mail/mailbox/shared/sending.ts';
 import { syncRoute } from '#mail/mailbox/shared/sync.ts';
 import { rules, type EngagementRow, type Rules } from '#outreach/automations/server/door.ts';
@@ -56,6 +57,19 @@ const report = (to: string, action: string, status: string): [string, string] =>
   'From: MAILER-DAEMON@mx.example\nSubject: Delivery Status Notification\nContent-Type: multipart/report; boundary=b',
   `--b\nContent-Type: text/plain\n\nWarning\n--b\nContent-Type: message/delivery-status\n\nFinal-Recipient: rfc822; ${to}\nAction: ${action}\nStatus: ${status}\nDiagnostic-Code: smtp; user unknown\n--b--`,
 ];
+
+test('who reads their own mail, or an answer that quotes it, counts as no reader of it', async () => {
+  await app.store.put('contact', { id: 'ann', email: 'ann@other.example' });
+  const html = '<p>See <a href="https://quill.example/offer?a=1&amp;b=2">the offer</a></p>';
+  await app.saveConfig(world.smtp.settings);
+  expect(await app.api(sendEmail, { to: 'ann@other.example', subject: 'Ice', html })).toMatchObject({ ok: true });
+  const [offer = '', leave = '', pixel = ''] = linksTo('ann').map((url) => url.replaceAll('&', '&amp;'));
+  const quoted = `<p>Yes</p><a href="${offer}">the offer</a><a href="${leave}">Unsubscribe</a><img src="${pixel}" width="1" height="1">`;
+  await app.store.put('email', { id: 'answer', direction: 'in', subject: 'Re: Ice', html: quoted });
+  const shown = await app.api(mailHtml, { id: 'answer' });
+  expect(shown).toMatchObject({ html: expect.stringContaining('href="https://quill.example/offer?a=1&amp;b=2"'), remote: false });
+  expect(JSON.stringify(shown)).not.toMatch(/<img|[?&]p=/);
+});
 
 test('a scanner’s clicks are set apart and opt nobody out; a person’s reach the rules once', async () => {
   await app.store.put('contact', { id: 'ben', email: 'ben@other.example', emailIsGuess: true });

@@ -141,7 +141,23 @@ export function makeTrackedSends(app: App): TrackedSends {
   };
 }
 
+/**
+ * A text without what tracks it for this install. The user reads their own mail, and answers that quote it, and is no
+ * reader whose opens and clicks count; what they quote is tracked anew for whom it goes to.
+ */
+function _trackTakeOut(written: string, { trackSecret }: Config): string {
+  const pid = trackSecret ? _trackPid(trackSecret) : '';
+  if (!pid || !written.includes(pid)) return written;
+  return written
+    .replace(new RegExp(`<img\\b[^>]*${pid}[^>]*>`, 'gi'), '')
+    .replace(new RegExp(`https?://[^\\s"'<>]*${pid}[^\\s"'<>]*`, 'gi'), (tracked) => {
+      const url = URL.parse(URL.parse(tracked.replaceAll('&amp;', '&'))?.searchParams.get('u') ?? '')?.href;
+      return url ? (tracked.includes('&amp;') ? xmlText(url) : url) : tracked;
+    });
+}
+
 export const sendHooks: MailHooks = {
+  beforeShown: (written, { loadConfig }) => _trackTakeOut(written, loadConfig()),
   async beforeSend(message, app) {
     if (!message.html) return message;
     const config = app.loadConfig();

@@ -61,7 +61,8 @@ export const answerMailHtml: Answered = answer(mailHtml, { id: z.string() }, ({ 
 });
 
 export function shownHtml(app: App, mail: Email & EmailSend & { bodyHtml?: string }): MailHtml {
-  const html = _sanitizeEmailHtml(mail.html || mail.bodyHtml || mail.plainAll || mail.body || mail.bodyText || '');
+  const stored = mail.html || mail.bodyHtml || mail.plainAll || mail.body || mail.bodyText || '';
+  const html = _sanitizeEmailHtml(app.gather('mail').reduce((written, hooks) => hooks.beforeShown?.(written, app) ?? written, stored));
   const isCut = !mail.html && mail.plainAll?.length === longestPlain;
   const shown = withPictures(app, mail, html) + (isCut ? '<p><i>This mail goes on in your mailbox.</i></p>' : '');
   return { ok: true, files: filesOf(mail, html), html: shown, remote: /(?:src="|url\(['"]?)https?:/i.test(html) };
