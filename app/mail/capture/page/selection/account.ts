@@ -75,11 +75,14 @@ export async function _selCtxAcctDo({ id, name }: AccountRef, text: string = _ev
   return !why;
 }
 
+// The text is that of now: another press of the right button may follow while the account is chosen.
 export function _selCtxNote(): Promise<void> {
-  return withAccount((account) => _selCtxNoteDo(account));
+  const text = _evtCtxSelText;
+  return withAccount((account) => _selCtxNoteDo(account, '', text));
 }
 export function _selCtxAcct(): Promise<void> {
-  return withAccount((account) => _selCtxAcctDo(account));
+  const text = _evtCtxSelText;
+  return withAccount((account) => _selCtxAcctDo(account, text));
 }
 
 /** Finds people in the selection who are not on file, for the account in view. */
