@@ -125,9 +125,9 @@ export async function _wrPageRefreshBoard(roomId: string, again: boolean = false
   drawInto('wrBoardCol', boardHtml(board, planned));
 }
 
-/** The board as it has come since; nothing else on the page moves. */
+/** The board as it has come since, and nothing else on the page moves; or the first room that the user was put into. */
 export async function followBoard(): Promise<void> {
-  if (_wrPageActive && document.getElementById('wrBoardCol')) await _wrPageRefreshBoard(_wrPageActive, true);
+  await (_wrPageActive && document.getElementById('wrBoardCol') ? _wrPageRefreshBoard(_wrPageActive, true) : loadWarRoomPage());
 }
 
 export async function _warRoomOpenInPane(roomId: string): Promise<void> {

@@ -1,7 +1,7 @@
 // Who is on the team, and what they are to reach.
 import { ask } from '#core/page/ask.ts';
 import { changedSince } from '#core/page/changed-fields.ts';
-import { drawInto, typed } from '#core/page/form-lines.ts';
+import { drawInto, setValue, typed } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { avatar, button, empty, field, openDialog, row, sectionHead, select } from '#core/page/kit.ts';
@@ -79,7 +79,11 @@ export async function _tdRosterPost(change: RosterChange, pressed?: HTMLButtonEl
   if (answer.ok) {
     dropForecast();
     const roster = await ask(readRoster, {});
-    if (roster.ok && shownRoster()) drawRoster(roster);
+    if (!roster.ok || !shownRoster()) return;
+    const typing = ['tdRosterEmail', 'tdRosterName', 'tdRosterAlias'].map((id) => [id, typed(id)] as const);
+    drawRoster(roster);
+    // Somebody else may have been half typed in.
+    if (change.source !== 'typed') for (const [id, text] of typing) setValue(id, text);
     return;
   }
   if (pressed) Object.assign(pressed, { disabled: false, textContent: label });

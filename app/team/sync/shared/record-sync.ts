@@ -45,6 +45,8 @@ interface Sent {
   /** The install it is handed over to, and whether the record was the lost install's own. */
   rf?: string | undefined;
   own?: boolean | undefined;
+  /** Whose change is passed on: they have it. */
+  of?: string | undefined;
 }
 export interface FieldsChange extends Sent {
   k: 'rec';

@@ -19,6 +19,7 @@ const sent = {
   aud: z.union([z.literal('org'), z.array(z.string())]),
   rf: z.string().optional(),
   own: z.boolean().optional(),
+  of: name.optional(),
 };
 const change = z.discriminatedUnion('k', [
   z.object({
@@ -41,14 +42,10 @@ export function readChange(given: unknown): RecordChange | undefined {
 const isTaking = (app: App, type: string, { recv }: RecSyncView): type is TableName =>
   recv[type] !== false && (isSyncable(app, type) || _RS_MAIL.includes(type as TableName));
 
-/** Colleagues of the sender who get the record from this install alone, as it is this user's. */
-function others(app: App, aud: Audience, sender: string, { installId }: RecSyncView): 'org' | string[] | undefined {
-  if (aud !== 'org') {
-    const rest = aud?.filter((id) => id !== sender);
-    return rest?.length ? rest : undefined;
-  }
-  const members = Object.entries(app.use(teammates).knownMembers());
-  return members.some(([id, { status }]) => id !== sender && id !== installId && status !== 'inactive') ? 'org' : undefined;
+/** Who gets the record from this install alone, as it is this user's. What goes to everyone is also for those who join later. */
+function others(aud: Audience, sender: string): Audience {
+  const rest = aud === 'org' ? aud : aud?.filter((id) => id !== sender);
+  return rest?.length ? rest : undefined;
 }
 
 /** What a colleague does comes to the record's owner alone, or to that of its account, who passes it on with its own times. */
@@ -61,7 +58,7 @@ function passOn(
   queue: (aud: 'org' | string[]) => void,
 ): void {
   if (!view.on || (record.syncedFromInstall && _rsRootOf(app, table, record).rec.syncedFromInstall)) return;
-  const aud = others(app, _rsAudOf(app, table, record, view), sender, view);
+  const aud = others(_rsAudOf(app, table, record, view), sender);
   if (aud) queue(aud);
 }
 
@@ -130,9 +127,18 @@ async function applyFields(app: App, incoming: FieldsChange, sender: string, vie
     if (record && !record.syncedFromInstall && !isOwnTask(type, record)) noteDeletion(app, { table: type, record }, view);
   } else if (stored.syncedFromInstall) {
     // Some may lack it, so all of it goes.
-    passOn(app, type, stored, sender, view, (to) => void _rsQueueRecord(app, type, stored, to, { def: definitionOf(app, type) }, view));
+    passOn(
+      app,
+      type,
+      stored,
+      sender,
+      view,
+      (to) => void _rsQueueRecord(app, type, stored, to, { def: definitionOf(app, type), of: sender }, view),
+    );
   } else if ((record || isBack) && !isHandedOver)
-    passOn(app, type, stored, sender, view, (to) => _rsQueue(app, { k: 'rec', type, rid, f: fields, ft: times, t: incoming.t, aud: to }));
+    passOn(app, type, stored, sender, view, (to) =>
+      _rsQueue(app, { k: 'rec', type, rid, f: fields, ft: times, t: incoming.t, aud: to, of: sender }),
+    );
   return true;
 }
 
@@ -156,7 +162,7 @@ async function applyDeletion(app: App, { type, rid, into, t }: Deletion, sender:
     if (aud) _rsQueueRecord(app, type, record, aud, { def: definitionOf(app, type), ...own });
     return false;
   }
-  passOn(app, type, record, sender, view, (aud) => _rsQueue(app, { k: 'del', type, rid, into, t, aud }));
+  passOn(app, type, record, sender, view, (aud) => _rsQueue(app, { k: 'del', type, rid, into, t, aud, of: sender }));
   // Mail, tasks and queued sends never left this install, so only it can move them.
   const isMerged = into !== undefined && app.store.get(type, into) !== null;
   if (isMerged) await app.use(merges).follow(type, record, into);
@@ -285,6 +291,7 @@ export function _rsStopOnly(incoming: RecordChange): FieldsChange | undefined {
 /** Applies, holds or drops one change of the stream; gives whether something changed. */
 export async function takeIn(app: App, incoming: RecordChange, sender: string, key: string): Promise<boolean> {
   const view = app.use(_rsCfg)();
+  if (incoming.of === view.installId) return false;
   const direct = incoming.aud !== 'org' && incoming.aud.includes(view.installId);
   const verdict = await _rsGate(app, incoming, sender, direct, view);
   if (verdict === 'apply') return _rsApply(app, incoming, sender, view);

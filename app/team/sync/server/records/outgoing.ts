@@ -93,7 +93,8 @@ export function _rsQueue(app: App, change: RecordChange): void {
 function merged(before: FieldsChange, change: FieldsChange): FieldsChange {
   // What the later change says of a field holds, also that it is gone.
   const f = Object.fromEntries(Object.entries(before.f).filter(([field]) => !(field in change.ft)));
-  return { ...change, f: { ...f, ...change.f }, ft: { ...before.ft, ...change.ft } };
+  const of = before.of === change.of ? change.of : undefined;
+  return { ...change, f: { ...f, ...change.f }, ft: { ...before.ft, ...change.ft }, of };
 }
 
 export function definitionOf({ use }: App, type: string): FieldsChange['def'] {

@@ -31,6 +31,8 @@ test('two installs edit different fields of one record offline, and both edits s
       companyPhone: '555 1234',
       companyName: 'Harbor Freight',
     });
+  // What Ben wrote goes out once more, for those who join later.
+  await exchange(a, b);
   const sent = sentItems(team);
   await exchange(a, b);
   expect(sentItems(team)).toBe(sent);
