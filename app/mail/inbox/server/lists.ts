@@ -5,7 +5,7 @@ import { answer, service, type Answered, type Service, type Shape } from '#core/
 import { eachInSteps } from '#core/server/pause.ts';
 import { makeRespCache } from '#core/server/perf/resp-cache.ts';
 import { storedJson } from '#core/server/reply.ts';
-import { _domainBrand } from '#core/shared/domain.ts';
+import { accountOfDomain } from '#mail/mailbox/shared/domain-from-email.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { inboxLists, mailFiling, type MailFiling } from '#mail/mailbox/server/door.ts';
 import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
@@ -33,8 +33,7 @@ export const filingContext = (app: App): Promise<Context> => app.use(mailFiling)
 
 /** The account that a domain's mail goes to: by what the user taught, else by the account's site. */
 export function accountAt({ ruleMap, maps, ownDoms }: Context, domain: string): string {
-  const { dom } = _domainBrand(domain);
-  const id = ruleMap.get(domain) ?? ruleMap.get(dom) ?? maps.domainMap.get(domain) ?? maps.domainMap.get(dom) ?? '';
+  const id = accountOfDomain(domain, ruleMap, maps.domainMap) ?? '';
   return !ownDoms.has(domain) && maps.byId.has(id) ? id : '';
 }
 

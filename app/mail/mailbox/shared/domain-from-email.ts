@@ -1,3 +1,5 @@
+import { _domainBrand } from '#core/shared/domain.ts';
+
 const firstOfList = /^(?:"[^"]*"|[^",])*/;
 
 /** The domain of the first address in a header line; empty when there is none. A display name never supplies it. */
@@ -12,4 +14,12 @@ export function _domainFromEmail(line: unknown): string {
         .trim()
         .toLowerCase()
         .replace(/(?<![>),.;])[>),.;]+$/, '');
+}
+
+type ByDomain = Pick<ReadonlyMap<string, string>, 'get'>;
+
+/** What the user taught comes before a company's site. A subsidiary's own domain comes before the one that it stands under. */
+export function accountOfDomain(domain: string, taught: ByDomain, sites: ByDomain): string | undefined {
+  const { dom } = _domainBrand(domain);
+  return taught.get(domain) ?? sites.get(domain) ?? taught.get(dom) ?? sites.get(dom);
 }

@@ -10,7 +10,10 @@ const _ZV_FREEMAIL = new Set(
   virgilio.it alice.it tin.it telefonica.net terra.es sapo.pt bluewin.ch telenet.be skynet.be ziggo.nl kpnmail.nl planet.nl xs4all.nl
   home.nl wp.pl onet.pl o2.pl interia.pl seznam.cz centrum.cz uol.com.br bol.com.br terra.com.br ig.com.br qq.com 163.com 126.com sina.com
   sohu.com foxmail.com naver.com daum.net hanmail.net rediffmail.com bigpond.com optusnet.com.au iinet.net.au xtra.co.nz shaw.ca rogers.com
-  telus.net sympatico.ca videotron.ca`.split(/\s+/),
+  telus.net sympatico.ca videotron.ca privaterelay.appleid.com duck.com mozmail.com hushmail.com aim.com juno.com netzero.net
+  mindspring.com centurylink.net embarqmail.com btopenworld.com bigpond.net.au mail.de online.de kabelmail.de chello.at aon.at
+  hispeed.ch bbox.fr numericable.fr club-internet.fr email.it inwind.it fastwebnet.it email.cz docomo.ne.jp ezweb.ne.jp
+  softbank.ne.jp i.softbank.jp nifty.com`.split(/\s+/),
 );
 
 /** Whether anybody can have an address at this domain, so that it tells nothing of where a person works. */

@@ -6,6 +6,8 @@ import type { Lite, Store, Write } from '#core/server/store.ts';
 import type { Config } from '#core/shared/config.ts';
 import { addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { plainAddress } from '../../shared/account-query.ts';
+import { _domainFromEmail } from '../../shared/domain-from-email.ts';
+import { isFreeMail } from '../../shared/free-mail.ts';
 import { _ownMailDomains, _ownMailIdentity } from '../../shared/own-mail.ts';
 import { companyMaps, type CompanyMaps } from './company-maps.ts';
 import { partnerDomains } from './partner-domain.ts';
@@ -23,6 +25,8 @@ export interface MailContext {
   /** Companies that the user chose for a domain. */
   ruleMap: Map<string, string>;
   ownDoms: Set<string>;
+  /** The user's own, in lower case. */
+  ownAddresses: Set<string>;
   /** By address, in lower case. */
   ctByEmail: LargeMap<ContactEntry>;
   /** By any other address of theirs. */
@@ -51,6 +55,15 @@ export function contactAt(
   return ctByEmail.get(address) ?? ctByAltEmail.get(address);
 }
 
+/**
+ * Whether an address is on the user's own side. Where the user's mailbox is at a free provider, customers have addresses there
+ * too, so of these only the user's own are.
+ */
+export function isOwnSide(address: string, { ownDoms, ownAddresses }: Pick<MailContext, 'ownDoms' | 'ownAddresses'>): boolean {
+  const domain = _domainFromEmail(address);
+  return ownAddresses.has(address) || (ownDoms.has(domain) && !isFreeMail(domain));
+}
+
 /** What of the configuration can move a mail, as one text. */
 export function filingSettings(config: Config): string {
   return JSON.stringify([_ownMailIdentity(config).emails, [..._ownMailDomains(config)], config.modeAccounts]);
@@ -76,7 +89,8 @@ export function makeMailContexts(app: App): MailContexts {
     async _mailCtxCached(cfg) {
       const [{ signature, ...rest }, accounts, { sum, ...addresses }] = [await taught(), await maps.now(), await people.now()];
       const _rsig = hash('sha1', [filingSettings(cfg), signature, accounts.sum, sum].join(' '));
-      return { ...rest, ...addresses, maps: accounts, ownDoms: _ownMailDomains(cfg), cfg, _rsig };
+      const ownAddresses = new Set(_ownMailIdentity(cfg).emails);
+      return { ...rest, ...addresses, maps: accounts, ownDoms: _ownMailDomains(cfg), ownAddresses, cfg, _rsig };
     },
     noteWrite: (write) => [maps, people, few].forEach((part) => part.noteWrite(write)),
   };

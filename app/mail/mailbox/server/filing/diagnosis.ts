@@ -13,7 +13,7 @@ import { _zvSendClass, directionOf, timeOf, type AnyMail, type MailTable } from 
 import { inboxLists, mailFiling } from '../door.ts';
 import { companyOf } from '../mail-index/describe.ts';
 import { eachMail } from '../mail-index/sources.ts';
-import { contactAt, type MailContext } from './context.ts';
+import { contactAt, isOwnSide, type MailContext } from './context.ts';
 import { _matchEmailCompany } from './match-company.ts';
 import { domainsOf } from './partner-domain.ts';
 
@@ -103,10 +103,10 @@ async function diagnoseSent({ store, loadConfig }: App, acctQ: string): Promise<
 }
 
 function contactStamp(mail: AnyMail, dir: 'in' | 'out', context: MailContext): Trace | undefined {
-  const { ownDoms, maps } = context;
+  const { maps } = context;
   for (const field of ['contactEmail', dir === 'out' ? 'to' : 'from', 'addr'] as const) {
     for (const { email: address } of _emailHeaderAddrs(mail[field])) {
-      const contact = ownDoms.has(_domainFromEmail(address)) ? undefined : contactAt(address, context);
+      const contact = isOwnSide(address, context) ? undefined : contactAt(address, context);
       const companyId = String(contact?.companyId || contact?.partnerId || '');
       if (contact && maps.byId.has(companyId)) return { companyId, via: 'contact stamp', field, address, contactId: contact.id };
     }
@@ -120,10 +120,9 @@ export function traceOne(mail: AnyMail, dir: 'in' | 'out', context: MailContext)
   if (stamp) return stamp;
   const { ruleMap, maps, ownDoms } = context;
   const addr = String(mail.contactEmail || (dir === 'out' ? mail.to || mail.addr || mail.from : mail.from || mail.addr) || '');
-  for (const [via, byDomain] of [['learned rule', ruleMap] as const, ['company URL domain', maps.domainMap] as const]) {
-    const domain = domainsOf(_domainFromEmail(addr)).find((one) => byDomain.has(one));
-    if (domain) return { companyId: byDomain.get(domain)!, via, domain };
-  }
+  for (const domain of domainsOf(_domainFromEmail(addr)))
+    for (const [via, byDomain] of [['learned rule', ruleMap] as const, ['company URL domain', maps.domainMap] as const])
+      if (byDomain.has(domain)) return { companyId: byDomain.get(domain)!, via, domain };
   const companyId = _matchEmailCompany(addr, mail.subject ?? '', ruleMap, maps.domainMap, maps.nameList, ownDoms);
   return companyId ? { companyId, via: 'name/subject match', addr } : { companyId: '', via: 'unmatched' };
 }

@@ -1,5 +1,5 @@
 import { _domainBrand } from '#core/shared/domain.ts';
-import { _domainFromEmail } from '../../shared/domain-from-email.ts';
+import { accountOfDomain, _domainFromEmail } from '../../shared/domain-from-email.ts';
 import type { CompanyMaps } from './company-maps.ts';
 
 const isLetterOrDigit = (mark: string | undefined): boolean => mark !== undefined && /[a-z0-9]/.test(mark);
@@ -24,8 +24,7 @@ export function _matchEmailCompany(
   const domain = _domainFromEmail(address);
   const { dom } = _domainBrand(domain);
   if (!domain || ownDoms.has(domain) || ownDoms.has(dom)) return '';
-  const byDomain = (map: Pick<ReadonlyMap<string, string>, 'get'>): string | undefined => map.get(domain) ?? map.get(dom);
-  return byDomain(ruleMap) ?? byDomain(domainMap) ?? namedIn(subject.toLowerCase(), nameList);
+  return accountOfDomain(domain, ruleMap, domainMap) ?? namedIn(subject.toLowerCase(), nameList);
 }
 
 /** The longest name counts: "Harlow Roofing" before "Harlow". */

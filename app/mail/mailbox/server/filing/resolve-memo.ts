@@ -24,8 +24,8 @@ export function makeResolveMemo(log: App['log']): ResolveCompany {
   }
   return function _mailResolveCompanyMemo(message, direction, context) {
     follow(context);
-    const { id, companyId, contactEmail, from, addr, to, cc, subject } = message;
-    const sig = [direction, companyId, contactEmail, from || addr, to, cc, subject].join('|');
+    const { id, companyId, contactEmail, from, addr, to, cc, subject, mailClass } = message;
+    const sig = [direction, companyId, contactEmail, from || addr, to, cc, subject, mailClass].join('|');
     const kept = answers.get(id);
     if (kept?.sig === sig) return kept.id;
     const answer = _mailResolveCompany(message, direction, context);

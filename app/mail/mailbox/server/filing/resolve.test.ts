@@ -18,6 +18,7 @@ beforeAll(async () => {
     page: { companyName: 'Page Only', url: 'facebook.com/page-only' },
     gymWork: { companyName: 'Tallis', url: 'tallis.example', space: 'work' },
     gymLife: { companyName: 'Tallis', url: 'tallis.example', space: 'life' },
+    north: { companyName: 'Taught North', url: 'north.taught.example' },
     self: { companyName: 'Quill', url: 'quill.example' },
   };
   for (const [id, company] of Object.entries(companies)) await store.put('company', { id, ...company } as { id: string });
@@ -26,6 +27,8 @@ beforeAll(async () => {
   await store.put('contact', { id: 'c2', email: 'gone@home.example', companyId: 'no longer there' });
   const emailCandidates = [{ address: 'Bo@third.example' }, { address: 'bo@guess.example', convention: 'first' }];
   await store.put('contact', { id: 'c3', email: 'bo@first.example', altEmail: 'bo@second.example', emailCandidates, companyId: 'orlick' });
+  await store.put('contact', { id: 'c4', email: 'cy@gmail.com', companyId: 'harlow' });
+  await store.put('contact', { id: 'c5', email: 'me.private@gmail.com', companyId: 'self' });
   await store.put('email_rule', { id: 'r1', domain: 'Taught.example', companyId: 'orlick' });
 });
 afterAll(() => app.close());
@@ -52,6 +55,10 @@ test.each<[string, Partial<Filed>, string, Direction?]>([
   ['a sender named like an address of a customer', { from: '"ann@harlow.example" <spam@elsewhere.example>' }, ''],
   ['a colleague', { from: 'boss@quill.example', subject: 'About us' }, ''],
   ['a company named in the subject', { from: 'ann@yahoo.com', subject: 'Re: HARLOW ROOFING, the offer' }, 'harlow'],
+  ['a newsletter whose subject names a company', { from: 'ann@yahoo.com', subject: 'Harlow Roofing and others', mailClass: 'bulk' }, ''],
+  ['a customer at the provider that the user has, too', { from: 'cy@gmail.com', to: 'me@gmail.com' }, 'harlow'],
+  ['the user, who is on file as a contact', { from: 'me.private@gmail.com', to: 'me@quill.example' }, ''],
+  ['a subsidiary under a domain that was taught', { from: 'x@north.taught.example' }, 'north'],
   ['a name inside another word', { from: 'ann@yahoo.com', subject: 'Orlicks' }, ''],
   ['a directory where a company has its page', { from: 'news@facebook.com' }, ''],
   ['one brand on both sides, to the work mailbox', { from: 'x@tallis.example', accountEmail: 'me@quill.example' }, 'gymWork'],

@@ -4,11 +4,11 @@ import { _domainFromEmail } from '../../shared/domain-from-email.ts';
 import { _mailAcctSide, type Side } from '../../shared/mailbox-side.ts';
 import type { MailRow } from '../../shared/message.ts';
 import type { CompanyMaps } from './company-maps.ts';
-import { contactAt, type MailContext } from './context.ts';
+import { contactAt, isOwnSide, type MailContext } from './context.ts';
 import { _matchEmailCompany } from './match-company.ts';
 
 export type Direction = 'in' | 'out';
-export type Filed = MailRow & { addr?: string };
+export type Filed = MailRow & { addr?: string; mailClass?: string };
 
 function addresses(lines: (string | string[] | undefined)[]): string[] {
   return [...new Set(lines.flatMap(_emailHeaderAddrs).map(({ email }) => email))];
@@ -16,10 +16,10 @@ function addresses(lines: (string | string[] | undefined)[]): string[] {
 
 /** The bucket of the first person of the other side who is a contact of one. */
 export function _mailContactCompany(message: Filed, direction: Direction, context: MailContext): string {
-  const { maps, ownDoms } = context;
+  const { maps } = context;
   const { contactEmail, to, from, addr } = message;
   for (const address of addresses([contactEmail, direction === 'out' ? to : from, addr])) {
-    if (ownDoms.has(_domainFromEmail(address))) continue;
+    if (isOwnSide(address, context)) continue;
     const contact = contactAt(address, context);
     const id = String(contact?.companyId || contact?.partnerId || '');
     if (maps.byId.has(id)) return id;
@@ -46,7 +46,9 @@ export function _mailResolveCompany(message: Filed, direction: Direction, contex
 }
 
 function byParticipants(message: Filed, direction: Direction, { cfg, maps, ruleMap, ownDoms }: MailContext): string {
-  const { contactEmail, from, to, cc, subject = '' } = message;
+  const { contactEmail, from, to, cc } = message;
+  // A newsletter has many words in its subject, and names firms that it has nothing to do with.
+  const subject = message.mailClass === 'bulk' ? '' : (message.subject ?? '');
   const side = _mailAcctSide(message, direction, cfg);
   // A rule may outlive its company.
   const taught = { get: (domain: string) => [ruleMap.get(domain) ?? ''].find((id) => maps.byId.has(id)) };
