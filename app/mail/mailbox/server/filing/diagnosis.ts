@@ -13,9 +13,10 @@ import { _zvSendClass, directionOf, timeOf, type AnyMail, type MailTable } from 
 import { inboxLists, mailFiling } from '../door.ts';
 import { companyOf } from '../mail-index/describe.ts';
 import { eachMail } from '../mail-index/sources.ts';
-import { contactAt, isOwnSide, type MailContext } from './context.ts';
+import type { MailContext } from './context.ts';
 import { _matchEmailCompany } from './match-company.ts';
 import { domainsOf } from './partner-domain.ts';
+import { contactBucket } from './resolve.ts';
 
 async function scanTbl(store: Store, table: MailTable, address: string): Promise<StampedRow[]> {
   const rows: StampedRow[] = [];
@@ -103,12 +104,10 @@ async function diagnoseSent({ store, loadConfig }: App, acctQ: string): Promise<
 }
 
 function contactStamp(mail: AnyMail, dir: 'in' | 'out', context: MailContext): Trace | undefined {
-  const { maps } = context;
   for (const field of ['contactEmail', dir === 'out' ? 'to' : 'from', 'addr'] as const) {
     for (const { email: address } of _emailHeaderAddrs(mail[field])) {
-      const contact = isOwnSide(address, context) ? undefined : contactAt(address, context);
-      const companyId = String(contact?.companyId || contact?.partnerId || '');
-      if (contact && maps.byId.has(companyId)) return { companyId, via: 'contact stamp', field, address, contactId: contact.id };
+      const found = contactBucket(address, context);
+      if (found) return { companyId: found.id, via: 'contact stamp', field, address, contactId: found.contact.id };
     }
   }
   return undefined;

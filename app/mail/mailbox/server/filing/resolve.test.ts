@@ -28,6 +28,7 @@ beforeAll(async () => {
   const emailCandidates = [{ address: 'Bo@third.example' }, { address: 'bo@guess.example', convention: 'first' }];
   await store.put('contact', { id: 'c3', email: 'bo@first.example', altEmail: 'bo@second.example', emailCandidates, companyId: 'orlick' });
   await store.put('contact', { id: 'c4', email: 'cy@gmail.com', companyId: 'harlow' });
+  await store.put('contact', { id: 'c6', email: 'dee@orlick.example', altEmail: 'dee@harlow.example', companyId: 'orlick' });
   await store.put('contact', { id: 'c5', email: 'me.private@gmail.com', companyId: 'self' });
   await store.put('email_rule', { id: 'r1', domain: 'Taught.example', companyId: 'orlick' });
 });
@@ -48,6 +49,7 @@ test.each<[string, Partial<Filed>, string, Direction?]>([
   ['a mail that is filed already', { companyId: 'kept', from: 'x@harlow.example' }, 'kept'],
   ['a known contact’s private address', { from: 'Ann <ann@home.example>', cc: 'x@orlick.example' }, 'harlow'],
   ['a third address, as a merge leaves it', { from: 'bo@third.example' }, 'orlick'],
+  ['the address that somebody had at their former firm', { from: 'dee@harlow.example' }, 'harlow'],
   ['an address that was only guessed', { from: 'bo@guess.example' }, ''],
   ['a contact whose company is gone', { from: 'gone@home.example' }, ''],
   ['a sent mail to two customers', { from: 'me@quill.example', to: 'a@mail.orlick.example, b@harlow.example' }, 'orlick', 'out'],

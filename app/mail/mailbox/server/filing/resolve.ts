@@ -1,10 +1,10 @@
 import { _domainBrand } from '#core/shared/domain.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
-import { _domainFromEmail } from '../../shared/domain-from-email.ts';
+import { accountOfDomain, _domainFromEmail } from '../../shared/domain-from-email.ts';
 import { _mailAcctSide, type Side } from '../../shared/mailbox-side.ts';
 import type { MailRow } from '../../shared/message.ts';
 import type { CompanyMaps } from './company-maps.ts';
-import { contactAt, isOwnSide, type MailContext } from './context.ts';
+import { contactAt, isOwnSide, type ContactEntry, type MailContext } from './context.ts';
 import { _matchEmailCompany } from './match-company.ts';
 
 export type Direction = 'in' | 'out';
@@ -14,15 +14,24 @@ function addresses(lines: (string | string[] | undefined)[]): string[] {
   return [...new Set(lines.flatMap(_emailHeaderAddrs).map(({ email }) => email))];
 }
 
+/**
+ * The contact of the other side who has an address, with their bucket. Who changed jobs may keep the old address beside the new
+ * one: what came from there is the former firm's, where that is on file.
+ */
+export function contactBucket(address: string, context: MailContext): { id: string; contact: ContactEntry } | undefined {
+  const { maps, ruleMap, ctByEmail } = context;
+  const contact = isOwnSide(address, context) ? undefined : contactAt(address, context);
+  const former = contact && !ctByEmail.has(address) && accountOfDomain(_domainFromEmail(address), ruleMap, maps.domainMap);
+  const id = String(former || contact?.companyId || contact?.partnerId || '');
+  return contact && maps.byId.has(id) ? { id, contact } : undefined;
+}
+
 /** The bucket of the first person of the other side who is a contact of one. */
 export function _mailContactCompany(message: Filed, direction: Direction, context: MailContext): string {
-  const { maps } = context;
   const { contactEmail, to, from, addr } = message;
   for (const address of addresses([contactEmail, direction === 'out' ? to : from, addr])) {
-    if (isOwnSide(address, context)) continue;
-    const contact = contactAt(address, context);
-    const id = String(contact?.companyId || contact?.partnerId || '');
-    if (maps.byId.has(id)) return id;
+    const found = contactBucket(address, context);
+    if (found) return found.id;
   }
   return '';
 }
