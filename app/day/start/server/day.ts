@@ -9,6 +9,7 @@ import { localDay, shownForm } from '#book/records/shared/calendar-day.ts';
 import { type Fields, firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { inboxLists } from '#mail/mailbox/server/door.ts';
+import { workAccounts } from '#mail/mailbox/shared/mailbox-side.ts';
 import { type CountBox, type DayEntry, type DaySummary, type EmailGroup, type SentRow, startDay } from '../shared/day.ts';
 import { startHome } from '../shared/home.ts';
 import { actWho, agenda, dueDay, dueTasks, refOf, type Task } from './agenda.ts';
@@ -58,13 +59,13 @@ function hourOf({ meetingStart, dueDate }: Task, date: string): number {
 }
 
 /** The mail that left on a day, read from light columns. */
-async function sentOn({ use, store }: App, date: string): Promise<SentRow[]> {
+async function sentOn({ use, store, loadConfig }: App, date: string): Promise<SentRow[]> {
   const wanted: { email: string[]; email_send: string[] } = { email: [], email_send: [] };
   const from = new Date(`${date}T00:00`).toISOString();
   const until = new Date(`${addDays(date, 1)}T00:00`).toISOString();
   let count = 0;
   // The newest come first.
-  await eachInSteps(await use(inboxLists).mails(''), ({ id, tbl, at, snt }) => {
+  await eachInSteps(await use(inboxLists).mails(workAccounts(loadConfig())), ({ id, tbl, at, snt }) => {
     if (at < from || count >= mostSent) return false;
     if (at < until && snt) count = wanted[tbl].push(id) && count + 1;
     return true;

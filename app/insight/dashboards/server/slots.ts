@@ -11,6 +11,7 @@ import { isOpen, stageName } from '#book/deals/shared/stages.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { recentReads } from '#day/home/server/door.ts';
 import { inboxLists } from '#mail/mailbox/server/door.ts';
+import { workAccounts } from '#mail/mailbox/shared/mailbox-side.ts';
 import {
   billsBrief,
   dealForecast,
@@ -67,7 +68,7 @@ async function forecast({ store }: App): Promise<{ ok: true; value: number; open
 async function newestMail(app: App, max: number): Promise<{ id: string; from: string; subject: string; at: string }[]> {
   const lists = app.use(inboxLists);
   const newest: { tbl: 'email' | 'email_send'; id: string; at: string }[] = [];
-  for (const mail of await lists.mails()) {
+  for (const mail of await lists.mails(workAccounts(app.loadConfig()))) {
     if (mail.dir === 'in' && !mail.gone && !mail.drf) newest.push(mail);
     if (newest.length >= max) break;
   }
@@ -144,7 +145,9 @@ export const slotRoutes: Answered[] = [
   }),
   answer(latestMail, { max: count(4) }, async ({ max = 4 }, app) => ({ ok: true, mails: await newestMail(app, max) })),
   answer(unreadMail, {}, async (_sent, app) => {
-    const waiting = (await app.use(inboxLists).buckets()).filter(({ unread }) => unread > 0).toSorted((a, b) => b.unread - a.unread);
+    const waiting = (await app.use(inboxLists).buckets(workAccounts(app.loadConfig())))
+      .filter(({ unread }) => unread > 0)
+      .toSorted((a, b) => b.unread - a.unread);
     const total = waiting.reduce((sum, { unread }) => sum + unread, 0);
     return { ok: true, total, buckets: waiting.slice(0, 7).map(({ name, unread }) => ({ name, unread })) };
   }),

@@ -106,6 +106,8 @@ declare module '#core/shared/config.ts' {
     orgDomain: string;
     /** Addresses and `__presync__`, each `work`, `life` or `both`. */
     modeAccounts: Record<string, string>;
+    /** The mailboxes whose mail is on file, also of those that are connected no more. */
+    mailboxesRead: string[];
     extraInboxes: ExtraInbox[];
     /** The mailbox that system mail is sent from. */
     companyEmail: { address?: string; appPassword?: string; fromName?: string };

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { workedMs } from '#core/shared/testing.ts';
 import { _domainFromEmail } from './domain-from-email.ts';
 import { isFreeMail } from './free-mail.ts';
-import { _mailAcctSide } from './mailbox-side.ts';
+import { _mailAcctSide, accountsListedOn, workAccounts } from './mailbox-side.ts';
 import { otherAddress } from './message.ts';
 import { noAnswerAddress } from './no-answer.ts';
 import { _deriveOrg, _ownMailDomains, _ownMailIdentity } from './own-mail.ts';
@@ -79,4 +79,21 @@ test('a mailbox is on the side of its tag, else of its domain', () => {
     side({ accountEmail: '__presync__' }),
   ]).toEqual(['life', '', '']);
   expect([side({ to: 'x@y.example', cc: 'Me <me@harlow.example>' }), side({ from: 'me@gmail.com' }, 'out')]).toEqual(['work', 'life']);
+});
+
+test('a side lists the mail of its former mailboxes, too; who has none for work works from the one they have', () => {
+  const config = {
+    gmailEmail: 'Me@new.example',
+    extraInboxes: [{ email: 'me@gmail.com' }],
+    mailboxesRead: ['me@old.example', 'me@gmail.com'],
+  };
+  expect([accountsListedOn('work', config), accountsListedOn('life', config), workAccounts(config)]).toEqual([
+    'me@new.example,me@old.example,__presync__',
+    'me@gmail.com',
+    'me@new.example,me@old.example,__presync__',
+  ]);
+  expect([accountsListedOn('work', { gmailEmail: 'me@gmail.com' }), workAccounts({ gmailEmail: 'me@gmail.com' })]).toEqual([
+    '__presync__',
+    '',
+  ]);
 });

@@ -1,5 +1,6 @@
 import type { Config } from '#core/shared/config.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
+import { plainAddress, presync } from './account-query.ts';
 import { _domainFromEmail } from './domain-from-email.ts';
 import { isFreeMail } from './free-mail.ts';
 import type { MailRow } from './message.ts';
@@ -28,4 +29,32 @@ export function mailboxOf(message: Partial<MailRow>, direction: 'in' | 'out', co
 /** The side of that mailbox. */
 export function _mailAcctSide(message: MailRow, direction: 'in' | 'out', config: Config): Side | '' {
   return _modeTagOf(mailboxOf(message, direction, config), config.modeAccounts);
+}
+
+export function connectedMailboxes({ gmailEmail, outlookOAuth, outlookAccount, extraInboxes = [] }: Config): string[] {
+  const all = [gmailEmail, outlookAccount || outlookOAuth?.account, ...extraInboxes.map(({ email }) => email)];
+  return [...new Set(all.map(plainAddress).filter(Boolean))];
+}
+
+/** Whose mail is on file: that of the mailboxes, now and before, and imported history. */
+export function listedAccounts(config: Config): string[] {
+  return [...new Set([...connectedMailboxes(config), ...(config.mailboxesRead ?? []), presync])];
+}
+
+/** On which side an account's mail is listed; empty for both. Imported mail is work until the user says otherwise. */
+export function listedOn(account: string, tags: Config['modeAccounts'] = {}): Side | '' {
+  return _modeTagOf(account, tags) || (account === presync && tags[presync] !== 'both' ? 'work' : '');
+}
+
+/** The account query of a side: empty for every mailbox, `__none__` where it has none. */
+export function accountsListedOn(side: Side, config: Config): string {
+  const known = listedAccounts(config);
+  const admitted = known.filter((account) => ['', side].includes(listedOn(account, config.modeAccounts)));
+  return admitted.length === known.length ? '' : admitted.join(',') || '__none__';
+}
+
+/** The account query of the user's work. Who has no mailbox on that side works from the one they have. */
+export function workAccounts(config: Config): string {
+  const isSplit = connectedMailboxes(config).some((account) => listedOn(account, config.modeAccounts) !== 'life');
+  return isSplit ? accountsListedOn('work', config) : '';
 }

@@ -20,7 +20,7 @@ import { request } from '#core/shared/route.ts';
 import { companyLogo } from '#book/companies/shared/logo.ts';
 import { type InboxBucket, isAccountKey, unmatchedKey } from '../../shared/bucket.ts';
 import { _inboxFavs, _inboxStarredNames } from '../actions/favourites.ts';
-import { _inboxHasAccount } from '../mailboxes/sides.ts';
+import { _inboxHasAccount, hiddenMailbox } from '../mailboxes/sides.ts';
 import { inbox } from '../state.ts';
 import { setToFile } from '../to-file/page.ts';
 import { byId, fill } from './frame.ts';
@@ -134,9 +134,19 @@ function headHtml(buckets: readonly InboxBucket[]): Html {
     ${inbox._inboxSel !== '' && iconButton(shrink)}`;
 }
 
-/** An inbox without a mailbox leads to where one is connected. */
+/** An inbox without a mailbox leads to where one is connected, and one whose mail stands on the other side says so. */
 export function noMail(text: string): Html {
-  if (_inboxHasAccount() || inbox._inboxBuckets.some(({ total }) => total)) return empty({ text });
+  if (inbox._inboxBuckets.some(({ total }) => total)) return empty({ text });
+  const hidden = hiddenMailbox();
+  if (hidden) {
+    const [kind, mode] = on._zvUiMode() === 'life' ? ['work', 'Work'] : ['personal', 'Life'];
+    const press = call('_modeAcctSet', hidden, 'both');
+    return empty({
+      text: `The mail of ${hidden} counts as ${kind} and shows under ${mode}.`,
+      action: button({ label: 'Show it here too', kind: 'primary', small: true, press }),
+    });
+  }
+  if (_inboxHasAccount()) return empty({ text });
   const press = call('_handleCmdNavigation', { page: 'config', tab: 'integrations' });
   return empty({ text: 'No mailbox is connected yet.', action: button({ label: 'Connect one', kind: 'primary', small: true, press }) });
 }

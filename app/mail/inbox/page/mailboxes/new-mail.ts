@@ -64,9 +64,24 @@ export async function _inboxNewMailClick(): Promise<void> {
     showToast({ kind: 'info', title: `${count} new emails`, msg: 'The newest is open; the others are at the top of your inbox.' });
 }
 
-/** One window asks for all; when it closes, the next takes its place. What the sync brings, the server announces. */
+function sayOfSync(text: string, tone = 'muted'): void {
+  const line = document.getElementById('inboxSyncMsg');
+  if (line) Object.assign(line, { textContent: text, title: text, className: `cut sm ${tone}` });
+}
+
+let trouble = '';
+/** What comes, the server announces. Why nothing comes, such as a password that was changed, stands in the inbox until it is mended. */
+async function fetchMail(): Promise<void> {
+  const answer: Partial<SyncAnswer> = await ask(syncRoute, {});
+  if (answer.busy) return;
+  const { error = '' } = answer;
+  if (error || trouble) sayOfSync(error, 'late');
+  trouble = error;
+}
+
+/** One window asks for all; when it closes, the next takes its place. */
 export function fetchInBackground(): void {
-  void navigator.locks.request('zovira-mail-fetch', () => new Promise(() => setInterval(() => void ask(syncRoute, {}), fetchEveryMs)));
+  void navigator.locks.request('zovira-mail-fetch', () => new Promise(() => setInterval(() => void fetchMail(), fetchEveryMs)));
 }
 
 function syncReport({ added, filled, skipped, error }: Partial<SyncAnswer>): string {
@@ -75,13 +90,9 @@ function syncReport({ added, filled, skipped, error }: Partial<SyncAnswer>): str
 }
 
 export async function _inboxSync(): Promise<void> {
-  const say = (text: string, tone = 'muted'): void => {
-    const line = document.getElementById('inboxSyncMsg');
-    if (line) Object.assign(line, { textContent: text, title: text, className: `cut sm ${tone}` });
-  };
-  say('Syncing…');
+  sayOfSync('Syncing…');
   const answer = await ask(syncRoute, {});
-  if (!answer.ok) return say(answer.error || 'Sync failed.', 'late');
-  say(syncReport(answer));
+  if (!answer.ok) return sayOfSync(answer.error || 'Sync failed.', 'late');
+  sayOfSync(syncReport(answer));
   await on.loadInboxPage();
 }

@@ -4,9 +4,10 @@ import { call, event, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { chip, icon } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
+import type { Config } from '#core/shared/config.ts';
 import { writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { presync } from '#mail/mailbox/shared/account-query.ts';
-import { _modeTagOf, type Side } from '#mail/mailbox/shared/mailbox-side.ts';
+import { accountsListedOn, connectedMailboxes, listedOn, listedAccounts, type Side } from '#mail/mailbox/shared/mailbox-side.ts';
 import { below, openPopover, refillPopover } from '../actions/popover.ts';
 import { inbox } from '../state.ts';
 
@@ -14,31 +15,33 @@ export function _modeAcctMap(): Record<string, string> {
   return inbox._zvCfgCache?.modeAccounts ?? {};
 }
 
-/** Empty for a mailbox on both sides. Imported mail is work until the user says otherwise. */
+/** Empty for a mailbox on both sides. */
 export function _modeAcctTag(email: string): Side | '' {
-  const tags = _modeAcctMap();
-  return _modeTagOf(email, tags) || (email === presync && tags[presync] !== 'both' ? 'work' : '');
+  return listedOn(email, _modeAcctMap());
 }
 
-function mailboxes(): string[] {
-  const { gmailEmail, outlookAccount, extraInboxes = [] } = inbox._zvCfgCache ?? {};
-  const all = [gmailEmail, outlookAccount, ...(inbox._extraInboxes ?? extraInboxes).map(({ email }) => email)];
-  return [...new Set(all.flatMap((email) => email?.trim().toLowerCase() || []))];
+function config(): Config {
+  const known = inbox._zvCfgCache ?? {};
+  return inbox._extraInboxes ? { ...known, extraInboxes: inbox._extraInboxes } : known;
 }
 
 export function _modeAcctList(): string[] {
-  return [...mailboxes(), presync];
+  return listedAccounts(config());
 }
 
 export function _inboxHasAccount(): boolean {
-  return mailboxes().length > 0;
+  return connectedMailboxes(config()).length > 0;
 }
 
-/** The filter of the current mode: empty for every mailbox, `__none__` where this side has none. */
+/** A mailbox that is connected, where the current mode lists none. */
+export function hiddenMailbox(): string | undefined {
+  const all = connectedMailboxes(config());
+  return all.some((email) => ['', on._zvUiMode()].includes(_modeAcctTag(email))) ? undefined : all[0];
+}
+
+/** The filter of the current mode. */
 export function _modeAcctCsv(): string {
-  const known = _modeAcctList();
-  const admitted = known.filter((email) => ['', on._zvUiMode()].includes(_modeAcctTag(email)));
-  return admitted.length === known.length ? '' : admitted.join(',') || '__none__';
+  return accountsListedOn(on._zvUiMode(), config());
 }
 
 export async function _modeAcctSet(email: string, tag: Side | 'both'): Promise<void> {

@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { LargeMap } from '#core/server/large-map.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { Config } from '#core/shared/config.ts';
+import { plainAddress } from '../../shared/account-query.ts';
 import type { Email, StoredFile } from '../../shared/message.ts';
 import { _zvAttMetaOf } from '../../shared/slim-files.ts';
 import type { SyncAnswer } from '../../shared/sync.ts';
@@ -40,6 +41,13 @@ export function makeIntake(app: App, config: Config): Intake {
     inbox: { ok: true, count: 0, inIds: [] },
     sent: { ok: true, count: 0 },
   };
+  const noted = new Set(config.mailboxesRead);
+  /** Its mail shows on its side also once it is connected no more. */
+  async function note(account: string): Promise<void> {
+    if (noted.has(account)) return;
+    noted.add(account);
+    await app.saveConfig(({ mailboxesRead = [] }) => ({ mailboxesRead: [...new Set([...mailboxesRead, account])] }));
+  }
   // Read when the first message comes: most syncs bring none.
   let ids: Promise<LargeMap<string>> | undefined;
 
@@ -80,6 +88,7 @@ export function makeIntake(app: App, config: Config): Intake {
     counts,
     async take(arrival, folder) {
       ids ??= idsByMessageId(app);
+      await note(plainAddress(arrival.account));
       const mail = storedMail(arrival);
       mail.id = (await ids).get(bareMessageId(mail.messageId ?? '')) ?? mail.id;
       const stored = store.get('email', mail.id);
