@@ -168,14 +168,16 @@ export async function _roomUsageOpen(id: string): Promise<void> {
   if (!usage.ok) return sayFailed('Usage', usage);
   const { title, readers, others, mine, live, remindersOff } = usage;
   const canReset = mine && live && readers.length > 0;
+  const { customers = [], ownSide = [] } = Object.groupBy(readers, (reader) => (reader.ownSide ? 'ownSide' : 'customers'));
   const numbers = tiles([
-    { label: 'Visits', value: [...readers, ...others].reduce((total, { visits }) => total + visits, 0) },
-    { label: 'Opened their link', value: `${readers.filter(({ lastAt }) => lastAt).length} of ${readers.length}` },
-    { label: 'Minutes read', value: readers.reduce((total, { minutes }) => total + minutes, 0) },
+    { label: 'Visits', value: [...customers, ...others].reduce((total, { visits }) => total + visits, 0) },
+    { label: 'Opened their link', value: `${customers.filter(({ lastAt }) => lastAt).length} of ${customers.length}` },
+    { label: 'Minutes read', value: customers.reduce((total, { minutes }) => total + minutes, 0) },
   ]);
-  const body = html`${numbers}${readers.length ? readers.map((reader) => readerRow(reader, id, canReset)) : empty({ text: 'Nobody has a personal link to this zone.' })}
+  const body = html`${numbers}${customers.length ? customers.map((reader) => readerRow(reader, id, canReset)) : empty({ text: 'Nobody has a personal link to this zone.' })}
     ${others.length > 0 && sectionHead({ title: 'Other visitors' })}
     ${others.map(({ name, visits, lastAt }) => row({ mark: avatar({ name }), title: name, detail: counted(visits, 'visit'), figure: dayText(lastAt, true) }))}
+    ${ownSide.length > 0 && sectionHead({ title: 'Your side, not counted', count: ownSide.length })}${ownSide.map((reader) => readerRow(reader, id, canReset))}
     ${on._zvZoneCampUsage(usage)}
     ${mine && toggle({ label: 'Remind those who never open it, twice at most', checked: !remindersOff, change: call('_roomReminders', id, checked, element) })}`;
   const actions = html`${canReset && button({ label: 'Re-arm all links', press: call('_roomLinkReset', id, null, element) })}<span class="grow"></span>

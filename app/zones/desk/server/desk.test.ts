@@ -2,11 +2,14 @@ import { expect, test } from 'vitest';
 import type { App } from '#core/server/app.ts';
 import { retries } from '#core/server/retries.ts';
 import { features } from '#features.server.ts';
+import { eveningWrap } from '#day/briefs/shared/morning-brief.ts';
 import { rules } from '#outreach/automations/server/door.ts';
 import { shareKeys, transport } from '#team/sharing/server/door.ts';
 import { publishing, rooms } from '#zones/hub/server/door.ts';
+import { roomInbox } from '#zones/hub/shared/room-inbox.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import { startWorld } from '../../../../services/cloud/testing.ts';
+import { stat, windowOf } from '../shared/board.ts';
 import { changeZones, shareZone, unshareZone, zonesHome, zoneUsage } from '../shared/routes.ts';
 
 async function publish(app: App, fields: Partial<Zone>, email = 'dana@marsvik.example'): Promise<Zone> {
@@ -38,6 +41,31 @@ test('home counts a person once, and a look for many skips what has its own and 
   await world.restartCloud(async () =>
     expect(await app.api(changeZones, { op: 'update', ids: [live.id] })).toMatchObject({ ok: true, done: 0, failed: 1 }),
   );
+});
+
+test('a visit of the owner’s own side counts nowhere, so that every page tells the same number', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  const viewers = {
+    d: { name: 'Dana', email: 'dana@marsvik.example', kind: 'buyer' },
+    b: { name: 'Ben', email: 'ben@quill.example', kind: 'team' },
+  };
+  const { zone } = await app.use(publishing).publish({ payload: { title: 'Cold', viewers }, fields: { entityName: 'Marsvik' } });
+  const visits = ['d', 'b', 'b', 'd', 'b'].map((ref, at) => ({ kind: 'view', ref, at: new Date(Date.now() - 1000 * at).toISOString() }));
+  await app.store.patch('prospect_room', zone.id, { activity: visits });
+  const [home, inbox, usage, wrap] = await Promise.all([
+    app.api(zonesHome, {}),
+    app.api(roomInbox, {}),
+    app.api(zoneUsage, { id: zone.id }),
+    app.api(eveningWrap, {}),
+  ]);
+  const { readers = [], others = [] } = usage.ok ? usage : {};
+  expect([
+    home.ok && home.rows[0]?.views,
+    inbox.ok && stat(inbox.items ?? [], windowOf(7)).visits,
+    [...readers.filter(({ ownSide }) => !ownSide), ...others].reduce((total, one) => total + one.visits, 0),
+    wrap.ok && wrap.zones[0]?.views,
+  ]).toEqual([2, 2, 2, 2]);
 });
 
 test('a teammate reads a zone’s activity while it is shared; a stop that misses the service holds once that is back', async () => {

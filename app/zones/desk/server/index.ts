@@ -19,9 +19,9 @@ export const desk: ServerFeature = {
     answer(zonesHome, { sync: z.string().optional() }, readHome),
     answer(changeZones, { op: z.enum(bulkOps), ids: z.array(z.string()), look: z.string().optional() }, changeMany),
     answer(boardCompanies, {}, async (_, app) => ({ ok: true, by: await companiesOf(app) })),
-    answer(boardZone, { id: z.string() }, ({ id }, { store }) => {
+    answer(boardZone, { id: z.string() }, ({ id }, { store, loadConfig }) => {
       const zone = store.get('prospect_room', id);
-      return zone ? { ok: true, sections: sectionsOf(zone), people: readersOf(zone) } : notFound();
+      return zone ? { ok: true, sections: sectionsOf(zone), people: readersOf(zone, loadConfig()) } : notFound();
     }),
     answer(zoneUsage, { id: z.string() }, ({ id }, app) => {
       const zone = app.store.get('prospect_room', id);

@@ -1,8 +1,9 @@
 import type { App } from '#core/server/app.ts';
+import type { Config } from '#core/shared/config.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { seriesResults } from '#zones/campaigns/server/door.ts';
 import { zoneDesk } from '#zones/hub/server/door.ts';
-import { viewerOf, type Act } from '#zones/hub/shared/acts.ts';
+import { _roomInternalView, viewerOf, type Act } from '#zones/hub/shared/acts.ts';
 import { personalLink } from '#zones/hub/shared/addresses.ts';
 import { authorOf } from '#zones/hub/shared/threads.ts';
 import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
@@ -20,13 +21,14 @@ export function sectionsOf({ content }: Zone): string[] {
   return [...new Set(shown.flatMap(({ tab, title, kind }) => tab?.trim() || title?.trim() || _ZONE_TILE_META[kind]?.label || []))];
 }
 
-export function readersOf(zone: Zone): Reader[] {
+export function readersOf(zone: Zone, config: Config): Reader[] {
   const byRef = Map.groupBy(zone.activity ?? [], ({ ref }) => ref);
   return Object.entries(zone.content?.viewers ?? {}).map(([ref, { name, email = '', internal = false }]) => ({
     ref,
     name: name || email || 'Someone',
     email,
     own: internal,
+    ownSide: _roomInternalView(zone, config, { kind: 'view', at: '', ref }),
     link: zone.url ? personalLink(zone.url, ref) : '',
     invitedAt: zone.inviteLog?.[ref]?.at ?? '',
     reminders: zone.inviteLog?.[ref]?.reminders?.length ?? 0,
@@ -39,8 +41,11 @@ export function readersOf(zone: Zone): Reader[] {
   }));
 }
 
-export async function usageOf({ store, use }: App, zone: Zone): Promise<Usage> {
-  const unlisted = (zone.activity ?? []).filter(({ kind, ref }) => kind === 'view' && !viewerOf(zone, ref));
+export async function usageOf({ store, use, loadConfig }: App, zone: Zone): Promise<Usage> {
+  const config = loadConfig();
+  const unlisted = (zone.activity ?? []).filter(
+    (act) => act.kind === 'view' && !viewerOf(zone, act.ref) && !_roomInternalView(zone, config, act),
+  );
   return {
     ok: true,
     title: zoneName(zone),
@@ -50,7 +55,7 @@ export async function usageOf({ store, use }: App, zone: Zone): Promise<Usage> {
     mine: !zone.teamZone,
     passwordSet: zone.passwordSet === true,
     remindersOff: zone.remindersOff === true,
-    readers: readersOf(zone),
+    readers: readersOf(zone, config),
     others: [...Map.groupBy(unlisted, (act) => authorOf(zone, act))].map(([name, acts]) => ({ name, ...presenceOf(acts) })),
     shares: await store.find('zone_share', { zoneId: zone.id }),
     series: use(seriesResults).sentFor(zone.id),

@@ -1,6 +1,7 @@
 // What readers did over a window of days, in numbers.
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import type { Act } from '#zones/hub/shared/acts.ts';
+import type { ZoneEvent } from '#zones/hub/shared/room-inbox.ts';
 
 export type ActType = 'visits' | 'read' | 'click' | 'ask';
 export type Counts = Record<ActType, number>;
@@ -35,8 +36,9 @@ const types = new Map<string, ActType>([
 ]);
 const plain = (text = ''): string => text.trim().toLowerCase();
 
-/** What was taken back counts as nothing. */
-export const typeOf = ({ kind, done }: Act): ActType | undefined => (done === false ? undefined : types.get(kind));
+/** What was taken back counts as nothing, nor does what the owner's own side read. */
+export const typeOf = ({ kind, done, byOwnSide }: ZoneEvent): ActType | undefined =>
+  done === false || byOwnSide ? undefined : types.get(kind);
 export const sum = (numbers: number[]): number => numbers.reduce((total, one) => total + one, 0);
 
 export function inGroups<Item>(items: Item[], size: number): Item[][] {

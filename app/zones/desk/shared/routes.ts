@@ -88,6 +88,8 @@ export interface Reader {
   email: string;
   /** The owner themself. */
   own: boolean;
+  /** Of the owner's side, as the owner is: their visits are in no figure. */
+  ownSide: boolean;
   link: string;
   invitedAt: string;
   reminders: number;

@@ -21,6 +21,8 @@ export interface ZoneEvent extends Act {
   did?: string;
   /** Of such an act: it waits for the owner. */
   asks?: boolean;
+  /** A visit, or reading, by somebody of the owner's side: it counts in no figure of what readers did. */
+  byOwnSide?: boolean;
   /** In a zone that a teammate shared: only they answer, and nothing of it waits for this user. */
   isTheirs?: boolean;
   /** The step that was ticked, and the account that it is about. */

@@ -103,8 +103,9 @@ async function movedToday({ store, use }: App, today: string): Promise<EveningWr
 async function zonesOf({ use }: App, today: string): Promise<ZoneActivity[]> {
   const zones = new Map<string, ZoneActivity>();
   const start = new Date(`${today}T00:00`).toISOString();
-  await eachInSteps(await use(zoneDesk).events(), ({ at = '', kind, roomId = '', roomName = '', answered }) => {
+  await eachInSteps(await use(zoneDesk).events(), ({ at = '', kind, roomId = '', roomName = '', answered, byOwnSide }) => {
     if (at < start) return false;
+    if (byOwnSide) return true;
     const zone = zones.get(roomId) ?? { id: roomId, name: roomName, views: 0, questions: 0, forms: 0, unanswered: 0 };
     if (kind === 'view') zone.views += 1;
     if (kind === 'question') [zone.questions, zone.unanswered] = [zone.questions + 1, zone.unanswered + Number(!answered)];

@@ -94,7 +94,7 @@ function peopleList(acts: ZoneEvent[], invited: Reader[], days: Day[]): Html {
     }),
   );
   const absent = invited
-    .filter(({ lastAt }) => !lastAt)
+    .filter(({ lastAt, ownSide }) => !lastAt && !ownSide)
     .map(({ name }) => row({ mark: avatar({ name }), title: name, detail: 'Has not opened their own link' }));
   return came.length + absent.length ? html`${came}${absent}` : empty({ text: 'Nobody has been here yet.' });
 }

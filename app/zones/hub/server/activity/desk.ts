@@ -1,11 +1,12 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { keptBy } from '#core/server/perf/table-watch.ts';
+import type { Config } from '#core/shared/config.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
-import { hideOwn, isHousekeeping, meOf, type Act, type Me } from '../../shared/acts.ts';
+import { _roomInternalView, hideOwn, isHousekeeping, isPassive, meOf, type Act, type Me } from '../../shared/acts.ts';
 import { _roomEngagement, isAnswered, isNew, isQuoteOpen, type Onlooker } from '../../shared/engagement.ts';
 import type { ZoneEvent } from '../../shared/room-inbox.ts';
 import { _riThread, authorOf } from '../../shared/threads.ts';
@@ -50,7 +51,7 @@ export function makeZoneDesk(app: App): ZoneDesk {
     return words ? { ...words, acctName, formTitle: undefined, fields: undefined } : {};
   }
 
-  function eventsOf(zone: Zone, acts: Act[]): ZoneEvent[] {
+  function eventsOf(zone: Zone, acts: Act[], config: Config): ZoneEvent[] {
     const { id: roomId, entityType, entityId = '', variant, url, title, entityName } = zone;
     const place = { roomId, roomName: title || entityName || '', entityType: entityType || 'company', entityId, variant, url };
     const own = { ...place, ...(zone.teamZone && { isTheirs: true }) };
@@ -61,6 +62,7 @@ export function makeZoneDesk(app: App): ZoneDesk {
       name: authorOf(zone, act),
       isNew: isNew(act, zone),
       acctName: accountName(act.about),
+      ...(isPassive(act) && _roomInternalView(zone, config, act) && { byOwnSide: true }),
       ...wordedAct(act),
       ...(act.kind === 'question' && questionOf(zone, act, questions)),
       ...(act.kind === 'task' && { taskLabel: act.label || zone.content?.tasks?.find(({ id }) => id === act.taskId)?.label }),
@@ -86,7 +88,7 @@ export function makeZoneDesk(app: App): ZoneDesk {
         ..._roomEngagement(zone, onlooker),
         ...(zone.teamZone && { unanswered: 0 }),
       });
-      events.push(eventsOf(zone, acts));
+      events.push(eventsOf(zone, acts, app.loadConfig()));
     });
     return { rows, events: events.flat().sort((a, b) => (a.at < b.at ? 1 : -1)) };
   }
