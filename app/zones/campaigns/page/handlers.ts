@@ -78,13 +78,14 @@ const dayOf = (at: string): string => new Date(at).toLocaleDateString(undefined,
 /** The mails that a series sent, in the panel of its zone's usage. */
 export function _zvZoneCampUsage({ series = [] }: { series?: readonly Sent[] }): Html {
   if (!series.length) return html``;
+  const isForMany = new Set(series.map(({ name }) => name)).size > 1;
   const line = ({ sentAt, title, subject, openAt, clickAt, name }: Sent): Html => {
     const [words, tone] = clickAt
       ? [`clicked through ${dayOf(clickAt)}`, 'ok']
       : openAt
         ? [`opened ${dayOf(openAt)}`, '']
         : ['not opened yet', 'muted'];
-    return html`<li><span class="num muted">${dayOf(sentAt)}</span><span class="grow cut" title="${name}"><b>${title}</b> ${subject}</span><span class="${tone}">${words}</span></li>`;
+    return html`<li><span class="num muted">${dayOf(sentAt)}</span><span class="grow cut" title="${name}"><b>${title}</b> ${subject}${isForMany && name && html` <span class="muted">to ${name}</span>`}</span><span class="${tone}">${words}</span></li>`;
   };
   return html`${sectionHead({ title: 'Email series', count: series.length })}<ul class="zc-sent">${series.map(line)}</ul>`;
 }

@@ -1,6 +1,6 @@
 // The window of a zone's series: its choices, its mails by person, and one mail at a time.
 import { ask } from '#core/page/ask.ts';
-import { expose, on } from '#core/page/handlers.ts';
+import { expose, on, wrap } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { openDialog, waitingRows } from '#core/page/kit.ts';
 import { closeOrAsk, keepsTyped } from '#core/page/questions.ts';
@@ -13,6 +13,21 @@ declare module '#core/page/handlers.ts' {
   interface Handlers extends Own {}
 }
 expose(inside);
+
+/** What the series does by itself, or in another window, shows at once, but under nobody's hands. */
+async function follow(): Promise<void> {
+  const { id } = state;
+  const isFree = (): boolean => Boolean(state.id === id && state.setup?.campaign && !state.busy && !state.changing && !state.mail);
+  if (!isFree() || !document.getElementById('zvZcModal')) return;
+  const setup = await ask(campaignSetup, { id });
+  if (!setup.ok || !isFree() || JSON.stringify(setup.campaign) === JSON.stringify(state.setup?.campaign)) return;
+  state.setup = setup;
+  draw();
+}
+wrap('onEvent', 'the open series', (before) => (event) => {
+  before(event);
+  if (event.type === 'data' && 'zone_campaign' in event.tables) void follow();
+});
 
 export async function open(id: string): Promise<void> {
   inside._zvZoneCampClose();

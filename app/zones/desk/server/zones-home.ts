@@ -67,6 +67,7 @@ export function rows(rooms: ZoneRow[], waiting: Need[], records: Outlines, confi
       unanswered: room.unanswered,
       views: room.views,
       lastActivityAt: cut(room.lastActivityAt || room.lastViewAt, 40),
+      lastActivityName: cut(room.lastActivityAt ? room.lastActivityName : room.lastViewName, 120),
       lastViewName: cut(room.lastViewName, 120),
       updatedAt: cut(record?.updatedAt || record?.publishedAt || room.publishedAt, 40),
       look: look.label,

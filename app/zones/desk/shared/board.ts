@@ -64,12 +64,12 @@ function countsOf(items: Act[]): Counts {
   return { visits: visits.length, read: read.length, click: click.length, ask: ask.length };
 }
 
-export function stat(items: Act[], days: Day[]): Stats {
+export function stat(items: ZoneEvent[], days: Day[]): Stats {
   const daily = byDay(items, days);
   return {
     ...countsOf(daily.flat()),
     days: daily.map((acts) => countsOf(acts).visits),
-    last: items.filter(typeOf).reduce((latest, { at }) => (at > latest ? at : latest), ''),
+    last: items.reduce((latest, { at, byOwnSide }) => (at > latest && !byOwnSide ? at : latest), ''),
     people: new Set(daily.flat().flatMap(({ name }) => plain(name) || [])).size,
   };
 }

@@ -39,6 +39,7 @@ export interface HomeRow {
   unanswered: number;
   views: number;
   lastActivityAt: string;
+  lastActivityName: string;
   lastViewName: string;
   updatedAt: string;
   look: string;

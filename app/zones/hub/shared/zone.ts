@@ -103,6 +103,8 @@ export interface ZoneRow extends Pick<Zone, 'id' | (typeof listedFields)[number]
   lastViewAt?: string;
   lastViewName?: string;
   lastActivityAt?: string;
+  /** Who that was. */
+  lastActivityName?: string;
   /** What happened since the owner last looked, and the nudges among it. */
   newCount: number;
   pings?: number;

@@ -96,7 +96,7 @@ function tableRow(row: HomeRow): Html {
     <td><button type="button" class="mid" onclick="${call('_zvZhOpen', row.id)}">${row.name}</button></td><td class="muted">${row.kindLabel}</td>
     <td title="${row.syncError}">${statePill(row.live, row.expired, row.syncError ? 'red' : 'green')}</td>
     <td>${row.needs ? figure(row.needs, 'soon') : figure('–', 'muted')}</td><td class="${!row.lookPicked && 'muted'}">${row.look}</td>
-    <td>${_saRiWhen(row.lastActivityAt)}<span class="muted">${phrase(' · ', row.lastViewName)}</span></td><td class="muted">${_saRiWhen(row.updatedAt)}</td></tr>`;
+    <td>${_saRiWhen(row.lastActivityAt)}<span class="muted">${phrase(' · ', row.lastActivityName)}</span></td><td class="muted">${_saRiWhen(row.updatedAt)}</td></tr>`;
 }
 
 function toolbar({ summary, looks }: ZonesHome): Html {

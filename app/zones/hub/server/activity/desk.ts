@@ -78,17 +78,21 @@ export function makeZoneDesk(app: App): ZoneDesk {
       const zone = store.get('prospect_room', id);
       if (!zone || zone.entityType === 'booking') return;
       const acts = (zone.activity ?? []).filter((act) => act && !isHousekeeping(act) && !hideOwn(zone, act, onlooker.me));
+      const told = eventsOf(zone, acts, app.loadConfig());
+      const ofReaders = told.filter(({ byOwnSide }) => !byOwnSide);
+      const lastActivityAt = newestAt(ofReaders);
       const listed = Object.fromEntries(listedFields.map((field) => [field, zone[field]]));
       rows.push({
         ...listed,
         id,
         archivedAt: zone.archivedAt ?? '',
         published: isLive(zone),
-        lastActivityAt: newestAt(acts),
+        lastActivityAt,
+        lastActivityName: ofReaders.find(({ at }) => at === lastActivityAt)?.name ?? '',
         ..._roomEngagement(zone, onlooker),
         ...(zone.teamZone && { unanswered: 0 }),
       });
-      events.push(eventsOf(zone, acts, app.loadConfig()));
+      events.push(told);
     });
     return { rows, events: events.flat().sort((a, b) => (a.at < b.at ? 1 : -1)) };
   }
