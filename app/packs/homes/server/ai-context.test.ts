@@ -4,12 +4,25 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { features } from '#features.server.ts';
+import { _shareStripInternal } from '#mail/inbox/shared/summary-rules.ts';
 import { showingFeedback } from '#packs/showings/server/door.ts';
 import { _reContextForAI } from './ai-context.ts';
 import { _hzWordsMigrate } from './word-renames.ts';
 
 let app: TestApp;
-const stops = [{ at: '10:00', label: '1 Pier Rd', listingId: 'L', score: 0, said: [{ who: 'Ann', note: 'Dark' }] }, { said: [{}] }];
+const stops = [
+  {
+    at: '10:00',
+    label: '1 Pier Rd',
+    listingId: 'L',
+    score: 0,
+    said: [
+      { who: 'Ann Lee', note: 'Dark' },
+      { who: 'Bo', note: 'Too\nloud' },
+    ],
+  },
+  { said: [{}] },
+];
 const feedback = provide(showingFeedback, () => ({
   _sdDayFeedback: async () => ({ name: 'Saturday', live: true, stops }),
   answersLine: () => '',
@@ -46,12 +59,17 @@ test('a buyer comes with their searches, their page and their days', async () =>
       '  Questions asked on the page (10, 9 unanswered):',
       '  - Someone: "Q9" -> answered: "Yes"',
       'Showing day "Saturday" - Vozi Zevir page is live:',
-      '- 10:00 1 Pier Rd [listing L] - rated 0/100 by 1',
-      '    Ann: no ratings - wrote: "Dark"',
+      '- 10:00 1 Pier Rd [listing L] - rated 0/100 by 2',
+      '    Ann Lee: no ratings - wrote: "Dark"',
+      '    Bo: no ratings - wrote: "Too loud" (internal)',
       '- a stop - no feedback yet',
     ]),
   );
   expect(lines.filter((line) => line.includes('Someone'))).toHaveLength(8);
+  // Whoever writes from the day's page may write to the agent or the seller of a home.
+  const toOthers = _shareStripInternal(await _reContextForAI('showing_day', 'D', app));
+  expect(toOthers).toContain('1 Pier Rd');
+  expect(toOthers).not.toMatch(/Ann|Bo:|loud|500,000/);
   await app.store.patch(tableName('buyer_zone'), 'Z', { unpublishedAt: '2026-01-01' });
   expect(await _reContextForAI('contact', 'ann', app)).not.toContain('https://');
 });

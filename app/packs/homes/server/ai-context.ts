@@ -2,8 +2,9 @@ import type { App } from '#core/server/app.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { isTableName, tableName, type AnyRecord } from '#core/shared/records.ts';
 import { customTypes } from '#book/records/server/door.ts';
+import { personName } from '#book/records/shared/record-name.ts';
 import { _bzBuyers } from './buyers.ts';
-import { dayBlock, listingBlock, needBlock, zoneBlock } from './context-blocks.ts';
+import { dayBlock, internal, listingBlock, needBlock, zoneBlock } from './context-blocks.ts';
 import { listings } from './door.ts';
 
 const mostOfAKind = 5;
@@ -29,14 +30,21 @@ export async function _reContextForAI(type: string, id: string, app: App): Promi
   const about = [id, ...(isOfBuyers ? _bzBuyers(app, id).map((buyer) => buyer.id) : [])];
   const of = (kind: string): Promise<AnyRecord[]> | [] => (types.has(kind) ? related(app, kind, about) : []);
 
-  const searches = (await of('buyer_need')).flatMap(needBlock);
-  const zones = await Promise.all((await of('buyer_zone')).map((zone) => zoneBlock(app, zone, type === 'contact' ? id : '')));
-  const days = await Promise.all((await of('showing_day')).map((day) => dayBlock(app, day.id)));
+  // From the page of a day or a home people write to its agents and sellers too, who must not read of buyers and their money.
+  const isOwnPage = ['contact', 'buyer_need', 'buyer_zone'].includes(type);
+  const forBuyers = (line: string): string => (isOwnPage ? line : internal(line));
+  const searches = (await of('buyer_need')).flatMap(needBlock).map(forBuyers);
+  const ofZones = await of('buyer_zone');
+  const zones = await Promise.all(ofZones.map((zone) => zoneBlock(app, zone, type === 'contact' ? id : '')));
+  const household = isOwnPage ? [...ofZones.flatMap((zone) => _bzBuyers(app, zone.id)), ..._bzBuyers(app, id)].map(({ name }) => name) : [];
+  const person = type === 'contact' ? app.store.get('contact', id) : null;
+  const own = new Set([...household, ...(person ? [personName(person)] : [])]);
+  const days = await Promise.all((await of('showing_day')).map((day) => dayBlock(app, day.id, own)));
   const homes: string[] = [];
   for (const { type: kind } of app.use(listings).onOffer())
     for (const listing of await of(kind)) homes.push(...listingBlock(app, listing, kind));
 
-  const sections = { 'BUYER SEARCHES': searches, 'RUDI ZADUS': zones.flat(), 'SHOWING DAYS': days.flat(), LISTINGS: homes };
+  const sections = { 'BUYER SEARCHES': searches, 'RUDI ZADUS': zones.flat().map(forBuyers), 'SHOWING DAYS': days.flat(), LISTINGS: homes };
   return Object.entries(sections)
     .flatMap(([heading, lines]) => phrase(`=== ${heading} ===\n`, lines.filter(Boolean).join('\n')) || [])
     .join('\n\n');

@@ -20,21 +20,29 @@ const quotedName = (record: AnyRecord): string => `"${firstText(record, 'name', 
 const facts = (record: object, keys: readonly string[], length: number): string[] =>
   keys.flatMap((key) => phrase(`${key}: `, cut(firstText(record, key), length)) || []);
 
-export async function dayBlock(app: App, dayId: string): Promise<string[]> {
+const mark = ' (internal)';
+/** A line that no mail to others may be written from. The mark counts for its line alone, so there is only one. */
+export const internal = (line: string): string =>
+  line && !line.endsWith(mark) ? line.trimEnd().replaceAll(/\s*\n\s*/g, ' ') + mark : line;
+
+/** What others than `own` said is for the user alone. */
+export async function dayBlock(app: App, dayId: string, own: ReadonlySet<string>): Promise<string[]> {
   const feedback = app.use(showingFeedback);
   const day = await feedback._sdDayFeedback(dayId);
   if (!day) return [];
+  const recap = phrase('  Recap on their page: ', cut(day.recap, 600));
   const rating = phrase(' - day rating ', day.score, '/100 (100 = every answer was the best one)');
   const stops = day.stops.flatMap((stop) => [
     `- ${phrase('', stop.at, ' ')}${stop.label || 'a stop'}${phrase(' [listing ', stop.listingId, ']')}${phrase(' - rated ', stop.score, `/100 by ${stop.said.length}`) || ' - no feedback yet'}`,
     ...stop.said.slice(0, 8).map((entry) => {
-      return `    ${entry.who || 'A buyer'}: ${feedback.answersLine(stop, entry) || 'no ratings'}${phrase(' - wrote: "', cut(entry.note, 400), '"')}`;
+      const line = `    ${entry.who || 'A buyer'}: ${feedback.answersLine(stop, entry) || 'no ratings'}${phrase(' - wrote: "', cut(entry.note, 400), '"')}`;
+      return own.has(entry.who ?? '') ? line : internal(line);
     }),
   ]);
   return [
     `Showing day "${day.name || dayId}"${phrase(' on ', day.date)}${day.live ? ' - Vozi Zevir page is live' : ''}${rating}:`,
     ...stops,
-    phrase('  Recap on their page: ', cut(day.recap, 600)),
+    own.size ? recap : internal(recap),
   ];
 }
 
@@ -76,12 +84,13 @@ export function needBlock(need: AnyRecord): string[] {
   return [
     `Search ${quotedName(need)} [${firstText(need, 'searchStatus') || 'Active'}]${phrase(' since ', cut(need['startedAt'], 10))} (id ${need.id})`,
     `  Wants: ${wantsOf(need).join(' | ') || 'nothing filled in yet'}`,
-    phrase(
-      '  Money and reasons: ',
-      facts(need, ['financingType', 'preApproved', 'preApprovalAmount', 'timeline', 'motivation'], 120).join(' | '),
-      ' (internal)',
+    internal(
+      phrase(
+        '  Money and reasons: ',
+        facts(need, ['financingType', 'preApproved', 'preApprovalAmount', 'timeline', 'motivation'], 120).join(' | '),
+      ),
     ),
-    phrase('  Notes: ', cut(need['notes'], 400).replaceAll('\n', ' '), ' (internal)'),
+    internal(phrase('  Notes: ', cut(need['notes'], 400))),
     ...matchLines(Object(need['matches'])),
   ];
 }
@@ -140,9 +149,10 @@ function pooledLines({ structured: { n = 0, byField = {} } = {}, narrative }: Po
 
 function faqLines(faq: unknown): string[] {
   const entries = listOf<{ q?: string; a?: string; public?: boolean }>(faq).filter(({ q, a }) => q && a);
-  const lines = entries
-    .slice(0, 6)
-    .map((entry) => `  - Q: ${cut(entry.q, 200)} A: ${cut(entry.a, 300)}${entry.public ? '' : ' (internal)'}`);
+  const lines = entries.slice(0, 6).map((entry) => {
+    const line = `  - Q: ${cut(entry.q, 200)} A: ${cut(entry.a, 300)}`;
+    return entry.public ? line : internal(line);
+  });
   return lines.length ? [`  FAQ on this listing (${entries.filter((entry) => entry.public).length} public):`, ...lines] : [];
 }
 
