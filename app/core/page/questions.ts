@@ -54,7 +54,7 @@ export function showConfirm(
   earlier?.close();
   earlier?.remove();
   const body = ['confirmMsg1', 'confirmMsg2', 'confirmMsg3'].map(
-    (id, at) => html`<p id="${id}" ${!lines[at] && 'hidden'}>${lines[at]}</p>`,
+    (id, at) => html`<p id="${id}" style="white-space:pre-line" ${!lines[at] && 'hidden'}>${lines[at]}</p>`,
   );
   return new Promise((answer) => {
     openDialog({

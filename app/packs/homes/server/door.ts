@@ -72,8 +72,8 @@ export interface Places {
   like(typed: string): Promise<PlaceRow[]>;
   /** The first of those that hold every word, by name, and how many do. */
   named(words: string, most: number, kind?: PlaceRow['kind']): Promise<{ places: PlaceRow[]; total: number }>;
-  /** The home at an address, or a new property with a listing on it; two who ask at once get the same. */
-  at(address: string): Promise<{ place: Pick<PlaceRow, 'id' | 'type' | 'label'>; created: boolean }>;
+  /** The home at an address, in any town where none is named, or a new property with a listing on it; two who ask at once get the same. */
+  at(address: string, town?: string): Promise<{ place: Pick<PlaceRow, 'id' | 'type' | 'label'>; created: boolean }>;
 }
 export const places: Service<Places> = service('homes by address');
 

@@ -7,7 +7,7 @@ import { isTableName, newId, tableName, type TableName } from '#core/shared/reco
 import { customTypes } from '#book/records/server/door.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { turns } from '#zones/hub/server/door.ts';
-import { _siteAddrKey, _siteNorm, homeKey } from '../shared/address-key.ts';
+import { _siteAddrKey, _siteNorm, homeKey, townKey } from '../shared/address-key.ts';
 import { _siteLive, homeLabel, propertyIdOf } from '../shared/listing.ts';
 import type { PlaceRow } from '../shared/places.ts';
 import { _sdMoney } from '../shared/zone-content.ts';
@@ -20,6 +20,7 @@ interface Place extends PlaceRow {
   key: string;
   /** The home's own key. */
   home: string;
+  town: string;
   norm: string;
 }
 const byName = new Intl.Collator(undefined, { numeric: true });
@@ -82,6 +83,7 @@ function readPlaces(app: App): () => Promise<readonly Place[]> {
         ...rowOut(record, property),
         key: _siteAddrKey(address),
         home: homeKey(address),
+        town: townKey(city),
         norm: _siteNorm(`${address} ${city}`),
       });
     };
@@ -107,19 +109,22 @@ export function score({ key, norm, kind, live }: Pick<Place, 'key' | 'norm' | 'k
   return base && base + (kind === 'listing' ? 5 : 0) + (kind === 'property' || live ? 2 : 0);
 }
 
-const rowOf = ({ key: _key, home: _home, norm: _norm, ...row }: Place): PlaceRow => row;
+const rowOf = ({ key: _key, home: _home, town: _town, norm: _norm, ...row }: Place): PlaceRow => row;
 
 export function makePlaces(app: App): Places {
   const all = readPlaces(app);
 
-  async function makeAt(address: string): ReturnType<Places['at']> {
+  async function makeAt(address: string, town: string): ReturnType<Places['at']> {
     const home = homeKey(address);
     if (!home) throw new Refusal('Type the address of the home.');
-    const known = (await all()).filter((place) => place.home === home).toSorted((a, b) => score(b, b.key, '') - score(a, a.key, ''));
+    // 12 Main Street stands in many towns. "Astoria" and "Astoria, OR" are one.
+    const there = townKey(town);
+    const isThere = (place: Place): boolean => place.home === home && (place.town.startsWith(there) || there.startsWith(place.town));
+    const known = (await all()).filter(isThere).toSorted((a, b) => score(b, b.key, '') - score(a, a.key, ''));
     if (known[0]) return { place: { id: known[0].id, type: known[0].type, label: known[0].label }, created: false };
     const [offered] = app.use(listings).onOffer();
     if (!offered) throw new Refusal('There is no type of record for homes on offer. Add the real estate pack first.');
-    const property = await app.store.put('property', { id: newId('Property'), name: address, address });
+    const property = await app.store.put('property', { id: newId('Property'), name: address, address, ...(town && { city: town }) });
     const listing = await app.store.put(offered.type, {
       id: newId('Listing'),
       name: `${address} — Listing`,
@@ -155,6 +160,6 @@ export function makePlaces(app: App): Places {
       });
       return { places: first.map(rowOf), total };
     },
-    at: (address) => app.use(turns)('a home by its address', () => makeAt(address)),
+    at: (address, town = '') => app.use(turns)('a home by its address', () => makeAt(address, town)),
   };
 }

@@ -11,9 +11,9 @@ export interface PlaceRow {
   live: boolean;
   price: string;
 }
-/** The homes on file that `q` names; with `create`, the one at `address`, or a new listing of it. */
+/** The homes on file that `q` names; with `create`, the one at `address` in `town`, or a new listing of it. */
 export const dayPlace: Route<
-  { q?: string; address?: string; create?: boolean },
+  { q?: string; address?: string; town?: string; create?: boolean },
   { ok: true; matches?: PlaceRow[]; place?: { id: string; type: string; label: string }; created?: boolean }
 > = route('POST', '/api/showing-day/place');
 /** The same for a list to pick from: without words, the first of all. */

@@ -47,7 +47,7 @@ function sectionsOf(content: SellerContent): { news: Section[]; more: Section[] 
     ],
     more: [
       ...section('Asking nearby', homes(nearby)),
-      ...section('Sold nearby', homes(sold)),
+      ...section('Sold nearby', homes(sold.map((home) => ({ ...home, sub: home.sub && shortDay(home.sub) })))),
       ...section(
         'Where the deal stands',
         deal

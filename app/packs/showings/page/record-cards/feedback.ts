@@ -85,24 +85,34 @@ export function feedbackHtml(id: string, { forContact, days, advice }: SdFeedbac
   return html`<div id="sdOut" class="sd-acts">
       ${button({ label: 'Send each listing agent their feedback', small: true, press: call('_sdFeedbackOut', id, element) })}
       ${button({ label: 'Send the buyers their day summary', small: true, press: call('_sdSummaryOut', id, element) })}</div>
-    <div class="sd-says"><p id="sdOutMsg" role="status"></p></div>
+    <div class="sd-says"><p id="sdOutMsg" role="status">${told.id === id && told.words}</p></div>
     ${_sdAdviceHtml(advice)}<div id="sdFbWrap">${_sdFbHtml(days)}</div>`;
 }
 
-const tell = (words: string): void => say('sdOutMsg', words);
+/** How the last sending went, by its day: the mails that go out have the card drawn anew. */
+let told = { id: '', words: '' };
+function tell(id: string, words: string): void {
+  told = { id, words };
+  say('sdOutMsg', words);
+}
 
 /** Asks before anything is sent, and tells how it went; the words are those of whom it goes to. */
-async function sendOut(pressed: HTMLButtonElement, one: 'agent' | 'buyer', send: () => Promise<Sent | undefined>): Promise<void> {
+async function sendOut(
+  id: string,
+  pressed: HTMLButtonElement,
+  one: 'agent' | 'buyer',
+  send: () => Promise<Sent | undefined>,
+): Promise<void> {
   pressed.disabled = true;
   try {
     const answer = await send();
     if (!answer) return;
-    if (!answer.ok) return tell(answer.error || 'could not send');
+    if (!answer.ok) return tell(id, answer.error || 'could not send');
     const { sent, failed = [], note = '' } = answer;
     const to = `Sent to ${counted(sent, one)}`;
     const msg = failed.length ? `${failed.length} could not be sent` : note || undefined;
     showToast({ kind: sent ? 'success' : 'info', title: sent ? to : 'Nothing to send', msg });
-    tell(sent ? `${to}.` : failed[0] || note);
+    tell(id, sent ? `${to}.` : failed[0] || note);
   } finally {
     pressed.disabled = false;
   }
@@ -110,31 +120,31 @@ async function sendOut(pressed: HTMLButtonElement, one: 'agent' | 'buyer', send:
 type Sent = Awaited<ReturnType<typeof ask<{ recordId: string }, NonNullable<typeof feedbackOut.answer>>>>;
 
 export function _sdFeedbackOut(recordId: string, pressed: HTMLButtonElement): Promise<void> {
-  return sendOut(pressed, 'agent', async () => {
+  return sendOut(recordId, pressed, 'agent', async () => {
     const preview = await ask(feedbackPreview, { recordId, preview: true });
-    if (!preview.ok) return void tell(preview.error || 'could not read the day');
+    if (!preview.ok) return void tell(recordId, preview.error || 'could not read the day');
     const fresh = preview.agents.filter((agent) => agent.fresh);
     if (!fresh.length) {
       const none = 'No other agent’s listings on this day, or nobody has rated one yet.';
-      return void tell(preview.agents.length ? 'Every listing agent already has the latest.' : none);
+      return void tell(recordId, preview.agents.length ? 'Every listing agent already has the latest.' : none);
     }
     const lines = fresh.map(({ name, email, homes }) => `• ${name} (${email}) — ${homes.join(', ')}`);
     const only = 'Each gets only their own homes. No buyer names are shared.';
     if (!(await showConfirm(`Send feedback to ${counted(fresh.length, 'agent')}?`, [lines.join('\n'), only], 'Send'))) return undefined;
-    tell('Sending…');
+    tell(recordId, 'Sending…');
     return ask(feedbackOut, { recordId });
   });
 }
 
 export function _sdSummaryOut(recordId: string, pressed: HTMLButtonElement): Promise<void> {
-  return sendOut(pressed, 'buyer', async () => {
+  return sendOut(recordId, pressed, 'buyer', async () => {
     const preview = await ask(summaryPreview, { recordId, preview: true });
-    if (!preview.ok) return void tell(preview.error || 'could not read the day');
-    if (!preview.rated) return void tell('Nobody has rated a stop on this day yet.');
+    if (!preview.ok) return void tell(recordId, preview.error || 'could not read the day');
+    if (!preview.rated) return void tell(recordId, 'Nobody has rated a stop on this day yet.');
     const fresh = preview.people.filter((person) => person.fresh);
     if (!fresh.length) {
       const none = 'Nobody with an email address is on this day yet.';
-      return void tell(preview.people.length ? 'Everybody already has the latest.' : none);
+      return void tell(recordId, preview.people.length ? 'Everybody already has the latest.' : none);
     }
     const lines = fresh.map(({ name, email, zone }) => `• ${name} (${email})${zone ? '' : ' — no published Rudi Zadu'}`);
     const rest = fresh.every(({ zone }) => zone)
@@ -143,7 +153,7 @@ export function _sdSummaryOut(recordId: string, pressed: HTMLButtonElement): Pro
     const each = `Each gets the recap, every home with their own ratings and words${rest}`;
     if (!(await showConfirm(`Send the day summary to ${counted(fresh.length, 'buyer')}?`, [lines.join('\n'), each], 'Send')))
       return undefined;
-    tell('Sending…');
+    tell(recordId, 'Sending…');
     return ask(summaryOut, { recordId });
   });
 }

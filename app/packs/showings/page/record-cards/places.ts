@@ -140,8 +140,8 @@ interface Found {
   created: boolean;
 }
 /** The home at an address, made where none is on file; nothing when that failed, which is said. */
-export async function _sdPlaceCreate(address: string): Promise<Found | undefined> {
-  const answer = await ask(dayPlace, { address, create: true });
+export async function _sdPlaceCreate(address: string, town = ''): Promise<Found | undefined> {
+  const answer = await ask(dayPlace, { address, create: true, ...(town && { town }) });
   if (answer.ok && answer.place) return { place: answer.place, created: answer.created === true };
   showToast({ kind: 'error', title: 'Could not add that place', msg: (!answer.ok && answer.error) || 'unknown' });
   return undefined;
@@ -237,8 +237,9 @@ export async function _sdPlaceChoose(at: number, index: number): Promise<void> {
   const [place, typed] = [_sdPlaceRows[at]?.[index], boxOf(at)?.value.trim() ?? ''];
   _sdPlaceHide(at);
   if (place) return _sdApplyListing(at, place);
-  const id = _sdCollect()[at]?.id;
-  const found = typed ? await _sdPlaceCreate(typed) : undefined;
+  const { id, town, listingId } = _sdCollect()[at] ?? {};
+  // The town of a home that the stop was before says nothing of this one.
+  const found = typed ? await _sdPlaceCreate(typed, listingId ? '' : town) : undefined;
   if (!found) return;
   const title = `${found.created ? 'Listing added' : 'Already on file'}: ${found.place.label || typed}`;
   const row = _sdCollect().findIndex((stop) => stop.id === id);

@@ -27,12 +27,13 @@ async function findPlaces(stops: readonly Stop[], stored: readonly Stop[]): Prom
   let made = 0;
   for (const stop of stops) {
     if (!stop.address || (stop.listingId && !isOtherHouse(stop, stored))) continue;
-    const found = await _sdPlaceCreate(stop.address);
-    if (!found?.place) continue;
-    const { town } = stop;
-    await _sdStopFromRecord(found.place, stop);
     // The town of the house before is gone; one that was typed for this one stays.
-    if (town !== stored.find(({ id }) => id === stop.id)?.town) stop.town ||= town;
+    const before = stored.find(({ id }) => id === stop.id);
+    const town = before?.listingId && before.town === stop.town ? '' : stop.town;
+    const found = await _sdPlaceCreate(stop.address, town);
+    if (!found?.place) continue;
+    await _sdStopFromRecord(found.place, stop);
+    if (town) stop.town ||= town;
     if (found.created) made += 1;
   }
   return made;

@@ -39,11 +39,15 @@ export const answerListing: Answered[] = [
     await (action === 'delete' ? removeShowing(app, dayId) : resend(app, dayId));
     return { ok: true };
   }),
-  answer(dayPlace, { q: typed, address: typed, create: z.boolean().optional() }, async ({ q = '', address = '', create }, app) => {
-    if (create) return { ok: true, ...(await app.use(places).at(address)) };
-    if (q.length < leastTyped) return refuse(400, `Type at least ${leastTyped} letters.`);
-    return { ok: true, matches: await app.use(places).like(q) };
-  }),
+  answer(
+    dayPlace,
+    { q: typed, address: typed, town: typed, create: z.boolean().optional() },
+    async ({ q = '', address = '', town, create }, app) => {
+      if (create) return { ok: true, ...(await app.use(places).at(address, town)) };
+      if (q.length < leastTyped) return refuse(400, `Type at least ${leastTyped} letters.`);
+      return { ok: true, matches: await app.use(places).like(q) };
+    },
+  ),
   answer(pickPlaces, { q: typed }, async ({ q = '' }, app) => ({
     ok: true,
     places: (await app.use(places).named(q, mostPicked)).places,

@@ -9,6 +9,7 @@ import { isCalledOff } from '#packs/events/shared/event.ts';
 import { listings } from '#packs/homes/server/door.ts';
 import { initialsOf, type AgentCard } from '#packs/homes/shared/buyer-zone.ts';
 import { homeLabel, propertyIdOf } from '#packs/homes/shared/listing.ts';
+import { _lsAt } from '../../shared/clock.ts';
 import { hm } from '../../shared/day-mails.ts';
 import type { DayRow, ShowingsOf } from '../../shared/listing-showings.ts';
 import type { Hosted, ShowingDay } from '../../shared/showing-day.ts';
@@ -103,5 +104,6 @@ export async function showingsOf(app: App, { listingId, agentContactId, companyI
       rows.push(dayRow({ ...day, ...(time && { time }) }, own, true, label));
     }
   }
-  return rows;
+  const when = ({ date, time }: DayRow): string => `${date} ${_lsAt(time)}`;
+  return rows.toSorted((a, b) => when(b).localeCompare(when(a)));
 }

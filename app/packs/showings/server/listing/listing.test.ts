@@ -27,10 +27,12 @@ test('a home is found by what is typed of its address, and made once where none 
   expect(await app.api(dayPlace, { q: '18' })).toMatchObject({ ok: false });
   const known = await app.api(dayPlace, { address: '18 Juniper Ln', create: true });
   expect(known).toMatchObject({ created: false, place: { type: 'on_market', label: '18 Juniper Lane' } });
+  expect(await app.api(dayPlace, { address: '18 Juniper Ln', town: 'Cedar Bend, OR', create: true })).toEqual(known);
   await app.api(saveType, { type: 'lot', label: 'Lots', fields: ['name', 'address'] });
   await app.use(customTypes).change((types) => types.set('lot', { ...types.get('lot')!, isPlace: true }));
   await app.store.put('lot' as 'property', { id: 'lot', name: 'Lot 9 Juniper Hill' });
   expect(await app.api(pickPlaces, { q: 'juniper' })).toMatchObject({ places: [{}, {}, { type: 'lot', label: 'Lot 9 Juniper Hill' }] });
+  expect(await app.api(dayPlace, { address: '18 Juniper Ln', town: 'Seaside', create: true })).toMatchObject({ created: true });
   const both = await Promise.all([1, 2].map(() => app.api(dayPlace, { address: '5 New Road', create: true })));
   expect(both).toMatchObject([{ created: true }, { created: false }]);
   const ids = both.map((one) => one.ok && one.place?.id);
