@@ -129,4 +129,22 @@ test('each reader is mailed their own link, and a mail to several holds the link
     { to: ['ben@w.example'], text: `Look: ${ben.link}` },
   ]);
   expect(document.querySelector<HTMLTextAreaElement>('#ztBody')?.value).toBe('');
+
+  // What one of a couple wrote alone is answered to them alone.
+  const mail = {
+    id: 'm',
+    direction: 'inbound',
+    contactName: 'Ben',
+    subject: 'A surprise',
+    sentAt: '2026-02-03T10:00:00Z',
+    messageId: '<m>',
+  };
+  Object.assign(answers, { '/api/entity-emails/ana': { emails: [] }, '/api/entity-emails/ben': { emails: [mail] } });
+  on._ztReadMail('Z');
+  await vi.waitFor(() => expect(document.querySelector('#ztMail')?.textContent).toContain('A surprise'));
+  const ticked = (): string[] => [...document.querySelectorAll('.zt-to [aria-pressed=true]')].map(({ textContent }) => textContent.trim());
+  on._ztReply('Z', 0);
+  expect(ticked()).toEqual(['Ben Whitfield']);
+  on._ztNewMail('Z');
+  expect(ticked()).toEqual(['Ana Whitfield', 'Ben Whitfield']);
 });

@@ -17,6 +17,8 @@ const readAgainMs = 1200;
 
 interface MailRow {
   id: string;
+  /** The contacts on the zone who sent it or got it. */
+  people: string[];
   dir: 'out' | 'in';
   who: string;
   subject: string;
@@ -32,7 +34,8 @@ interface Writing {
   body: string;
   /** By contact, whether they are ticked. */
   to: Map<string, boolean>;
-  reply?: Pick<MailRow, 'subject' | 'messageId' | 'references'> | undefined;
+  /** The mail that is answered, and who was ticked before. */
+  reply?: (Pick<MailRow, 'subject' | 'messageId' | 'references'> & { before: Map<string, boolean> }) | undefined;
   mail?: MailRow[] | undefined;
   unread?: string | undefined;
   open: Set<string>;
@@ -116,7 +119,7 @@ export async function readMail(zone: StartZone): Promise<void> {
   }
   const before = new Map(writing.mail?.map((one) => [one.id, one]));
   const found = new Map<string, MailRow>();
-  for (const answer of answers) {
+  for (const [at, answer] of answers.entries()) {
     if (!('emails' in answer)) continue;
     for (const {
       id,
@@ -133,6 +136,7 @@ export async function readMail(zone: StartZone): Promise<void> {
       const who = contactName || contactEmail;
       found.set(id, {
         id,
+        people: [...(found.get(id)?.people ?? []), zone.people[at]?.id ?? ''],
         dir: direction === 'outbound' ? 'out' : 'in',
         who,
         subject,
@@ -184,8 +188,13 @@ export function _ztTick(zoneId: string, contactId: string): void {
 export function _ztNewMail(zoneId: string): void {
   const { writing } = mine(zoneId) ?? {};
   if (!writing) return;
-  writing.reply = undefined;
+  endReply(writing);
   redraw();
+}
+
+function endReply(writing: Writing): void {
+  if (writing.reply) writing.to = writing.reply.before;
+  writing.reply = undefined;
 }
 
 function redraw(): void {
@@ -254,7 +263,8 @@ export async function _ztSend(zoneId: string, pressed: HTMLButtonElement): Promi
     // What was typed meanwhile is another mail.
     if (writing.subject.trim() === subject) writing.subject = '';
     if (writing.body.trim() === body) writing.body = '';
-    Object.assign(writing, { reply: undefined, mail: undefined });
+    endReply(writing);
+    writing.mail = undefined;
     setTimeout(() => void readMail(zone), readAgainMs);
   }
   if (zoneInHand()?.id === zone.id) redraw();
@@ -284,8 +294,11 @@ export function _ztReply(zoneId: string, index: number): void {
   const { writing } = mine(zoneId) ?? {};
   const mail = writing?.mail?.[index];
   if (!writing || !mail) return;
-  const { subject, messageId, references } = mail;
-  writing.reply = { subject, messageId, references: references + phrase(references && ' ', messageId) };
+  const { subject, messageId, references, people } = mail;
+  endReply(writing);
+  writing.reply = { subject, messageId, references: references + phrase(references && ' ', messageId), before: writing.to };
+  // What one of a couple wrote alone is answered to them alone.
+  writing.to = new Map([...writing.to.keys()].map((id) => [id, people.includes(id)]));
   writing.subject = /^re:/i.test(subject) ? subject : `Re: ${subject}`;
   redraw();
   on._zvsWizCtx().stage()?.scrollTo(0, 0);
