@@ -6,6 +6,7 @@ import { registerSection } from '#core/page/sections.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import type { InterestedPerson, InterestHome } from '../../shared/buyer-zone.ts';
 import { packCards } from '../../shared/pack-cards.ts';
+import { ticksFor } from '../matches/ticks.ts';
 import { _cfavWhen, type CardInterest, type Interest, interestFor } from './read.ts';
 
 declare module '#core/page/sections.ts' {
@@ -46,7 +47,7 @@ function ofBuyer({ zones }: Interest): Html {
   )}`;
 }
 
-function personRow({ id, name, email, starred, zones, requestedAt }: InterestedPerson): Html {
+function personRow({ id, name, email, starred, zones, requestedAt }: InterestedPerson, ticked: ReadonlySet<string>): Html {
   const box = attributes({
     type: 'checkbox',
     class: 'chk lb-chk',
@@ -54,6 +55,7 @@ function personRow({ id, name, email, starred, zones, requestedAt }: InterestedP
     'data-cid': id,
     'data-email': email,
     'data-name': name,
+    checked: ticked.has(id),
     disabled: !id,
     title: !id && 'Not on a contact record',
     onchange: call('_lbOnCheck', scope),
@@ -67,10 +69,16 @@ function personRow({ id, name, email, starred, zones, requestedAt }: InterestedP
   });
 }
 
-export function _ziListingHtml({ people }: Interest): Html {
+export function _ziListingHtml({ people }: Interest, listingId = ''): Html {
   const none =
     'Nobody has starred this home yet. When a buyer stars it on their Rudi Zadu, or asks to see it, they land here — whichever zone they did it from.';
-  return people.length ? html`${on._lbBarHtml(scope)}${people.map(personRow)}` : empty({ text: none });
+  if (!people.length) return empty({ text: none });
+  const ticked = ticksFor(
+    scope,
+    listingId,
+    people.map(({ id }) => id),
+  );
+  return html`${on._lbBarHtml(scope)}${people.map((person) => personRow(person, ticked))}`;
 }
 
 registerSection({
@@ -84,7 +92,8 @@ registerSection({
   fits: ['contact', 'carried'],
   tables: ['buyer_zone'],
   loadEntity: async (context) => ({ cfav: await interestFor(context) }),
-  renderEntity: ({ cfav }) => (cfav ? html`<div id="zfavWrap">${cfav.listing ? _ziListingHtml(cfav.d) : ofBuyer(cfav.d)}</div>` : ''),
+  renderEntity: ({ cfav, id }) =>
+    cfav ? html`<div id="zfavWrap">${cfav.listing ? _ziListingHtml(cfav.d, id) : ofBuyer(cfav.d)}</div>` : '',
   count: ({ cfav }) => cfav && (cfav.listing ? cfav.d.people.length : cfav.d.zones.reduce((sum, { starred }) => sum + starred.length, 0)),
 });
 packCards.add('contact_favorites');

@@ -351,9 +351,26 @@ export function _mbPaint(): void {
   list.scrollTop = before;
 }
 
+/** Reads anew what the pane beside the list shows; its ticks stay. */
+async function refreshPane(): Promise<void> {
+  const { pick, bpick } = S;
+  if (S.view === 'buyers') {
+    const answer = bpick && S.bneed && (await ask(oneRecord, { type: 'buyer_need', id: bpick }));
+    if (!answer || !answer.ok || S.bpick !== bpick) return;
+    S.bneed = answer.record as BuyerNeed;
+    write('mbBuyerPane', _mbBuyerPaneHtml());
+    return on._reCoversKick();
+  }
+  const answer = pick && S.people && (await ask(listingBuyers, { id: pick }));
+  if (!answer || !answer.ok || S.pick !== pick) return;
+  S.people = answer;
+  write('mbPeople', _mbPeopleHtml());
+}
+
 /** Reads what is new; the page stays as the user has it. */
 export async function refreshMatches(): Promise<void> {
   await Promise.all([_mbLoad(), S.view === 'buyers' ? _mbLoadBuyers() : undefined]);
+  await refreshPane();
 }
 
 /** Shows the page as it was left, and what is new. */

@@ -11,6 +11,7 @@ import { packCards } from '../../shared/pack-cards.ts';
 import { _reIsCarried, _rePackOn } from '../gates.ts';
 import { bandHead, bands, _lbFitBar, _lbWhyChips, searchesSaid } from './fit.ts';
 import { _lbBarHtml, _lbHome } from './people-bar.ts';
+import { ticksFor } from './ticks.ts';
 
 export type MatchedBuyers = NonNullable<typeof listingBuyers.answer>;
 declare module '#core/page/sections.ts' {
@@ -26,7 +27,7 @@ function marksOf({ starred, requestedAt, sent }: MatchedBuyer): Html {
   return html`${starred && pill('Starred it', 'amber')}${requestedAt && pill('Asked to see it', 'amber')}${had}`;
 }
 
-export function _lbRow(buyer: MatchedBuyer, scope: string): Html {
+export function _lbRow(buyer: MatchedBuyer, scope: string, ticked?: ReadonlySet<string>): Html {
   const { contactId, name, email, why } = buyer;
   const box = {
     type: 'checkbox',
@@ -34,6 +35,7 @@ export function _lbRow(buyer: MatchedBuyer, scope: string): Html {
     'data-cid': contactId,
     'data-email': email,
     'data-name': name,
+    checked: ticked?.has(contactId),
     'aria-label': `Pick ${name}`,
     onchange: call('_lbOnCheck', scope),
   };
@@ -56,9 +58,14 @@ export function _lbHtml(answer: MatchedBuyers | Refused | null | undefined, scop
     const why = 'Price, rooms and area are what move the score — open a buyer’s search to see what they asked for.';
     return empty({ text: html`<span>None of your ${searchesSaid(searches)} fits this home. ${why}</span>` });
   }
+  const ticked = ticksFor(
+    scope,
+    answer.listingId,
+    rows.map(({ contactId }) => contactId),
+  );
   const groups = bands.map((band) => {
     const ofBand = rows.filter(({ fit }) => fit === band);
-    return ofBand.length > 0 && html`${bandHead(band, ofBand.length)}${lateRows(ofBand, (buyer) => _lbRow(buyer, scope))}`;
+    return ofBand.length > 0 && html`${bandHead(band, ofBand.length)}${lateRows(ofBand, (buyer) => _lbRow(buyer, scope, ticked))}`;
   });
   return html`${_lbBarHtml(scope)}${_lbFitBar(counts, searches)}${groups}`;
 }

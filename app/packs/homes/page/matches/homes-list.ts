@@ -11,7 +11,7 @@ import { queueMatches, runNeed } from '../../shared/matches-routes.ts';
 import { coverSlot, _bnFillCovers } from '../covers.ts';
 import { bandHead, bands, _lbFitBarCore, _lbWhyChips } from './fit.ts';
 import { _mbResult } from './result.ts';
-import { boxesIn, showTicked, suffixOf } from './ticks.ts';
+import { boxesIn, countTicks, showTicked, suffixOf, ticksFor } from './ticks.ts';
 
 const usual = '#bnMatchWrap';
 
@@ -28,9 +28,11 @@ export function _bmSelectAll(isOn: boolean, scope: string = usual): void {
   _bmOnCheck(scope);
 }
 
+const ticksSaid = (homes: number): string => (homes ? `${counted(homes, 'home')} ticked` : 'All');
+
 export function _bmOnCheck(scope: string = usual): void {
   const suffix = _bmSfx(scope);
-  const count = showTicked(_bmChks(scope), `bmAll${suffix}`, `bmSelCount${suffix}`, (homes) => `${counted(homes, 'home')} ticked`);
+  const count = showTicked(scope, _bmChks(scope), `bmAll${suffix}`, `bmSelCount${suffix}`, ticksSaid);
   for (const name of ['bmMail', 'bmDay']) {
     const press = document.getElementById(name + suffix) as HTMLButtonElement | null;
     if (press && !('nocontact' in press.dataset)) press.disabled = !count;
@@ -50,19 +52,21 @@ export function _bmBarHtml({ id }: Pick<BuyerNeed, 'id'>, scope: string = usual)
   const mark = !contactId && { 'data-nocontact': '' };
   const why = !contactId && { title: 'This search is not attached to a contact, so there is nobody to email' };
   const mail = { id: `bmMail${suffix}`, ...mark, ...why };
-  return html`<div class="fit-actions"><label class="tick"><input${attributes(all)} /><span id="bmSelCount${suffix}">All</span></label>
-    ${button({ label: 'Email these homes', icon: 'mail', small: true, disabled: true, press: call('_bmEmail', id, scope, element), more: mail })}
-    ${button({ label: 'Showing day', icon: 'route', small: true, disabled: true, press: call('_bmShowingDay', id, scope), more: { id: `bmDay${suffix}`, ...mark } })}
+  const disabled = !contactId || !countTicks(scope);
+  return html`<div class="fit-actions"><label class="tick"><input${attributes(all)} /><span id="bmSelCount${suffix}">${ticksSaid(countTicks(scope))}</span></label>
+    ${button({ label: 'Email these homes', icon: 'mail', small: true, disabled, press: call('_bmEmail', id, scope, element), more: mail })}
+    ${button({ label: 'Showing day', icon: 'route', small: true, disabled, press: call('_bmShowingDay', id, scope), more: { id: `bmDay${suffix}`, ...mark } })}
     <span class="muted sm">${contactId ? `one email to ${name || 'this buyer'}, held for your review — nothing is sent` : 'no contact on this search'}</span></div>`;
 }
 
-function homeRow(home: MatchRow, scope: string): Html {
+function homeRow(home: MatchRow, scope: string, ticked: ReadonlySet<string>): Html {
   const { id, type, address, town, price, beds, baths, sqft, status, mine, why } = home;
   const box = {
     type: 'checkbox',
     class: 'chk bm-chk',
     'data-lid': id,
     'data-ltype': type,
+    checked: ticked.has(id),
     'aria-label': `Pick ${address}`,
     onchange: call('_bmOnCheck', scope),
   };
@@ -84,9 +88,14 @@ export function _bnMatchesHtml({ id, matches }: Pick<BuyerNeed, 'id' | 'matches'
   const { at, counts, considered, rows } = matches;
   const said = `${counted(considered, 'home')} looked at${at ? ` on ${shortDay(at)}` : ''}`;
   if (!rows.length) return empty({ text: `${said}, and none fits. A wider price, fewer must-haves or another area would find more.` });
+  const ticked = ticksFor(
+    scope,
+    id,
+    rows.map((home) => home.id),
+  );
   const groups = bands.map((band) => {
     const ofBand = rows.filter(({ fit }) => fit === band);
-    return ofBand.length > 0 && html`${bandHead(band, ofBand.length)}${lateRows(ofBand, (home) => homeRow(home, scope))}`;
+    return ofBand.length > 0 && html`${bandHead(band, ofBand.length)}${lateRows(ofBand, (home) => homeRow(home, scope, ticked))}`;
   });
   return html`${_bmBarHtml({ id }, scope)}${_lbFitBarCore(counts, html`<span class="muted">${said}</span>`)}${groups}`;
 }

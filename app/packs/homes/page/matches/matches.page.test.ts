@@ -64,7 +64,13 @@ test('two cards with buyers on one page keep their ticks apart', () => {
   expect([first, second].map((one) => one.querySelector('.tick')?.textContent.trim())).toEqual(['1 selected', 'All']);
   expect(people._lbPicked(true)).toEqual([{ id: 'bo', email: 'bo@x.example', name: 'bo' }]);
   expect(people._lbPicked(true, '#favWrap')).toHaveLength(2);
-  first.querySelector<HTMLInputElement>('#lbAlllbWrap')!.click();
+  // The card is drawn anew when something else changes; another home's begins without ticks.
+  place('lbWrap', _lbHtml({ ...answer, rows }));
+  expect(people._lbPicked()).toMatchObject([{ id: 'bo' }]);
+  const other = place('lbWrap', _lbHtml({ ...answer, listingId: 'M', rows: [...rows, { ...rows[0]!, needId: 'second' }] }));
+  expect(people._lbPicked()).toEqual([]);
+  // Who has two searches is written to once.
+  other.querySelector<HTMLInputElement>('#lbAlllbWrap')!.click();
   expect(people._lbPicked()).toHaveLength(2);
 });
 

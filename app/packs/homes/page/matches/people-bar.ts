@@ -5,7 +5,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, type IconKey } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import { recordSearch } from '#book/search/shared/record-search.ts';
-import { boxesIn, showTicked, suffixOf } from './ticks.ts';
+import { boxesIn, countTicks, showTicked, suffixOf } from './ticks.ts';
 
 const usual = '#lbWrap';
 
@@ -30,6 +30,8 @@ export function _lbHome(type: string, id: string): void {
   page._lbCtx = { type, id };
 }
 
+const selected = (count: number): string => (count ? `${count} selected` : 'All');
+
 export const _lbSfx: typeof suffixOf = suffixOf;
 export const _lbChks = (scope: string = usual): HTMLInputElement[] => boxesIn(scope, 'lb-chk');
 
@@ -40,15 +42,16 @@ export function _lbSelectAll(ticked: boolean, scope: string = usual): void {
 
 export function _lbOnCheck(scope: string = usual): void {
   const suffix = _lbSfx(scope);
-  showTicked(_lbChks(scope), `lbAll${suffix}`, `lbSelCount${suffix}`, (count) => `${count} selected`);
+  showTicked(scope, _lbChks(scope), `lbAll${suffix}`, `lbSelCount${suffix}`, selected);
 }
 
-/** The buyers that are ticked; with `allIfNone` everybody where nobody is. */
+/** The buyers that are ticked; with `allIfNone` everybody where nobody is. Who has two searches on the card stands there twice, and is one. */
 export function _lbPicked(allIfNone = false, scope: string = usual): PickedBuyer[] {
   const boxes = _lbChks(scope);
   const ticked = boxes.filter((box) => box.checked);
   const shown = ticked.length || !allIfNone ? ticked : boxes;
-  return shown.map(({ dataset }) => ({ id: dataset['cid'] ?? '', email: dataset['email'] ?? '', name: dataset['name'] ?? '' }));
+  const people = shown.map(({ dataset }) => ({ id: dataset['cid'] ?? '', email: dataset['email'] ?? '', name: dataset['name'] ?? '' }));
+  return people.filter(({ id }, at) => !id || people.findIndex((one) => one.id === id) === at);
 }
 
 const actions: readonly [kind: BuyerAction, icon: IconKey, label: string, title: string][] = [
@@ -71,7 +74,7 @@ export function _lbBarHtml(scope: string = usual): Html {
   };
   const one = ([kind, icon, label, title]: (typeof actions)[number]): Html =>
     button({ label, icon, small: true, press: call('_lbAct', kind, scope, element), more: { title } });
-  return html`<div class="fit-actions"><label class="tick"><input${attributes(all)} /><span id="lbSelCount${suffix}">All</span></label>${actions.map(one)}</div>`;
+  return html`<div class="fit-actions"><label class="tick"><input${attributes(all)} /><span id="lbSelCount${suffix}">${selected(countTicks(scope))}</span></label>${actions.map(one)}</div>`;
 }
 
 /** Puts the home on a day, invites to it or sends its report. */
