@@ -39,6 +39,11 @@ test('a buyer tells in their own words what they look for, by the agent’s link
   await buyer.getByText('Paying cash').click();
   await buyer.getByRole('button', { name: 'Remove Cash' }).waitFor();
   await buyer.getByLabel('First name').fill('Bea');
+  // A look back at the words loses nothing.
+  await buyer.getByRole('button', { name: 'Change my words' }).click();
+  await buyer.getByRole('button', { name: 'Continue' }).click();
+  await buyer.getByRole('button', { name: 'Remove Cash' }).waitFor();
+  expect(await buyer.getByLabel('First name').inputValue()).toBe('Bea');
   await buyer.getByRole('button', { name: /^Send to/ }).click();
   await buyer.getByText('Leave an email address or a phone number').waitFor();
   await buyer.getByLabel('Email').fill('bea@mail.example');

@@ -11,6 +11,7 @@ import { readAmount } from '#book/records/shared/field-format.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import type { BuyerNeed } from '../../shared/home-records.ts';
+import { _ifMoney } from '../../shared/home-price.ts';
 import { buyerNeeds, createNeed } from '../../shared/matches-routes.ts';
 import { bareNumber, type NeedField, needFields, type NeedLine, searchStatuses } from '../../shared/need-fields.ts';
 import { packCards } from '../../shared/pack-cards.ts';
@@ -167,13 +168,19 @@ export async function _bnStatus(needId: string, given: string): Promise<void> {
   await on._zvCardRefresh([section]);
 }
 
+/** The price of a home is often typed short, as `450`. */
+function priceTyped(text: string): string | undefined {
+  const figure = bareNumber(text);
+  return figure && String(_ifMoney(figure));
+}
+
 /** The typed values as they are stored; a sentence for a figure that can't be read. */
 function asStored(typed: Partial<Record<NeedField, string>>): Partial<Record<NeedField, string>> | string {
   const stored: Partial<Record<NeedField, string>> = {};
   for (const { key, label, kind } of needFields) {
     const text = typed[key];
     if (text === undefined) continue;
-    const figure = kind === 'money' || kind === 'number' ? bareNumber(text) : kind === 'choice' ? text : text.trim();
+    const figure = kind === 'money' ? priceTyped(text) : kind === 'number' ? bareNumber(text) : kind === 'choice' ? text : text.trim();
     if (figure === undefined) return `“${text.trim()}” can’t be read as one figure (${label}).`;
     stored[key] = figure;
   }

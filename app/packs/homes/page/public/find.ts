@@ -27,6 +27,8 @@ let words = '';
 let profile: BuyerProfile = parse('');
 let questions: Question[] = [];
 let answers: SentBuyer['answers'] = {};
+/** What stands in the fields below, which outlives a look back at the words. */
+let filled = new FormData();
 
 function header(): Html {
   const ways = [
@@ -67,14 +69,17 @@ function drawUnderstood(): void {
 
 function questionHtml({ key, ask, options: choices }: Question): Html {
   const type = key === 'where' ? 'checkbox' : 'radio';
+  const chosen = [answers[key] ?? []].flat().map(String);
   const one = ({ v, label }: Question['options'][number]): Html =>
-    html`<label><input${attributes({ type, name: key, value: v })} /><span>${label}</span></label>`;
+    html`<label><input${attributes({ type, name: key, value: v, checked: chosen.includes(String(v)) })} /><span>${label}</span></label>`;
   return html`<fieldset><legend>${ask}</legend>${choices.map(one)}</fieldset>`;
 }
 
 function askForTheRest(): void {
   const input = (name: string, label: string, more: object): Html =>
-    html`<label>${label}<input${attributes({ name, maxlength: 80, ...more })} /></label>`;
+    html`<label>${label}<input${attributes({ name, maxlength: 80, value: String(filled.get(name) ?? ''), ...more })} /></label>`;
+  const hasAgent = (said: string, label: string): Html =>
+    html`<label><input${attributes({ type: 'radio', name: 'hasAgent', value: said, checked: filled.get('hasAgent') === said })} /><span>${label}</span></label>`;
   show(html`<form id="rest">
     <section><h1>This is what I understood</h1><blockquote>${words}</blockquote><button type="button" id="again">Change my words</button>
       <div id="understood"></div></section>
@@ -82,9 +87,9 @@ function askForTheRest(): void {
     <section><h2>How can ${agent.name} reach you?</h2><div class="fh-fields">
       ${input('first', 'First name', { required: true, autocomplete: 'given-name' })}${input('last', 'Last name', { autocomplete: 'family-name' })}
       ${input('email', 'Email', { type: 'email', autocomplete: 'email', maxlength: 200 })}${input('phone', 'Phone', { type: 'tel', autocomplete: 'tel', maxlength: 40 })}</div>
-      <label class="tick"><input type="checkbox" name="textConsent" /><span>You may text me about homes. Message and data rates may apply; reply STOP to end it.</span></label>
+      <label class="tick"><input${attributes({ type: 'checkbox', name: 'textConsent', checked: filled.has('textConsent') })} /><span>You may text me about homes. Message and data rates may apply; reply STOP to end it.</span></label>
       <fieldset><legend>Do you work with an agent already?</legend>
-        <label><input type="radio" name="hasAgent" value="no" /><span>No</span></label><label><input type="radio" name="hasAgent" value="yes" /><span>Yes</span></label></fieldset>
+        ${hasAgent('no', 'No')}${hasAgent('yes', 'Yes')}</fieldset>
       <p class="fault" role="alert"></p><button>Send to ${agent.name}</button></section>
   </form>`);
   drawUnderstood();
@@ -174,10 +179,14 @@ root.addEventListener('submit', (event) => {
   event.preventDefault();
   const form = event.target as HTMLFormElement;
   if (form.id === 'rest') return void send(form);
-  words = form.querySelector('textarea')!.value.trim();
-  profile = parse(words, options);
-  questions = followUps(profile, { ...options, max: 3 }).filter((one) => one.options.length > 0);
-  answers = {};
+  const said = form.querySelector('textarea')!.value.trim();
+  // The same words again leave what was corrected below them.
+  if (said !== words) {
+    words = said;
+    profile = parse(words, options);
+    questions = followUps(profile, { ...options, max: 3 }).filter((one) => one.options.length > 0);
+    answers = {};
+  }
   askForTheRest();
   scrollTo(0, 0);
 });
@@ -186,8 +195,10 @@ root.addEventListener('click', ({ target }) => {
   if (!pressed) return;
   const { example, edit: editId, remove } = pressed.dataset;
   if (example) root.querySelector('textarea')!.value = example;
-  else if (pressed.id === 'again') askForWords();
-  else if (remove) {
+  else if (pressed.id === 'again') {
+    filled = new FormData(pressed.closest('form')!);
+    askForWords();
+  } else if (remove) {
     removeChip(profile, remove);
     drawUnderstood();
   } else if (editId !== undefined) edit(pressed);
