@@ -108,9 +108,15 @@ test('a day is created with its page, and what its buyers say there comes back o
   expect(await app.api(comingDays, {})).toMatchObject({ count: 2 });
 
   // Their page shows the day, and nothing that is for the agent.
-  const onPage = JSON.stringify(app.use(comingShowings).upcoming(buyer!.contactIds.map((id) => ({ id }))));
-  expect(onPage).toContain('Lunch');
-  expect(onPage).not.toContain('4411');
+  const onPage = (): string => JSON.stringify(app.use(comingShowings).upcoming(buyer!.contactIds.map((id) => ({ id }))));
+  expect(onPage()).toContain('Lunch');
+  expect(onPage()).not.toContain('4411');
+  // A home has its price of today there, and one that was sold says so.
+  const [first, second] = homes.map(({ id }) => id);
+  await store.patch('on_market', first!, { listPrice: 401_000 });
+  await store.patch('on_market', second!, { listingStatus: 'Sold' });
+  expect(onPage()).toMatch(/"price":"\$401,000"[^]*"price":"Sold"/);
+  await store.patch('on_market', second!, { listingStatus: 'Active' });
   const stopId = day.stops![0]!.id;
   expect(await app.api(confirmStop, { id: dayId, stopId: 'other', status: '' })).toMatchObject({ ok: false, error: 'No such stop.' });
   expect(await app.api(confirmStop, { id: dayId, stopId, status: 'odd' })).toMatchObject({ status: 'to-ask' });

@@ -5,7 +5,8 @@ import { readAmount } from '#book/records/shared/field-format.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
-import { buyers } from '#packs/homes/server/door.ts';
+import { buyers, listings } from '#packs/homes/server/door.ts';
+import { isOnMarket } from '#packs/homes/shared/listing.ts';
 import { isLive } from '#zones/hub/shared/zone.ts';
 import { minutesOf } from '../../shared/clock.ts';
 import type { ComingDay } from '../../shared/coming-day.ts';
@@ -33,6 +34,13 @@ export const priceOf = ({ price }: Pick<Stop, 'price'>): string => {
   const amount = readAmount(text(price));
   return amount ? fullMoney(amount) : text(price);
 };
+/** What a home that is still to be seen costs by now, or that it is gone. */
+function priceNow(app: App, stop: Stop): string {
+  const listing = app.use(listings)._bzFindListing(stop.listingId ?? '');
+  if (!listing) return priceOf(stop);
+  if (!isOnMarket(listing)) return firstText(listing, 'listingStatus', 'status');
+  return priceOf({ price: firstText(listing, 'listPrice', 'price') }) || priceOf(stop);
+}
 export const factsOf = ({ beds, baths }: Pick<Stop, 'beds' | 'baths'>): string =>
   [beds && !/n\/a/i.test(beds) && `${beds} bd`, baths && !/n\/a/i.test(baths) && `${baths} ba`].filter(Boolean).join(' · ');
 
@@ -51,6 +59,7 @@ export function summarize(app: App, id: string): DaySummary | undefined {
   if (!day) return undefined;
   const { stops = [], breaks, confirm = {}, stopNotes = {}, zevirLinks = {} } = day;
   const { rows, range } = dayRows(stops, breaks);
+  const phase = phaseOf(day, new Date(app.now()));
   const people = app.use(buyers)._bzBuyers(id);
   const places = stops.map((stop): Place => (stop.listingId && homeOf(app, stop.listingId)) || { id: stop.id, lat: null, lon: null });
   const route = rows.map((row): DaySummary['route'][number] => {
@@ -63,7 +72,7 @@ export function summarize(app: App, id: string): DaySummary | undefined {
       n,
       addr: stop.address || stop.headline || 'A home',
       town: stop.town ?? '',
-      price: priceOf(stop),
+      price: phase === 'after' ? priceOf(stop) : priceNow(app, stop),
       facts: factsOf(stop),
       listingId: stop.listingId ?? '',
       listingType: stop.listingType || 'on_market',
@@ -77,7 +86,7 @@ export function summarize(app: App, id: string): DaySummary | undefined {
     name: text(day.name),
     date: text(day.date).slice(0, 10),
     range,
-    phase: phaseOf(day, new Date(app.now())),
+    phase,
     status: text(day.status),
     people: people.map((one) => ({ id: one.id, name: one.name, link: text(zevirLinks[one.id]) })),
     route,
