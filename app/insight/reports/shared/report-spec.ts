@@ -1,6 +1,7 @@
 import type { AnyRecord, BaseRecord } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
 import { isOrder, isSame, passesOrder } from '#book/records/shared/order.ts';
+import { dayOrValue } from './report-values.ts';
 
 export interface SpecFilter {
   field: string;
@@ -98,7 +99,7 @@ export function _repDisplay(value: unknown): string {
 
 /** The groups that a value puts its row in: a list names one for each member. */
 export function _repGroupKeys(value: unknown): string[] {
-  const keys = Array.isArray(value) ? value.map((member) => memberText(member, ['name', 'email'])) : [_repDisplay(value)];
+  const keys = Array.isArray(value) ? value.map((member) => memberText(member, ['name', 'email'])) : [_repDisplay(dayOrValue(value))];
   const named = keys.filter(Boolean);
   return named.length ? named : ['(none)'];
 }

@@ -1,3 +1,4 @@
+import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { cellText, namesOf } from '#book/records/shared/cell-value.ts';
 import { isOrder, isSame, passesOrder } from '#book/records/shared/order.ts';
 
@@ -21,8 +22,20 @@ export function filterTest(filter: ReportFilter): (value: unknown) => boolean {
   return (value) => !test || test(cellText(value).toLowerCase(), target);
 }
 
+const isTime = (value: unknown): value is string =>
+  typeof value === 'string' && /^\d{4}-\d\d-\d\dT\d\d:\d\d[\d:.]*(?:Z|[+-]\d\d:\d\d)$/.test(value);
+
+/** A stored time as this computer's clock showed it, to the minute; any other value as it is. */
+export function onTheClock(value: unknown): unknown {
+  const at = isTime(value) && new Date(value);
+  return at ? `${localDay(at)} ${at.toTimeString().slice(0, 5)}` : value;
+}
+
+/** What rows are grouped by: a time by its day, any other value as it is. */
+export const dayOrValue = (value: unknown): unknown => (isTime(value) ? _cfDayOf(value) : value);
+
 /** The groups that a row belongs to by a value: a list puts it in one for each of its members. */
 export function _keysOf(value: unknown): string[] {
-  const keys = Array.isArray(value) ? namesOf(value) : [cellText(value)].filter(Boolean);
+  const keys = Array.isArray(value) ? namesOf(value) : [cellText(dayOrValue(value))].filter(Boolean);
   return keys.length ? [...new Set(keys)] : ['(empty)'];
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { _rptMarkdown } from './report-markdown.ts';
-import { _keysOf, filterTest, type ReportFilter } from './report-values.ts';
+import { _keysOf, filterTest, onTheClock, type ReportFilter } from './report-values.ts';
 
 test('a row passes a filter by its text, its day or its number', () => {
   const cases: [value: unknown, filter: ReportFilter, passes: boolean][] = [
@@ -19,10 +19,12 @@ test('a row passes a filter by its text, its day or its number', () => {
   for (const [value, filter, passes] of cases) expect(filterTest(filter)(value), `${value} by ${JSON.stringify(filter)}`).toBe(passes);
 });
 
-test('a list puts its row in the group of each member', () => {
+test('a list puts its row in the group of each member, a time in that of its day', () => {
   expect([null, '', [], [{ name: '' }]].map(_keysOf)).toEqual([['(empty)'], ['(empty)'], ['(empty)'], ['(empty)']]);
   expect(_keysOf([{ name: 'Ana' }, { email: 'ben@x.example' }, 'Cy'])).toEqual(['Ana', 'ben@x.example', 'Cy']);
   expect(_keysOf(0)).toEqual(['0']);
+  const evening = new Date(2026, 11, 31, 23, 30).toISOString();
+  expect([_keysOf(evening), onTheClock(evening), onTheClock('2026-12-31')]).toEqual([['2026-12-31'], '2026-12-31 23:30', '2026-12-31']);
   expect(_keysOf(['Ana', { name: 'Ana' }])).toEqual(['Ana']);
 });
 

@@ -2,6 +2,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field, iconButton, select } from '#core/page/kit.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
+import { _cfDayOf, readDay } from '#book/records/shared/calendar-day.ts';
 import { blocksOf, type Block } from '../../shared/custom-card.ts';
 import { _CC_RELATIONS, type Bound } from './bindings.ts';
 import { _ccAiFieldControl } from './ai-field.ts';
@@ -36,6 +37,13 @@ function boundValue({ binding, label, dataType }: Block, { _ccBoundRecords }: Ar
   return html`<div class="cc-fact"><span class="muted cut">${label}</span>${shown}</div>`;
 }
 
+/** An input that shows the value: one of days or numbers would stay empty over any other text, such as an imported one. */
+function inputFor(dataType: string, value: string): { type: string; value: string } {
+  const day = dataType === 'date' && (_cfDayOf(value) || readDay(value));
+  if (day || (dataType === 'date' && !value)) return { type: 'date', value: day || '' };
+  return { type: dataType === 'number' && Number.isFinite(Number(value)) ? 'number' : 'text', value };
+}
+
 /** One line of a fields card, with its controls while the card is edited. */
 function blockRow(block: Block, cardId: string, type: string, record: AnyRecord, around: Around, editing: boolean): Html {
   const { id, key = '', label = '', input = 'text', dataType = '', options = [], component, binding } = block;
@@ -50,8 +58,8 @@ function blockRow(block: Block, cardId: string, type: string, record: AnyRecord,
     if (control) return html`<h4>${label}</h4>${control(block, record[key], ...place, editing)}`;
     // What is no plain value can't be edited as text.
     if (typeof record[key] === 'object' && record[key] !== null) return html`<h4>${label}</h4><p class="cc-text">${value}</p>`;
-    if (options.length) return select({ label, value, choices: ['', ...options], change });
-    return field({ label, value, type: { date: 'date', number: 'number' }[dataType] ?? 'text', change });
+    if (options.length) return select({ label, value, choices: [...new Set(['', ...options, value])], change });
+    return field({ label, ...inputFor(dataType, value), change });
   };
   const tools =
     editing &&

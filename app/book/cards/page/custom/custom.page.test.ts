@@ -7,6 +7,8 @@ const blocks = [
   { id: 'b1', key: 'steps', label: 'Steps', input: 'checklist', dataType: 'checklist' },
   { id: 'b2', key: 'ramp', label: 'Ramp', input: 'text', dataType: 'string' },
   { id: 'b3', label: 'City', binding: { relation: 'company', field: 'city' } },
+  { id: 'b4', key: 'level', label: 'Level', input: 'select', dataType: 'enum', options: ['Gold'] },
+  { id: 'b5', key: 'signed', label: 'Signed', input: 'date', dataType: 'date' },
 ];
 let layout: LayoutEntry[] = [];
 openFrame();
@@ -32,7 +34,15 @@ beforeEach(async () => {
     { type: 'cc_fields', ccTitle: 'Delivery', ccKind: 'blocks', ccBlocks: blocks, enabled: true, w: 6, h: 3 },
     { type: 'cc_text', ccTitle: 'Prices', ccKind: 'text', enabled: true, w: 6, h: 2 },
   ];
-  const record = { id: 'd-1', name: 'Fish', companyId: 'c-1', steps: [{ t: 'Call', done: false }], ramp: '1 m' };
+  const record = {
+    id: 'd-1',
+    name: 'Fish',
+    companyId: 'c-1',
+    steps: [{ t: 'Call', done: false }],
+    ramp: '1 m',
+    level: 'Platinum',
+    signed: 'in spring',
+  };
   await on._openEntityPage('opportunity', 'd-1', record);
   await vi.waitFor(() => expect(card('cc_fields').textContent).toContain('Bergen'));
 });
@@ -57,7 +67,7 @@ test('blocks move within their card, and the ends stay', async () => {
   await on._ccBlockMove(control, 'cc_fields', 'b1', -1);
   expect(layout[0]?.ccBlocks).toEqual(blocks);
   await on._ccBlockMove(control, 'cc_fields', 'b1', 1);
-  expect(layout[0]?.ccBlocks).toMatchObject([{ id: 'b2' }, { id: 'b1' }, { id: 'b3' }]);
+  expect(layout[0]?.ccBlocks).toMatchObject([{ id: 'b2' }, { id: 'b1' }, { id: 'b3' }, {}, {}]);
   expect(sent('/api/custom-cards').at(-1)).toMatchObject({ cards: [{ id: 'cc_fields', title: 'Delivery' }, { id: 'cc_text' }] });
 });
 
@@ -76,6 +86,11 @@ test('a text card becomes a table with totals, and cancelling keeps its text', a
   }
   await on._ccEditSave(own.querySelector('.cc-edit')!, 'cc_text', 'opportunity', 'd-1');
   expect([...own.querySelectorAll('.cc-total td')].map(({ textContent }) => textContent)).toEqual(['Total', '3', '12.5', '37.5']);
+});
+
+test('a value that its input has no place for is shown all the same', () => {
+  const shown = [...card('cc_fields').querySelectorAll<HTMLInputElement>('.field :is(input, select)')];
+  expect(shown.map(({ value }) => value)).toEqual(['1 m', 'Platinum', 'in spring']);
 });
 
 test('days and phone numbers have no total', () => {

@@ -74,6 +74,14 @@ export function updateOf(type: string, typed: ReadonlyMap<string, string>): Part
   return update;
 }
 
+const nameOf = (query: unknown): string | undefined => (slotStats as { [query: string]: string })[String(query)];
+
+/** A tile that bears its figure's name goes by the name of another that is chosen. */
+function newName({ query, label }: SlotWidget, typed: ReadonlyMap<string, string>): { label?: string } {
+  const [now, isOwn] = [nameOf(typed.get('query')), label !== nameOf(query) || typed.get('caption')?.trim() !== label];
+  return now && !isOwn ? { label: now } : {};
+}
+
 export function _dashSlotEdit(index: number): void {
   const widget = _dashSlots[index];
   if (!widget) return;
@@ -92,7 +100,7 @@ export function _dashSlotEdit(index: number): void {
       const controls = dialog.querySelectorAll<HTMLInputElement>('input, select, textarea');
       const typed = new Map([...controls].map(({ name, value }) => [name, value]));
       const now = _dashSlots[index];
-      if (how === 'ok' && now) void fillSlot(index, { ...now, ...updateOf(now.type, typed) });
+      if (how === 'ok' && now) void fillSlot(index, { ...now, ...updateOf(now.type, typed), ...newName(now, typed) });
     },
   });
   dialog.addEventListener('input', () => (isTyped = true));

@@ -142,6 +142,8 @@ export async function onReportGroupByChange(): Promise<void> {
 export async function loadReportPreview(): Promise<void> {
   const [turn, days, filterValue] = [++asked, Number(typed('rptDays')) || 7, typed('rptFilterVal')];
   waitIn('rptPreview');
+  // A press on PDF right after a change waits for the new figures.
+  _reportData = undefined;
   const answer = await ask(accountReport, { days, groupBy: groupBy(), ...(filterValue && { filterValue }) });
   if (turn !== asked) return;
   _reportData = answer.ok ? answer.nams : undefined;

@@ -235,7 +235,14 @@ function specOf({ entity, brandId: _brand, title: _title, ...rest }: Collected):
   return { entityType: entity, ...rest };
 }
 
-export async function loadDataReportPreview(): Promise<void> {
+/** The latest load. What leaves the page waits for it: a press on Share also ends the typing in a filter, which loads anew. */
+let loading: Promise<void> = Promise.resolve();
+
+export function loadDataReportPreview(): Promise<void> {
+  return (loading = load());
+}
+
+async function load(): Promise<void> {
   const [turn, config] = [++asked, _collectDataReportConfig()];
   waitIn('drPreview');
   const answer = await askAgain(runDataReport, specOf(config));
@@ -316,6 +323,7 @@ export async function _drDownload(format: ReportFormat): Promise<void> {
     if (format === 'pdf' || format === 'csv') return exportActivityReport(format);
     return say('drStatus', 'This report comes as PDF or CSV.');
   }
+  await loading;
   if (!_drData) await loadDataReportPreview();
   if (!_drData) return;
   const config = _collectDataReportConfig();
@@ -330,6 +338,7 @@ export async function _drDownload(format: ReportFormat): Promise<void> {
 
 export async function shareDataReport(): Promise<void> {
   if (isActivityShown()) return shareActivityReport();
+  await loading;
   if (!_drData) await loadDataReportPreview();
   const line = find('drStatus');
   if (!line || !_drData) return;

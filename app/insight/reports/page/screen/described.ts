@@ -79,6 +79,7 @@ export async function _rbAi(): Promise<void> {
 }
 
 export async function _rbSave(): Promise<void> {
+  takeTyped();
   const name = (await _zvAskP('Name this report:', '', { required: true }))?.trim();
   if (!name) return;
   const answer = await ask(saveReport, { record: { name, spec: _rbSpec } });
@@ -102,7 +103,8 @@ export async function _rbLoadSaved(): Promise<void> {
     });
     return chip;
   });
-  document.getElementById('rbSaved')?.replaceChildren(...chips);
+  const more = answer.records.length - chips.length;
+  document.getElementById('rbSaved')?.replaceChildren(...chips, more > 0 ? `and ${more} older: remove one to see the next` : '');
 }
 
 export function _rbChip(label: string, title: string, onRemove?: () => unknown): HTMLElement {
@@ -186,13 +188,15 @@ export function _rbRenderSpec(): void {
 export function _rbEdit(): void {
   const [entity, column, sorted] = [typed('rbEntity'), typed('rbColumn'), typed('rbSort')];
   if (entity !== _rbSpec.entity) return change(readSpec({ entity, fields: types[entity]?.slice(0, 4) }));
-  change({
+  const edit: Partial<ReportSpec> = {
     fields: column && !_rbSpec.fields.includes(column) ? [..._rbSpec.fields, column] : _rbSpec.fields,
     groupBy: typed('rbGroup'),
     agg: { op: typed('rbAgg'), field: typed('rbAggField') },
     sort: sorted ? { field: sorted, dir: typed('rbDir') } : null,
     limit: Math.max(1, Number.parseInt(typed('rbLimit'), 10) || 500),
-  });
+  };
+  takeTyped();
+  change(edit);
 }
 
 export function _rbAddFilter(): void {
@@ -200,7 +204,13 @@ export function _rbAddFilter(): void {
   if (name) change({ filters: [..._rbSpec.filters, { field: name, op, value }] });
 }
 
+/** A filter that is typed and not added yet is meant too. */
+function takeTyped(): void {
+  if (typed('rbValue')) _rbAddFilter();
+}
+
 export async function _rbRun(): Promise<void> {
+  takeTyped();
   const [turn, { fields, groupBy, agg }] = [++asked, _rbSpec];
   const answer = await ask(runReport, { spec: _rbSpec });
   if (turn !== asked) return;

@@ -12,10 +12,11 @@ const types: ReportType[] = [
 ];
 const records = [{ id: 'c1', companyName: '<b>Harlow</b>' }];
 const saved = Array.from({ length: 13 }, (_, at) => ({ id: `r${at}`, name: `Report ${at}` }));
-const { asked } = serve({
+const { asked, answers } = serve({
   '/api/report/schema': { ok: true, types },
   '/api/brand-kits': { ok: true, kits: [{ id: 'k1', name: 'Quill', isDefault: true }] },
   '/api/data-report-data': { ok: true, records, fields: ['companyName'], groups: [] },
+  '/api/report-share': { ok: true, url: '/shared-report/1' },
   '/api/report/fields': { ok: true, types: { company: ['name'] } },
   '/api/report/run': { ok: true, rows: [], groups: [], total: 0 },
   '/api/report/saved': { ok: true, records: saved },
@@ -58,6 +59,14 @@ test('the form of a report becomes what is asked for', async () => {
   expect(on._collectDataReportConfig()).toMatchObject({ entity: 'opportunity', dateField: 'closeDate', filters: {} });
 });
 
+test('what is shared right after a change has the rows that the change brings', async () => {
+  await on._rptTab('data');
+  answers['/api/data-report-data'] = { ok: true, records: [{ id: 'd2', name: 'New' }], fields: ['name'], groups: [] };
+  void on.loadDataReportPreview();
+  await on.shareDataReport();
+  expect(asked.find(({ path }) => path === '/api/report-share')?.body).toMatchObject({ records: [{ id: 'd2' }] });
+});
+
 test('twelve saved reports are offered, and one that is deleted is not loaded first', async () => {
   await on._rptTab('saved');
   const chips = [...place.querySelectorAll<HTMLElement>('#rbSaved .chip')];
@@ -66,6 +75,14 @@ test('twelve saved reports are offered, and one that is deleted is not loaded fi
   const before = runs();
   chips[0]?.querySelector<HTMLElement>('[aria-label^=Remove]')?.click();
   expect(runs()).toBe(before);
+});
+
+test('a filter that was typed counts without a press on its button', async () => {
+  place.querySelector<HTMLInputElement>('#rbValue')!.value = 'Oslo';
+  await on._rbRun();
+  expect(asked.findLast(({ path }) => path === '/api/report/run')?.body).toMatchObject({
+    spec: { filters: [{ field: 'name', op: 'eq', value: 'Oslo' }] },
+  });
 });
 
 test('the list of who was written to has a line for each, and no formulas', () => {

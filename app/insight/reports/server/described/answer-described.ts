@@ -104,7 +104,11 @@ export const answerSpecs: Answered[] = [
     const written = answerObject(said.text);
     return written ? { ok: true, spec: written['spec'] ?? written } : { ok: false, error: 'The AI’s answer could not be read.' };
   }),
-  answer(savedReports, {}, (_, { store }) => ({ ok: true, records: store.getAll('saved_report') })),
+  answer(savedReports, {}, (_, { store }) => ({
+    ok: true,
+    // The page shows the first few, and whoever saves one looks for it there.
+    records: store.getAll('saved_report').toSorted((a, b) => (b.createdAt ?? '').localeCompare(a.createdAt ?? '')),
+  })),
   answer(saveReport, { record: z.object({ name: z.string().trim().min(1), spec }) }, async ({ record }, { store }) => {
     const { id } = await store.put('saved_report', { ...record, id: newId('Report-') });
     return { ok: true, id };

@@ -4,6 +4,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { comparePlaces, placeOf, type Place } from '#book/records/shared/cell-order.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { _repDisplay, _repFilterPass, _repGroupKeys, _repResolve, type ReportSpec, type SpecReport } from '../../shared/report-spec.ts';
+import { onTheClock } from '../../shared/report-values.ts';
 
 interface Group {
   count: number;
@@ -52,7 +53,7 @@ export async function _reportRun(
     total: found.length,
     rows: inOrder.slice(0, limit).map(({ row }) => {
       const shown: AnyRecord = { id: row.id };
-      for (const field of fields) shown[field] = _repDisplay(_repResolve(row, field, companyById));
+      for (const field of fields) shown[field] = _repDisplay(onTheClock(_repResolve(row, field, companyById)));
       return shown;
     }),
     groups: [...groups].map(([key, group]) => ({ key, count: group.count, value: worth(group) })).toSorted((a, b) => b.value - a.value),

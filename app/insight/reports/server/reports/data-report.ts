@@ -9,7 +9,7 @@ import { fieldsOf } from '#book/records/shared/columns.ts';
 import { customTypes, rows as recordRows } from '#book/records/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import type { DataReport, DataReportSpec } from '../../shared/data-report.ts';
-import { _keysOf, filterTest } from '../../shared/report-values.ts';
+import { _keysOf, filterTest, onTheClock } from '../../shared/report-values.ts';
 import { _rptJoin, joinRecords } from './join.ts';
 import { addMeasures, measured, usedToMeasure } from './measures.ts';
 
@@ -23,7 +23,7 @@ export async function _dataReportRun(app: App, spec: DataReportSpec): Promise<Da
     if (!tests.every(({ field, test }) => test(_rowVal(row, field)))) return;
     for (const key of groupBy ? _keysOf(_rowVal(row, groupBy)) : []) counts.set(key, (counts.get(key) ?? 0) + 1);
     const record: AnyRecord = { id: row.id };
-    for (const field of fields) record[field] = _rowVal(row, field);
+    for (const field of fields) record[field] = onTheClock(_rowVal(row, field));
     found.push({ record, place: placeOf(sortBy && _rowVal(row, sortBy)) });
   });
   const inOrder = sortBy ? await sortInSteps(found, (a, b) => comparePlaces(a.place, b.place, sortDir === 'desc')) : found;
