@@ -16,7 +16,7 @@ import { wall } from '#mail/filing/server/door.ts';
 import { showsIn } from '#mail/filing/shared/wall.ts';
 import { mailIndex, mailReading } from '#mail/mailbox/server/door.ts';
 import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
-import { otherAddress, timeOf, type AnyMail, type MailTable } from '#mail/mailbox/shared/message.ts';
+import { otherAddress, timeOf, wentByItself, type AnyMail, type MailTable } from '#mail/mailbox/shared/message.ts';
 import { noAnswerMail } from '#mail/mailbox/shared/no-answer.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { holdsTags } from '#mail/mailbox/shared/signature.ts';
@@ -30,14 +30,33 @@ const windowMs = 21 * 86_400_000;
 const isReply = (subject = ''): boolean => /^\s*re:/i.test(subject);
 
 /** The received mails of the last weeks after which the user has not written to their sender, the newest first. */
-async function unanswered({ use, now }: App): Promise<IndexedMail[]> {
+async function unanswered({ store, use, now }: App): Promise<IndexedMail[]> {
   const since = new Date(now() - windowMs).toISOString();
-  const [found, writtenTo] = [[] as IndexedMail[], new Set<string>()];
+  const received: { mail: IndexedMail; later: number }[] = [];
+  /** What went to each address, the newest first. */
+  const sent = new Map<string, IndexedMail[]>();
   await eachInSteps(await use(mailIndex).mails(), (mail) => {
     if (mail.at < since) return false;
-    if (mail.dir === 'out' && mail.bok) writtenTo.add(mail.addr);
-    else if (mail.dir === 'in' && !mail.gone && mail.addr && !writtenTo.has(mail.addr)) found.push(mail);
+    if (mail.dir === 'out' && mail.bok) {
+      if (!sent.get(mail.addr)?.push(mail)) sent.set(mail.addr, [mail]);
+    } else if (mail.dir === 'in' && !mail.gone && mail.addr) received.push({ mail, later: sent.get(mail.addr)?.length ?? 0 });
     return true;
+  });
+  const isOwn = ({ tbl, id }: IndexedMail): boolean => !store.findLiteIds(tbl, ['sequenceId', 'isNotice'], [id]).some(wentByItself);
+  /** How many mails went to each address by themselves since the user last wrote there. */
+  const unasked = new Map<string, number>();
+  function unaskedTo(address: string): number {
+    const known = unasked.get(address);
+    if (known !== undefined) return known;
+    const all = sent.get(address) ?? [];
+    const last = all.findIndex(isOwn);
+    const count = last < 0 ? all.length : last;
+    unasked.set(address, count);
+    return count;
+  }
+  const found: IndexedMail[] = [];
+  await eachInSteps(received, ({ mail, later }) => {
+    if (!later || later <= unaskedTo(mail.addr)) found.push(mail);
   });
   return found;
 }

@@ -3,7 +3,7 @@ import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { listMessages } from '../shared/routes.ts';
 
-test('a list tells when the user last wrote to each sender, in copy too, and by no draft', async () => {
+test('a list tells when the user last wrote to each sender, in copy too, by no draft and by no step of a sequence', async () => {
   const app = await startTestApp(features);
   const sent = { dir: 'out' as const, subject: 'Hello', status: 'sent' };
   await app.store.put('email', {
@@ -26,6 +26,14 @@ test('a list tells when the user last wrote to each sender, in copy too, and by 
     sentAt: '2026-03-02T10:00:00.000Z',
   });
   await app.store.put('email_send', { ...sent, id: 's2', status: 'draft', to: 'dana@marsvik.example', sentAt: '2026-03-05T10:00:00.000Z' });
+  expect(await lastSent()).toEqual({ 'dana@marsvik.example': '2026-03-02T10:00:00.000Z' });
+  await app.store.put('email_send', {
+    ...sent,
+    id: 's3',
+    sequenceId: 'intro',
+    to: 'dana@marsvik.example',
+    sentAt: '2026-03-06T10:00:00.000Z',
+  });
   expect(await lastSent()).toEqual({ 'dana@marsvik.example': '2026-03-02T10:00:00.000Z' });
   await app.store.remove('email_send', 's1');
   expect(await lastSent()).toEqual({});

@@ -6,7 +6,7 @@ import { keptBy } from '#core/server/perf/table-watch.ts';
 import type { Write } from '#core/server/store.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
-import { _mailHappened, directionOf, timeOf, type AnyMail, type MailTable } from '#mail/mailbox/shared/message.ts';
+import { _mailHappened, directionOf, timeOf, wentByItself, type AnyMail, type MailTable } from '#mail/mailbox/shared/message.ts';
 import type { InboxMessage } from '../shared/message.ts';
 import type { Identities } from '../shared/routes.ts';
 
@@ -38,12 +38,15 @@ export function makeLastSent(app: App): LastSentTimes {
       const sent = (await app.use(mailIndex).mails()).filter(({ dir, bok }) => dir === 'out' && bok);
       const some = Array.from({ length: Math.ceil(sent.length / atOnce) }, (_, at) => sent.slice(at * atOnce, (at + 1) * atOnce));
       await eachInSteps(some, (mails) => {
-        const lines = new Map<string, unknown[]>();
+        const [lines, unasked] = [new Map<string, unknown[]>(), new Set<string>()];
         for (const table of tables) {
           const ids = mails.flatMap(({ tbl, id }) => (tbl === table ? id : []));
-          for (const { id, to, cc } of app.store.findLiteIds(table, ['to', 'cc'], ids)) lines.set(id, [String(to ?? ''), String(cc ?? '')]);
+          for (const row of app.store.findLiteIds(table, ['to', 'cc', 'sequenceId', 'isNotice'], ids)) {
+            lines.set(row.id, [String(row.to ?? ''), String(row.cc ?? '')]);
+            if (wentByItself(row)) unasked.add(row.id);
+          }
         }
-        for (const { id, at, addr } of mails) note(found, at, [addr, ...(lines.get(id) ?? [])]);
+        for (const { id, at, addr } of mails) if (!unasked.has(id)) note(found, at, [addr, ...(lines.get(id) ?? [])]);
       });
       built = found;
       return found;
@@ -54,7 +57,7 @@ export function makeLastSent(app: App): LastSentTimes {
     noteWrite({ action, table, record, previous }) {
       if (!isMailTable(table)) return;
       const wentOut = (mail: AnyMail | null | undefined): boolean =>
-        Boolean(mail) && directionOf(mail!, table) === 'out' && _mailHappened(mail!) && !mail!.deletedAt;
+        Boolean(mail) && directionOf(mail!, table) === 'out' && _mailHappened(mail!) && !mail!.deletedAt && !wentByItself(mail!);
       const [mail, before] = [record as AnyMail, (action === 'delete' ? record : previous) as AnyMail | undefined];
       if (wentOut(before) && (action === 'delete' || !wentOut(mail))) version += 1;
       else if (built && wentOut(mail)) note(built, timeOf(mail), [mail.to, mail.cc, mail.contactEmail]);

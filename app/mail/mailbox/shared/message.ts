@@ -139,6 +139,8 @@ export interface EmailSend extends MailRow {
   emlPath?: string;
   /** The step of a sequence that it was sent for. */
   sequenceId?: string;
+  /** A notice that the app wrote and sent by itself. */
+  isNotice?: boolean;
   sequenceName?: string;
   stepNum?: number;
   totalSteps?: number;
@@ -193,6 +195,10 @@ export function timeOf({ sentAt, date, at, createdAt }: AnyMail): string {
 
 /** Whether a row of `email_send` has left; one that came back had left too. */
 export const wentOut = ({ status }: { readonly status?: unknown }): boolean => status === 'sent' || status === 'bounced';
+
+/** Whether a mail went out by itself, as the step of a sequence or a notice does: it answers nobody. */
+export const wentByItself = ({ sequenceId, isNotice }: { readonly sequenceId?: unknown; readonly isNotice?: unknown }): boolean =>
+  Boolean(sequenceId || isNotice);
 
 /** Whether a row of `email_send` left through the app, was handed to the user's mail program, or never left. */
 export function _zvSendClass(row: AnyMail): 'sent' | 'handed_off' | 'unsent' {

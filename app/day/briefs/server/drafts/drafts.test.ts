@@ -160,6 +160,26 @@ test('a computer that was offline at the hour of the drafts writes them later th
   expect(await draftIds(app)).toHaveLength(1);
 });
 
+test('a question waits until the user writes, whatever goes out by itself', async () => {
+  const app = await startApp();
+  const at = (hours: number): string => new Date(Date.now() - hours * 3_600_000).toISOString();
+  await app.store.put('email', {
+    id: 'asked',
+    dir: 'in',
+    subject: 'Sensors',
+    from: 'ann@harlow.example',
+    addr: 'ann@harlow.example',
+    date: at(5),
+  });
+  const to = { to: 'ann@harlow.example', contactEmail: 'ann@harlow.example', status: 'sent' };
+  await app.store.put('email_send', { id: 'step', ...to, sequenceId: 'intro', sentAt: at(4) });
+  await app.store.put('email_send', { id: 'notice', ...to, isNotice: true, sentAt: at(3) });
+  expect(await app.api(replyTriage, {})).toMatchObject({ items: [{ id: 'asked' }] });
+  await app.store.put('email_send', { id: 'own', ...to, sentAt: at(2) });
+  await app.store.put('email_send', { id: 'step 2', ...to, sequenceId: 'intro', sentAt: at(1) });
+  expect(await app.api(replyTriage, {})).toMatchObject({ items: [] });
+});
+
 test('a reply leaves the list when it is snoozed, done, deleted, answered or its sender opted out', async () => {
   const app = await startApp();
   const from = { from: 'Ann Lee <ann@harlow.example>', addr: 'ann@harlow.example', dir: 'in', date: new Date().toISOString() } as const;

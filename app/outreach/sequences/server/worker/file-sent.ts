@@ -25,6 +25,7 @@ export async function fileSent(app: App, row: ScheduledEmail, send: Partial<Emai
     id,
     status: 'sent',
     kind: sequenceId ? 'sequence' : row.kind || 'followup',
+    ...(row.kind && { isNotice: true }),
     contactId,
     contactName: contact ? personName(contact) : '',
     companyId: contact?.companyId ?? '',
