@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { thisWindow } from './data-change.ts';
+import { followDay, thisWindow } from './data-change.ts';
 import { on } from './handlers.ts';
 import { panel, showPanel } from './panels.ts';
 import { openFrame } from './testing.ts';
@@ -100,6 +100,16 @@ test('a lost stream is opened again after 10, 20, 40, 80 and then 120 s, and wha
   }
   stream().become(0);
   stream().become(FakeStream.OPEN);
+  vi.advanceTimersByTime(900);
+  expect(applied).toEqual([['*']]);
+});
+
+test('a page that was left open overnight is read again', () => {
+  followDay();
+  vi.advanceTimersByTime(900);
+  expect(applied).toEqual([]);
+  vi.useFakeTimers({ now: Date.now() + 86_400_000, toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  followDay();
   vi.advanceTimersByTime(900);
   expect(applied).toEqual([['*']]);
 });

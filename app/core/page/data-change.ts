@@ -33,6 +33,16 @@ function applyPending(): void {
   timer = setTimeout(applyPending, 3000);
 }
 
+let today = new Date().toDateString();
+
+/** A page that was left open overnight shows the new day. */
+export function followDay(): void {
+  const now = new Date().toDateString();
+  if (now !== today) _zvDataChanged({ '*': 1 });
+  today = now;
+}
+setInterval(followDay, 60_000);
+
 /** Shows what is new at once, as the user asked for it. */
 export function _zvDataRefreshNow(): void {
   const changed = new Set(pending);

@@ -64,6 +64,12 @@ test('the week lists what slipped and went quiet; one press changes each as plan
       ['Call Harlow', 'c', day(4)],
     ]),
   );
+  // What was settled elsewhere meanwhile stays so.
+  await store.put('opportunity', { id: 'signed', stage: 'Closed Won' });
+  expect(await run({ drop: ['ended'], nextSteps: [{ oppId: 'signed', subject: '', dueDate: '' }] })).toMatchObject([
+    [null, expect.anything()],
+  ]);
+  expect(store.get('activity', 'ended')).toMatchObject({ status: 'done' });
   expect(await run({})).toEqual([[null, 'Nothing changed — the week is reviewed.']]);
   expect(app.loadConfig().weekClosedAt).toBeTruthy();
 

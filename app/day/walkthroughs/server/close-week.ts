@@ -6,7 +6,8 @@ import { pause } from '#core/server/pause.ts';
 import { counted } from '#core/shared/counted.ts';
 import { newId } from '#core/shared/records.ts';
 import { deals } from '#book/deals/server/door.ts';
-import type { Activity } from '#book/notes/shared/activity.ts';
+import { isClosed } from '#book/deals/shared/stages.ts';
+import { isOver, type Activity } from '#book/notes/shared/activity.ts';
 import { localDay, readDay, _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { type Fields, firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -83,8 +84,9 @@ async function close(app: App, { reschedule = [], done = [], drop = [], nextStep
   const { store } = app;
   const began = new Date(app.now());
   const now = began.toISOString();
-  const change = (id: string, fields: Partial<Activity> & { rescheduledAt?: string; cancelReason?: string }): Promise<unknown> =>
-    store.patch('activity', id, { ...fields, updatedAt: now }, { reason: 'close-week' });
+  /** A task that was settled elsewhere meanwhile stays as it is. */
+  const change = (id: string, fields: Partial<Activity> & { rescheduledAt?: string; cancelReason?: string }): Promise<unknown> | false =>
+    !isOver(store.get('activity', id) ?? {}) && store.patch('activity', id, { ...fields, updatedAt: now }, { reason: 'close-week' });
   const tomorrow = localDay(new Date(began.getFullYear(), began.getMonth(), began.getDate() + 1));
 
   const moved = await each(reschedule, ({ id, dueDate }) => {
@@ -97,7 +99,7 @@ async function close(app: App, { reschedule = [], done = [], drop = [], nextStep
   );
   const added = await each(nextSteps, ({ oppId, subject, dueDate }) => {
     const deal = store.get('opportunity', oppId);
-    if (!deal) return false;
+    if (!deal || isClosed(deal)) return false;
     const id = newId('Act-');
     const { companyId } = deal;
     return store.put('activity', {
