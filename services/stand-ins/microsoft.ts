@@ -43,6 +43,10 @@ export async function startMicrosoft(): Promise<Microsoft> {
     // Graph's links name its own host, wherever it was asked.
     return { json: { value, ...(end < found.length && { '@odata.nextLink': `https://graph.microsoft.com/elsewhere?${query}` }) } };
   }
+  function named(messageId: string): Given {
+    const found = [...messages.values()].filter(({ source }) => source.includes(`Message-ID: ${messageId}\r\n`));
+    return { json: { value: found.map(({ id }) => ({ id })) } };
+  }
   function change(id: string, fields: Partial<Message>): Given | undefined {
     const message = messages.get(id);
     if (!message) return undefined;
@@ -96,6 +100,7 @@ export async function startMicrosoft(): Promise<Microsoft> {
     ],
     [/^POST \/v1\.0\/me\/messages\/([^/]+)\/send$/, (_, id) => microsoft.refusal ?? sendDraft(id)],
     [/^GET \/v1\.0\/me\/mailFolders\/([^/]+)\/messages$/, list],
+    [/^GET \/v1\.0\/me\/messages$/, ({ query }) => named(/internetMessageId eq '(.*)'/.exec(query.get('$filter') ?? '')?.[1] ?? '')],
     [/^GET \/v1\.0\/me\/messages\/([^/]+)\/\$value$/, (_, id) => give(messages.get(id))],
     [/^PATCH \/v1\.0\/me\/messages\/([^/]+)$/, ({ body }, id) => change(id, JSON.parse(body) as Partial<Message>)],
     [

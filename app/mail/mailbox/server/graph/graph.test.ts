@@ -70,6 +70,17 @@ test('a move gives a message a new id, by which the next action finds it', async
   expect(app.store.get('email', one!.id)?.graphId).toBe("one'");
 });
 
+test('a message that another program has moved is found again', async () => {
+  microsoft.put(letter('one'));
+  await app.api(syncRoute, {});
+  const [one] = app.store.getAll('email');
+  const message = microsoft.messages.get('one')!;
+  microsoft.messages.clear();
+  microsoft.put({ ...message, id: 'elsewhere', folder: 'clients' });
+  app.use(writeBack).queue(one!, 'delete');
+  await expect.poll(() => [...microsoft.messages.values()]).toMatchObject([{ id: "elsewhere'", folder: 'deleteditems' }]);
+});
+
 test('an answer keeps to its conversation, and its blind copies arrive', async () => {
   const answered = { to: 'ann@harlow.example', bcc: 'bo@quill.example', subject: 'Re: Ice', html: '<p>Yes</p>', inReplyTo: '<ice@x>' };
   expect(await app.api(sendEmail, answered)).toMatchObject({ ok: true, via: 'graph' });

@@ -62,7 +62,8 @@ async function _inboxSyncAllInner({ log }: App, rails: Rail[], intake: Intake): 
     } catch (error) {
       const reason = reasonOf(error);
       log(`[sync] ${account}: ${reason}`);
-      errors.push(reason);
+      // With several mailboxes the user has to know which one.
+      errors.push(rails.length > 1 ? `${account}: ${reason}` : reason);
       failed.out += 1;
       if (!(error instanceof SentUnread)) failed.in += 1;
     }

@@ -42,6 +42,17 @@ test('a mail to oneself is received once the inbox gives it, and stays sent wher
   expect(directions).toEqual(['in', 'out']);
 });
 
+test('a mail that came to a private mailbox and to one for work is one, which is listed at work', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const raw = ['Message-ID: <both@acme.com>', 'From: ann@acme.com', 'To: me@gmail.com, me@seller.com', '', 'Hello'].join('\r\n');
+  const message = app.use(mailReading).parseMessage(Buffer.from(raw));
+  const given = { message, isUnread: true, isFlagged: false, receivedAt: new Date(), direction: 'in' } as const;
+  for (const [imapUid, account] of ['me@gmail.com', 'me@seller.com', 'me@gmail.com'].entries())
+    await makeIntake(app, {}).take({ ...given, account, handle: { imapUid } });
+  expect(app.store.getAll('email')).toMatchObject([{ accountEmail: 'me@seller.com', imapUid: 1 }]);
+});
+
 test('where a sender wants answers to go is kept, unless it is where they wrote from', async () => {
   const app = await startTestApp(features);
   onTestFinished(() => app.close());

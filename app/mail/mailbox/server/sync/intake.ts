@@ -3,6 +3,7 @@ import { LargeMap } from '#core/server/large-map.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { Config } from '#core/shared/config.ts';
 import { plainAddress } from '../../shared/account-query.ts';
+import { _modeTagOf } from '../../shared/mailbox-side.ts';
 import type { Email, StoredFile } from '../../shared/message.ts';
 import { _zvAttMetaOf } from '../../shared/slim-files.ts';
 import type { SyncAnswer } from '../../shared/sync.ts';
@@ -103,14 +104,18 @@ export function makeIntake(app: App, config: Config): Intake {
 }
 
 /** A message that is stored already gets the text it lacks, and where its mailbox keeps it now. */
-async function refresh({ store }: App, stored: Email, mail: Email, { message, handle }: Arrival): Promise<Taken> {
+async function refresh({ store, loadConfig }: App, stored: Email, mail: Email, { message, handle }: Arrival): Promise<Taken> {
   if (stored.erased) return 'skipped';
   const isFilled = !stored.body && !stored.html && Boolean(mail.body || mail.html);
   const isOwn = !stored.accountEmail || (stored.accountEmail === mail.accountEmail && (stored.dir ?? 'in') === mail.dir);
+  const [sideNow, sideThere] = [stored.accountEmail, mail.accountEmail].map((one) => _modeTagOf(one ?? '', loadConfig().modeAccounts));
+  // What came to a private mailbox and to one for work is listed at work.
+  const isWorkToo = stored.dir === 'in' && mail.dir === 'in' && sideNow === 'life' && sideThere === 'work';
   // Who writes to themselves finds the mail in the inbox, whichever of its two copies was read first.
   const isReceivedToo =
     stored.dir === 'out' && mail.dir === 'in' && [stored.addr, stored.accountEmail].every((own) => own === mail.accountEmail);
-  const isMoved = isReceivedToo || (isOwn && Object.entries(handle).some(([key, value]) => stored[key as keyof Email] !== value));
+  const isMoved =
+    isReceivedToo || isWorkToo || (isOwn && Object.entries(handle).some(([key, value]) => stored[key as keyof Email] !== value));
   const change = {
     ...(isFilled && contentOf(message)),
     ...(isMoved && { ...handle, accountEmail: mail.accountEmail }),

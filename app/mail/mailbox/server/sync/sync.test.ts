@@ -211,7 +211,7 @@ test('one sync runs at a time, and a refused sign-in says what helps', async () 
   expect(answer).toMatchObject({
     ok: true,
     added: 1,
-    error: expect.stringMatching(/^localhost refused the IMAP login: .*Invalid credentials — .*app password/),
+    error: expect.stringMatching(/^me@quill.example: localhost refused the IMAP login: .*Invalid credentials — .*app password/),
   });
   expect(app.store.getAll('email').map(({ accountEmail }) => accountEmail)).toEqual(['me@quill.example', 'second@quill.example']);
 });
