@@ -3,10 +3,11 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { keptBy } from '#core/server/perf/table-watch.ts';
 import { _domainBrand } from '#core/shared/domain.ts';
-import { mailFiling, mailIndex } from '#mail/mailbox/server/door.ts';
+import { inboxLists, mailFiling } from '#mail/mailbox/server/door.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { unmatchedKey } from '#mail/mailbox/shared/inbox-lists.ts';
+import { workAccounts } from '#mail/mailbox/shared/mailbox-side.ts';
 import { _ownMailDomains } from '#mail/mailbox/shared/own-mail.ts';
 
 /** The newest mail from each firm that wrote and has no account, by its registrable domain. */
@@ -27,11 +28,11 @@ export function makeUnknownSenders(app: App): () => Promise<readonly string[]> {
       known.set(brand, true);
       return was;
     };
-    await eachInSteps(await use(mailIndex).mails(), ({ id, dir, gone, acct, bk, addr }) => {
-      const domain = dir === 'in' && !gone && !acct && bk === unmatchedKey ? _domainFromEmail(addr) : '';
+    await eachInSteps(await use(inboxLists).mails(workAccounts(config)), ({ id, dir, acct, bk, addr }) => {
+      const domain = dir === 'in' && !acct && bk === unmatchedKey ? _domainFromEmail(addr) : '';
       if (domain && !known.has(domain) && !isKnown(domain)) ids.push(id);
     });
     return ids;
   }
-  return keptBy(app, 'unknown senders', () => `${store.tableVersion('email')}.${store.tableVersion('company')}`, make);
+  return keptBy(app, 'unknown senders', () => `${store.tableVersion('email')}.${store.tableVersion('company')}.${app.config.version()}`, make);
 }

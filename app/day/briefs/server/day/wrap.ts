@@ -8,8 +8,9 @@ import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { dueDay, dueRows, isHeld } from '#day/start/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { linkFields } from '#mail/filing/shared/wall.ts';
-import { mailIndex } from '#mail/mailbox/server/door.ts';
+import { inboxLists } from '#mail/mailbox/server/door.ts';
 import { bulkKey } from '#mail/mailbox/shared/inbox-lists.ts';
+import { workAccounts } from '#mail/mailbox/shared/mailbox-side.ts';
 import { teammates } from '#team/sync/server/door.ts';
 import { zoneDesk } from '#zones/hub/server/door.ts';
 import { eveningWrap, type EveningWrap, type TaskRow, type ZoneActivity } from '../../shared/morning-brief.ts';
@@ -74,13 +75,13 @@ async function tasksOf(app: App, today: string): Promise<Tasks> {
 }
 
 /** The mails of today: those that went out, and the answers that came. What was handed over as a file counts as neither. */
-async function mailOf({ use }: App, today: string): Promise<Pick<EveningWrap, 'emailsSent' | 'replies'>> {
+async function mailOf({ use, loadConfig }: App, today: string): Promise<Pick<EveningWrap, 'emailsSent' | 'replies'>> {
   const start = new Date(`${today}T00:00`).toISOString();
   let [emailsSent, replies] = [0, 0];
-  await eachInSteps(await use(mailIndex).mails(), ({ at, dir, snt, gone, irt, bk }) => {
+  await eachInSteps(await use(inboxLists).mails(workAccounts(loadConfig())), ({ at, dir, snt, irt, bk }) => {
     if (at < start) return false;
     emailsSent += snt;
-    if (dir === 'in' && !gone && irt && bk !== bulkKey) replies += 1;
+    if (dir === 'in' && irt && bk !== bulkKey) replies += 1;
     return true;
   });
   return { emailsSent, replies };
