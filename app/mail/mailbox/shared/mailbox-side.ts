@@ -53,8 +53,17 @@ export function accountsListedOn(side: Side, config: Config): string {
   return admitted.length === known.length ? '' : admitted.join(',') || '__none__';
 }
 
-/** The account query of the user's work. Who has no mailbox on that side works from the one they have. */
+/** Who has no mailbox for work works from the one they have. */
+function hasWorkMailbox(config: Config): boolean {
+  return connectedMailboxes(config).some((account) => listedOn(account, config.modeAccounts) !== 'life');
+}
+
+/** The account query of the user's work. */
 export function workAccounts(config: Config): string {
-  const isSplit = connectedMailboxes(config).some((account) => listedOn(account, config.modeAccounts) !== 'life');
-  return isSplit ? accountsListedOn('work', config) : '';
+  return hasWorkMailbox(config) ? accountsListedOn('work', config) : '';
+}
+
+/** Whether a sent mail left the user's private mailbox, beside which they have one for work. */
+export function isPrivateSend(mail: Partial<MailRow>, config: Config): boolean {
+  return _modeTagOf(mailboxOf(mail, 'out', config), config.modeAccounts) === 'life' && hasWorkMailbox(config);
 }

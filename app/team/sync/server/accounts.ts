@@ -3,10 +3,12 @@ import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import type { Write } from '#core/server/store.ts';
 import { reasonOf } from '#core/server/trouble.ts';
+import type { Config } from '#core/shared/config.ts';
 import { isTableName, type AnyRecord, type Table } from '#core/shared/records.ts';
 import { accountWith } from '#book/companies/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
-import type { Side } from '#mail/mailbox/shared/mailbox-side.ts';
+import { isPrivateSend, type Side } from '#mail/mailbox/shared/mailbox-side.ts';
+import type { MailRow } from '#mail/mailbox/shared/message.ts';
 
 const rememberedMs = 60_000;
 const mostRemembered = 20_000;
@@ -19,12 +21,15 @@ export interface CompanySides {
   /** Empty also for a company whose side can't be told. */
   _tsSideOfCompany(companyId: string): Side | '';
   /** A company that was written, or got its first record, may have changed its side. */
+  /** Whether a sent mail is the user's own business, whoever got it. */
+  isPrivateSend(mail: Partial<MailRow>): boolean;
   noteWrite(write: Write): void;
 }
 export const companySides: Service<CompanySides> = service('the sides of accounts');
 
 /** Every journalled write asks, an import's thousands too. */
-export function makeCompanySides({ use, now, log }: App): CompanySides {
+export function makeCompanySides({ use, now, log, config, loadConfig }: App): CompanySides {
+  let settings = { version: -1, config: {} as Config };
   const known = new Map<string, { side: Side | ''; at: number }>();
   function sideOf(id: string): Side | '' {
     const kept = known.get(id);
@@ -43,6 +48,11 @@ export function makeCompanySides({ use, now, log }: App): CompanySides {
         log(`[teamsync] the side of an account can’t be told: ${reasonOf(error)}`);
         return '';
       }
+    },
+    isPrivateSend(mail) {
+      const version = config.version();
+      if (settings.version !== version) settings = { version, config: loadConfig() };
+      return isPrivateSend(mail, settings.config);
     },
     noteWrite({ table, record, action }) {
       if (table === 'company' || table === 'partner') known.delete(record.id);
@@ -117,8 +127,9 @@ export const nameOfAccount = (app: App, companyId: string): string => {
 
 export type SideOf = (companyId: string) => Side | '';
 
-/** Whether a record may leave at all: nothing of a personal account does. Throws when that can't be told. */
+/** Whether a record may leave at all: nothing of a personal account or from a private mailbox does. Throws when that can't be told. */
 export function _rsSideOk(app: App, table: Table | string, record: AnyRecord, sideOf: SideOf = app.use(companySides).sideOf): boolean {
+  if (table === 'email_send' && app.use(companySides).isPrivateSend(record as Partial<MailRow>)) return false;
   const [type, id] = record['entityType'] === 'contact' ? ['contact', record['entityId']] : ['contact', record['contactId']];
   const account = _rsCompanyOf(table, record) || accountNamedIn(stored(app, type, id));
   return !account || sideOf(account) !== 'life';

@@ -34,5 +34,10 @@ export function makeUnknownSenders(app: App): () => Promise<readonly string[]> {
     });
     return ids;
   }
-  return keptBy(app, 'unknown senders', () => `${store.tableVersion('email')}.${store.tableVersion('company')}.${app.config.version()}`, make);
+  return keptBy(
+    app,
+    'unknown senders',
+    () => `${store.tableVersion('email')}.${store.tableVersion('company')}.${app.config.version()}`,
+    make,
+  );
 }

@@ -99,6 +99,7 @@ export async function _tsJournalEmailOut(app: App, info: SendDescription): Promi
     .toLowerCase();
   const companyId = email && _tsCompanyFor(app, info.contactId, info.entityType, info.entityId);
   if (!companyId || !isTold(app, companyId) || isKeptOff(app, info.contactId)) return;
+  if (info.accountEmail && app.use(companySides).isPrivateSend({ accountEmail: info.accountEmail })) return;
   const { subject, via, sequenceId = '', sequenceName, stepNum = null } = info;
   const payload = {
     subject: cut(subject, 200),

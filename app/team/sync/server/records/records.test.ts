@@ -204,6 +204,8 @@ test('a sent mail follows its contact to those who have the account, and stays o
   const mail = { status: 'sent', to: 'dee@harbor.example', subject: 'The cold room', body: 'Hello', companyId: 'Comp-1' };
   const [now, before] = [0, 600_000].map((ms) => new Date(Date.now() - ms).toISOString());
   await a.store.put('email_send', { ...mail, id: 'Mail-1', contactId: 'Contact-1', sentAt: now });
+  await a.saveConfig({ gmailEmail: 'ann@quill.example', extraInboxes: [{ email: 'ann@gmail.com' }] });
+  await a.store.put('email_send', { ...mail, id: 'Private-1', contactId: 'Contact-1', sentAt: now, accountEmail: 'ann@gmail.com' });
   await a.store.put('email_send', { ...mail, id: 'Draft-1', contactId: 'Contact-1', status: 'pending' });
   await a.store.put('email_send', { ...mail, id: 'Mail-old', contactId: 'Contact-1', sentAt: before });
   await a.use(teamMail)._rsQueueMailAfterSend({ to: ['Dee@harbor.example'], subject: '', via: '' });
