@@ -39,6 +39,13 @@ test('a buyer rates a home on a phone, also while the connection is away', async
   await page.reload();
   expect(await first.getByLabel('Anything else?').inputValue()).toBe('Bright rooms');
   expect(await first.getByRole('radio', { name: 'Want it' }).isChecked()).toBe(true);
+
+  // Left open, it tells the new hours once it is looked at again.
+  await ida.store.patch('showing_day', day!.id, { time: '16:10' });
+  await ida.api(publishDay, { recordId: day!.id });
+  await page.evaluate(`document.dispatchEvent(new Event('visibilitychange'))`);
+  await first.getByText('4:10 PM').waitFor();
+  expect(await first.getByLabel('Anything else?').inputValue()).toBe('Bright rooms');
 });
 
 test('a visiting agent hands her buyers one link, and each rates under a name of their own', async () => {

@@ -10,6 +10,8 @@ type Amount<Key extends string> = Partial<Record<Key, number | string>>;
 /** One question about a home; `public` ones show on buyers' pages. */
 export interface HomeQuestion extends Text<'q' | 'a' | 'key' | 'source' | 'at' | 'lastAskedAt' | 'updatedAt'> {
   public?: boolean;
+  /** What the seller answered, on their page. */
+  sellerSaid?: string;
   /** How often it was asked. */
   asked?: number;
 }

@@ -3,6 +3,7 @@ import type { Config } from '#core/shared/config.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { _bzFeedbackPublic, homeLabel, propertyIdOf } from '../../shared/listing.ts';
+import type { HomeQuestion } from '../../shared/home-records.ts';
 import type { NearbyHome, SellerContent } from '../../shared/seller-content.ts';
 import type { SellerPart } from '../../shared/seller-page.ts';
 import { _sdMoney } from '../../shared/zone-content.ts';
@@ -48,6 +49,11 @@ async function asking(app: App, listingId: string, town: string): Promise<Nearby
     });
 }
 
+/** What an agent tells a buyer alone is not for the seller, who reads what is public and what they said themselves. */
+function answerFor({ a = '', public: isPublic, sellerSaid }: HomeQuestion): string {
+  return !a || isPublic || (sellerSaid && a.startsWith(sellerSaid)) ? a : 'Answered by your agent.';
+}
+
 /** Everything that the page and the week's mail say. */
 export async function _szPayload(app: App, config: Config, listing: FoundListing): Promise<SellerContent> {
   const property = app.store.get('property', propertyIdOf(listing));
@@ -86,7 +92,7 @@ export async function _szPayload(app: App, config: Config, listing: FoundListing
     ...(shows('showings') && { showings: await showingsOf(app, listing.id) }),
     ...(feedback && { feedback }),
     ...(shows('questions') && {
-      questions: questions.map(({ key = '', q = '', a = '', at = '' }) => ({ key, q, a, at })),
+      questions: questions.map((one) => ({ key: one.key ?? '', q: one.q ?? '', a: answerFor(one), at: one.at ?? '' })),
       canAnswer: listing.sellerCanAnswer === true,
     }),
     ...(shows('nearby') && town && { nearby: await asking(app, listing.id, town) }),

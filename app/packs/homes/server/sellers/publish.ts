@@ -118,7 +118,7 @@ export async function landSellerActs(app: App, { entityId = '' }: Partial<Zone>,
     const key = kind === 'form' && formRef.startsWith(answerForm) ? formRef.slice(answerForm.length) : '';
     const asked = key && listing.faq?.find((one) => one.key === key);
     if (asked && typed && listing.sellerCanAnswer) {
-      await _bzFaqUpsert(app, entityId, asked.q ?? '', typed);
+      await _bzFaqUpsert(app, entityId, asked.q ?? '', typed, { bySeller: true });
       await tellBuyers(app, entityId, asked.q ?? '', typed);
     }
     const isNote = kind === 'question' || kind === 'comment' || (kind === 'form' && formRef === noteForm);

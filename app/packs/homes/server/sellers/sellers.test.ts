@@ -21,6 +21,7 @@ import {
   type SellerFields,
 } from '../../shared/seller-page.ts';
 import type { Milestone } from '../../shared/transaction.ts';
+import { _bzFaqUpsert } from '../zones/questions.ts';
 import { followSellers } from './publish.ts';
 import { saleSteps } from './sale.ts';
 import { _szTakeDownSweep, _szUnpublishCore } from './take-down.ts';
@@ -86,6 +87,11 @@ test('a seller’s page asks for its code, follows the listing and brings back w
     ok: true,
     text: expect.stringContaining('How old is the roof? — Six years.'),
   });
+
+  // What the agent advises a buyer is not for the seller.
+  await _bzFaqUpsert(ida, listingId, 'Would they take less?', 'With your 450,000 I would open at 415,000.');
+  const week = await ida.api(sellerWeekly, { listingId });
+  expect(week).toMatchObject({ text: expect.stringContaining('Would they take less? — Answered by your agent.') });
 
   expect(await ida.api(unpublishSellerPage, { listingId })).toEqual({ ok: true });
   expect(await ida.api(sellerPageStatus, { listingId })).toMatchObject({ room: { unpublishedAt: expect.any(String) } });

@@ -51,7 +51,7 @@ export async function _bzFaqUpsert(
   listingId: string,
   q: string,
   a: string,
-  { ask = false }: { ask?: boolean } = {},
+  { ask = false, bySeller = false }: { ask?: boolean; bySeller?: boolean } = {},
 ): Promise<boolean> {
   const listing = app.use(listings)._bzFindListing(listingId);
   const key = questionKey(q);
@@ -60,6 +60,7 @@ export async function _bzFaqUpsert(
   const faq = (listing.faq ?? []).filter((entry) => entry?.q).map((entry) => ({ ...entry }));
   const known = faq.find((entry) => (entry.key || questionKey(entry.q ?? '')) === key);
   const made: HomeQuestion = { key, q: q.trim().slice(0, 300), a: '', public: false, source: 'buyer', at: now, updatedAt: now };
+  const answered = { a: a.trim().slice(0, 1000), ...(bySeller && { sellerSaid: a.trim().slice(0, 1000) }) };
   let next: HomeQuestion[] = faq;
 
   if (ask) {
@@ -69,8 +70,8 @@ export async function _bzFaqUpsert(
     if (known?.source !== 'buyer') return false;
     if (known.asked) Object.assign(known, { a: '', updatedAt: now });
     else next = faq.filter((entry) => entry !== known);
-  } else if (known) Object.assign(known, { key, a: a.trim().slice(0, 1000), updatedAt: now });
-  else next = [...faq, { ...made, a: a.trim().slice(0, 1000) }];
+  } else if (known) Object.assign(known, { key, ...answered, updatedAt: now });
+  else next = [...faq, { ...made, ...answered }];
   return (await app.store.patch(listing._type, listing.id, { faq: next })) !== null;
 }
 
