@@ -279,6 +279,15 @@ test('who answered hears nothing more by itself, and who is on the zone twice, o
   await app.api(campaignPass, {});
   expect(smtp.deliveries.slice(3).map(({ to }) => to[0])).toEqual([elin.email]);
 
+  // Nobody whom the owner took off comes back by a change of the choices, and what was put away writes to nobody.
+  await app.api(stopCampaign, { id, ref });
+  expect(await app.api(campaignSetup, { id })).toMatchObject({ people: [{ name: 'Elin Berg', on: false }, { on: true }] });
+  await app.store.patch('prospect_room', id, { archivedAt: new Date().toISOString() });
+  later(app, 12);
+  await app.api(campaignPass, {});
+  expect(smtp.deliveries).toHaveLength(4);
+  await app.store.patch('prospect_room', id, { archivedAt: '' });
+
   await publish(app, [tom]);
   await app.api(campaignPass, {});
   const back = (await publish(app, [tom, elin])).refs['Elin'] ?? '';

@@ -323,7 +323,7 @@ export function setup(app: App, roomId: string): Setup | Refused {
     steps: STEPS,
     people: people(zone).map((person) => {
       const track = campaign ? trackOf(campaign, person) : undefined;
-      return { ...person, lens: track?.lens ?? person.lens, on: campaign ? track !== undefined : person.kind === 'buyer' };
+      return { ...person, lens: track?.lens ?? person.lens, on: campaign ? track?.status === 'active' : person.kind === 'buyer' };
     }),
     sections: sectionsFor(zone).map(({ key, kind, title }) => ({ key, kind, title })),
     campaign: campaign && view(campaign),

@@ -113,7 +113,8 @@ export const campaigns: ServerFeature = {
     if (link && link !== (record as Zone).url && app.store.get('zone_campaign', campaignId(record.id)))
       await followLink(app, record as Zone, link);
     const hasLeft = (table === 'contact' || table === 'lead') && _doNotContact(record) && !_doNotContact(previous);
-    const isDown = isZone && before && isLive(before) && (action === 'delete' || !isLive(record as Zone));
+    const isUp = (zone: Zone): boolean => isLive(zone) && !zone.archivedAt;
+    const isDown = isZone && before && isUp(before) && (action === 'delete' || !isUp(record as Zone));
     // What the cloud holds for them is taken back before it leaves.
     if (isDown ? app.store.get('zone_campaign', campaignId(record.id)) : hasLeft && app.store.count('zone_campaign')) app.use(passSoon)();
   },

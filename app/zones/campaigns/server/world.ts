@@ -14,10 +14,16 @@ import { lensOf } from '../shared/plan.ts';
 export const notEligible = 'A campaign runs on a published customer zone.';
 const otherPages = new Set(['buyer_zone', 'work_zone', 'booking']);
 
-/** The links of a page that is down, or has expired by then, lead nowhere. */
+/** The links of a page that is down, or has expired by then, lead nowhere; and what was put away writes to nobody. */
 export function eligible(zone: Zone | null | undefined, { now }: App, at: number = now()): zone is Zone {
   return Boolean(
-    zone && isLive(zone) && !(closesAt(zone) < at) && !zone.teamZone && !zone.variant && !otherPages.has(zone.entityType ?? ''),
+    zone &&
+    isLive(zone) &&
+    !zone.archivedAt &&
+    !(closesAt(zone) < at) &&
+    !zone.teamZone &&
+    !zone.variant &&
+    !otherPages.has(zone.entityType ?? ''),
   );
 }
 

@@ -3,6 +3,7 @@ import { rememberFocus } from '#core/page/focus-again.ts';
 import { call, checked, element, event, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { avatar, button, checkbox, chip, field, iconButton, openDialog, row, sectionHead, select, toggle } from '#core/page/kit.ts';
+import { keepsTyped } from '#core/page/questions.ts';
 import { counted } from '#core/shared/counted.ts';
 import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { addressList, colleagues, digestAudience, hourOf, plainAddress, type Colleague, type Recipient } from '../shared/digest.ts';
@@ -95,7 +96,13 @@ export async function _saDigestOpen(): Promise<void> {
     button({ label: 'Cancel', press: call('_dialogClose', element) }),
     button({ label: 'Save', kind: 'primary', press: call('_zdSave', element) }),
   ];
-  openDialog({ title: 'Zones daily digest', width: 520, body: html`<div id="zdBox">${boxHtml()}</div>`, actions });
+  const dialog = openDialog({ title: 'Zones daily digest', width: 520, body: html`<div id="zdBox">${boxHtml()}</div>`, actions });
+  const choices = (): string => {
+    const { emails, off, hour, enabled } = _zdState;
+    return JSON.stringify([emails, off, String(hour), enabled, addressBox()?.value.trim()]);
+  };
+  const before = choices();
+  keepsTyped(dialog, () => choices() !== before);
 }
 
 export function _zdSet(key: 'enabled' | 'hour', to: boolean | string): void {

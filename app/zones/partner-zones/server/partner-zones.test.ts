@@ -153,6 +153,9 @@ test('whoever joins a page has a link of their own, which ends when they are tak
   const { payload } = await page.ask('roomGet');
   expect(payload?.work?.partner).toMatchObject({ wins: [{ customer: 'Isfjord' }, { customer: 'Norr Fisk' }], events: [] });
 
+  expect(await app.api(shareWorkZone, { person: { email: pia, role: 'manager' }, lens: 'manager' })).toMatchObject({
+    error: expect.stringContaining('one address has one page') as string,
+  });
   expect(await app.api(removePerson, { id, email: pia })).toMatchObject({ ok: false });
   expect(await app.api(removePerson, { id, email: olu })).toMatchObject({ ok: true });
   expect(await page.ask('roomGet')).toMatchObject({ ok: false, gone: true });

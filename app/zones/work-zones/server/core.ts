@@ -10,7 +10,7 @@ import { wall } from '#mail/filing/server/door.ts';
 import { workZoneHelpers } from '#zones/hub/server/door.ts';
 import { cut, firstOf } from '#zones/hub/shared/cut.ts';
 import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
-import { accountsOf as resolve, notifyOf, personKey, readersOf, type ResolvedAccount } from '../shared/rules.ts';
+import { accountsOf as resolve, isForPartner, notifyOf, personKey, readersOf, type ResolvedAccount } from '../shared/rules.ts';
 import type { Candidate, Published, ShownAccount, ZoneListRow } from '../shared/routes.ts';
 import { accountTeams, pipelineIds } from './accounts.ts';
 import { makeCompose } from './compose/compose.ts';
@@ -139,6 +139,9 @@ export function makeWorkZone(app: App): WorkZones {
         throw new Refusal('That address already has a zone. Use a different address for the demonstration page.');
       if (before?.demo === 'sales' && demo !== 'sales')
         throw new Refusal('That address has the demonstration page. Unpublish it first, or use a different address.');
+      // It would show an outsider the whole pipeline.
+      if (lens === 'manager' && before && isForPartner(before))
+        throw new Refusal(`${before.name || before.email} has a partner’s page: one address has one page.`);
       // An account that joins a page changes nothing of how the page is written, unless a manager's page is asked for.
       const kept = before && (accountId || lens === undefined) ? undefined : (lens ?? '');
       const shareLens = demo === 'sales' || lens === 'manager' ? 'manager' : kept;
