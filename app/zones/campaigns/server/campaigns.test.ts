@@ -317,3 +317,19 @@ test('what was to go by itself is read first once the owner wants that, also wha
   await app.api(campaignPass, {});
   expect(smtp.deliveries).toHaveLength(2);
 });
+
+test('a mailbox that refuses the sign-in is asked once a pass, and the series says why its mails wait', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [[app], { smtp }] = [world.installs, world];
+  const { id, refs } = await publish(app);
+  const ref = refs['Elin'] ?? '';
+  await app.saveConfig({ gmailAppPassword: 'wrong' });
+  await app.api(startCampaign, { id });
+  await app.api(approveMails, { id, all: true });
+  expect(await app.api(campaignPass, {})).toMatchObject({ sent: 0, failed: 1 });
+  expect(seriesOf(app, id).tracks[ref]!.steps[0]).toMatchObject({ status: 'approved', error: expect.stringMatching(/./) as string });
+  await app.saveConfig({ gmailAppPassword: 'right' });
+  await app.api(campaignPass, {});
+  expect(smtp.deliveries).toHaveLength(2);
+  expect(seriesOf(app, id).tracks[ref]!.steps[0]?.error).toBeUndefined();
+});

@@ -7,6 +7,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { ownName } from '#core/shared/self.ts';
 import { nameIndex } from '#book/search/server/door.ts';
 import { sending } from '#mail/mailbox/server/door.ts';
+import type { NotSent } from '#mail/mailbox/shared/outgoing.ts';
 import { beginningOf } from '#mail/mailbox/shared/reading/segments.ts';
 import { claimJudge } from '#outreach/sequences/server/door.ts';
 import { cutShort } from '#outreach/sequences/shared/scheduled-email.ts';
@@ -84,10 +85,7 @@ interface Went {
 }
 type Outgoing = Pick<Step, 'subject' | 'html' | 'text'> & { to: string; place: Place };
 
-async function sendOwn(
-  app: App,
-  { to, subject, html, text, place }: Outgoing,
-): Promise<Went | { ok: false; error: string; later?: boolean }> {
+async function sendOwn(app: App, { to, subject, html, text, place }: Outgoing): Promise<Went | NotSent> {
   const config = app.loadConfig();
   const messageId = `<${randomUUID()}@${(config.gmailEmail || config.userEmail || '').split('@')[1]?.trim() || 'zovira.app'}>`;
   const sent = await app.use(sending)._sendEmailDirect(config, {
@@ -100,7 +98,7 @@ async function sendOwn(
     onLeaving: ({ tracked }) =>
       changeStep(app, place, (step) => step.claim && Object.assign(step.claim, { leaving: true, to, subject, messageId, tracked })),
   });
-  if (!sent.ok) return { ok: false, error: sent.error, later: sent.outcome === 'later' };
+  if (!sent.ok) return sent;
   return { ok: true, via: 'own', messageId: sent.messageId || messageId, ...(sent.trackId && { trackToken: sent.trackId }) };
 }
 
@@ -111,7 +109,7 @@ async function prepared(app: App, { to, html }: Pick<Outgoing, 'to' | 'html'>): 
 }
 const tracks = (app: App): NonNullable<(typeof trackedSends)['type']> => app.use(trackedSends);
 
-async function sendRelay(app: App, { to, subject, html, text, place }: Outgoing): Promise<Went | { ok: false; error: string }> {
+async function sendRelay(app: App, { to, subject, html, text, place }: Outgoing): Promise<Went | NotSent> {
   const config = app.loadConfig();
   const { html: body, trk } = await prepared(app, { to, html });
   await changeStep(app, place, (step) => step.claim && Object.assign(step.claim, { leaving: true }));
@@ -129,7 +127,7 @@ function went(step: Step, at: string, more: Partial<Step>): void {
 }
 
 /** Sends one mail now. It is marked first, so that it goes once whoever asks for it, and whatever happens to the server. */
-export async function sendStep(app: App, place: Place): Promise<{ ok: true } | { ok: false; error: string }> {
+export async function sendStep(app: App, place: Place): Promise<{ ok: true } | NotSent> {
   let mail: (Outgoing & { via: Via }) | undefined;
   await changeStep(app, place, (step, campaign, track) => {
     if (!canLeave(campaign, track, step)) return;
@@ -137,8 +135,8 @@ export async function sendStep(app: App, place: Place): Promise<{ ok: true } | {
     mail = { to: track.email, subject: step.subject, html: step.html, text: step.text, place, via: campaign.via };
   });
   if (!mail) return { ok: false, error: 'It has already been sent.' };
-  const sent = await (mail.via === 'relay' ? sendRelay : sendOwn)(app, mail).catch((error: unknown) => ({
-    ok: false as const,
+  const sent = await (mail.via === 'relay' ? sendRelay : sendOwn)(app, mail).catch((error: unknown): NotSent => ({
+    ok: false,
     error: reasonOf(error),
   }));
   const error = sent.ok ? '' : (sent.error || 'not sent').slice(0, 200);
@@ -148,11 +146,11 @@ export async function sendStep(app: App, place: Place): Promise<{ ok: true } | {
       return went(step, iso(app.now()), { via, ...(trackToken && { trackToken }), ...(messageId && { messageId }) });
     }
     delete step.claim;
-    // Held meanwhile, or nothing went out and the next pass fares better.
-    if (step.status === 'held' || ('later' in sent && sent.later)) return;
-    Object.assign(step, { status: 'error', error });
+    if (step.status === 'held') return;
+    // Nothing went out, and a later pass may fare better; until then the owner sees why it waits.
+    Object.assign(step, { error, ...(sent.outcome !== 'later' && { status: 'error' }) });
   });
-  return sent.ok ? { ok: true } : { ok: false, error };
+  return sent.ok ? { ok: true } : { ...sent, error };
 }
 
 const cloudIdOf = ({ roomId, ref, key }: Place, hands: number): string =>

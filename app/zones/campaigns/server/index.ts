@@ -51,10 +51,10 @@ export const campaigns: ServerFeature = {
     provide(campaignTurns, makeTurns),
     provide(passSoon, (app) => {
       let isAsked = false;
-      return () => {
+      return (waitMs = soonMs) => {
         if (isAsked) return;
         isAsked = true;
-        app.after('an early pass over the series', soonMs, () => {
+        app.after('an early pass over the series', waitMs, () => {
           isAsked = false;
           return pass(app);
         });

@@ -14,11 +14,13 @@ import { campaignId, type Campaign, type PassReport, type Track } from '../share
 import { behaviour } from '../shared/reading.ts';
 import { canLeave, dueAt, flushCancel, handStep, logSent, pullCloud, sendStep, settleEarlier, type Place } from './deliver.ts';
 import { addSignal, scanCase, scanSignals } from './signals.ts';
-import { campaignTurns } from './turns.ts';
+import { campaignTurns, passSoon } from './turns.ts';
 import { keepTexts, lettersFor, recall, skipFor, stopTrack, takeBack, takeLetters, textsOf, trackOf } from './write.ts';
 import { change, eligible, people, sectionsFor, world } from './world.ts';
 
 const dayMs = 86_400_000;
+/** While a computer that woke has no line yet. */
+const againMs = 60_000;
 /** How far ahead of its day the cloud is given a mail, so that it leaves over a weekend too. */
 const aheadMs = 3 * dayMs;
 
@@ -143,7 +145,13 @@ function hasDue({ now }: App, campaign: Campaign): boolean {
   );
 }
 
-async function sendDue(app: App, { roomId }: Campaign, report: PassReport, cloud: { isOff: boolean }): Promise<void> {
+/** What can't be reached in this pass. A mailbox that is asked again for each mail would lock the account. */
+interface Lines {
+  cloudOff?: boolean;
+  mailboxOff?: boolean;
+}
+
+async function sendDue(app: App, { roomId }: Campaign, report: PassReport, lines: Lines): Promise<void> {
   const read = (): Campaign | null => app.store.get('zone_campaign', campaignId(roomId));
   for (const ref of Object.keys(read()?.tracks ?? {}))
     for (const { key } of read()?.tracks[ref]?.steps ?? []) {
@@ -157,26 +165,27 @@ async function sendDue(app: App, { roomId }: Campaign, report: PassReport, cloud
         const at = dueAt(campaign, track, step);
         return at <= app.now() + ahead && eligible(app.store.get('prospect_room', roomId), app, Math.max(at, app.now()));
       };
-      const byCloud = read()?.via === 'relay' && !cloud.isOff;
-      if (!isDue(byCloud ? aheadMs : 0)) continue;
+      const byCloud = read()?.via === 'relay' && !lines.cloudOff;
+      if (!isDue(byCloud ? aheadMs : 0) || (lines.mailboxOff && read()?.via === 'own')) continue;
       await freshen(app, place);
       const [campaign, track] = [read(), read()?.tracks[ref]];
       if (!campaign || !track || (await whyNoMail(app, track.email))) continue;
       if (byCloud && isDue(aheadMs)) {
         const handed = await handStep(app, place, Math.max(app.now(), dueAt(campaign, track, { key })));
         if (handed === 'taken') report.handed += 1;
-        if (handed === 'off') cloud.isOff = true;
+        if (handed === 'off') lines.cloudOff = true;
         if (handed === 'taken') continue;
         // A hand-off whose answer was lost is taken back before anybody else sends the mail.
         await flushCancel(app, roomId);
       }
       if (!isDue(0)) continue;
-      if ((await sendStep(app, place)).ok) report.sent += 1;
-      else report.failed += 1;
+      const sent = await sendStep(app, place);
+      if (!sent.ok && sent.isOffline) lines.mailboxOff = true;
+      report[sent.ok ? 'sent' : 'failed'] += 1;
     }
 }
 
-async function passOver(app: App, { roomId }: Campaign, report: PassReport, cloud: { isOff: boolean }): Promise<void> {
+async function passOver(app: App, { roomId }: Campaign, report: PassReport, lines: Lines): Promise<void> {
   const read = (): Campaign | null => app.store.get('zone_campaign', campaignId(roomId));
   await settleEarlier(app, roomId);
   const zone = app.store.get('prospect_room', roomId);
@@ -186,7 +195,7 @@ async function passOver(app: App, { roomId }: Campaign, report: PassReport, clou
     await welcome(app, read()!);
     await flushCancel(app, roomId);
     await change(app, roomId, (campaign) => holdUntold(app, campaign));
-    await sendDue(app, read()!, report, cloud);
+    await sendDue(app, read()!, report, lines);
     const at = new Date(app.now()).toISOString();
     await change(app, roomId, (campaign) => {
       for (const track of Object.values(campaign.tracks)) {
@@ -219,12 +228,15 @@ export async function pass(app: App): Promise<PassReport> {
     ({ status, _cancel, updatedAt }) => status === 'active' || (_cancel && _cancel !== '[]') || String(updatedAt) > yesterday,
   );
   const campaigns = busy.flatMap(({ id }) => app.store.get('zone_campaign', id) ?? []);
-  if (campaigns.some((campaign) => hasDue(app, campaign)) && !(await app.use(hearAnswers)())) return report;
+  if (campaigns.some((campaign) => hasDue(app, campaign)) && !(await app.use(hearAnswers)())) {
+    app.use(passSoon)(againMs);
+    return report;
+  }
   await pullCloud(app, campaigns);
-  const cloud = { isOff: false };
+  const lines: Lines = {};
   for (const campaign of campaigns)
     await app
-      .use(campaignTurns)(campaign.roomId, () => passOver(app, campaign, report, cloud))
+      .use(campaignTurns)(campaign.roomId, () => passOver(app, campaign, report, lines))
       .catch((error: unknown) => app.log(`[campaign] the pass over ${campaign.roomId} failed: ${reasonOf(error)}`));
   return report;
 }
