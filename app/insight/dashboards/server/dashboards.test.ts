@@ -36,7 +36,7 @@ test('an aggregate reads amounts as they are written, and follows the table', as
   expect(await app.api(queryRecords, { type: 'opp; drop' })).toMatchObject({ ok: false });
 });
 
-test('the fields of a type are told, and pages are kept whole', async () => {
+test('the fields of a type are told, and pages are kept whole when two windows change them', async () => {
   const meta = await app.api(queryMeta, { type: 'opportunity' });
   expect(meta).toMatchObject({ types: expect.arrayContaining([{ type: 'company', label: 'Companies' }]) });
   expect('fields' in meta && meta.fields).toContainEqual({ key: 'amount', label: 'Amount', dataType: 'number' });
@@ -44,6 +44,12 @@ test('the fields of a type are told, and pages are kept whole', async () => {
   const id = 'page' in made ? made.page!.id : '';
   await app.api(changePages, { action: 'upsert', page: { id, title: 'Tuesdays', cards: [{ id: 'a', kind: 'metric', w: 4 }] } });
   expect(await app.api(summaryPages, {})).toMatchObject({ pages: [{ id, title: 'Tuesdays', cards: [{ id: 'a', w: 4 }] }] });
+  const before = { title: 'Tuesdays', cards: [{ id: 'a', kind: 'metric', w: 4 }] } as const;
+  const change = (title: string, cards: object[]): object =>
+    app.api(changePages, { action: 'upsert', page: { id, title, cards: cards as never }, before: { ...before, cards: [...before.cards] } });
+  await change('Tuesdays', [{ id: 'a', kind: 'metric', w: 6 }]);
+  await change('Fridays', [{ id: 'b', kind: 'ai' }, before.cards[0]]);
+  expect(await app.api(summaryPages, {})).toMatchObject({ pages: [{ title: 'Fridays', cards: [{ id: 'b' }, { id: 'a', w: 6 }] }] });
   await app.api(changePages, { action: 'remove', id });
   expect(await app.api(changePages, { action: 'upsert', page: { id, title: 'Tuesdays', cards: [] } })).toMatchObject({ ok: false });
 });

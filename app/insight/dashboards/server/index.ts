@@ -4,7 +4,7 @@ import { refuse } from '#core/server/reply.ts';
 import { isTableName, newId } from '#core/shared/records.ts';
 import { recordQueries } from '#ai/tools/server/door.ts';
 import { aggregations, queryMeta, queryRecords, summarizeRecords, type RecordQuery } from '../shared/query.ts';
-import { cardKinds, changePages, summaryPages, type SummaryCard } from '../shared/summary-page.ts';
+import { cardKinds, changePages, summaryPages, withChanges, type SummaryCard } from '../shared/summary-page.ts';
 import { fillSlot } from './fill-tool.ts';
 import { entityQuery, makeEntityQuery } from './query.ts';
 import { slotRoutes } from './slots.ts';
@@ -42,7 +42,8 @@ const summaryCard = z.object({
     })
     .optional(),
 }) as z.ZodType<SummaryCard>;
-const page = z.object({ id: text, title: z.string().trim(), cards: z.array(summaryCard) });
+const content = z.object({ title: z.string().trim(), cards: z.array(summaryCard) });
+const page = content.extend({ id: text });
 
 export const dashboards: ServerFeature = {
   services: [provide(entityQuery, makeEntityQuery)],
@@ -68,7 +69,10 @@ export const dashboards: ServerFeature = {
     }),
     answer(
       changePages,
-      z.union([z.object({ action: z.literal('upsert'), page }), z.object({ action: z.literal('remove'), id: z.string() })]),
+      z.union([
+        z.object({ action: z.literal('upsert'), page, before: content.optional() }),
+        z.object({ action: z.literal('remove'), id: z.string() }),
+      ]),
       async (sent, { store }) => {
         if (sent.action === 'remove') {
           await store.remove('summary_page', sent.id);
@@ -77,7 +81,8 @@ export const dashboards: ServerFeature = {
         const { id, ...own } = sent.page;
         const known = id ? store.get('summary_page', id) : null;
         if (id && !known) return refuse(404, 'This page was deleted in another window.');
-        return { ok: true, page: await store.put('summary_page', { ...known, ...own, id: id || newId('Summary-') }) };
+        const now = known && sent.before ? withChanges(known, sent.before, own) : own;
+        return { ok: true, page: await store.put('summary_page', { ...known, ...now, id: id || newId('Summary-') }) };
       },
     ),
   ],

@@ -46,8 +46,21 @@ declare module '#core/shared/records.ts' {
 
 /** The oldest first, as the tabs stand. */
 export const summaryPages: Route<object, { ok: true; pages: SummaryPage[] }> = route('GET', '/api/summary-pages');
-/** A page without an id is new; the answer to its storing holds it. */
+export type PageContent = Pick<SummaryPage, 'title' | 'cards'>;
+
+/** A page as it is stored, with what was changed on it since `before`: what another window changed meanwhile stays. */
+export function withChanges(stored: PageContent, before: PageContent, now: PageContent): PageContent {
+  const was = new Map(before.cards.map((card) => [card.id, JSON.stringify(card)]));
+  const there = new Map(stored.cards.map((card) => [card.id, card]));
+  const shown = new Set(now.cards.map(({ id }) => id));
+  const cards = now.cards.flatMap((card) => (JSON.stringify(card) === was.get(card.id) ? (there.get(card.id) ?? []) : card));
+  const added = stored.cards.filter(({ id }) => !was.has(id) && !shown.has(id));
+  return { title: now.title === before.title ? stored.title : now.title, cards: [...cards, ...added] };
+}
+
+/** A page without an id is new; the answer to its storing holds it. `before` is what the window had of it. */
 export const changePages: Route<
-  { action: 'upsert'; page: { id?: string | undefined; title: string; cards: SummaryCard[] } } | { action: 'remove'; id: string },
+  | { action: 'upsert'; page: PageContent & { id?: string | undefined }; before?: PageContent | undefined }
+  | { action: 'remove'; id: string },
   { ok: true; page?: SummaryPage }
 > = route('POST', '/api/summary-pages');

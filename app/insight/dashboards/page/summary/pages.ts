@@ -7,7 +7,7 @@ import { showToast } from '#core/page/toast.ts';
 import { queryMeta } from '../../shared/query.ts';
 import { changePages, summaryPages, type SummaryCard, type SummaryPage } from '../../shared/summary-page.ts';
 import { _spRenderCard, _spRunCard } from './cards.ts';
-import { _spActivePage, _spCardH, _spMeta, _spSavePage, _spSpan, _spState } from './state.ts';
+import { _spActivePage, _spCardH, _spMeta, notePages, _spSavePage, _spSpan, _spState } from './state.ts';
 import { _SP_TEMPLATES } from './templates.ts';
 
 const place = (id: string): HTMLElement | null => document.getElementById(id);
@@ -20,6 +20,7 @@ export async function openSummaryPages(panel: HTMLElement): Promise<void> {
   const stands = place('spView')?.childElementCount && isKnown(answer.pages);
   if (stands && _spActivePage()) return runCards(new Set(['*']));
   _spState.pages = answer.pages;
+  notePages(answer.pages);
   if (!_spActivePage()) _spState.activeId = answer.pages[0]?.id ?? '';
   if (!place('spView')) panel.innerHTML = html`<div id="spTabs"></div><div id="spView"></div>`.text;
   drawAll();
@@ -76,6 +77,7 @@ async function addPage(page: { title: string; cards: SummaryCard[] }): Promise<b
   if (!answer.ok) showToast({ kind: 'error', title: 'The page was not added', msg: answer.error });
   if (!answer.ok || !answer.page) return false;
   const { id } = answer.page;
+  notePages([answer.page]);
   // The news of it may have been faster than the answer.
   _spState.pages = [..._spState.pages.filter((one) => one.id !== id), answer.page];
   _spSwitchPage(id);

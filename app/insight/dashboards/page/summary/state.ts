@@ -3,7 +3,7 @@ import { showToast } from '#core/page/toast.ts';
 import { newId } from '#core/shared/records.ts';
 import type { QueryField, QueryType } from '#ai/tools/shared/query.ts';
 import { queryMeta } from '../../shared/query.ts';
-import { changePages, type SummaryCard, type SummaryKind, type SummaryPage } from '../../shared/summary-page.ts';
+import { changePages, type PageContent, type SummaryCard, type SummaryKind, type SummaryPage } from '../../shared/summary-page.ts';
 
 /** The pages in the order of their tabs, and the one that shows. */
 export const _spState: { pages: SummaryPage[]; activeId: string } = { pages: [], activeId: '' };
@@ -13,15 +13,22 @@ export function _spActivePage(): SummaryPage | undefined {
   return _spState.pages.find(({ id }) => id === _spState.activeId);
 }
 
+/** Each page as this window last read or stored it, by which the server tells what was changed here. */
+const lastKnown = new Map<string, PageContent>();
+export function notePages(pages: readonly SummaryPage[]): void {
+  for (const { id, title, cards } of pages) lastKnown.set(id, structuredClone({ title, cards }));
+}
+
 let saving: Promise<unknown> = Promise.resolve();
 
 /** Stores a page as it then stands, one save after another. What the server refuses stays on the screen, and is said. */
 export function _spSavePage(page: SummaryPage | undefined = _spActivePage()): Promise<unknown> {
   saving = saving.then(async () => {
     if (!page) return;
-    const { id, title, cards } = page;
-    const answer = await ask(changePages, { action: 'upsert', page: { id, title, cards } });
-    if (!answer.ok) showToast({ kind: 'error', title: `“${title || 'Untitled'}” was not saved`, msg: answer.error });
+    const { id, title, cards } = structuredClone(page);
+    const answer = await ask(changePages, { action: 'upsert', page: { id, title, cards }, before: lastKnown.get(id) });
+    if (answer.ok) lastKnown.set(id, { title, cards });
+    else showToast({ kind: 'error', title: `“${title || 'Untitled'}” was not saved`, msg: answer.error });
   });
   return saving;
 }

@@ -8,11 +8,8 @@ interface Template {
   build(): { title: string; cards: SummaryCard[] };
 }
 
-const openDeals = [
-  { field: 'stage', op: 'ncontains', value: 'closed' },
-  { field: 'stage', op: 'ncontains', value: 'won' },
-  { field: 'stage', op: 'ncontains', value: 'lost' },
-];
+/** The words by which the app tells that a deal is over. */
+const openDeals = ['closed', 'won', 'lost', 'dead', 'cancel', 'disqualif'].map((value) => ({ field: 'stage', op: 'ncontains', value }));
 
 function latest(title: string, type: string, fields: string[], w = 12): SummaryCard {
   return newCard('query', {

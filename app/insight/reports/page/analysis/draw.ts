@@ -24,7 +24,7 @@ const windows: [days: number, label: string][] = [
 ];
 export const isAllTime = (days: number): boolean => days >= 3650;
 
-export function drawHead({ window: { sends, from }, seqNames, acctNames }: SendAnalytics): Html {
+export function drawHead({ window: { days: shown, sends, from }, seqNames, acctNames }: SendAnalytics): Html {
   const scopes: Choice[] = [
     { value: 'all', label: 'All sends' },
     { value: '__seq__', label: 'Sequence sends only' },
@@ -32,7 +32,7 @@ export function drawHead({ window: { sends, from }, seqNames, acctNames }: SendA
     ...seqNames.map((name) => ({ value: name, label: name })),
   ];
   const accounts = [...new Set([...acctNames, ...(page._epAcct === 'all' ? [] : [page._epAcct])])];
-  const about = `${isAllTime(page._epDays) ? 'All time' : `Last ${page._epDays} days`} · ${counted(sends, 'tracked send')}${from && ` since ${day(from)}`}`;
+  const about = `${isAllTime(shown) ? 'All time' : `Last ${shown} days`} · ${counted(sends, 'tracked send')}${from && ` since ${day(from)}`}`;
   return html`${pageHead({ title: 'Analysis' })}
     <p class="zva-about">${about}</p>
     <div class="zva-bar">
@@ -55,13 +55,15 @@ export function drawHead({ window: { sends, from }, seqNames, acctNames }: SendA
 const from = (rate: number, good: number, warn: number): Tone => (rate >= good ? 'good' : rate >= warn ? 'warn' : 'bad');
 const upTo = (rate: number, good: number, warn: number): Tone => (rate <= good ? 'good' : rate <= warn ? 'warn' : 'bad');
 
-export function mailTiles({ totals }: SendAnalytics, sending: Deliverability['sending'] | undefined): Tile[] {
+export function mailTiles({ totals, window: { days } }: SendAnalytics, sending: Deliverability['sending'] | undefined): Tile[] {
   const some = totals.n > 0;
   const sent = (sending?.sends ?? 0) > 0;
   const { bounced = 0, bounceRate = 0, undeliverableContacts = 0, neverEngaged = 0, neverEngagedShare = 0, sends = 0 } = sending ?? {};
   const tone = (of: boolean, value: Tone): { tone?: Tone } => (of ? { tone: value } : {});
+  // These two always look at the last month, whatever the others show.
+  const month = sent && days !== 30 && { rate: '30 days' };
   return [
-    { label: 'Tracked sends', value: count(totals.n), sub: isAllTime(page._epDays) ? 'all time' : `last ${page._epDays} days` },
+    { label: 'Tracked sends', value: count(totals.n), sub: isAllTime(days) ? 'all time' : `last ${days} days` },
     {
       label: 'Open rate',
       value: percent(totals.openRate),
@@ -83,12 +85,14 @@ export function mailTiles({ totals }: SendAnalytics, sending: Deliverability['se
     {
       label: 'Bounce rate',
       value: sent ? fine(bounceRate) : '—',
+      ...month,
       sub: sent ? `${bounced} bounced${undeliverableContacts ? ` · ${undeliverableContacts} undeliverable` : ''}` : 'last 30 days',
       ...tone(sent, upTo(bounceRate, 0.02, 0.05)),
     },
     {
       label: 'Never engaged',
       value: sent ? percent(neverEngagedShare) : '—',
+      ...month,
       sub: sent ? `${neverEngaged} of ${sends} never opened or clicked` : '',
       ...tone(sent, upTo(neverEngagedShare, 0.4, 0.6)),
     },

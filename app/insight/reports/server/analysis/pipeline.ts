@@ -10,7 +10,7 @@ import { _oppCompetitionText } from '#book/deals/shared/competition.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { amountOf } from '#book/deals/shared/money.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
-import { historyOf, isLost, isOpen, isWon, OPP_STAGES, stageName } from '#book/deals/shared/stages.ts';
+import { historyOf, isClosed, isLost, isOpen, isWon, OPP_STAGES, stageName } from '#book/deals/shared/stages.ts';
 import { isCompetitorType } from '#insight/competitors/shared/competitor.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { _cfDayOf, instantOf, localDay, startOfLast } from '#book/records/shared/calendar-day.ts';
@@ -326,7 +326,7 @@ export async function followLeads(app: App): Promise<LeadFunnel> {
   for (const lead of leads) {
     const fields = lead as typeof lead & { [field: string]: unknown };
     totals.leads += 1;
-    const source = text(fields['source']) || 'Unknown';
+    const source = cameFrom(lead) || 'Unknown';
     const row = sources.get(source) ?? { source, lead: 0, converted: 0, opp: 0, closed: 0, won: 0 };
     sources.set(source, row);
     row.lead += 1;
@@ -355,7 +355,7 @@ export async function followLeads(app: App): Promise<LeadFunnel> {
     row.opp += 1;
     const firstAt = time(own.toSorted((a, b) => text(a.createdAt).localeCompare(text(b.createdAt)))[0]?.createdAt);
     between(toDeal!, at, firstAt);
-    const closed = own.find(({ stage }) => /closed/i.test(stage ?? ''));
+    const closed = own.find(isClosed);
     if (!closed) continue;
     totals.closed += 1;
     row.closed += 1;

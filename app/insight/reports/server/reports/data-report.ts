@@ -50,7 +50,7 @@ export async function readRows(app: App, spec: DataReportSpec): Promise<AnyRecor
   const rows = await app
     .use(recordRows)
     .read(type, [...new Set([...named, ...references, 'companyId', ...(counted.length ? usedToMeasure : [])])]);
-  if (counted.length) await addMeasures(app, type, rows, { counted, isInWindow: windowOf(app, spec) });
+  if (counted.length) await addMeasures(app, type, rows, { counted, isInWindow: windowOf(app, spec, 1) });
   if (ofOthers.length) await addJoined(app, spec, rows, ofOthers);
   return rows;
 }
@@ -78,14 +78,15 @@ function windowTests(app: App, spec: DataReportSpec): FieldTest[] {
   return [{ field: dateField, test: windowOf(app, spec) }];
 }
 
-function windowOf(app: App, { days = 0, futureDays = 0 }: DataReportSpec): (date: unknown) => boolean {
+/** With `today` as 1 it is one of the days, as wherever mails and calls of the last days are counted. */
+function windowOf(app: App, { days = 0, futureDays = 0 }: DataReportSpec, today: 0 | 1 = 0): (date: unknown) => boolean {
   if (!days && !futureDays) return () => true;
   const dayFromNow = (count: number): string => {
     const day = new Date(app.now());
     day.setDate(day.getDate() + count);
     return localDay(day);
   };
-  const [first, last] = [dayFromNow(-days), dayFromNow(futureDays)];
+  const [first, last] = [dayFromNow(days && today - days), dayFromNow(futureDays)];
   return (date) => {
     const day = _cfDayOf(String(date ?? ''));
     return day !== '' && day >= first && day <= last;

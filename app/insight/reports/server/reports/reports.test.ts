@@ -134,6 +134,12 @@ test('an account counts its mails, calls, opens and clicks once, and has the man
     emailsSent: 1,
     'company.emailsSent': 2,
   });
+  const weekAgo = new Date(app.now());
+  weekAgo.setDate(weekAgo.getDate() - 7);
+  await app.store.put('email_send', { id: 's4', status: 'sent', companyId: 'c1', sentAt: weekAgo.toISOString() });
+  const inLast = async (days: number): Promise<unknown> =>
+    (await run({ entityType: 'company', fields: ['emailsSent'], days })).records[0]?.['emailsSent'];
+  expect([await inLast(7), await inLast(8)]).toEqual([1, 2]);
   expect(_resolveNam(' Own ', ['Ana'])).toBe('Own');
   expect(_otherDomain({ direction: 'INBOUND', from: '"Okafor, Mara" <mara@Firm.example>', to: 'me@own.example' })).toBe('firm.example');
 });
