@@ -91,6 +91,29 @@ test('a deal that only the team feed tells of is one under every name and whoeve
   expect(await stages()).toEqual([]);
 });
 
+test('a colleague’s deals count for whom they name as the owner; where all name one person, that is the colleague', async () => {
+  await using team = await startTeam(['ann@quill.example', 'ben@quill.example', 'mia@quill.example']);
+  const [ann, , mia] = team.installs;
+  const put = (id: string, owner: string): Promise<unknown> =>
+    ann.store.put('opportunity', { id, name: id, stage: 'Proposal', amount: 100, owner });
+  const reps = async (): Promise<unknown> => {
+    await exchange(ann, mia);
+    return ((await mia.api(routes.managerNumbers, { range: 'month' })) as ManagerAnswer).reps.map(({ name, opsNew }) => [name, opsNew]);
+  };
+  await put('Opp-1', 'A. Lee (CRM)');
+  expect(await reps()).toEqual([['Ann', 1]]);
+  await put('Opp-2', 'Ben');
+  await put('Opp-3', 'Ann');
+  await put('Opp-4', 'Jonas');
+  expect(await reps()).toEqual(
+    expect.arrayContaining([
+      ['Ann', 1],
+      ['Ben', 1],
+      ['Jonas', 1],
+    ]),
+  );
+});
+
 test('the forecast sets the open pipeline against what was typed as targets', async () => {
   const app = await start();
   await app.store.put('opportunity', {

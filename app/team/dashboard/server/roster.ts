@@ -1,6 +1,7 @@
 // Whom the manager answers for, and who it was that did something.
 import '#core/shared/self.ts';
 import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
 import { ownName, ownNames as everCalled } from '#core/shared/self.ts';
 import { start, type FiscalStart } from '#book/deals/shared/fiscal-quarters.ts';
 import { deals } from '#book/deals/server/door.ts';
@@ -56,6 +57,17 @@ export interface People {
   ofMe(): Rep | undefined;
 }
 
+/** Whom the deals of each colleague's install name as their owners. */
+async function ownersByInstall({ store }: App): Promise<Map<string, Set<string>>> {
+  const owners = new Map<string, Set<string>>();
+  await eachInSteps(await store.findLiteSoon('opportunity', ['owner', 'syncedFromInstall']), ({ owner, syncedFromInstall }) => {
+    if (!owner || !syncedFromInstall) return;
+    const known = owners.get(String(syncedFromInstall)) ?? new Set();
+    owners.set(String(syncedFromInstall), known.add(String(owner).trim().toLowerCase()));
+  });
+  return owners;
+}
+
 /** With `ownOnly` nobody but the user counts, whether or not they are on a roster. */
 export async function peopleOf(app: App, ownOnly = false): Promise<People> {
   const roster = _tsRoster(app);
@@ -91,6 +103,9 @@ export async function peopleOf(app: App, ownOnly = false): Promise<People> {
     };
   }
   const names = ownNames(app);
+  const owners = await ownersByInstall(app);
+  const isCalled = (named: string, { name = '', email = '' }: { name?: string; email?: string }): boolean =>
+    [name, email, repName([], email)].some((one) => one.toLowerCase() === named.toLowerCase());
   return {
     me,
     ofMe,
@@ -99,9 +114,13 @@ export async function peopleOf(app: App, ownOnly = false): Promise<People> {
       const named = String(owner ?? '').trim();
       const member = _tsRosterMatch(roster, named);
       if (member) return listed(member);
+      if (names.includes(named.toLowerCase())) return ofMe();
       const install = String(syncedFromInstall ?? '');
-      if (install) return person(members[install]?.email ?? '', install);
-      if (!named || names.includes(named.toLowerCase())) return ofMe();
+      // Where all of an install's deals name one and the same person, that is its user by another name.
+      if (install && (!named || (owners.get(install)?.size ?? 0) < 2)) return person(members[install]?.email ?? '', install);
+      if (!named) return ofMe();
+      const colleague = Object.entries(members).find(([, member]) => isCalled(named, member));
+      if (colleague) return person(colleague[1].email ?? '', colleague[0]);
       return roster.length ? undefined : { key: named.toLowerCase(), name: named, email: '', installId: '' };
     },
   };
