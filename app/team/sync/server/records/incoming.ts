@@ -240,12 +240,15 @@ export async function _rsGate(
 ): Promise<'apply' | 'hold' | 'drop'> {
   if (sender === view.hubInst) return 'apply';
   if (!view.enabled && !direct && !view.hub) return 'drop';
-  if (isFollowed(view, sender)) return 'apply';
+  // What the account's owner passes on is still its maker's.
+  const { by = sender } = incoming as Partial<FieldsChange>;
+  const isWanted = by === view.installId || isFollowed(view, by);
+  if (isWanted && isFollowed(view, sender)) return 'apply';
   const root = await _rsRootKeyResolve(app, incoming);
   const offer = root && app.store.get('rec_offer', root);
   if (offer && offer.status === 'accepted') return 'apply';
   if (offer && offer.status === 'ignored') return 'drop';
-  return direct ? 'hold' : 'drop';
+  return direct && (isWanted || by === sender) ? 'hold' : 'drop';
 }
 
 export async function _rsHold(app: App, incoming: RecordChange, from: string, key: string): Promise<true> {

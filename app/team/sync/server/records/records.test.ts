@@ -71,6 +71,14 @@ test('what one makes on a colleague’s account reaches whoever has that, whole 
   expect(c.store.get('opportunity', 'Opp-1')).toMatchObject({ ...whole, amount: 6000 });
   expect(c.store.get('opportunity', 'Opp-1')?.syncedFromInstall).toBeUndefined();
 
+  // Who doesn't follow Cy doesn't get it by way of Ben either.
+  await a.saveConfig(({ recSync }) => ({ recSync: { ...recSync, follows: [installId] } }));
+  await c.store.put('note', { id: 'Note-1', text: 'They buy', entityType: 'company', entityId: 'Comp-1' });
+  await exchange(c, b);
+  await exchange(b, a);
+  expect([a, b].map(({ store }) => store.get('note', 'Note-1')?.text)).toEqual([undefined, 'They buy']);
+  await a.saveConfig(({ recSync }) => ({ recSync: { ...recSync, follows: undefined } }));
+
   await team.ask(a, 'setMemberStatus', { memberInstallId: installId, status: 'inactive' });
   for (const app of [a, c]) await app.use(teammates).members(true);
   await c.store.patch('company', 'Comp-1', { companyCity: 'Oslo' });
