@@ -10,7 +10,7 @@ import { _rsRootOf } from '../accounts.ts';
 import { teammates } from '../door.ts';
 import { _rsCfg, isFollowed, isInstallId, type RecSyncView } from '../view.ts';
 import { isTaken } from './fields.ts';
-import { _rsAudOf, _rsClockGet, _rsClockPut, _rsQueue, _rsQueueRecord, definitionOf, noteDeletion, timeOf } from './outgoing.ts';
+import { _rsAudOf, both, _rsClockGet, _rsClockPut, _rsQueue, _rsQueueRecord, definitionOf, noteDeletion, timeOf } from './outgoing.ts';
 import { _RS_MAIL, _rsEnsureType, isOwnTask, isSyncable } from './types.ts';
 
 const name = z.string().min(1).max(200);
@@ -167,15 +167,20 @@ async function applyDeletion(app: App, { type, rid, into, t }: Deletion, sender:
   const isMerged = into !== undefined && app.store.get(type, into) !== null;
   if (isMerged) await app.use(merges).follow(type, record, into);
   await app.store.remove(type, rid, { actor: 'sync', ...(isMerged && { into }) });
-  _rsClockPut(app, type, rid, { f: clock?.f ?? {}, deletedAt: t });
+  _rsClockPut(app, type, rid, { f: clock?.f ?? {}, deletedAt: t, aud: clock?.aud });
   return true;
 }
 
-async function applyLink(app: App, { k, a, b }: LinkMove): Promise<boolean> {
+async function applyLink(app: App, { k, a, b, t }: LinkMove, sender: string, view: RecSyncView): Promise<boolean> {
   const found = app.use(anyRecords).find([a, b]);
   const isOpen = [a, b].every((id) => found.has(id) && !found.get(id)!.record.teamSyncOff && isSyncable(app, found.get(id)!.type));
   if (!isOpen || app.store.getLinked(a).includes(b) === (k === 'link')) return false;
   await takingIn(() => app.store[k](a, b));
+  const ends = [a, b].map((id) => found.get(id)!);
+  const isPassedOn = ends.some(({ type, record }) => !_rsRootOf(app, type, record).rec.syncedFromInstall);
+  const [one, other] = ends.map(({ type, record }) => _rsAudOf(app, type, record, view));
+  const aud = view.on && isPassedOn && others(both(one, other), sender);
+  if (aud) _rsQueue(app, { k, a, b, t, aud, of: sender });
   return true;
 }
 
@@ -183,7 +188,7 @@ async function applyLink(app: App, { k, a, b }: LinkMove): Promise<boolean> {
 export async function _rsApply(app: App, incoming: RecordChange, sender: string, view: RecSyncView): Promise<boolean> {
   try {
     if (incoming.k === 'rec') return await applyFields(app, incoming, sender, view);
-    return await (incoming.k === 'del' ? applyDeletion(app, incoming, sender, view) : applyLink(app, incoming));
+    return await (incoming.k === 'del' ? applyDeletion(app, incoming, sender, view) : applyLink(app, incoming, sender, view));
   } catch (error) {
     app.log(`[recsync] a colleague’s change could not be stored: ${reasonOf(error)}`);
     return false;

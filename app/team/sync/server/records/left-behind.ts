@@ -6,7 +6,7 @@ import type { AnyRecord, TableName } from '#core/shared/records.ts';
 import { _coSideOf, type WorkEvidence } from '#mail/filing/shared/wall.ts';
 import { _rsRootOf, isAccount } from '../accounts.ts';
 import { _rsCfg } from '../view.ts';
-import { isChosen, under } from './outgoing.ts';
+import { _rsClockGet, isChosen, under } from './outgoing.ts';
 import { _rsSyncableTypes } from './types.ts';
 
 const reason = 'its account was deleted';
@@ -16,7 +16,9 @@ function reachOf(app: App, { table, record }: Write, evidence?: WorkEvidence): A
   const isLife = isAccount(table) && _coSideOf({ ...record, ...(table === 'partner' && { isPartner: true }) }, evidence) === 'life';
   if (record.teamSyncOff || isLife) return 'none';
   if (isChosen(record.shareWith)) return record.shareWith;
-  return isAccount(table) && record.syncedFromInstall && app.use(_rsCfg)().on ? [record.syncedFromInstall] : undefined;
+  if (!isAccount(table) || !record.syncedFromInstall || !app.use(_rsCfg)().on) return undefined;
+  const aud = _rsClockGet(app, table, record.id)?.aud;
+  return aud === 'org' ? undefined : [record.syncedFromInstall, ...(aud ?? [])];
 }
 
 /** Lets what hung off a deleted record reach nobody new. Its account’s own choice holds again once that is back. */

@@ -185,7 +185,7 @@ export function noteDeletion(app: App, { table, record, reason, into }: Deleted,
   const aud = clock && leavesFor(app, table, record, view);
   if (!aud) return;
   const t = Math.max(app.now(), ...Object.values(clock.f).map((time) => time + 1));
-  _rsClockPut(app, table, record.id, { f: clock.f, deletedAt: t });
+  _rsClockPut(app, table, record.id, { f: clock.f, deletedAt: t, aud: clock.aud });
   if (reason !== 'type-deleted' || !record.syncedFromInstall)
     _rsQueue(app, { k: 'del', type: table, rid: record.id, t, aud, ...(into && { into }) });
 }
@@ -204,6 +204,8 @@ export function _rsFromWrite(app: App, write: Write): void {
     // What was written under an account while it was kept to oneself goes along.
     if (previous && (isMoved || previous.teamSyncOff))
       app.after('the records of an account', treeAfterMs, () => _rsQueueTree(app, table, record.id));
+    // What colleagues wrote meanwhile was not taken in, and still stands in the stream.
+    if (previous?.teamSyncOff) void app.store.put('sync_state', { id: 'recsync_cursor', key: '', reason: 'shared again' });
     if (previous && isMoved) return noteChange(app, write, view, undefined);
     const isReopened = previous && isOwnTask(table, record) && !isOwnTask(table, previous);
     if (isReopened && !record.syncedFromInstall) return noteDeletion(app, { table, record: previous }, view);
@@ -250,7 +252,7 @@ function noteChange(app: App, { table, record, previous }: Write, view: RecSyncV
   // Some colleagues may lack what another one made on the user’s account.
   const isPassedOn = record.syncedFromInstall && !_rsRootOf(app, table, record).rec.syncedFromInstall;
   if (isPassedOn) _rsQueueRecord(app, table, record, aud, { def: definitionOf(app, table) }, view);
-  else _rsQueue(app, { k: 'rec', type: table, rid: record.id, f, ft, t: app.now(), aud });
+  else _rsQueue(app, { k: 'rec', type: table, rid: record.id, f, ft, t: app.now(), aud, by: record.syncedFromInstall });
 }
 
 /** Who gets both of two records. */

@@ -87,6 +87,37 @@ test('what one makes on a colleague’s account reaches whoever has that, whole 
   expect(await a.api(recordReach, { type: 'company', id: 'Comp-1' })).toMatchObject({ audience: 'org', sharedBy: { label: 'Ben' } });
 });
 
+test('a record that a colleague deleted and brought back is still its maker’s, and who takes part again misses nothing', async () => {
+  await using team = await startTeam([ann, ben, cy]);
+  const [a, b, c] = team.installs;
+  await a.store.put('company', { id: 'Comp-1', companyName: 'Harbor Freight' });
+  await exchange(a, b, c);
+  await b.store.put('contact', { id: 'Contact-1', name: 'Dee', companyId: 'Comp-1' });
+  await b.store.put('contact', { id: 'Contact-2', name: 'Olaf', companyId: 'Comp-1' });
+  await b.store.link('Contact-1', 'Contact-2');
+  await exchange(b, a);
+  await exchange(a, c);
+  expect(c.store.getLinked('Contact-1')).toContain('Contact-2');
+  const theirs = c.store.get('contact', 'Contact-1')!;
+  await c.store.remove('contact', 'Contact-1');
+  await exchange(c, a);
+  await exchange(a, b);
+  expect(b.store.get('contact', 'Contact-1')).toBeNull();
+  await c.store.put('contact', theirs);
+  await exchange(c, a);
+  await exchange(a, b);
+  const makers = [a, b, c].map(({ store }) => store.get('contact', 'Contact-1')?.syncedFromInstall);
+  expect(makers).toEqual([b.loadConfig().installId, undefined, b.loadConfig().installId]);
+
+  await b.store.patch('company', 'Comp-1', { teamSyncOff: true });
+  await a.store.patch('company', 'Comp-1', { companyCity: 'Oslo' });
+  await exchange(a, b);
+  expect(b.store.get('company', 'Comp-1')?.companyCity).toBeUndefined();
+  await b.api(flagRecords, { type: 'company', ids: ['Comp-1'], off: false });
+  await exchange(a, b);
+  expect(b.store.get('company', 'Comp-1')?.companyCity).toBe('Oslo');
+});
+
 test('nothing of a personal account or of one that is kept to oneself leaves; what is shared with one opens for them, the hub and the author’s manager alone', async () => {
   await using team = await startTeam([ann, ben, cy, 'hub@quill.example', 'boss@quill.example']);
   const [a, b, c, hub, boss] = team.installs;
