@@ -35,7 +35,7 @@ const manager = {
   ok: true,
   rangeLabel: 'Last 30 days, all',
   paired: true,
-  hub: true,
+  mayClaimHub: false,
   hasRoster: true,
   months: [],
   calls,

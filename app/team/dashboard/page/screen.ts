@@ -155,8 +155,7 @@ function drawTab(): void {
 }
 
 function offerHub(): Html | '' {
-  const data = state._tdData;
-  if (!data?.paired || data.hub) return '';
+  if (!state._tdData?.mayClaimHub) return '';
   return html`<p class="td-hint">Your organization’s hub gathers everyone’s work. Is this the manager’s computer? ${button({ label: 'Make it the hub', small: true, kind: 'line', press: call('_tdClaimHub') })}</p>`;
 }
 

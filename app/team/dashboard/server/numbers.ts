@@ -1,7 +1,7 @@
 // The answers that the dashboard's screens are drawn from.
 import type { App } from '#core/server/app.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import { recordSync } from '#team/sync/server/door.ts';
+import { recordSync, teammates } from '#team/sync/server/door.ts';
 import { panel as callsPanel } from '../shared/calls.ts';
 import type { Panel, PanelDeal, PipelinePanel } from '../shared/panels.ts';
 import { isMetric, valueOf, type Metric } from '../shared/reps.ts';
@@ -73,7 +73,7 @@ export function managerAnswer(app: App, { window, all }: Numbers): ManagerAnswer
     ok: true,
     rangeLabel: window.label,
     paired,
-    hub,
+    mayClaimHub: paired && !hub && app.use(teammates).isAdmin(),
     hasRoster: app.store.count('team_member') > 0,
     reps: all.reps,
     calls: all.calls.slice(0, mostCalls),

@@ -16,7 +16,8 @@ export interface ManagerAnswer {
   rangeLabel: string;
   /** Whether this install belongs to an organization, and gathers its journal. */
   paired: boolean;
-  hub: boolean;
+  /** The organization's hub is another computer, and the user may make it this one. */
+  mayClaimHub: boolean;
   /** Whether the manager has said who is on the team. */
   hasRoster: boolean;
   reps: RepRow[];

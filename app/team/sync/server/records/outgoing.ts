@@ -205,7 +205,8 @@ export function _rsFromWrite(app: App, write: Write): void {
     if (previous && (isMoved || previous.teamSyncOff))
       app.after('the records of an account', treeAfterMs, () => _rsQueueTree(app, table, record.id));
     // What colleagues wrote meanwhile was not taken in, and still stands in the stream.
-    if (previous?.teamSyncOff) void app.store.put('sync_state', { id: 'recsync_cursor', key: '', reason: 'shared again' });
+    if (previous?.teamSyncOff)
+      void app.store.put('sync_state', { id: 'recsync_cursor', key: '', at: new Date(app.now()).toISOString(), reason: 'shared again' });
     if (previous && isMoved) return noteChange(app, write, view, undefined);
     const isReopened = previous && isOwnTask(table, record) && !isOwnTask(table, previous);
     if (isReopened && !record.syncedFromInstall) return noteDeletion(app, { table, record: previous }, view);
