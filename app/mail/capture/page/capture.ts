@@ -118,8 +118,11 @@ async function offerList(text: string, error: string): Promise<void> {
 }
 
 export async function _captureSaveAsList(): Promise<void> {
-  const answer = await ask(saveList, { name: shared.state?.sourceTitle || 'Captured links', items: links });
-  if (!answer.ok) return say(answer.error);
+  const items = links;
+  links = [];
+  if (!items.length) return;
+  const answer = await ask(saveList, { name: shared.state?.sourceTitle || 'Captured links', items });
+  if (!answer.ok) return void offerList(find<HTMLTextAreaElement>('captureText')?.value ?? '', answer.error);
   closeForm();
   showToast({ kind: 'success', title: 'Saved as a list', msg: answer.list.name });
 }

@@ -77,13 +77,19 @@ export async function _zvSelCapAcctGo(): Promise<void> {
   }
 }
 
+/** Whose account is being made: a second press makes no second one. */
+const inMaking = new Set<string>();
+
 /** Makes the account; gives its id, or an empty text. */
 export async function _zvSelCapCreateCompany({ name, url, phone, address, domain }: NewCompany, asAccount: boolean): Promise<string> {
   const capture = shown;
   const companyName = name.trim();
+  if (inMaking.has(companyName)) return '';
+  inMaking.add(companyName);
   const used = { companyUrl: url, companyPhone: phone, companyAddress: address };
   const told = Object.fromEntries(Object.entries(used).filter(([, value]) => value));
   const answer = await ask(saveRecord, { type: 'company', record: { id: newId('Comp-'), companyName, ...told } as AnyRecord });
+  inMaking.delete(companyName);
   const id = answer.ok ? answer.id : '';
   if (!id) {
     const msg = ('error' in answer && answer.error) || 'could not create';

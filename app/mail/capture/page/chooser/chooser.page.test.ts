@@ -47,6 +47,18 @@ beforeEach(() => {
   served.answers['/api/capture/suggest'] = { ok: true, newCompany, fields: [field], people: [person], dealFields: [] };
 });
 
+test('an account that is made by a double click is made once', async () => {
+  const stored = Promise.withResolvers<unknown>();
+  served.answers['/api/entity/company'] = stored.promise;
+  on._zvSelCapShow({ text: 'Tarn Ice' });
+  await expect.poll(() => document.querySelector('#zvSelCapAcctCreate')).not.toBeNull();
+  for (const _ of [1, 2]) document.querySelector<HTMLElement>('#zvSelCapAcctCreate')!.click();
+  stored.resolve({ ok: true, id: 'c', record: { id: 'c' } });
+  await expect.poll(() => on._zvSelCapAcct?.id).toBe('c');
+  expect(sent('/api/entity/company')).toHaveLength(1);
+  on._zvSelCapDismiss();
+});
+
 test('a text that was filed elsewhere closes here, and the next one shows; one from inside the app stays', async () => {
   waiting = [
     { id: 'a', text: 'one' },

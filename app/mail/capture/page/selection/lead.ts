@@ -2,7 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
 import { _zvCtxClose } from '#core/page/context-menu.ts';
-import { typed } from '#core/page/form-lines.ts';
+import { drawInto, typed } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, field, openDialog, textArea } from '#core/page/kit.ts';
@@ -62,20 +62,40 @@ const fields: [id: string, key: keyof LeadFields, label: string][] = [
   ['lsPhone', 'phone', 'Phone'],
 ];
 
-export function _leadSelRender(): void {
-  const draft = _leadSelDraft;
-  if (!draft) return;
-  const { existingLead: lead, existingContact: contact } = draft;
+/** Says who the address belongs to, and offers what fits them. */
+function drawKnown({ existingLead: lead, existingContact: contact }: LeadDraft): void {
   const known = lead
     ? `${lead.name || 'The sender'} is a lead already.`
     : contact && `${contact.name || 'The sender'} is a contact already.`;
-  place(html`${known && html`<p class="hint">${known}</p>`}${fields.map(([id, key, label]) => field({ label, value: draft[key], more: { id } }))}
+  drawInto('lsKnown', html`${known && html`<p class="hint">${known}</p>`}`);
+  drawInto(
+    'lsWays',
+    html`${contact && button({ label: 'Note on the contact', press: call('_leadSelSave', 'contact', element) })}
+      ${lead && button({ label: 'Add to the lead', press: call('_leadSelSave', 'append', element) })}
+      ${button({ label: 'Save as a new lead', kind: 'primary', press: call('_leadSelSave', 'new', element) })}`,
+  );
+}
+
+export function _leadSelRender(): void {
+  const draft = _leadSelDraft;
+  if (!draft) return;
+  place(html`<div id="lsKnown"></div>${fields.map(([id, key, label]) => field({ label, value: draft[key], more: { id } }))}
     ${textArea({ label: 'Notes', value: draft.notes, rows: 5, more: { id: 'lsNotes' } })}
     <p class="says" id="lsAiTag" role="status"></p>
     <p class="lead-acts">${button({ label: 'Read again', icon: 'sparkle', small: true, press: call('_leadSelAi', false) })}<span class="grow"></span>
-      ${contact && button({ label: 'Note on the contact', press: call('_leadSelSave', 'contact', element) })}
-      ${lead && button({ label: 'Add to the lead', press: call('_leadSelSave', 'append', element) })}
-      ${button({ label: 'Save as a new lead', kind: 'primary', press: call('_leadSelSave', 'new', element) })}</p>`);
+      <span id="lsWays" class="row"></span></p>`);
+  drawKnown(draft);
+}
+
+/** Whether another address was typed whose lead is on file: the form shows that first, and saves nothing. */
+async function isOnFile(email: string): Promise<boolean> {
+  const draft = _leadSelDraft;
+  if (!draft || email.toLowerCase() === draft.email.toLowerCase()) return false;
+  const answer = await ask(leadFromMail, { text: '', fromEmail: email, fromName: '', subject: '', at: '' });
+  if (!answer.ok || !answer.existingLead || draft !== _leadSelDraft) return false;
+  drawKnown((_leadSelDraft = answer));
+  showToast({ kind: 'info', title: `${answer.existingLead.name || email} is a lead already`, msg: 'Add this to that lead, or save a second one.' });
+  return true;
 }
 
 function tag(words: string): void {
@@ -112,6 +132,7 @@ export async function _leadSelSave(mode: 'new' | 'append' | 'contact', pressed: 
   if (pressed.disabled) return;
   if (email.indexOf('@') < 1) return void showToast({ kind: 'error', title: 'Lead', msg: 'A valid email is required.' });
   const done = atWork(pressed, 'Saving…');
+  if (mode === 'new' && (await isOnFile(email))) return done();
   const answer = await ask(saveLead, {
     name,
     email,

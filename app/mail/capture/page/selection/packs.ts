@@ -127,6 +127,9 @@ export async function _placeCreate(withEngage: boolean): Promise<void> {
   if (!clip?.addr.line) return;
   clearTimeout(pause);
   await readAgain();
+  // A second press finds nothing left to make.
+  if (clip !== _placeClip) return;
+  _placeClip = null;
   on._roomCloseMini();
   try {
     await createBoth(clip.P, clip.addr, withEngage);

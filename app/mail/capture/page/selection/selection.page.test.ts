@@ -128,6 +128,23 @@ test('an AI fills only what is blank in a lead, and a refused one keeps the form
   ]);
 });
 
+test('another address that is typed may be a lead’s too: that is said before a second lead is made', async () => {
+  const draft = { ok: true, name: 'Dana', email: 'dana@marsvik.example', company: '', title: '', phone: '', notes: '' };
+  answers['/api/lead/from-email'] = ({ fromEmail }: { fromEmail: string }) =>
+    fromEmail === draft.email ? draft : { ...draft, email: fromEmail, existingLead: { id: 'l2', name: 'Bo Kay' } };
+  answers['/api/lead/save'] = { ok: true, id: 'l3' };
+  const before = asked.length;
+  const saves = (): unknown[] => asked.slice(before).filter(({ path }) => path === '/api/lead/save');
+  press('Bo Kay, buyer at Marsvik');
+  choose('New lead from this');
+  await vi.waitFor(() => expect(document.querySelector('#lsEmail')).not.toBeNull());
+  document.querySelector<HTMLInputElement>('#lsEmail')!.value = 'bo@marsvik.example';
+  await on._leadSelSave('new', document.createElement('button'));
+  expect([saves(), document.getElementById('lsKnown')?.textContent]).toEqual([[], 'Bo Kay is a lead already.']);
+  await on._leadSelSave('new', document.createElement('button'));
+  expect(saves()).toHaveLength(1);
+});
+
 test('a text is added to a pack’s record below what stands there, and only once', async () => {
   const order = { id: 'w1', name: 'Roof', description: 'Old  words' };
   answers['GET /api/entity/work_order'] = { ok: true, records: [order, { id: 'w2', name: 'Door' }] };
