@@ -72,6 +72,9 @@ test('who reads their own mail, or an answer that quotes it, counts as no reader
 });
 
 test('a scanner’s clicks are set apart and opt nobody out; a person’s reach the rules once', async () => {
+  const clicked = { emailClicked: true, lastEmailClickAt: '2026-01-02T10:00:00.000Z' };
+  await app.store.put('company', { id: 'co', companyName: 'Marsvik', ...clicked });
+  await app.store.put('contact', { id: 'ann', companyId: 'co', ...clicked });
   await app.store.put('contact', { id: 'ben', email: 'ben@other.example', emailIsGuess: true });
   await startSequence(app, ['ann', 'ben']);
   await sendStep(app, 1);
@@ -89,7 +92,7 @@ test('a scanner’s clicks are set apart and opt nobody out; a person’s reach 
   ]);
   expect(app.store.get('contact', 'ben')).toMatchObject({ emailOpened: true, emailClicked: true });
   expect(app.store.get('contact', 'ben')?.emailIsGuess).toBeUndefined();
-  expect(app.store.get('contact', 'ann')?.emailClicked).toBeUndefined();
+  expect([app.store.get('contact', 'ann')?.emailClicked, app.store.get('company', 'co')?.emailClicked]).toEqual([undefined, undefined]);
   expect(['ann', 'ben'].map((id) => app.store.get('contact', id)?.hot)).toEqual([undefined, true]);
   expect(await app.store.find('activity', { activityType: 'task' })).toMatchObject([{ contactId: 'ben' }]);
   expect(app.store.get('engagement_signal', 's')?.dismissedWhy).toBe('scanner');

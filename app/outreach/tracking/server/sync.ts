@@ -93,14 +93,11 @@ async function stamp({ store }: App, contactId: string, rows: readonly EmailTrac
   );
   const proof = isGuessed(contact) && hasArrived && noGuess;
   await store.patch('contact', contactId, { ...stamps(openedAt, clickedAt), ...proof }, bySystem);
-  const company = store.get('company', contact.companyId ?? '');
-  if (company)
-    await store.patch(
-      'company',
-      company.id,
-      stamps(latest([openedAt, company.lastEmailOpenAt]), latest([clickedAt, company.lastEmailClickAt])),
-      bySystem,
-    );
+  if (!contact.companyId || !store.get('company', contact.companyId)) return;
+  // Of all who are there now: what turned out to be a machine's counts for the account no more than for the person.
+  const people = await store.find('contact', { companyId: contact.companyId });
+  const [opened, clicked] = [people.map((one) => one.lastEmailOpenAt), people.map((one) => one.lastEmailClickAt)];
+  await store.patch('company', contact.companyId, stamps(latest(opened), latest(clicked)), bySystem);
 }
 
 /** Takes back the signals that machines caused, and counts them. A reply is never one's. */
