@@ -126,19 +126,26 @@ export function _ddSetFilter(filter: string): void {
   showCompanies();
 }
 
-/** Stars a record by its name, or takes its star away; the inbox and the record's own page keep the same list. */
-export async function _ddToggleStar(name: string): Promise<void> {
-  const key = name.toLowerCase();
-  if (!key) return;
-  const { starred } = _ddState;
-  const isNew = !Object.hasOwn(starred, key);
-  if (isNew) starred[key] = 1;
-  else delete starred[key];
-  showCompanies();
+async function storeStar(name: string, isNew: boolean): Promise<void> {
   const config = await ask(readConfig, {});
-  const others = 'ok' in config ? [] : (config.starredCompanies ?? []).filter((one) => one.toLowerCase() !== key);
+  const others = 'ok' in config ? [] : (config.starredCompanies ?? []).filter((one) => one.toLowerCase() !== name.toLowerCase());
   const starredCompanies = isNew ? [...others, name] : others;
   const answer = 'ok' in config ? config : await ask(writeConfig, { starredCompanies });
   if (answer.ok) return void Object.assign(on._zvCfgCache ?? {}, { starredCompanies });
   showToast({ kind: 'error', title: 'The star was not saved', msg: answer.error });
+}
+
+/** Each star is added to the list that the one before has left. */
+let starred: Promise<void> = Promise.resolve();
+
+/** Stars a record by its name, or takes its star away; the inbox and the record's own page keep the same list. */
+export async function _ddToggleStar(name: string): Promise<void> {
+  const key = name.toLowerCase();
+  if (!key) return;
+  const isNew = !Object.hasOwn(_ddState.starred, key);
+  if (isNew) _ddState.starred[key] = 1;
+  else delete _ddState.starred[key];
+  showCompanies();
+  starred = starred.then(() => storeStar(name, isNew));
+  await starred;
 }

@@ -80,6 +80,7 @@ export const team: DeepDiveSection = {
   key: 'team',
   label: 'Account team',
   companiesOnly: true,
+  cards: ['account_team'],
   tools: () => [button({ label: '+ Add teammate', small: true, kind: 'line', press: call('_ddTeamAdd') })],
   async load({ type, id }) {
     const { record } = must(await ask(oneRecord, { type: type as TableName, id }));
