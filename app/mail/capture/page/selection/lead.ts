@@ -94,7 +94,11 @@ async function isOnFile(email: string): Promise<boolean> {
   const answer = await ask(leadFromMail, { text: '', fromEmail: email, fromName: '', subject: '', at: '' });
   if (!answer.ok || !answer.existingLead || draft !== _leadSelDraft) return false;
   drawKnown((_leadSelDraft = answer));
-  showToast({ kind: 'info', title: `${answer.existingLead.name || email} is a lead already`, msg: 'Add this to that lead, or save a second one.' });
+  showToast({
+    kind: 'info',
+    title: `${answer.existingLead.name || email} is a lead already`,
+    msg: 'Add this to that lead, or save a second one.',
+  });
   return true;
 }
 
