@@ -6,6 +6,7 @@ import { type CardContext, registerSection } from '#core/page/sections.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
+import { isAccount } from '#book/records/shared/entity-type.ts';
 import { recordDeals } from '#book/records/shared/link-routes.ts';
 import { accountBrief, recordIdOf, untagged, type AccountBrief } from '../../shared/account-brief.ts';
 import { dealStory } from '../../shared/deal-story.ts';
@@ -47,7 +48,7 @@ function peopleList({ people = [] }: AccountBrief): Html | '' {
 }
 
 function draw({ brief, briefDeals = [], id, type }: CardContext): Html | '' {
-  const documents = type === 'company' && _zvDocDigestSlot(id);
+  const documents = isAccount(type) && _zvDocDigestSlot(id);
   const status = html`<p id="briefStatus" class="muted" role="status"></p>`;
   if (!brief) {
     const write = button({ label: 'Write the brief', small: true, press: call('_briefWrite', id) });

@@ -2,6 +2,8 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
+import { accountWith } from '#book/companies/server/door.ts';
+import { isAccount } from '#book/records/shared/entity-type.ts';
 import { ai } from '#ai/models/server/door.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
 import { recordIdOf } from '../../shared/account-brief.ts';
@@ -24,7 +26,7 @@ async function newsByAccount(app: App, since: string): Promise<Map<string, strin
     if (id && time > since) news.set(id, { latest: time > latest ? time : latest, count: count + 1 });
   };
   await eachInSteps(await store.findLiteSoon('note', ['companyId', 'entityType', 'entityId', 'createdAt', 'updatedAt']), (row) => {
-    note(row.companyId || (row.entityType === 'company' && row.entityId), row.updatedAt || row.createdAt);
+    note(row.companyId || (isAccount(String(row.entityType)) && row.entityId), row.updatedAt || row.createdAt);
   });
   await eachInSteps(await use(mailIndex).mails(), ({ acct, dir, gone, at }) => {
     if (at <= since) return false;
@@ -57,10 +59,11 @@ export async function _commFold(app: App): Promise<void> {
   for (const { id, companyId } of briefs) {
     const accountId = recordIdOf({ id, companyId: String(companyId ?? '') });
     const [mark, latest = ''] = [markOf(id), news.get(accountId)];
-    if (!latest || latest === mark.news || !store.get('company', accountId) || folds.busy(accountId)) continue;
+    const type = accountWith(store, accountId)?.type;
+    if (!latest || latest === mark.news || !type || folds.busy(accountId)) continue;
     const brief = store.get('account_brief', id);
     const since = before(mark.at);
-    const fresh = brief ? (await allItems(app, 'company', accountId)).filter((item) => item.at > since && !isFolded(brief, item)) : [];
+    const fresh = brief ? (await allItems(app, type, accountId)).filter((item) => item.at > since && !isFolded(brief, item)) : [];
     try {
       if (fresh.length) await folds._briefFold(accountId, fresh.slice(0, mostItems));
     } catch (error) {

@@ -158,6 +158,24 @@ test('the sweep reads new conversations of accounts that have a brief, each once
   expect([ai.asked.length, ai.asked[1]?.prompt.includes('second gateway')]).toEqual([2, true]);
 });
 
+test('the brief of a partner is written from its mail and clips too, and follows them', async () => {
+  const app = await startApp();
+  const ai = await scriptAi(app, said([fact('priorities', 'Joint fairs')]));
+  await app.store.put('partner', { id: 'north', name: 'Northquay Resellers' });
+  await app.store.put('clip', {
+    id: 'clip',
+    url: 'https://northquay.example',
+    companyId: 'north',
+    summary: 'They open a branch in Oslo.',
+    capturedAt: ago(2),
+  });
+  await app.api(refreshBrief, { companyId: 'north', entityType: 'partner' });
+  expect(ai.asked[0]?.prompt).toMatch(/RECORD: Northquay Resellers[^]*a branch in Oslo/);
+  await app.store.put('note', { id: 'n2', text: 'They want a stand in May.', date: ago(0), entityType: 'partner', entityId: 'north' });
+  await _commFold(app);
+  expect(ai.asked[1]?.prompt).toMatch(/RECORD: Northquay Resellers[^]*a stand in May/);
+});
+
 test('a talk that was pasted as a note reaches the brief once it was evaluated', async () => {
   const app = await startApp();
   const ai = await scriptAi(app, said([]));

@@ -2,6 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { isTableName } from '#core/shared/records.ts';
+import { accountWith } from '#book/companies/server/door.ts';
 import { ai } from '#ai/models/server/door.ts';
 import { answerObject } from '#ai/models/shared/answer-object.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
@@ -112,8 +113,8 @@ function changed(before: AccountBrief, after: AccountBrief, at: string): unknown
 }
 
 function nameOf({ store }: App, recordId: string, type: string): string {
-  const record = store.get('company', recordId) ?? (isTableName(type) ? store.get(type, recordId) : null);
-  return record ? displayName(type || 'company', record) : '';
+  const record = isTableName(type) ? store.get(type, recordId) : null;
+  return accountWith(store, recordId)?.name ?? (record ? displayName(type, record) : '');
 }
 
 export interface FoldOptions {

@@ -8,6 +8,7 @@ import type { Contact } from '#book/contacts/shared/contact.ts';
 import { _isAiNote } from '#book/notes/shared/ai-note.ts';
 import { notesOn } from '#book/notes/server/door.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
+import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName, personName } from '#book/records/shared/record-name.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
@@ -126,16 +127,16 @@ async function textsOf(app: App, accountId: string): Promise<BriefItem[]> {
   return items;
 }
 
-async function documentsOf({ store }: App, recordId: string, isAccount: boolean): Promise<BriefItem[]> {
+async function documentsOf({ store }: App, recordId: string, withPeople: boolean): Promise<BriefItem[]> {
   const owners = [recordId];
-  if (isAccount) {
+  if (withPeople) {
     const [deals, contacts] = await Promise.all([
       store.find('opportunity', { companyId: recordId }),
       store.find('contact', { companyId: recordId }),
     ]);
     owners.push(...deals.map(({ id }) => id), ...contacts.map(({ id }) => id));
   }
-  const documents = await store.findAny('document', { entityId: owners, ...(isAccount && { companyId: [recordId] }) });
+  const documents = await store.findAny('document', { entityId: owners, ...(withPeople && { companyId: [recordId] }) });
   return documents.filter((document) => !docSkipWhy(document)).map(itemOf);
 }
 
@@ -159,9 +160,8 @@ export async function itemsFor(app: App, accountId: string): Promise<BriefItem[]
 
 /** All that a brief is written from, the oldest first. */
 export async function allItems(app: App, type: string, recordId: string): Promise<BriefItem[]> {
-  const isAccount = type === 'company';
   const record = await _briefRecordItem(app, type, recordId);
-  const found = isAccount
+  const found = isAccount(type)
     ? [itemsFor(app, recordId), callsAndClips(app, recordId), documentsOf(app, recordId, true), _briefZoneItems(app, recordId)]
     : [notesOf(app, type, recordId), documentsOf(app, recordId, false)];
   const items = [...(record ? [record] : []), ...(await Promise.all(found)).flat()];
