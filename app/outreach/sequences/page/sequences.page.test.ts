@@ -18,7 +18,8 @@ const served = serve({
   '/api/config': {},
 });
 const nothing = async (): Promise<string> => '';
-Object.assign(window, { _mailSignatureHtml: nothing, _zvLoadTplStats: nothing, _zvStatStrip: () => '', newFollowupTemplate: nothing });
+Object.assign(window, { _edtDef: () => undefined, _zvLoadTplStats: nothing, _zvStatStrip: () => '', newFollowupTemplate: nothing });
+await import('#mail/composer/page/second-half.ts');
 await import('./second-half.ts');
 
 const control = (id: string): HTMLInputElement => document.getElementById(id) as HTMLInputElement;

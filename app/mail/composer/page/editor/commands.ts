@@ -12,7 +12,7 @@ export function _rteSanitizeHtml(content: string): string {
 
 /** The id of the textarea that holds an editor's HTML; empty for an editor without one. */
 export function sourceOf(editorId: string): string {
-  const known = { fuBodyRte: 'fuBody', engRte: 'engBody' }[editorId];
+  const known = { fuBodyRte: 'fuBody', engRte: 'engBody', scheduleEditRte: 'scheduleEditBody' }[editorId];
   return known ?? (editorId.includes('OneoffRte') ? editorId.replace('OneoffRte', 'OneoffHtml') : '');
 }
 

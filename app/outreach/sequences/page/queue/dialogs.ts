@@ -1,9 +1,9 @@
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { ask } from '#core/page/ask.ts';
 import { typed } from '#core/page/form-lines.ts';
-import { call } from '#core/page/handlers.ts';
+import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
-import { button, field, openDialog, textArea } from '#core/page/kit.ts';
+import { button, field, openDialog } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { editScheduled, previewScheduled } from '../../shared/queue-routes.ts';
 import { byId, closeForm, errorLine, failed, mailFrame, openForm, sayError } from '../parts.ts';
@@ -35,7 +35,7 @@ export async function openScheduleEditModal(id: string): Promise<void> {
   const body = html`<p id="scheduleEditSubtitle" class="muted">${followupName || followupId || '(no template)'} for ${who}</p>
     ${field({ label: 'Due', type: 'datetime-local', value: localTime(dueAt), more: { id: 'scheduleEditDueAt' } })}
     <div ${channel && 'hidden'}>${field({ label: 'Subject', value: subjectOverride || inlineSubject, more: subject })}</div>
-    <div id="scheduleEditBodyWrap" ${!hasOwnText && 'hidden'}>${textArea({ label: 'Body', rows: 10, value: inlineBody, more: { id: 'scheduleEditBody' } })}</div>
+    <div id="scheduleEditBodyWrap" ${!hasOwnText && 'hidden'}>${on._rteEditorHtml({ id: 'scheduleEditRte', label: 'Body', source: 'button' })}</div>
     ${errorLine('scheduleEditError')}`;
   const actions = [
     button({ label: 'Cancel', press: call('closeScheduleEditModal') }),
@@ -44,6 +44,10 @@ export async function openScheduleEditModal(id: string): Promise<void> {
   const isChanged = (): boolean =>
     ['DueAt', 'Subject', 'Body'].map((name) => byId(`scheduleEdit${name}`)).some((one) => one?.value !== one?.defaultValue);
   openForm({ id: 'scheduleEditModal', title: 'Edit scheduled email', width: 600, body, actions }, isChanged);
+  // As it is stored, until somebody edits it.
+  const [editor, source] = [byId('scheduleEditRte'), byId('scheduleEditBody')];
+  if (editor) editor.innerHTML = on._rteSanitizeHtml(inlineBody ?? '');
+  if (source) source.defaultValue = inlineBody ?? '';
   _scheduleEditId = id;
 }
 

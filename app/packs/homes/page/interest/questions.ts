@@ -112,7 +112,8 @@ export async function _ziReload(host: HTMLElement): Promise<void> {
   if (!answer) return;
   host.innerHTML = drawn(listing, answer).text;
   host.dataset['tabBadge'] = String(_ziWaiting(answer, listing));
-  on._edTabBadges(host.closest('.ed-page')?.parentElement ?? document);
+  // The tabs stand above the cards.
+  on._edTabBadges(host.closest(':has(.ed-page-tab)') ?? document);
 }
 
 registerSection({

@@ -6,7 +6,7 @@ import { sendQueue } from '#outreach/sequences/server/door.ts';
 import { activeStatuses, hasStatus, type ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
 import { _bnCriteria } from '../../shared/criteria.ts';
 import { homeLabel, propertyIdOf } from '../../shared/listing.ts';
-import { _bnScore } from '../../shared/score.ts';
+import { _bnScore, _lbWhyMiss } from '../../shared/score.ts';
 import { _sdMoney } from '../../shared/zone-content.ts';
 import { buyerPages, listings, market, type Home } from '../door.ts';
 import { isSearching, searches } from '../matching/searches.ts';
@@ -34,7 +34,8 @@ export function homeBlock({ id, address, town, price, property }: Home, why: str
     baths: fact('baths'),
     sqft: fact('sqft'),
     propertyType: fact('propertyType'),
-    why,
+    // What speaks against it is for the agent.
+    why: why.filter((reason) => !_lbWhyMiss(reason) && !reason.startsWith('not seen')).map((reason) => reason.replace(/^has: /, '')),
     url,
   });
 }
