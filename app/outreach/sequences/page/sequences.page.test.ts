@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
 import { showPanel } from '#core/page/panels.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 
@@ -18,8 +19,9 @@ const served = serve({
   '/api/config': {},
 });
 const nothing = async (): Promise<string> => '';
-Object.assign(window, { _edtDef: () => undefined, _zvLoadTplStats: nothing, _zvStatStrip: () => '', newFollowupTemplate: nothing });
-await import('#mail/composer/page/second-half.ts');
+Object.assign(window, { _mailSignatureHtml: nothing, _zvLoadTplStats: nothing, _zvStatStrip: () => '', newFollowupTemplate: nothing });
+const editor = html`<textarea id="scheduleEditBody"></textarea>`;
+Object.assign(window, { _rteEditorHtml: () => editor, _rteSanitizeHtml: (body: string) => body });
 await import('./second-half.ts');
 
 const control = (id: string): HTMLInputElement => document.getElementById(id) as HTMLInputElement;

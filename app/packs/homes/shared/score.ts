@@ -43,7 +43,18 @@ export interface HomeText {
 const factFields = ['propertyType', 'garage', 'lotSize', 'subdivision', 'schoolDistrict', 'features'] as const;
 const placeFields = ['address', 'city', 'subdivision', 'county', 'zip', 'schoolDistrict', 'neighborhood', 'areas'] as const;
 /** Between two of them, so that no name is found across both. */
-const apart = ' zz ';
+const apart = ' | ';
+/** Thousands of homes lie in a few places. */
+const placeKeys = new Map<string, string>();
+const mostPlaces = 20_000;
+function placeKey(name: string): string {
+  const known = placeKeys.get(name);
+  if (known !== undefined) return known;
+  if (placeKeys.size >= mostPlaces) placeKeys.clear();
+  const key = townKey(name);
+  placeKeys.set(name, key);
+  return key;
+}
 const texts = new WeakMap<object, { property: object | null; text: HomeText }>();
 const isNone = (value: string): boolean => /^(?:n\/?a|none|no|0|-)$/i.test(value);
 
@@ -62,12 +73,12 @@ export function homeText(listing: object, property: object | null): HomeText {
   const hay = [firstText(listing, 'description'), firstText(property ?? {}, 'description'), ...facts, hoa].join(' . ').toLowerCase();
   const place = placeFields.map((field) => {
     const name = firstText(property ?? {}, field) || firstText(listing, field);
-    return name && field === 'county' ? `${name} county` : name;
+    return field === 'address' ? townKey(name) : placeKey(name && field === 'county' ? `${name} county` : name);
   });
   const made = {
     hay,
     has: hay.replaceAll(/\b(?:no|without|never|zero|free of)\s+(?:an?\s+|any\s+)?[\p{L}\d-]+/gu, ' '),
-    place: townKey([...place, property ? '' : firstText(listing, 'property', 'name')].join(apart)),
+    place: [...place, property ? '' : townKey(firstText(listing, 'property', 'name'))].join(apart),
   };
   texts.set(listing, { property, text: made });
   return made;

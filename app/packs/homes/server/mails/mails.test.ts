@@ -99,6 +99,11 @@ test('a mail that waits loses the home that was sold, and tells the new price of
   expect(await mailTo('Priya')).toMatchObject({ status: 'cancelled', cancelReason: pauseReason });
   expect(await queue([juniper.id], 'Ana')).toMatchObject({ queued: [], skipped: [{ name: '18 Juniper Lane' }] });
 
+  // A second listing of a home that they had is no other home.
+  const again = { property: alder.property, propertyRef: alder.propertyRef, listingStatus: 'Active', listPrice: 399_000 };
+  await app.store.put('on_market', { id: 'twin', name: 'Alder, by the MLS', ...again });
+  expect(await queue(['twin'], 'Ana')).toMatchObject({ queued: [], already: [{ name: 'Ana Whitfield' }] });
+
   // Nor does a search that rests bring anybody a mail.
   const [need] = await app.store.find('buyer_need', { name: 'Ana Whitfield — search' });
   expect(need?.matches?.rows.map(({ address }) => address)).not.toContain('18 Juniper Lane');

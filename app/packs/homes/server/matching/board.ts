@@ -25,6 +25,7 @@ import {
   type QueuedMatches,
   type QueueMatches,
 } from '../../shared/matches-routes.ts';
+import { propertyIdOf } from '../../shared/listing.ts';
 import { _bnScore } from '../../shared/score.ts';
 import { _sdMoney } from '../../shared/zone-content.ts';
 import { personKeys, market, type Home } from '../door.ts';
@@ -156,6 +157,10 @@ function interestIn(app: App, listingId: string): { starred: ReadonlySet<string>
 }
 const idOf = (home: string | { id?: string }): string => (typeof home === 'string' ? home : text(home?.id));
 
+/** Two agents may list one home, or the MLS and the user do. */
+const isSameHome = (a: Home, b: Home): boolean =>
+  a.id === b.id || (propertyIdOf(a.listing) !== '' && propertyIdOf(a.listing) === propertyIdOf(b.listing));
+
 interface Wanted {
   contact: Contact;
   homes: readonly Home[];
@@ -167,7 +172,8 @@ async function queue(
   { listingIds, minFit = 'mid', contactIds, anyFit = false, resend = false }: QueueMatches,
 ): Promise<QueuedMatches> {
   const { byId } = await app.use(market)();
-  const homes = [...new Set(listingIds)].flatMap((id) => byId.get(id) ?? []);
+  const ticked = [...new Set(listingIds)].flatMap((id) => byId.get(id) ?? []);
+  const homes = ticked.filter((home, at) => ticked.findIndex((one) => isSameHome(one, home)) === at);
   const searchers = await app.use(searches)._bnSearchers();
   const named = new Set(contactIds);
   const wanted = new Map<string, Wanted>();
@@ -196,8 +202,9 @@ async function queue(
 
   const sent = resend ? undefined : app.use(sentHomes)._mqSentMap();
   for (const [contactId, { contact, homes: all }] of wanted) {
-    const had = sent?.get(contactId);
-    const fresh = all.filter(({ id }) => !had?.has(id));
+    const had = [...(sent?.get(contactId)?.keys() ?? [])];
+    const hadHomes = had.flatMap((id) => byId.get(id) ?? []);
+    const fresh = all.filter((home) => !had.includes(home.id) && !hadHomes.some((one) => isSameHome(one, home)));
     const [name, email] = [displayName('contact', contact), text(contact.email)];
     if (!fresh.length) {
       answer.already.push({ name, email });
