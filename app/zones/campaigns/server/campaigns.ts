@@ -308,6 +308,8 @@ export function setup(app: App, roomId: string): Setup | Refused {
     eligible(zone, app),
     world(app, zone),
   ];
+  // As it stands: whoever came back to the zone is given their track only by the next pass.
+  const shown = campaign && view(campaign);
   return {
     ok: true,
     eligible: isEligible,
@@ -326,7 +328,7 @@ export function setup(app: App, roomId: string): Setup | Refused {
       return { ...person, lens: track?.lens ?? person.lens, on: campaign ? track?.status === 'active' : person.kind === 'buyer' };
     }),
     sections: sectionsFor(zone).map(({ key, kind, title }) => ({ key, kind, title })),
-    campaign: campaign && view(campaign),
+    campaign: shown,
   };
 }
 
