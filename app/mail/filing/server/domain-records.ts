@@ -5,6 +5,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { keptBy } from '#core/server/perf/table-watch.ts';
 import { domOf } from '#core/shared/domain.ts';
 import { isTableName, tableName } from '#core/shared/records.ts';
+import { isFirms } from '#mail/mailbox/shared/free-mail.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { builtInTypes, type DomainRecord } from '../shared/domain-records.ts';
 import { type Brands, brandsOf, squashed } from './brands.ts';
@@ -49,7 +50,7 @@ export function makeRecordsAtDomains(app: App): () => Promise<(domain: string) =
         const entry = { type, id: row.id, name, singular };
         const domain = domOf(row['url'] || row['website'] || row['companyUrl'] || row['domain']);
         const word = squashed(row['name']);
-        if (domain.indexOf('.') > 0 && !byDomain.has(domain)) byDomain.set(domain, entry);
+        if (isFirms(domain) && !byDomain.has(domain)) byDomain.set(domain, entry);
         if (word.length >= leastName && !byName.has(word)) byName.set(word, entry);
       });
     }

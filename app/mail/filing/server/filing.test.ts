@@ -150,7 +150,7 @@ test('a contact without an account goes to the first that claims its domain', as
   await store.put(tableName('school'), { id: 'tallis', name: 'Tallis', website: 'tallis.example' });
   await store.put('partner', { id: 'twin', name: 'Harlow too', url: 'harlow.example' });
   await store.put('partner', { id: 'agency', name: 'The Agency' });
-  for (const [id, companyUrl] of Object.entries({ free: 'gmail.com', own: 'quill.example', Abc: '' })) {
+  for (const [id, companyUrl] of Object.entries({ free: 'gmail.com', page: 'linkedin.com/company/page', own: 'quill.example', Abc: '' })) {
     await store.put('company', { id, companyName: id, companyUrl });
   }
   const addresses = {
@@ -161,6 +161,7 @@ test('a contact without an account goes to the first that claims its domain', as
     private: 'e@gmail.com',
     colleague: 'f@eu.quill.example',
     short: 'g@abc.example',
+    directory: 'h@linkedin.com',
   };
   for (const [id, email] of Object.entries(addresses)) await store.put('contact', { id, email });
   await store.link('linked', 'orlick');
@@ -168,7 +169,7 @@ test('a contact without an account goes to the first that claims its domain', as
   const homes = store
     .getAll('contact')
     .map(({ id, companyId, partnerId, company }) => [companyId ?? partnerId, company, ...store.getLinked(id)].join());
-  expect(homes).toEqual(['harlow,Harlow,harlow', 'agency,The Agency,agency', ',Tallis,tallis', ',,orlick', ',', ',', ',']);
+  expect(homes).toEqual(['harlow,Harlow,harlow', 'agency,The Agency,agency', ',Tallis,tallis', ',,orlick', ',', ',', ',', ',']);
   expect(app.lines.filter((line) => line.startsWith('[adopt]'))).toEqual([expect.stringContaining('homed 3 orphan')]);
   expect(await app.use(filingRules)._adoptOrphanContactsFor('company', store.get('company', 'harlow')!)).toBe(1);
 });

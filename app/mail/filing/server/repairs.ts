@@ -8,7 +8,7 @@ import { _normPersonParts } from '#book/contacts/shared/person-name.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { plainAddress } from '#mail/mailbox/shared/account-query.ts';
-import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import { isFirms, isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { _ownMailDomains } from '#mail/mailbox/shared/own-mail.ts';
 import { countDone } from './rules.ts';
 
@@ -87,7 +87,7 @@ export function _acctTypeSet({ use }: App): Set<Table> {
 /** What an account claims people by: the domain of its site or, without one, its name. Empty when it claims nobody. */
 function claimOf(account: object): string {
   const site = _acctRecDom(account);
-  if (site) return isFreeMail(site) ? '' : site;
+  if (site) return isFirms(site) ? site : '';
   const name = squeezedName(account);
   return name.length >= 4 ? name : '';
 }

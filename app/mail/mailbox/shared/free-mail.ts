@@ -21,3 +21,13 @@ export function isFreeMail(domain: string): boolean {
   const name = domain.trim().toLowerCase();
   return _ZV_FREEMAIL.has(name) || worldwide.test(name);
 }
+
+/** Sites where firms have a page of their own. */
+const directories = new Set(
+  'facebook.com linkedin.com instagram.com twitter.com x.com youtube.com google.com yelp.com sites.google.com'.split(' '),
+);
+
+/** Whether the domain of a web address tells of one firm, whose people have their mail there. */
+export function isFirms(site: string): boolean {
+  return site.indexOf('.') > 0 && !directories.has(site) && !isFreeMail(site);
+}

@@ -5,7 +5,7 @@ import { LargeMap } from '#core/server/large-map.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { isTouched, type Follower } from '#core/server/perf/table-watch.ts';
 import type { Store } from '#core/server/store.ts';
-import { isFreeMail } from '../../shared/free-mail.ts';
+import { isFirms } from '../../shared/free-mail.ts';
 import { TextSum } from './text-sum.ts';
 
 export interface BucketEntry {
@@ -40,10 +40,6 @@ export const companyFields = ['companyName', 'name', 'companyUrl', 'url', 'websi
 const partnerFields = ['name', 'url', 'website', 'space'] as const;
 type Row = { id: string } & { readonly [Field in (typeof companyFields)[number]]?: unknown };
 
-/** Sites where firms have a page of their own: their domain says nothing of the firm. */
-const directories = new Set(
-  'facebook.com linkedin.com instagram.com twitter.com x.com youtube.com google.com yelp.com sites.google.com'.split(' '),
-);
 const shortestName = 5;
 
 const firstWord = (text: string): string => /[\p{L}\p{N}]+/u.exec(text)?.[0] ?? '';
@@ -53,7 +49,7 @@ const urlOf = ({ companyUrl, url, website }: Row): string => String(companyUrl |
 /** The domains by which a web address tells of its bucket. */
 function domainsOf(url: string): string[] {
   const site = domOf(url);
-  if (!site.includes('.') || directories.has(site) || isFreeMail(site)) return [];
+  if (!isFirms(site)) return [];
   return [...new Set([site, getDomain(site, { allowPrivateDomains: true }) ?? site])];
 }
 

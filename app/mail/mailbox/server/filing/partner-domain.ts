@@ -2,7 +2,7 @@ import { getDomain } from 'tldts';
 import { domOf } from '#core/shared/domain.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { isFreeMail } from '../../shared/free-mail.ts';
+import { isFirms, isFreeMail } from '../../shared/free-mail.ts';
 import type { AnyMail } from '../../shared/message.ts';
 import type { MailContext } from './context.ts';
 
@@ -19,7 +19,7 @@ export function partnerDomains(partners: readonly { id: string }[]): Map<string,
   const domains = new Map<string, string>();
   for (const partner of partners) {
     const site = domOf(firstText(partner, 'url', 'companyUrl', 'website', 'domain'));
-    if (!firstText(partner, 'deletedAt') && site.indexOf('.') > 0 && !isFreeMail(site) && !domains.has(site)) domains.set(site, partner.id);
+    if (!firstText(partner, 'deletedAt') && isFirms(site) && !domains.has(site)) domains.set(site, partner.id);
   }
   return domains;
 }
