@@ -85,6 +85,18 @@ test('a deleted mail lies in the trash, from where it comes back to its place', 
   await expect.poll(() => onServer(), within).toEqual(['one']);
 });
 
+test('a mailbox without a folder for archived mail or for spam gets one', async () => {
+  for (const subject of ['one', 'two']) deliver(subject);
+  await expect.poll(() => mails().length, within).toBe(2);
+  act('one', 'archive');
+  act('two', 'spam');
+  await expect.poll(() => onServer(), within).toEqual([]);
+  expect([await onServer('Archive'), await onServer('Junk')]).toEqual([['one'], ['two']]);
+  act('one', 'unarchive');
+  act('two', 'unspam');
+  await expect.poll(() => onServer(), within).toEqual(['one', 'two']);
+});
+
 test('what the mailbox did not hear of before the app was closed is done later, also to a mail that was moved meanwhile', async () => {
   for (const subject of ['one', 'two']) deliver(subject);
   await expect.poll(() => mails().length, within).toBe(2);

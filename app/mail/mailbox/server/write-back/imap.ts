@@ -122,17 +122,21 @@ async function writeTo(
 /** Nothing where the message stays: one that lies in a folder of the user's own is out of the inbox already. */
 async function destinationOf(client: ImapFlow, folder: string, action: MailAction, home: string): Promise<string | undefined> {
   const folders = await _imapListFolders(client);
-  const back = folders.find(({ path, specialUse }) => path === home || specialUse === home)?.path ?? 'INBOX';
+  // A mailbox without such a folder gets one, as from other mail programs.
+  const placeFor = async (use: '\\Archive' | '\\Trash' | '\\Junk'): Promise<string> =>
+    folderFor(folders, use) ?? (await client.mailboxCreate(use.slice(1))).path;
   const archive = folderFor(folders, '\\Archive') ?? folderFor(folders, '\\All');
-  const to: Partial<Record<MailAction, string | undefined>> = {
-    archive: folder === 'INBOX' ? archive : undefined,
-    unarchive: folder === archive ? 'INBOX' : undefined,
-    delete: folderFor(folders, '\\Trash'),
-    spam: folderFor(folders, '\\Junk'),
-    undelete: back,
-    unspam: back,
+  const back = folders.find(({ path, specialUse }) => path === home || specialUse === home)?.path ?? 'INBOX';
+  const to: Partial<Record<MailAction, () => string | undefined | Promise<string>>> = {
+    archive: () => (folder === 'INBOX' ? (archive ?? placeFor('\\Archive')) : undefined),
+    unarchive: () => (folder === archive ? 'INBOX' : undefined),
+    delete: () => placeFor('\\Trash'),
+    spam: () => placeFor('\\Junk'),
+    undelete: () => back,
+    unspam: () => back,
   };
-  return to[action] === folder ? undefined : to[action];
+  const destination = await to[action]?.();
+  return destination === folder ? undefined : destination;
 }
 
 /** A moved message has a new number, by which the next action finds it; without one, as some servers tell none, it is looked for. */
