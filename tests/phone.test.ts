@@ -17,9 +17,26 @@ test('a phone finds an account and saves a note that the open record shows; it o
   await phone.getByRole('searchbox').fill(rec.name.toUpperCase());
   await phone.locator('[data-id=company-1]').click();
   await phone.getByRole('textbox').fill('Wants the <b>big</b> freezer watched');
+  // The note arrives and its answer gets lost; the words outlast a way back and a reload, and are saved again.
+  await phone.route(
+    '**/api/m/note',
+    async (asked) => {
+      await asked.fetch();
+      await asked.abort();
+    },
+    { times: 1 },
+  );
+  await phone.getByRole('button', { name: 'Save to the Mac' }).click();
+  await phone.getByText('Your Mac doesn’t answer.').waitFor();
+  await phone.reload();
+  await phone.getByRole('searchbox').fill(rec.name);
+  await phone.locator('[data-id=company-1]').click();
   await phone.getByRole('button', { name: 'Save to the Mac' }).click();
   await phone.getByText('Saved to your Mac.').waitFor();
   await desk.getByText('Wants the <b>big</b> freezer watched').first().waitFor();
+
+  const { notes } = await (await app.request('/api/m/entity?type=company&id=company-1')).json();
+  expect(notes.filter(({ text }: { text: string }) => text.includes('freezer watched'))).toHaveLength(1);
 
   await phone.route('**/api/m/snapshot', (asked) => asked.abort());
   await phone.reload();

@@ -6,6 +6,7 @@ import { parseOpportunity } from '#book/notes/shared/parse/intent.ts';
 import { promisedActivityId } from '#book/notes/shared/promise.ts';
 import type { ParsedNote } from '#book/notes/shared/parse/parse-note.ts';
 import type { App } from '#core/server/app.ts';
+import { tokenHash } from '#core/server/http/secret.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { newId } from '#core/shared/records.ts';
 import type { MobileAction } from '../shared/log.ts';
@@ -53,7 +54,8 @@ export async function _mobileProposeNewRecords(app: App, note: Note, parse: Pars
 }
 
 export interface Captured {
-  id?: string;
+  /** What the phone sends again under the same key is the note that it has become. */
+  key?: string | undefined;
   text: string;
   capturedAt?: string;
   /** The record it belongs to, or words that name it; without either, the note itself may tell. */
@@ -69,8 +71,12 @@ async function targetOf(app: App, { target, about }: Captured, { person, company
 
 /** A note that can't be placed is kept all the same, unfiled. */
 export async function captureNote(app: App, captured: Captured): Promise<Note> {
+  const { key, text, about: aboutText } = captured;
+  const id = key ? `Note-${tokenHash(key).slice(0, 16)}` : newId('Note-', 8);
+  const known = app.store.get('note', id);
+  if (known) return known;
   const appliedAt = new Date(app.now()).toISOString();
-  const { id = newId('Note-', 8), text, about: aboutText, capturedAt = appliedAt } = captured;
+  const capturedAt = captured.capturedAt ? new Date(captured.capturedAt).toISOString() : appliedAt;
   const mobileParse = await app.use(notes).readNote(text);
   const target = await targetOf(app, captured, mobileParse);
   const mobileTags = [...new Set(text.match(/(?<=(?:^|\s)#)[\p{L}\p{N}_-]+/gu))];

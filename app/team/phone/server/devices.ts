@@ -150,6 +150,17 @@ export async function _devSyncFromCloud(app: App): Promise<{ ok: boolean; added:
   return listed ? { ok: true, ...(await _devMergeCloudDevices(app, listed)) } : { ok: false, added: [], keyChanged: [] };
 }
 
+/** Until this is done a lost phone fetches there what it was sent. Gives whether its key came down. */
+async function takeOffRelay(app: App, id: string): Promise<boolean> {
+  const [unpublished, isOff] = await Promise.all([app.use(shareKeys)._devUnpublishKey(id), _devUnregisterCloud(app, id)]);
+  if (unpublished && isOff) await changeDevice(app, id, { cloud: false });
+  return unpublished;
+}
+
+export async function finishRevokes(app: App): Promise<void> {
+  for (const { id, cloud, revokedAt } of _devCfg(app.loadConfig()).devices) if (cloud && revokedAt) await takeOffRelay(app, id);
+}
+
 const publicDevices = (app: App): PublicDevice[] => _devCfg(app.loadConfig()).devices.map(_devPublic);
 
 export const answerDevices: Answered[] = [
@@ -177,7 +188,6 @@ export const answerDevices: Answered[] = [
     const device = _devCfg(app.loadConfig()).devices.find((known) => known.id === id);
     if (!device) return { ok: false, error: 'That phone is not paired.' };
     await changeDevice(app, id, { revokedAt: device.revokedAt || timeOf(app.now()) });
-    const [unpublished] = await Promise.all([app.use(shareKeys)._devUnpublishKey(id), _devUnregisterCloud(app, id)]);
-    return { ok: true, unpublished };
+    return { ok: true, unpublished: await takeOffRelay(app, id) };
   }),
 ];

@@ -7,6 +7,7 @@ import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { heirs } from '#book/records/server/door.ts';
 import type { App } from '#core/server/app.ts';
+import { tokenHash } from '#core/server/http/secret.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { newId, tableName } from '#core/shared/records.ts';
 import type { FieldConflict } from '../shared/log.ts';
@@ -40,17 +41,21 @@ export async function _deviceApplyEdit({ store, now, use }: App, edit: FieldEdit
   for (const [name, value] of Object.entries(fields)) {
     const field = normalizeFieldName(name, entityType);
     const seen = base[name] ?? base[field];
+    // What stands here already may be this very edit, sent again after its answer got lost.
     if (isAiProtected(field)) refused.push(field);
-    else if (asText(record[field]) === asText(seen)) changes.set(field, value);
+    else if ([seen, value].some((known) => asText(record[field]) === asText(known))) changes.set(field, value);
     else conflicts.push({ field, mine: cut(record[field]), theirs: cut(value), base: cut(seen) });
   }
-  if (changes.size) await store.patch(tableName(entityType), id, { ...Object.fromEntries(changes), updatedByDevice: 'mobile' });
+  const written = { ...Object.fromEntries(changes), updatedByDevice: 'mobile' };
+  if (changes.size) await store.patch(tableName(entityType), id, written, { onlyChanges: true });
   if (changes.has('company') && isJoined(entityType)) await use(companies).moveToNamed(entityType, [id]);
   if (conflicts.length) {
     const at = new Date(now()).toISOString();
-    await store
-      .put('mobile_conflict', { id: newId('MCon-'), entityType, entityId: id, conflicts, capturedAt, at, resolved: false })
-      .catch(() => {});
+    const conflictId = capturedAt ? `MCon-${tokenHash(JSON.stringify([id, capturedAt, fields])).slice(0, 8)}` : newId('MCon-');
+    if (!store.get('mobile_conflict', conflictId))
+      await store
+        .put('mobile_conflict', { id: conflictId, entityType, entityId: id, conflicts, capturedAt, at, resolved: false })
+        .catch(() => {});
   }
   return { id, applied: [...changes.keys()], conflicts, refused };
 }

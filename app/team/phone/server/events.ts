@@ -6,7 +6,7 @@ import { newId, tableName, type AnyRecord } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
 import { _evDateOf } from '#day/calendar/shared/event-clock.ts';
 import type { MetPerson } from '../shared/near.ts';
-import { _mkCompany, _mobileResolveEntity, nameParts } from './resolve.ts';
+import { _mkCompany, knownPerson, nameParts } from './resolve.ts';
 
 type Rows = Record<string, unknown>[];
 const prospectsOf: Route<{ recordId: string }, { prospects?: Rows }> = route('GET', '/api/events/prospects');
@@ -80,12 +80,10 @@ const _mCo = (app: App, name: string, eventId: string): Promise<string> =>
 export async function addMet(app: App, met: MetPerson): Promise<{ contactId: string; companyId: string; joined: boolean }> {
   const { eventId = '', name, email = '', jobTitle, company = '' } = met;
   const companyId = await _mCo(app, company, eventId);
-  const found = await _mobileResolveEntity(app, email || name);
-  // A name alone may be somebody else's, at another company.
-  const isKnown = found?.type === 'contact' && (email || !companyId || app.store.get('contact', found.id)?.companyId === companyId);
-  const contactId = isKnown ? found.id : newId('Cont-', 8);
+  const known = await knownPerson(app, name, companyId, email);
+  const contactId = known ?? newId('Cont-', 8);
   const person = { id: contactId, ...nameParts(name), email, jobTitle, company, companyId, createdByDevice: 'mobile' };
-  if (!isKnown) await app.store.put('contact', person);
+  if (!known) await app.store.put('contact', person);
   await _evStamp(app, contactId, eventId);
   const joined = eventId !== '' && app.answers(addProspects) && (await app.api(addProspects, { recordId: eventId, add: [contactId] })).ok;
   app.use(rosters).delete(eventId);

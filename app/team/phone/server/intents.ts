@@ -1,13 +1,13 @@
 // Away from the network a phone parks what it wrote at the relay, sealed for this computer, which fetches and applies it.
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
-import { tokenHash } from '#core/server/http/secret.ts';
 import { Refusal } from '#core/server/reply.ts';
+import { reasonOf } from '#core/server/trouble.ts';
 import { _e2eUnwrap, transport } from '#team/sharing/server/door.ts';
 import type { Envelope } from '#team/sharing/shared/transport.ts';
 import { _devCfg } from '../shared/devices.ts';
 import { captureNote } from './capture.ts';
-import { _devSyncFromCloud, isInCloud } from './devices.ts';
+import { _devSyncFromCloud, finishRevokes, isInCloud } from './devices.ts';
 import { _deviceApplyEdit } from './edits.ts';
 import { _mobileResolveEntity } from './resolve.ts';
 
@@ -39,8 +39,7 @@ async function apply(app: App, { id, deviceId, e2e }: Parked): Promise<string | 
   if (!read.success) return 'The computer could not read this.';
   const { data } = read;
   if (data.do === 'note') {
-    const noteId = `Note-${tokenHash(`${deviceId} ${id}`).slice(0, 16)}`;
-    const note = app.store.get('note', noteId) ?? (await captureNote(app, { ...data, id: noteId }));
+    const note = await captureNote(app, { ...data, key: `${deviceId} ${id}` });
     return note.mobileUnfiled && data.about ? `${unresolved(data.about)} The note waits in the Mobile log.` : undefined;
   }
   const target = await _mobileResolveEntity(app, data.about);
@@ -53,15 +52,22 @@ async function apply(app: App, { id, deviceId, e2e }: Parked): Promise<string | 
   return said.filter(Boolean).join(' ') || undefined;
 }
 
+/** One that can't be done now waits for the next round, and keeps no other waiting. */
 export async function drainIntents(app: App): Promise<void> {
   const relay = app.use(transport);
   const { intents } = await relay.ask<{ intents: Parked[] }>(purpose, 'intentList');
   for (const parked of intents) {
     const mark = `intent:${parked.deviceId}:${parked.id}`;
-    const isApplied = (await relay._transportSeen()).has(mark);
-    const error = isApplied
-      ? undefined
-      : await apply(app, parked).catch((failure: unknown) => (failure instanceof Refusal ? failure.message : Promise.reject(failure)));
+    let error: string | undefined;
+    try {
+      if (!(await relay._transportSeen()).has(mark)) error = await apply(app, parked);
+    } catch (failure) {
+      if (!(failure instanceof Refusal)) {
+        app.log(`[device] ${parked.id} from a phone waits: ${reasonOf(failure)}`);
+        continue;
+      }
+      error = failure.message;
+    }
     // One that was refused wrote nothing twice, and is told again should this answer be lost.
     if (!error) await relay._transportMarkSeen(mark);
     await relay.ask(purpose, 'intentAck', { id: parked.id, deviceId: parked.deviceId, error });
@@ -73,5 +79,7 @@ export async function meetPhonesAtRelay(app: App): Promise<void> {
   const config = app.loadConfig();
   const { devices, pending } = _devCfg(config);
   const isExpected = pending.some(({ usedAt }) => !usedAt) || devices.some(({ cloud, revokedAt }) => cloud && !revokedAt);
-  if (isInCloud(config) && isExpected && (await _devSyncFromCloud(app)).ok) await drainIntents(app);
+  if (!isInCloud(config)) return;
+  await finishRevokes(app);
+  if (isExpected && (await _devSyncFromCloud(app)).ok) await drainIntents(app);
 }

@@ -24,7 +24,7 @@ import {
 } from '../shared/log.ts';
 import { _mobileProposeNewRecords, followUp, fromPhone } from './capture.ts';
 import { longestKept } from './edits.ts';
-import { _mkCompany } from './resolve.ts';
+import { _mkCompany, knownPerson } from './resolve.ts';
 
 const noNote: Refused = { ok: false, error: 'That note no longer exists.' };
 const capturedAtOf = ({ capturedAt, date, createdAt }: Note): string => capturedAt || date || createdAt || '';
@@ -138,9 +138,12 @@ async function run(app: App, { args, noteId }: MobileAction): Promise<string> {
   const origin = { source: 'mobile_note', sourceNoteId: noteId, createdByDevice: 'mobile' };
   if (args.deal) return addDeal(app, noteId, args.deal, origin);
   const companyId = args.record?.companyId || (await _mkCompany(app, args.companyName || args.name || '', origin));
-  if (args.record) await app.store.put('contact', { id: newId('Cont-', 8), ...args.record, companyId, ...origin });
+  // Another note, or the user, may have brought them in since.
+  const known = args.record && (await knownPerson(app, args.record.name, companyId));
+  if (args.record && !known) await app.store.put('contact', { id: newId('Cont-', 8), ...args.record, companyId, ...origin });
   const note = app.store.get('note', noteId);
   if (note?.mobileUnfiled && companyId) await fileUnder(app, note, companyId);
+  if (known) return `${args.record?.name} is on file already.`;
   return args.record ? `Added ${args.record.name}${phrase(' to ', args.record.company)}.` : `Added the account ${args.name}.`;
 }
 

@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { textOf } from '#book/notes/shared/note.ts';
+import { heirs } from '#book/records/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName, personName } from '#book/records/shared/record-name.ts';
 import type { App } from '#core/server/app.ts';
@@ -50,7 +51,15 @@ const shown = {
   contact: { email: ['email'], phone: ['phone', 'mobile'], title: ['jobTitle', 'title'], company: ['company'] },
 };
 
-async function readRecord({ store }: App, { type, id }: Target): Promise<NearRecord | undefined> {
+/** A phone's list may be older than a merge. */
+function standing({ store, use }: App, { type, id }: Target): Target | undefined {
+  const heir = use(heirs)(id);
+  return store.get(type, heir) ? { type, id: heir } : undefined;
+}
+
+async function readRecord(app: App, sent: Target): Promise<NearRecord | undefined> {
+  const { store } = app;
+  const { type, id } = standing(app, sent) ?? sent;
   const record = store.get(type, id);
   if (!record) return undefined;
   const fields = Object.entries(shown[type]).map(([name, stored]) => [name, firstText(record, ...stored)]);
@@ -81,10 +90,11 @@ function phonePage(app: App): Reply {
 
 const target = { type: z.enum(['company', 'contact']), id: z.string().min(1) };
 const [words, values] = [z.string().optional(), z.record(z.string(), z.unknown())];
+const time = z.iso.datetime({ offset: true }).optional().catch(undefined);
 const operation = z.discriminatedUnion('op', [
   z.object({
     op: z.literal('edit'),
-    payload: z.object({ entityType: words, entityId: words, fields: values, base: values.optional(), capturedAt: words }),
+    payload: z.object({ entityType: words, entityId: words, fields: values, base: values.optional(), capturedAt: time }),
   }),
   z.object({
     op: z.literal('oppUpdate'),
@@ -107,9 +117,11 @@ export const answerNear: Answered[] = [
   ),
   answer(
     nearNote,
-    { ...target, text: z.string().trim().min(1, 'A note needs some text.') },
-    async ({ text, ...target }, app) =>
-      app.store.get(target.type, target.id) ? { ok: true, at: (await captureNote(app, { text, target })).capturedAt ?? '' } : gone,
+    { ...target, text: z.string().trim().min(1, 'A note needs some text.'), key: z.string().min(16).max(100).optional() },
+    async ({ text, key, ...sent }, app) => {
+      const target = standing(app, sent);
+      return target ? { ok: true, at: (await captureNote(app, { text, key, target })).capturedAt ?? '' } : gone;
+    },
     forPhones,
   ),
   answer(

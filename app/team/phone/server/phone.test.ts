@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { makeLanDoor } from '#core/server/lan/door.ts';
 import type { Asked } from '#core/server/reply.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { merges } from '#book/records/server/door.ts';
 import { features } from '#features.server.ts';
 import { _e2eOpen, _e2eSeal, newKeyPair, shareKeys } from '#team/sharing/server/door.ts';
 import type { Envelope } from '#team/sharing/shared/transport.ts';
@@ -19,8 +20,8 @@ import {
   revokeLanToken,
 } from '../shared/devices.ts';
 import { mobileLog, reassignNote, rescanNote, settleAction, settleConflict, type OpenConflict } from '../shared/log.ts';
-import { captureAtEvent, nearOperation, nearRecord } from '../shared/near.ts';
-import type { Bundle } from './bundle/build.ts';
+import { captureAtEvent, nearNote, nearOperation, nearRecord } from '../shared/near.ts';
+import { buildBundle, type Bundle } from './bundle/build.ts';
 import { _deviceTopAccountIds } from './bundle/choose.ts';
 import { _mailRow } from './bundle/rows.ts';
 import { captureNote } from './capture.ts';
@@ -76,8 +77,44 @@ test('a code pairs one phone, once; its token brings the sealed accounts until i
   ]);
   await world.restartCloud(async () => expect(await app.api(revokeDevice, { id: device.id })).toEqual({ ok: true, unpublished: false }));
   expect((await pull()).status).toBe(401);
-  expect(await app.api(revokeDevice, { id: device.id })).toEqual({ ok: true, unpublished: true });
-  expect(await published()).not.toContain(device.id);
+  const atRelay = (): Promise<unknown> => world.post('/transport', { op: 'deviceBundleGet', deviceToken: token });
+  expect(await atRelay()).toMatchObject({ ok: true });
+  await meetPhonesAtRelay(app);
+  expect([await published(), await atRelay()]).toEqual([expect.not.arrayContaining([device.id]), expect.objectContaining({ ok: false })]);
+});
+
+test('what a phone sends again after a lost answer is one note and one edit, also on a record that was merged meanwhile', async () => {
+  await using app = await startBook();
+  await app.store.put('contact', { id: 'dana-2', firstName: 'Dana', lastName: 'Whit', companyId: 'harbor' });
+  await app.use(merges).merge({ type: 'contact', keepId: 'dana', mergeIds: ['dana-2'] });
+  const note = { type: 'contact', id: 'dana-2', text: 'Wants a quote.', key: 'k'.repeat(32) } as const;
+  const answers = [await app.api(nearNote, note), await app.api(nearNote, note)];
+  expect(answers[1]).toEqual(answers[0]);
+  expect(await app.api(nearRecord, { type: 'contact', id: 'dana-2' })).toMatchObject({
+    rec: { id: 'dana' },
+    notes: [{ text: note.text }, { system: true }],
+  });
+  expect(await app.store.find('note', { source: 'mobile' })).toHaveLength(1);
+
+  const fields = { title: 'Chief buyer', phone: '+1 503 555 0148' };
+  const payload = {
+    entityType: 'contact',
+    entityId: 'dana',
+    fields,
+    base: { title: 'Buyer', phone: '1' },
+    capturedAt: '2026-09-02T12:00:00Z',
+  };
+  for (const _ of [1, 2]) expect(await app.api(nearOperation, { op: 'edit', payload })).toMatchObject({ applied: ['jobTitle'] });
+  expect(app.store.getAll('mobile_conflict')).toMatchObject([{ conflicts: [{ field: 'phone' }] }]);
+});
+
+test('a mail that the app sent is carried once, though its mailbox holds a copy', async () => {
+  await using app = await startBook();
+  const mail = { companyId: 'harbor', contactId: 'dana', subject: 'Quote', body: 'Here it is.' };
+  await app.store.put('email_send', { id: 's', ...mail, messageId: '<m1@quill.example>', status: 'sent', sentAt: '2026-09-02T12:00:00Z' });
+  await app.store.put('email', { id: 'e', ...mail, messageId: 'm1@quill.example', dir: 'out', date: '2026-09-02T12:00:00Z' });
+  const { accounts } = await buildBundle(app, ['harbor']);
+  expect(accounts[0]?.mail).toMatchObject([{ id: 's', direction: 'out', text: 'Here it is.' }]);
 });
 
 test('from the network only the page and the claim come without a token, and a revoked one is refused at once', async () => {
@@ -207,6 +244,11 @@ test('a note that names strangers proposes them once, and one run files it under
   expect(await app.api(mobileLog, {})).toMatchObject({ rows: [{ companyName: 'Orr Trading', filedTo: { type: 'partner', id: 'orr' } }] });
   expect(await captureNote(app, { text: 'Called Dana Whit about Harbor Foods' })).toMatchObject({ entityId: 'dana', companyId: 'harbor' });
   expect(app.store.count('mobile_action')).toBe(1);
+
+  // Both notes were taken down before anybody was added.
+  for (const day of ['Monday', 'Friday']) await captureNote(app, { text: `Met Ola Berg, buyer at Fjord Fisk on ${day}.` });
+  for (const { id } of await app.store.find('mobile_action', { status: 'proposed' })) await app.api(settleAction, { id, do: 'run' });
+  expect((await app.store.find('contact')).filter(({ lastName }) => lastName === 'Berg')).toHaveLength(1);
 });
 
 test('a note that asks for a deal proposes it, on the account where the note is filed', async () => {

@@ -17,17 +17,29 @@ export async function _mobileResolveCompany(app: App, name: string, email = ''):
   return index.at(domain) ?? index.named(domain.split('.')[0] ?? '');
 }
 
+const isAddress = (text: string): boolean => text.indexOf('@') > 0;
+
+/** Who goes by that address or by that whole name. */
+async function contactsCalled(app: App, text: string): Promise<string[]> {
+  const names = await app.use(nameIndex)();
+  const known = isAddress(text)
+    ? names.withAddress(text.toLowerCase())
+    : names.mentionedIn(text).flatMap((mention) => (letters(mention.text) === letters(text) ? mention.records : []));
+  return known.flatMap(({ type, id }) => (type === 'contact' ? id : []));
+}
+
+/** A name alone may be somebody else's, at another company. */
+export async function knownPerson(app: App, name: string, companyId: string, email = ''): Promise<string | undefined> {
+  const called = await contactsCalled(app, email.trim() || name.trim());
+  return called.find((id) => email || !companyId || app.store.get('contact', id)?.companyId === companyId);
+}
+
 export async function _mobileResolveEntity(app: App, given: string): Promise<Target | undefined> {
   const text = given.trim();
   if (!letters(text)) return undefined;
-  const names = await app.use(nameIndex)();
-  const isAddress = text.indexOf('@') > 0;
-  const known = isAddress
-    ? names.withAddress(text.toLowerCase())
-    : names.mentionedIn(text).flatMap((mention) => (letters(mention.text) === letters(text) ? mention.records : []));
-  const contact = known.find(({ type }) => type === 'contact');
-  if (contact) return { type: 'contact', id: contact.id };
-  const id = await (isAddress ? _mobileResolveCompany(app, '', text) : _mobileResolveCompany(app, text));
+  const [contactId] = await contactsCalled(app, text);
+  if (contactId) return { type: 'contact', id: contactId };
+  const id = await (isAddress(text) ? _mobileResolveCompany(app, '', text) : _mobileResolveCompany(app, text));
   return id ? { type: 'company', id } : undefined;
 }
 

@@ -23,7 +23,8 @@ export interface NearRecord {
   notes: NearNote[];
 }
 export const nearRecord: Route<Target, { ok: true } & NearRecord> = route('GET', '/api/m/entity');
-export const nearNote: Route<Target & { text: string }, { ok: true; at: string }> = route('POST', '/api/m/note');
+/** `key` is the phone's own for these words: sent again after an answer that got lost, they are still one note. */
+export const nearNote: Route<Target & { text: string; key?: string }, { ok: true; at: string }> = route('POST', '/api/m/note');
 
 export interface FieldEdit {
   entityType?: string;

@@ -1,8 +1,10 @@
 // The phone's way to its computer, and what it keeps for when that is out of reach.
 import { request, type Route } from '#core/shared/route.ts';
-import type { Snapshot } from '../../shared/near.ts';
+import { newId } from '#core/shared/records.ts';
+import type { Snapshot, Target } from '../../shared/near.ts';
 
 const tokenKey = 'zv_lan';
+const answerMs = 20_000;
 
 /** Moves the token of a first visit out of the address and the history; gives the stored one. */
 export function takeToken(): string | null {
@@ -19,12 +21,37 @@ export function takeToken(): string | null {
 export async function askDesk<Sent, Answer>(route: Route<Sent, Answer>, sent: Sent): Promise<Answer> {
   const { path, body } = request(route, sent);
   const headers = { 'X-ZV-Lan': localStorage.getItem(tokenKey) ?? '', 'content-type': 'application/json' };
-  const response = await fetch(path, { method: route.method, headers, body });
+  // A phone that leaves the wifi waits for minutes otherwise.
+  const waiting = new AbortController();
+  const timer = setTimeout(() => waiting.abort(), answerMs);
+  const response = await fetch(path, { method: route.method, headers, body, signal: waiting.signal }).catch(() => {
+    throw new Error('Your Mac doesn’t answer. Is it awake, and this phone on the same wifi?');
+  });
+  clearTimeout(timer);
   const answer = await response.json().catch(() => null);
   if (response.ok && answer && answer.ok !== false) return answer;
   const unexplained = response.status === 403 ? 'This phone is not paired — scan a fresh code on the Mac.' : `HTTP ${response.status}`;
   throw new Error(answer?.error || unexplained);
 }
+
+/** The words of a note that the computer has not confirmed yet; `key` stays theirs for as long as they do. */
+export interface Draft {
+  text: string;
+  key: string;
+}
+const draftKey = ({ type, id }: Target): string => `zv_draft ${type} ${id}`;
+
+export function keptDraft(target: Target): Draft | undefined {
+  return JSON.parse(localStorage.getItem(draftKey(target)) ?? 'null') ?? undefined;
+}
+
+export function keepDraft(target: Target, text: string): Draft {
+  const draft = { text, key: newId('', 16) };
+  localStorage.setItem(draftKey(target), JSON.stringify(draft));
+  return draft;
+}
+
+export const dropDraft = (target: Target): void => localStorage.removeItem(draftKey(target));
 
 function done<Result>(asked: IDBRequest<Result>): Promise<Result> {
   return new Promise((resolve, reject) => {

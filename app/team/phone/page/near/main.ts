@@ -46,17 +46,22 @@ function showUnpaired(failure?: string): void {
     <p class="near-quiet">The code works only on this wifi, and only until it expires.</p>`.text;
 }
 
-async function start(): Promise<void> {
-  if (!takeToken()) return showUnpaired();
-  const kept = await keptSnapshot();
-  if (kept) take(kept, false);
+async function refresh(): Promise<void> {
   try {
     const { at, companies, contacts } = await askDesk(snapshot, {});
     await keepSnapshot({ at, companies, contacts });
     take({ at, companies, contacts }, true);
   } catch (error) {
-    if (!kept) showUnpaired((error as Error).message);
+    if (book) take(book.taken, false);
+    else showUnpaired((error as Error).message);
   }
+}
+
+async function start(): Promise<void> {
+  if (!takeToken()) return showUnpaired();
+  const kept = await keptSnapshot();
+  if (kept) take(kept, false);
+  await refresh();
 }
 
 field.addEventListener('input', drawRows);
@@ -68,5 +73,9 @@ view.addEventListener('click', ({ target }) => {
   view.replaceChildren(place);
   scrollTo(0, 0);
   if (id) void showRecord(place, { type, id } as Target);
+});
+// On a home screen the page stays open for days.
+document.addEventListener('visibilitychange', () => {
+  if (book && !document.hidden) void refresh();
 });
 void start();

@@ -1,6 +1,6 @@
 import { html, type Html } from '#core/page/html.ts';
 import { nearNote, nearRecord, type NearNote, type NearRecord, type Target } from '../../shared/near.ts';
-import { askDesk } from './desk.ts';
+import { askDesk, dropDraft, keepDraft, keptDraft } from './desk.ts';
 import { ago } from './search.ts';
 
 const back = html`<button class="near-back" data-back>← Back</button>`;
@@ -13,7 +13,7 @@ function notesOf(notes: NearNote[]): Html {
   return html`<h2>Notes${notes.length > 0 && ` (${notes.length})`}</h2>${notes.length ? written : html`<p class="near-quiet">No notes yet.</p>`}`;
 }
 
-function recordOf({ type, rec, notes }: NearRecord): Html {
+function recordOf({ type, rec, notes }: NearRecord, typed = ''): Html {
   const place = [rec.city, rec.state].filter(Boolean).join(', ');
   const [kind, facts] =
     type === 'company'
@@ -22,7 +22,7 @@ function recordOf({ type, rec, notes }: NearRecord): Html {
   return html`${back}<h1>${rec.name || '(unnamed)'}</h1><small>${kind}</small>
     <dl>${Object.entries(facts).map(([label, value]) => value && html`<dt>${label}</dt><dd>${value}</dd>`)}</dl>
     <h2>Add a note</h2>
-    <form><textarea rows="3" placeholder="What happened…" aria-label="Note"></textarea><button>${saveLabel}</button><p role="status"></p></form>
+    <form><textarea rows="3" placeholder="What happened…" aria-label="Note">${typed}</textarea><button>${saveLabel}</button><p role="status"></p></form>
     <section>${notesOf(notes)}</section>`;
 }
 
@@ -34,8 +34,14 @@ async function save(place: HTMLElement, target: Target, notes: NearNote[]): Prom
   if (!text) return void say('A note needs some text.', 'near-bad');
   Object.assign(button, { disabled: true, textContent: 'Saving…' });
   try {
-    const { at } = await askDesk(nearNote, { ...target, text });
-    area.value = '';
+    const kept = keptDraft(target);
+    const { key } = kept?.text.trim() === text ? kept : keepDraft(target, text);
+    const { at } = await askDesk(nearNote, { ...target, text, key });
+    // What was typed while it was saved is a note of its own.
+    if (area.value.trim() === text) {
+      area.value = '';
+      dropDraft(target);
+    }
     notes.unshift({ at, text, system: false });
     place.querySelector('section')!.innerHTML = notesOf(notes).text;
     say('Saved to your Mac.', 'near-good');
@@ -50,7 +56,12 @@ export async function showRecord(place: HTMLElement, target: Target): Promise<vo
   place.innerHTML = html`${back}<p class="near-quiet">Loading…</p>`.text;
   const read = await askDesk(nearRecord, target).catch((error: Error) => error);
   if (read instanceof Error) return void (place.innerHTML = html`${back}<p class="near-bad">${read.message}</p>`.text);
-  place.innerHTML = recordOf(read).text;
+  place.innerHTML = recordOf(read, keptDraft(target)?.text).text;
+  place.addEventListener('input', ({ target: area }) => {
+    const { value } = area as HTMLTextAreaElement;
+    if (value.trim()) keepDraft(target, value);
+    else dropDraft(target);
+  });
   place.addEventListener('submit', (submit) => {
     submit.preventDefault();
     void save(place, target, read.notes);

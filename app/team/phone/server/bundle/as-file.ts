@@ -1,3 +1,4 @@
+import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 import type { Bundle, BundledAccount } from './build.ts';
 
@@ -11,7 +12,7 @@ function section(title: string, lines: unknown[][]): string {
 
 function account({ company, contacts, deals, notes, activities, mail, zones }: BundledAccount): string {
   const pick = (rows: Record<string, unknown>[], fields: string): unknown[][] =>
-    rows.map((row) => fields.split(' ').map((field) => (/At$|^date$/.test(field) ? String(row[field]).slice(0, 10) : row[field])));
+    rows.map((row) => fields.split(' ').map((field) => (/At$|^date$/.test(field) ? _cfDayOf(String(row[field])) : row[field])));
   return [
     `<details><summary>${xmlText(company['name'] ?? '')}</summary>`,
     section('Account', pick([company], 'companyUrl companyPhone companyAddress companyCity companyState')),
@@ -34,5 +35,5 @@ export function asFile({ at, accounts, events }: Bundle): string {
     ),
   );
   return `<!doctype html><html lang="en"><meta charset="utf-8"><meta name="viewport" content="width=device-width,initial-scale=1">
-<title>zovira accounts</title><style>${style}</style><h1>Accounts as of ${at.slice(0, 10)}</h1>${accounts.map(account).join('')}${rosters.join('')}</html>`;
+<title>zovira accounts</title><style>${style}</style><h1>Accounts as of ${_cfDayOf(at)}</h1>${accounts.map(account).join('')}${rosters.join('')}</html>`;
 }

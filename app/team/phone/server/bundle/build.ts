@@ -6,6 +6,7 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
+import { accountMail } from '#mail/mailbox/server/door.ts';
 import { _mailHappened, type AnyMail } from '#mail/mailbox/shared/message.ts';
 import { recentEvents, rosters, type Roster } from '../events.ts';
 import { _mailRow, zoneEntry, type MailLine } from './rows.ts';
@@ -51,14 +52,23 @@ async function bundleAccount(app: App, company: AnyRecord): Promise<BundledAccou
     const wanted = { companyId: [id], contactId: contactIds, ...(byEntity && { entityId: [id, ...contactIds] }) };
     return (await store.findAny(tableName(table), wanted)).filter((row) => _acctOfRow(row, accountOf) === id);
   };
+  const stored = await app.use(accountMail)(id, contacts);
+  // What the app sent comes back from the mailbox as a copy.
+  const messageIdOf = (row: object): string => firstText(row, 'messageId').replace(/[<>\s]/g, '');
+  const sent = new Set(stored.email_send.map(messageIdOf).filter(Boolean));
   const config = app.loadConfig();
   const me = { name: ownName(config), email: config.userEmail || config.gmailEmail || '' };
   const mail: MailLine[] = [];
   for (const table of ['email', 'email_send'] as const) {
     const when = (row: object): string => firstText(row, 'sentAt', 'date', 'createdAt');
-    const real = ((await rowsOf(table, false)) as AnyMail[]).filter((row) => !row.inboxHidden && (table === 'email' || _mailHappened(row)));
+    const real = (stored[table] as AnyMail[]).filter(
+      (row) =>
+        (_acctOfRow(row, accountOf) ?? id) === id &&
+        !row.inboxHidden &&
+        (table === 'email' ? !sent.has(messageIdOf(row)) : _mailHappened(row)),
+    );
     const newest = real.sort((a, b) => when(b).localeCompare(when(a))).slice(0, newestMails);
-    await eachInSteps(newest, (row) => mail.push(_mailRow(row, table, me)));
+    await eachInSteps(newest, (row) => mail.push(_mailRow((store.get(table, row.id) ?? row) as AnyMail, table, me)));
   }
   return {
     company: lineOf(company, 'companyUrl companyPhone companyIndustry companyAddress companyCity companyState', {
