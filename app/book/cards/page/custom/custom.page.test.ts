@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 import type { LayoutEntry } from '#book/record-page/shared/layout.ts';
+import { _ccLkNorm } from './structured.ts';
 
 const blocks = [
   { id: 'b1', key: 'steps', label: 'Steps', input: 'checklist', dataType: 'checklist' },
@@ -92,6 +93,12 @@ test('a value that its input has no place for is shown all the same', () => {
   const shown = [...card('cc_fields').querySelectorAll<HTMLInputElement>('.field :is(input, select)')];
   expect(shown.map(({ value }) => value)).toEqual(['1 m', 'Platinum', 'in spring']);
 });
+
+test.each([
+  ['http://files:8080/a', 'http://files:8080/a'],
+  [' youtu.be/x ', 'https://youtu.be/x'],
+  ['see below', ''],
+])('the link %j is kept as %j', (typed, kept) => expect(_ccLkNorm(typed)).toBe(kept));
 
 test('days and phone numbers have no total', () => {
   const cols = ['what', 'due', 'phone', 'cost'].map((key) => ({ key }));

@@ -36,7 +36,11 @@ export const _ccClItems = (raw: unknown): Item[] => objects(raw).map(({ t, done 
 export const _ccLkItems = (raw: unknown): Link[] => objects(raw).map(({ url, label }) => ({ url: text(url), label: text(label) }));
 export const _ccTbRows = (raw: unknown): unknown[] => listOf(raw);
 export const _ccTbCols = ({ columns }: Block): string[] => (columns?.length ? columns : ['Name', 'Value']);
-export const _ccLkNorm = (url: string): string => normalizeUrl(url.trim());
+/** An address that can be followed, as it was given: not every page has a `www` or speaks `https`. */
+export function _ccLkNorm(typed: string): string {
+  const url = typed.trim();
+  return normalizeUrl(url) && (/^https?:/i.test(url) ? url : `https://${url}`);
+}
 
 /** Changes the list that a field of the open record holds, and stores it whole. */
 function change<List extends unknown[]>(
