@@ -101,7 +101,12 @@ async function applyFields(app: App, incoming: FieldsChange, sender: string, vie
   const clock = _rsClockGet(app, type, rid);
   // Only a record that is sent whole carries when it was made. A part of one that was deleted here would be a torso.
   const isBack = !record && clock?.deletedAt;
-  if (isBack && (!('createdAt' in f) || !Object.values(ft).some((time) => time > clock.deletedAt!))) return false;
+  if (isBack && !('createdAt' in f)) return false;
+  if (isBack && !Object.values(ft).some((time) => time > clock.deletedAt!)) {
+    // Whoever sent it here alone may not have heard that it was deleted since.
+    if (incoming.aud !== 'org') _rsQueue(app, { k: 'del', type, rid, t: clock.deletedAt!, aud: [sender] });
+    return false;
+  }
   const held = record && !clock ? Object.fromEntries(Object.keys(record).map((field) => [field, timeOf(record)])) : (clock?.f ?? {});
   const taken = Object.keys(ft).filter((field) => {
     const [now = 0, then = -1] = [ft[field], record ? held[field] : -1];

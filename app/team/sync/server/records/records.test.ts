@@ -116,6 +116,16 @@ test('a record that a colleague deleted and brought back is still its maker’s,
   await b.api(flagRecords, { type: 'company', ids: ['Comp-1'], off: false });
   await exchange(a, b);
   expect(b.store.get('company', 'Comp-1')?.companyCity).toBe('Oslo');
+
+  // Its maker, who changed it between two deletions, hears of the second one too.
+  const later = (): Promise<void> => new Promise((passed) => setTimeout(passed, 5));
+  await a.store.remove('contact', 'Contact-2');
+  await later();
+  await b.store.patch('contact', 'Contact-2', { jobTitle: 'Chair' });
+  await later();
+  await c.store.remove('contact', 'Contact-2');
+  for (let round = 0; round < 4; round += 1) await exchange(a, b, c);
+  expect([a, b, c].map(({ store }) => store.get('contact', 'Contact-2'))).toEqual([null, null, null]);
 });
 
 test('nothing of a personal account or of one that is kept to oneself leaves; what is shared with one opens for them, the hub and the author’s manager alone', async () => {
