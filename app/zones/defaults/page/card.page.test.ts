@@ -8,8 +8,8 @@ const resources = [
 const defaults = { show: [], ask: [], partners: [], promptsOff: ['risks'], promptsTeam: [] };
 const sent: unknown[] = [];
 let refusal = 'The disk is full.';
-serve({
-  'GET /api/zone-defaults': { ok: true, defaults, resources, prompts: ['Risks'], live: true },
+const served = serve({
+  'GET /api/zone-defaults': () => ({ ok: true, defaults, resources, prompts: ['Risks'], live: true }),
   'POST /api/zone-defaults': (body: object) => {
     sent.push(body);
     return refusal ? { ok: false, error: refusal } : { ok: true, defaults: body, resources, prompts: ['Risks'], live: true };
@@ -43,4 +43,12 @@ test('ticks follow the filter and one another, and outlive a redraw of the list 
   at('#zvZdSave').click();
   await vi.waitFor(() => expect(at('#zvZdMsg').textContent).toContain('press Update on a zone'));
   expect(sent[1]).toEqual({ show: ['d1'], ask: [], partners: ['d1'], promptsOff: ['Risks'], promptsTeam: [] });
+
+  // Opened again, it knows of what came since; a tick that waits to be saved stays.
+  resources.push({ id: 'd3', name: 'Insurance.pdf', group: 'Other' });
+  const reopen = (): void => [1, 2].forEach(() => at('#zvZdCard h2 button').click());
+  reopen();
+  await vi.waitFor(() => at('[value=d3][data-column=ask]').click());
+  reopen();
+  expect(served.asked.filter(({ body }) => !body)).toHaveLength(2);
 });

@@ -24,6 +24,7 @@ const all = <Found extends HTMLElement = HTMLInputElement>(selector: string, wit
 ];
 const one = <Found extends HTMLElement = HTMLInputElement>(selector: string, within: Element = card): Found =>
   within.querySelector<Found>(selector)!;
+const hasUnsaved = (): boolean => card.querySelector('#zvZdSave:enabled') !== null;
 const ticked = (column: Column): string[] => all(`[data-column="${column}"]:checked`).map(({ value }) => value);
 
 function resourceRow({ id, name }: Resource, defaults: Defaults): Html {
@@ -109,7 +110,10 @@ export async function _zvZdToggle(head: HTMLElement): Promise<void> {
   const body = one('#zvZdBody');
   body.hidden = !body.hidden;
   head.ariaExpanded = String(!body.hidden);
-  if (!isRead) await _zvZdRead();
+  if (!isRead) return _zvZdRead();
+  // The shelf, the pages or another window may have changed since; what is not saved yet stays.
+  const state = !body.hidden && !hasUnsaved() ? await ask(readDefaults, {}) : undefined;
+  if (state?.ok && !hasUnsaved()) drawBody(state);
 }
 
 /** Goes to the card from anywhere, and opens it. */

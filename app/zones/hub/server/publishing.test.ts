@@ -4,6 +4,7 @@ import { startWorld } from '../../../../services/cloud/testing.ts';
 import { retries } from '#core/server/retries.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
+import { saveTemplate } from '#zones/builder/shared/templates.ts';
 import { roomInbox } from '../shared/room-inbox.ts';
 import {
   answerQuestion,
@@ -119,8 +120,11 @@ test('a first publish that stopped between the service and the record is taken u
 test('a picture used twice is stored once and named by its address; the tidy counts first, then removes what no zone shows', async () => {
   await using world = await startWorld(features, people);
   const [app] = world.installs;
-  const [logo, cover] = [picture(), picture()];
+  const [logo, cover, reused] = [picture(), picture(), picture()];
   const blocks = [{ kind: 'unheard-of', deep: { er: [{ logo }] } }];
+  const first = await publishTestZone(app, { logoMine: reused });
+  const image = app.store.get('prospect_room', first.id)!.content!.logoMine;
+  await app.api(saveTemplate, { name: 'For next time', content: { blocks: [{ kind: 'docs', rows: [{ image }] }] } });
   await publishTestZone(app, { logoMine: cover });
   const { id, ask } = await publishTestZone(app, { logoMine: logo, blocks });
   const { content } = app.store.get('prospect_room', id)!;
@@ -131,14 +135,14 @@ test('a picture used twice is stored once and named by its address; the tidy cou
 
   const stored = (): unknown => world.cloud.db.prepare('SELECT count(*) FROM room_files').pluck().get();
   for (const [days, left] of [
-    [8, 2],
-    [10, 1],
+    [8, 3],
+    [10, 2],
   ] as const) {
     app.now = world.cloud.now = () => Date.now() + days * 24 * hour;
     await _zmSweepTick(app);
     expect(stored()).toBe(left);
   }
-  expect(app.lines).toContain('[zone-media] tidy (count only, first time): 2 stored, 1 in use, 0 too new to judge, 1 would be removed');
+  expect(app.lines).toContain('[zone-media] tidy (count only, first time): 3 stored, 2 in use, 0 too new to judge, 1 would be removed');
 
   const heavy = [{ kind: 'docs', title: 'Deck', rows: [{ pages: [picture(1_600_000)] }] }];
   expect(await app.api(publishZone, { entityId: 'Comp-1', blocks: heavy })).toMatchObject({

@@ -11,7 +11,7 @@ import { rooms } from '../door.ts';
 const tidyEveryMs = 86_400_000;
 const mostRemoved = 200;
 /** What may be published later, and so keeps its pictures. */
-const tablesWithPictures = ['prospect_room', 'room_draft', 'room_template', 'work_zone', 'buyer_zone'].map(tableName);
+const tablesWithPictures = ['prospect_room', 'room_draft', 'zone_template', 'zone_campaign', 'work_zone', 'buyer_zone'].map(tableName);
 
 export function sha256(data: Uint8Array | string): string {
   return createHash('sha256').update(data).digest('hex');
