@@ -18,7 +18,7 @@ const _DEVICE_EDITABLE: ReadonlySet<string> = new Set(['company', 'contact', 'no
 const asText = (value: unknown): string => (value && typeof value === 'object' ? JSON.stringify(value) : String(value ?? ''));
 /** So much of a value stands in a conflict. */
 export const longestKept = 300;
-const cut = (value: unknown): string => asText(value).slice(0, longestKept);
+export const cut = (value: unknown): string => asText(value).slice(0, longestKept);
 
 export interface Merged {
   id: string;

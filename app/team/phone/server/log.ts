@@ -23,7 +23,7 @@ import {
   type OpenConflict,
 } from '../shared/log.ts';
 import { _mobileProposeNewRecords, followUp, fromPhone } from './capture.ts';
-import { longestKept } from './edits.ts';
+import { cut, longestKept } from './edits.ts';
 import { _mkCompany, knownPerson } from './resolve.ts';
 
 const noNote: Refused = { ok: false, error: 'That note no longer exists.' };
@@ -81,7 +81,12 @@ async function openConflicts({ store }: App): Promise<OpenConflict[]> {
   return open
     .flatMap(({ id, entityType, entityId, conflicts, capturedAt, at }): OpenConflict[] => {
       const record = store.get(tableName(entityType), entityId);
-      return record ? [{ id, entityType, entityId, conflicts, capturedAt: capturedAt || at, name: displayName(entityType, record) }] : [];
+      if (!record) return [];
+      // The user decides on what stands here now, which may be newer than the edit.
+      const now = conflicts.map((conflict) => ({ ...conflict, mine: cut(record[conflict.field]) }));
+      const differing = now.filter(({ mine, theirs }) => mine !== theirs);
+      const name = displayName(entityType, record);
+      return differing.length ? [{ id, entityType, entityId, conflicts: differing, capturedAt: capturedAt || at, name }] : [];
     })
     .toSorted((a, b) => Date.parse(b.capturedAt) - Date.parse(a.capturedAt));
 }

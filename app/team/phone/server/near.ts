@@ -1,5 +1,6 @@
 import { z } from 'zod';
-import { textOf } from '#book/notes/shared/note.ts';
+import { noteTime } from '#book/notes/shared/note-when.ts';
+import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { heirs } from '#book/records/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName, personName } from '#book/records/shared/record-name.ts';
@@ -65,7 +66,9 @@ async function readRecord(app: App, sent: Target): Promise<NearRecord | undefine
   const fields = Object.entries(shown[type]).map(([name, stored]) => [name, firstText(record, ...stored)]);
   const account = type === 'contact' && store.get('company', firstText(record, 'companyId'));
   const written = await store.findAny('note', { entityId: [id], [`${type}Id`]: [id] });
-  const notes = written.map((note) => ({ at: note.date || note.createdAt || '', text: textOf(note), system: note.system === true }));
+  // A bare day is one of this computer's, whatever the phone makes of it.
+  const momentOf = (note: Note): string => new Date(noteTime(note, app.now()) || 0).toISOString();
+  const notes = written.map((note) => ({ at: momentOf(note), text: textOf(note), system: note.system === true }));
   return {
     type,
     rec: {

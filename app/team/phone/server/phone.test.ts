@@ -88,11 +88,19 @@ test('what a phone sends again after a lost answer is one note and one edit, als
   await app.store.put('contact', { id: 'dana-2', firstName: 'Dana', lastName: 'Whit', companyId: 'harbor' });
   await app.use(merges).merge({ type: 'contact', keepId: 'dana', mergeIds: ['dana-2'] });
   const note = { type: 'contact', id: 'dana-2', text: 'Wants a quote.', key: 'k'.repeat(32) } as const;
+  await app.store.put('note', {
+    id: 'older',
+    entityType: 'contact',
+    entityId: 'dana',
+    contactId: 'dana',
+    text: 'Met.',
+    date: '2026-11-05',
+  });
   const answers = [await app.api(nearNote, note), await app.api(nearNote, note)];
   expect(answers[1]).toEqual(answers[0]);
   expect(await app.api(nearRecord, { type: 'contact', id: 'dana-2' })).toMatchObject({
     rec: { id: 'dana' },
-    notes: [{ text: note.text }, { system: true }],
+    notes: [{ text: note.text }, { system: true }, { at: new Date('2026-11-05T00:00').toISOString() }],
   });
   expect(await app.store.find('note', { source: 'mobile' })).toHaveLength(1);
 
@@ -203,6 +211,8 @@ test('an edit lands only where nothing moved underneath, and a deal takes only w
   };
   const [conflict] = await open();
   expect(conflict).toMatchObject({ entityId: 'dana', conflicts });
+  await app.store.patch('contact', 'dana', { jobTitle: 'Head of buying' });
+  expect(await open()).toMatchObject([{ conflicts: [{ mine: 'Head of buying', theirs: 'Boss' }] }]);
   expect(await app.api(settleConflict, { id: conflict!.id, take: true })).toEqual({ ok: true });
   expect([app.store.get('contact', 'dana')?.jobTitle, await open()]).toEqual(['Boss', []]);
   expect(await app.api(nearOperation, { op: 'edit', payload: { ...edit, entityType: 'email' } })).toMatchObject({ ok: false });

@@ -79,7 +79,7 @@ export interface LogRow {
   ran: string[] | null;
   actions: Record<'id' | 'kind' | 'preview' | 'status' | 'result', string>[];
 }
-/** A phone's edit whose fields had another value here by then, and still stand as they did. */
+/** A phone's edit whose fields had another value here by then; `mine` is what stands here now. */
 export type OpenConflict = Pick<MobileConflict, 'id' | 'entityType' | 'entityId' | 'conflicts' | 'capturedAt'> & { name: string };
 export interface MobileLog {
   days: number;
