@@ -28,8 +28,8 @@ test('an answer counts for the latest mail before it, after a minute and within 
   for (const [sends, answers, first] of rows) expect([answers, wasAnswered(0, sends, answers)]).toEqual([answers, first]);
   expect(wasAnswered(4 * day, [0, 4 * day], [5 * day])).toBe(true);
   expect(openingWord('RE: [EXTERNAL] Quick question')).toBe('quick');
-  const at = (time: number): Tracked => ({ time }) as Tracked;
-  expect(series([at(0), at(6 * day), at(7 * day)], 90).map(({ n }) => n)).toEqual([2, 1]);
+  const at = (days: number): Tracked => ({ time: new Date(2026, 0, 1 + days).getTime() }) as Tracked;
+  expect(series([at(0), at(6), at(7)], 90).map(({ n }) => n)).toEqual([2, 1]);
 });
 
 test('sends are told by person, sequence and trait; a scanner’s open is none', async () => {
