@@ -64,9 +64,15 @@ async function submit(_: object, cloud: Cloud, asked: Asked): Promise<object> {
   const owner = ownerOf(cloud, key, 'form');
   if (!sent.email && !sent.phone) throw new Refusal(400, 'Please leave an email address or a phone number.');
   spend(cloud, `forms of ${key}`, formsOfKey);
-  cloud.db
-    .prepare('INSERT INTO web_leads (id, owner, at, sent) VALUES (?, ?, ?, ?)')
-    .run(`web-${randomHex(8)}`, owner, cloud.now(), JSON.stringify(sent));
+  const written = JSON.stringify(sent);
+  // Who got no answer in time, on a poor connection, sends the same once more.
+  const isAgain = cloud.db
+    .prepare('SELECT 1 FROM web_leads WHERE owner = ? AND sent = ? AND at > ?')
+    .get(owner, written, cloud.now() - hour);
+  if (!isAgain)
+    cloud.db
+      .prepare('INSERT INTO web_leads (id, owner, at, sent) VALUES (?, ?, ?, ?)')
+      .run(`web-${randomHex(8)}`, owner, cloud.now(), written);
   return { ok: true };
 }
 

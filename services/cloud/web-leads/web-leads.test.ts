@@ -15,11 +15,14 @@ test('a form’s key leads to its owner until it is rotated, and visits are coun
   expect(await submit(lead)).toEqual([403, '*']);
   expect(await ask('register', { key, kind: 'form' })).toEqual({ ok: true, key });
   expect(await ask('register', { key, kind: 'form' }, ben)).toMatchObject({ ok: false });
-  expect([await submit(lead), await submit({ key: key!, name: 'Nobody' })]).toEqual([
+  // The second comes from a visitor whom the first answer never reached.
+  expect([await submit(lead), await submit(lead), await submit({ key: key!, name: 'Nobody' })]).toEqual([
+    [200, '*'],
     [200, '*'],
     [400, '*'],
   ]);
   const pulled = await ask('pull', { since: 0 });
+  expect(pulled['leads']).toHaveLength(1);
   expect(pulled).toMatchObject({ leads: [{ name: 'Cy Fir', message: 'Hello\nthere', business: '' }], more: false });
   expect(await ask('pull', { since: pulled['cursor'] })).toMatchObject({ leads: [] });
   const ids = (pulled['leads'] as { id: string }[]).map(({ id }) => id);

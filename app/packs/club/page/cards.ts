@@ -45,7 +45,7 @@ const failed = (said: string): Html => empty({ text: said, alert: true, action: 
 export const _boardMembers: { [seasonId: string]: BoardRow[] } = {};
 
 export function payForm(memberId: string, balance: number, back: string): Html {
-  return html`<form class="club-pay" data-clubpay="${memberId}" onsubmit="${call('_clubPaySubmit', memberId, back, event)}">
+  return html`<form class="club-pay editing" data-clubpay="${memberId}" onsubmit="${call('_clubPaySubmit', memberId, back, event)}">
     ${field({ label: 'Amount', value: balance ? String(balance) : '', name: 'amount' })}
     ${select({ label: 'Paid by', value: 'cash', choices: methods.map((value) => ({ value, label: capital(value) })), more: { name: 'method' } })}
     ${field({ label: 'Date', type: 'date', name: 'date' })} ${field({ label: 'Note', name: 'note' })}

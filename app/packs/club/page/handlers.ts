@@ -134,6 +134,8 @@ export function _clubRollTick(practiceId: string): void {
   const card = place('clubroll', practiceId);
   if (!card) return;
   card.dataset['dirty'] = '1';
+  // News of the practice or of a member doesn't draw the card anew until this is saved.
+  card.classList.add('editing');
   const count = card.querySelector('[data-clubhere]');
   if (count) count.textContent = String(card.querySelector('.club-roll')?.querySelectorAll(':checked').length ?? 0);
 }

@@ -3,6 +3,7 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import type { Route } from '#core/shared/route.ts';
 import { tableName } from '#core/shared/records.ts';
 import { deleteRecord, saveRecord } from '#book/records/shared/record-routes.ts';
+import { setRef } from '#book/records/shared/ref-routes.ts';
 import { features } from '#features.server.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import * as club from '../shared/club.ts';
@@ -114,4 +115,28 @@ test('roll call counts riders alone, two racers of one name are entered once eac
   await app.store.patch('club_member', 'a', { status: 'Left' });
   const again = (await ask(app, club.syncGroups, { seasonId: 's' })).lists.find(({ key }) => key === 'everyone');
   expect(again).toMatchObject({ id: everyone.id, name: 'All of us', count: 0, removed: 1 });
+});
+
+test('dues follow the member whom a payment is given to, and are filed once by two looks at the mails', async () => {
+  const app = await start();
+  for (const id of ['Mara', 'Theo']) await member(app, id, { venmoName: `${id} Okafor` });
+  await app.store.put(tableName('email'), venmo('v1', 'Mara Okafor', '60.00') as { id: string });
+  await Promise.all([ask(app, club.venmoScan, {}), ask(app, club.venmoScan, {})]);
+  const [payment, ...more] = app.store.getAll('dues_payment');
+  expect([payment?.memberId, more]).toEqual(['Mara', []]);
+
+  await ask(app, setRef, { entityType: 'dues_payment', entityId: payment!.id, key: 'member', refType: 'club_member', refId: 'Theo' });
+  const paid = (): unknown[] => ['Mara', 'Theo'].map((id) => Number(app.store.get('club_member', id)?.duesPaid || 0));
+  await expect.poll(paid).toEqual([0, 60]);
+  await app.store.patch('dues_payment', payment!.id, { member: 'Mara' });
+  await expect.poll(paid).toEqual([60, 0]);
+  expect(await app.api(club.markPaid, { memberId: 'Theo', amount: '5o' })).toMatchObject({ ok: false });
+});
+
+test('mail goes to the parent whom a member names, not to another person of that name', async () => {
+  const app = await start();
+  for (const id of ['other', 'parent'])
+    await app.store.put('contact', { id, firstName: 'Dana', lastName: 'Okafor', email: `${id}@okafor.example` });
+  await member(app, 'Mara', { contact: 'Dana Okafor', contactRef: 'contact:parent' });
+  expect((await ask(app, club.memberDues, { id: 'Mara' })).people).toMatchObject([{ id: 'parent' }]);
 });

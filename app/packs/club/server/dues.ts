@@ -1,10 +1,12 @@
+import { createHash } from 'node:crypto';
 import type { App } from '#core/server/app.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
-import type { Write } from '#core/server/store.ts';
+import type { Incoming, Store, Write } from '#core/server/store.ts';
 import { capital } from '#core/shared/capital.ts';
 import { newId, type AnyRecord } from '#core/shared/records.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { readRef } from '#book/records/shared/ref-routes.ts';
 import { dayKey, normal } from '#packs/registry/shared/fields.ts';
 import {
   methods,
@@ -61,6 +63,17 @@ export async function readMemberDues(app: App, id: string): Promise<MemberDues |
     people,
   };
 }
+
+/** A payment that was given to another member on its page or in a list counts for that one: the id goes with the name. */
+export function followMember({ table, record, previous }: Incoming, store: Store): void {
+  if (table !== 'dues_payment' || !previous) return;
+  const [payment, before] = [record, previous] as [Named, Named];
+  if (payment.memberId !== before.memberId || (payment.member === before.member && payment.memberRef === before.memberRef)) return;
+  const named = readRef(payment.memberRef)?.[1];
+  const isRenamed = !named && payment.memberId && normal(store.get('club_member', payment.memberId)?.name) === normal(payment.member);
+  if (!isRenamed) payment.memberId = named ?? '';
+}
+type Named = DuesPayment & { memberRef?: string };
 
 const ownDues = ['duesWaived', 'duesAmount', 'season'] as const;
 
@@ -143,6 +156,8 @@ export async function recordPayment(
   const member = club.members.find(({ id }) => id === memberId);
   if (!member) return noMember();
   const season = seasonOf(member, club);
+  // What can't be read must not count as the whole balance.
+  if (Number.isNaN(Number(str(typed).replaceAll(/[$,\s]/g, '')))) return refuse(200, 'Type the amount as a number, such as 50 or 49.50.');
   const amount = num(typed) || duesOf(member, season, club).balance;
   if (!(amount > 0)) return refuse(200, 'Nothing owed. Type an amount to record one anyway.');
   const [contact] = contactsOf(member, await contactIndex(app, [member]));
@@ -194,7 +209,9 @@ export async function scanVenmo(app: App): Promise<{ ok: true; looked: number; f
   const index = await contactIndex(app, club.members);
   let [filed, matched] = [0, 0];
   for (const { payer, amount, note, paidDate, sourceId } of payments) {
-    if (known.has(sourceId)) continue;
+    // One id for each mail: a second look at the same time, or on another computer, files nothing twice.
+    const id = `Dues-${createHash('sha256').update(sourceId).digest('hex').slice(0, 16)}`;
+    if (known.has(sourceId) || store.get('dues_payment', id)) continue;
     known.add(sourceId);
     const candidates = candidatesFor(index, club.members, payer);
     const learnt = candidates.filter(({ venmoName }) => normal(venmoName) === normal(payer));
@@ -202,7 +219,7 @@ export async function scanVenmo(app: App): Promise<{ ok: true; looked: number; f
     const sure = member && !other ? member : undefined;
     const day = paidDate || club.today;
     const payment = await store.put('dues_payment', {
-      id: newId('Dues-'),
+      id,
       name: titled(payer, amount),
       payer,
       amount: String(amount),

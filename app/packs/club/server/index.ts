@@ -17,7 +17,7 @@ import {
   venmoScan,
 } from '../shared/club.ts';
 import { CLUB } from './club-pack-def.ts';
-import { followDues, readBoard, readMemberDues, recordPayment, scanVenmo, settlePayment } from './dues.ts';
+import { followDues, followMember, readBoard, readMemberDues, recordPayment, scanVenmo, settlePayment } from './dues.ts';
 import { syncGroupLists, readGroups } from './groups.ts';
 import { enterRacers, seriesGenerate, rollCallSave, entryPatch, planSeries, readRacers, readRollCall } from './practices.ts';
 
@@ -28,6 +28,7 @@ const ids = z.array(z.string()).optional();
 export const club: ServerFeature = {
   verticalPacks: [CLUB],
   tables: { indexed: { practice: ['series'], race_entry: ['race'], dues_payment: ['memberId'] } },
+  beforeWrite: (incoming, { store }) => followMember(incoming, store),
   onWrite: (write, app) => followDues(app, write),
   routes: [
     answer(memberDues, { id }, (sent, app) => readMemberDues(app, sent.id)),

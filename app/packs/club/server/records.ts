@@ -6,8 +6,8 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { readRef } from '#book/records/shared/ref-routes.ts';
 import { normal, num, pointsAt, str, yes } from '#packs/registry/shared/fields.ts';
 
-export { num, pointsAt, str, yes };
-import { seasonFor, type ClubMember, type ClubSeason, type Dues, type DuesPayment, type Person } from '../shared/club.ts';
+export { isActive, num, pointsAt, str, yes };
+import { isActive, seasonFor, type ClubMember, type ClubSeason, type Dues, type DuesPayment, type Person } from '../shared/club.ts';
 
 export const cents = (amount: number): number => Math.round(amount * 100 + 1e-7) / 100;
 export const money = (amount: number): string => amount.toLocaleString('en-US', { style: 'currency', currency: 'USD' });
@@ -20,9 +20,6 @@ export function roleOf({ role }: ClubMember): Role {
   return /adult|master|senior/i.test(text) ? 'adult' : 'youth';
 }
 export const isRider = (member: ClubMember): boolean => ['youth', 'adult'].includes(roleOf(member));
-/** Who asked to join is no member yet, and owes nothing. */
-export const isActive = ({ status }: ClubMember): boolean =>
-  !/^(?:interested|inactive|left|former|paused|archived|alumn)/i.test(str(status));
 
 export interface ContactIndex {
   byId: ReadonlyMap<string, Contact>;
@@ -77,10 +74,14 @@ function namedContacts(member: ClubMember): string[] {
 }
 
 export function contactsOf(member: ClubMember, { byId, byName, byEmail }: ContactIndex): Contact[] {
-  const found = namedContacts(member).flatMap(
-    (name) => byId.get(name) ?? byEmail.get(name.toLowerCase()) ?? byName.get(normal(name)) ?? [],
-  );
-  return [...new Set(found)];
+  const found = new Set<Contact>();
+  for (const named of namedContacts(member)) {
+    // Another person may bear the name of one who is known by reference or address.
+    const isKnown = [...found].some((contact) => normal(displayName('contact', contact)) === normal(named));
+    const contact = isKnown ? undefined : (byId.get(named) ?? byEmail.get(named.toLowerCase()) ?? byName.get(normal(named)));
+    if (contact) found.add(contact);
+  }
+  return [...found];
 }
 
 export const personOf = (contact: Contact): Person => ({

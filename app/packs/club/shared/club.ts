@@ -109,6 +109,10 @@ declare module '#core/shared/records.ts' {
   }
 }
 
+/** Who asked to join is no member yet, and owes nothing. */
+export const isActive = ({ status }: ClubMember): boolean =>
+  !/^(?:interested|inactive|left|former|paused|archived|alumn)/i.test(str(status));
+
 export const methods = ['venmo', 'cash', 'check', 'zelle', 'card', 'other'] as const;
 
 export interface Dues {

@@ -22,10 +22,10 @@ const { answers, asked } = serve({
   '/api/website/sites': { ok: true, sites: [site] },
   '/api/website/site': { ok: true, site, status },
 });
-const { load } = await import('./builder/load.ts');
+const { load, openSite } = await import('./builder/load.ts');
 const { save, saveNow } = await import('./builder/saving.ts');
-const { S, byId } = await import('./builder/state.ts');
-const { _wsAddPage, _wsNewPage, _wsSet, _wsTab } = await import('./builder/deeds.ts');
+const { S, byId, wholeAddress } = await import('./builder/state.ts');
+const { _wsAddPage, _wsAddress, _wsNewPage, _wsSet, _wsTab } = await import('./builder/deeds.ts');
 const { shrink } = await import('./builder/photos.ts');
 const sent = (): Website[] => asked.filter(({ path }) => path === '/api/website/save').map(({ body }) => (body as { site: Website }).site);
 
@@ -62,6 +62,27 @@ test('an edit that could not be saved stays, also when the page is opened again'
   expect(byId('wsSaved')?.textContent).toBe('· not saved: The disk is full.');
   await load();
   expect(S).toMatchObject({ dirty: true, site: { name: 'Hill Riders of Tamar' } });
+});
+
+test('an answer that left before a save brings nothing old back, and an address needs no https://', async () => {
+  answers['/api/website/save'] = { ok: true, site: { ...site, updatedAt: '2026-01-02' } };
+  answers['/api/website/site'] = async () => {
+    _wsSet('b-text|heading', 'Typed meanwhile');
+    _wsAddress('site|domain', 'hillriders.example');
+    await saveNow();
+    return { ok: true, site: { ...site, publish: { lastAt: '2026-01-01' }, updatedAt: '2026-01-01' }, status };
+  };
+  await openSite(site.id);
+  answers['/api/website/site'] = { ok: true, site, status };
+  expect(S.site).toMatchObject({ domain: 'https://hillriders.example', publish: { lastAt: '2026-01-01' } });
+  expect(S.site?.pages[0]?.blocks[0]?.['heading']).toBe('Typed meanwhile');
+  expect(['@riders', 'a@b.example', 'https://b.example', '/join/', 'tel:555'].map(wholeAddress)).toEqual([
+    '@riders',
+    'mailto:a@b.example',
+    'https://b.example',
+    '/join/',
+    'tel:555',
+  ]);
 });
 
 test('the title of a new page outlives a press on something else', () => {

@@ -20,7 +20,7 @@ import { previewAddress, reloadFrame, sizeFrame } from './frame.ts';
 import { openSite } from './load.ts';
 import { timeOf } from './publish-tab.ts';
 import { saveNow, touch } from './saving.ts';
-import { byId, findBlock, freshId, kindOf, listOf, pageNow, S, setPath, type Builder, type Tab } from './state.ts';
+import { byId, findBlock, freshId, kindOf, listOf, pageNow, S, setPath, wholeAddress, type Builder, type Tab } from './state.ts';
 
 const trouble = (title: string, msg: string): void => void showToast({ kind: 'error', title, msg });
 
@@ -126,6 +126,10 @@ export function _wsOpen(id: string): void {
 export function _wsSet(path: string, value: Value): void {
   setPath(path, value);
   touch();
+}
+
+export function _wsAddress(path: string, typed: string): void {
+  _wsSet(path, wholeAddress(typed));
 }
 
 /** A link to a page of the site, or an address that is yet to be typed. */

@@ -1,10 +1,11 @@
+import { rememberFocus } from '#core/page/focus-again.ts';
 import { call, element, event, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, field, iconButton, pageHead, radio, row, partHead, select, tabs } from '#core/page/kit.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import type { Block, Page, Post } from '../../shared/website.ts';
 import { fonts, networks } from '../../shared/website.ts';
-import { blockFields, longField, photoField, textField } from './fields.ts';
+import { addressField, blockFields, longField, photoField, textField } from './fields.ts';
 import { previewAddress, sizeFrame } from './frame.ts';
 import { publishTab } from './publish-tab.ts';
 import { byId, kindOf, mount, pageNow, S, type Tab } from './state.ts';
@@ -156,7 +157,7 @@ function lookTab(): Html {
       ${textField('Email', 'site|contact.email', {}, 'email')}${textField('Phone', 'site|contact.phone', {}, 'tel')}${textField('Address', 'site|contact.address')}
     </div>
     ${partHead({ title: 'Elsewhere' })}
-    <div class="ws-fields">${Object.entries(networks).map(([key, label]) => textField(label, `site|social.${key}`, { placeholder: 'https://' }, 'url'))}</div>`;
+    <div class="ws-fields">${Object.entries(networks).map(([key, label]) => addressField(label, `site|social.${key}`))}</div>`;
 }
 
 const drawTab: { readonly [tab in Tab]: () => Html } = { pages: pagesTab, news: newsTab, look: lookTab, publish: publishTab };
@@ -165,7 +166,9 @@ const drawTab: { readonly [tab in Tab]: () => Html } = { pages: pagesTab, news: 
 export function drawLeft(): void {
   const left = byId('wsLeft');
   if (!left || !S.site) return;
+  const focusAgain = rememberFocus();
   left.innerHTML = drawTab[S.tab]().text;
+  focusAgain(left);
 }
 
 function builderHead(): Html {
@@ -190,6 +193,7 @@ export function render(): void {
   const place = mount();
   if (!place || S.wiz) return;
   sized.disconnect();
+  const focusAgain = rememberFocus();
   place.innerHTML = S.site
     ? html`${builderHead()}
         <div class="ws-builder">
@@ -198,6 +202,7 @@ export function render(): void {
         </div>`.text
     : startScreen().text;
   drawLeft();
+  focusAgain(place);
   const box = byId('wsFrameBox');
   if (box) sized.observe(box);
   sizeFrame();

@@ -30,7 +30,7 @@ function linkField(label: string, path: string): Html {
   const isPage = pages.some((page) => page.value === target);
   const choices = [{ value: '', label: 'An address' }, ...pages];
   return html`${select({ label, value: isPage ? target : '', choices, over: true, full: true, change: call('_wsLink', path, value) })}
-    ${!isPage && field({ label: 'Its address', value: target, over: true, full: true, input: call('_wsSet', path, value), more: { placeholder: 'https://' } })}`;
+    ${!isPage && addressField('Its address', path)}`;
 }
 
 function plainField(of: PlainField, path: string): Html {
@@ -86,6 +86,17 @@ export function blockFields(block: Block, fields: readonly Field[]): Html {
 /** A plain value of the site, of a page or of a post. */
 export function textField(label: string, path: string, more: Record<string, unknown> = {}, type = 'text'): Html {
   return field({ label, value: textAt(path), type, over: true, full: true, input: call('_wsSet', path, value), more });
+}
+/** An address on the web; what leads there may be left out. */
+export function addressField(label: string, path: string): Html {
+  return field({
+    label,
+    value: textAt(path),
+    over: true,
+    full: true,
+    input: call('_wsAddress', path, value),
+    more: { placeholder: 'https://' },
+  });
 }
 export function longField(label: string, path: string, rows: number): Html {
   return textArea({ label, value: textAt(path), rows, over: true, full: true, input: call('_wsSet', path, value) });

@@ -3,15 +3,17 @@ import { html } from '#core/page/html.ts';
 import { pageHead } from '#core/page/kit.ts';
 import { oneWebsite, websiteCatalog, websiteList } from '../../shared/website-routes.ts';
 import { render } from './draw.ts';
-import { refreshChanges, saveNow } from './saving.ts';
+import { refreshChanges, saveNow, takeOver } from './saving.ts';
 import { mount, S } from './state.ts';
 
 export async function openSite(id: string, keepTab = false): Promise<void> {
   const answer = await ask(oneWebsite, { id });
   if (!answer.ok) throw new Error(answer.error || 'no site');
   const { site, status } = answer;
-  // What was typed and could not be saved yet is newer than the stored record.
-  if (!(S.dirty && S.site?.id === id)) S.site = site;
+  // What was typed is newer than the stored record until it is saved, and than an answer that left before that.
+  const isNewer = S.dirty || S.saving || (S.site?.updatedAt ?? '') > (site.updatedAt ?? '');
+  if (S.site?.id === id && isNewer) takeOver(S.site, site, site);
+  else S.site = site;
   S.status = status;
   if (!keepTab) S.tab = 'pages';
   if (!S.site?.pages.some((page) => page.id === S.pageId)) S.pageId = S.site?.pages[0]?.id ?? '';

@@ -3,6 +3,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, empty, field, row, partHead, toggle } from '#core/page/kit.ts';
 import { projectFrom } from '../../shared/firebase.ts';
 import { exportWebsite } from '../../shared/website-routes.ts';
+import { addressField } from './fields.ts';
 import { S } from './state.ts';
 
 export const timeOf = (at: string): string => new Date(at).toLocaleString([], { dateStyle: 'medium', timeStyle: 'short' });
@@ -34,7 +35,7 @@ function formsPart(): Html {
 }
 
 export function publishTab(): Html {
-  const { id, publish, domain } = S.site!;
+  const { id, publish } = S.site!;
   const { lastAt, lastUrl, lastError, lastErrorAt } = publish;
   return html`${partHead({ title: 'Online' })}
     ${
@@ -58,7 +59,7 @@ export function publishTab(): Html {
         input: call('_wsSet', 'site|publish.firebaseSite', value),
         more: { id: 'wsFbSite', placeholder: projectFrom(S.status?.suggestSite ?? '') || 'your-site-1a2b3' },
       })}
-      ${field({ label: 'Your own domain', value: domain, over: true, full: true, change: call('_wsSet', 'site|domain', value), more: { placeholder: 'https://' } })}
+      ${addressField('Your own domain', 'site|domain')}
     </div>
     <div class="row ws-acts">${button({ label: 'Check the connection', small: true, press: call('_wsTest', element) })}<span id="wsTestOut" role="status"></span></div>
     ${partHead({ title: 'Forms' })} ${formsPart()}

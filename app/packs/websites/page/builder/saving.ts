@@ -27,12 +27,13 @@ export function touch(): void {
 }
 
 /** What the server alone knows; whatever was typed since the copy left stays. */
-function takeOver(site: Website, sent: Website, answered: Website): void {
+export function takeOver(site: Website, sent: Website, answered: Website): void {
   const typed = targets.filter((key) => site.publish[key] !== sent.publish[key]);
   const kept = Object.fromEntries(typed.map((key) => [key, site.publish[key]]));
   site.publish = { ...answered.publish, ...kept };
   site.updatedAt = answered.updatedAt ?? '';
-  for (const page of site.pages) page.slug = answered.pages.find(({ id }) => id === page.id)?.slug ?? page.slug;
+  const slugIn = ({ pages }: Website, wanted: string): string | undefined => pages.find(({ id }) => id === wanted)?.slug;
+  for (const page of site.pages) if (page.slug === slugIn(sent, page.id)) page.slug = slugIn(answered, page.id) ?? page.slug;
 }
 
 async function send(site: Website): Promise<void> {

@@ -1,6 +1,7 @@
 import { isMailAddress } from '#core/shared/mail-address.ts';
 import { ask } from '#core/page/ask.ts';
 import { chooseFiles } from '#core/page/choose-files.ts';
+import { rememberFocus } from '#core/page/focus-again.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button } from '#core/page/kit.ts';
@@ -21,7 +22,7 @@ import type { StarterKind } from '../../shared/website.ts';
 import { _wsPublish, takeNew } from '../builder/deeds.ts';
 import { load } from '../builder/load.ts';
 import { saveNow, touch } from '../builder/saving.ts';
-import { mount, S, setPath } from '../builder/state.ts';
+import { mount, S, setPath, wholeAddress } from '../builder/state.ts';
 import { launchView } from './launch-steps.ts';
 import { context, kit } from './pieces.ts';
 import { updateView } from './update-steps.ts';
@@ -40,9 +41,9 @@ function draw(): void {
   } catch (error) {
     content = kit().card(context, html`<p>This walkthrough hit an error: ${(error as Error).message}</p>`);
   }
-  const focused = document.activeElement?.id;
+  const focusAgain = rememberFocus();
   place.innerHTML = html`<div id="wsWiz">${close}${content}</div>`.text;
-  if (focused) document.getElementById(focused)?.focus();
+  focusAgain(place);
 }
 const top = (): void => mount()?.closest('.panel')?.scrollTo({ top: 0 });
 
@@ -247,8 +248,7 @@ export function _wsWzChoice(choice: Walk['choice']): void {
 export async function _wsWzDomain(text: string): Promise<void> {
   const { wiz, site } = S;
   if (!wiz || !site) return;
-  const typed = text.trim();
-  site.domain = !typed || /^https?:\/\//i.test(typed) ? typed : `https://${typed}`;
+  site.domain = wholeAddress(text);
   wiz.addr = undefined;
   await saveThenRead();
 }
