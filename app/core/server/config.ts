@@ -33,6 +33,8 @@ export interface ConfigStore {
   setPassphrase(newPass: string, currentPass?: string): Promise<LockAnswer>;
   removePassphrase(currentPass: string): Promise<LockAnswer>;
 
+  /** Whether the key at hand opens what is sealed in another copy of the file, given as its text. */
+  opensSealedIn(copy: string): boolean;
   /** Seals what older copies of the file hold in the clear; gives the number of copies rewritten, 0 while locked. */
   sealBackups(): number;
   /** Changes with every save, lock and unlock: the key of whatever is derived from the configuration. */

@@ -44,6 +44,10 @@ test('after a change of provider each is sent its own key only, and a key does n
   expect(app.loadConfig()).toMatchObject({ aiCustomKey: 'key-c', aiApiKey: '', aiOpenaiKey: 'key-o' });
   await app.api(writeConfig, { aiCustomUrl: 'https://other.example', aiCustomKey: mask });
   expect(app.loadConfig().aiCustomKey).toBeUndefined();
+
+  await app.api(writeConfig, { aiProvider: 'openai' });
+  await app.api(writeConfig, { aiOpenaiKey: 'key-new' });
+  expect(app.loadConfig()).toMatchObject({ aiApiKey: 'key-new', aiOpenaiKey: 'key-new' });
 });
 
 test('the persona stands before what is written for the user, not before what is only read', async () => {

@@ -22,8 +22,9 @@ export function keysFollowProvider(sent: ConfigChange, now: Config): ConfigChang
     !isRetyped(sent.aiCustomKey)
   )
     kept.aiCustomKey = null;
-  if (typeof sent.aiProvider !== 'string') return kept;
-  const [before, chosen] = [chosenProvider(now), chosenProvider({ aiProvider: sent.aiProvider })];
+  const bringsKey = Object.values(vendors).some(({ key }) => isRetyped(sent[key]));
+  if (typeof sent.aiProvider !== 'string' && !bringsKey) return kept;
+  const [before, chosen] = [chosenProvider(now), chosenProvider({ aiProvider: sent.aiProvider ?? now.aiProvider })];
   // An older install holds its one key in `aiApiKey` alone.
   if (isVendor(before) && now.aiApiKey && !isRetyped(sent[vendors[before].key])) kept[vendors[before].key] = now.aiApiKey;
   if (!isVendor(chosen)) return chosen ? { ...kept, aiApiKey: null } : kept;

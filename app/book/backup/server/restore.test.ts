@@ -75,7 +75,23 @@ test('a staged restore is known until the next start, and a second one keeps the
     return book.prepare('SELECT id FROM company').pluck().all();
   };
   expect(['pre-restore-1', 'pre-restore'].map(companiesIn)).toEqual([['first'], ['second']]);
-  expect([app.config.path, app.config.keyPath].filter((path) => !existsSync(`${path}.pre-restore-1`))).toEqual([]);
+  expect(existsSync(`${app.config.path}.pre-restore-1`)).toBe(true);
+});
+
+test('after a restore the App Lock opens with the passphrase of today, not with that of the snapshot', async () => {
+  const settings = { dataDir: folder() };
+  const app = await startTestApp(features, settings);
+  await app.saveConfig({ gmailAppPassword: 'four secret words' });
+  await app.config.setPassphrase('of that day');
+  const { name } = await snapshotOf(app);
+  await app.config.setPassphrase('of today', 'of that day');
+  expect(await app.api(restoreFile, { name })).toMatchObject({ configRestored: true, keyStaged: false });
+  await app.close();
+
+  const next = await startTestApp(features, settings);
+  onTestFinished(() => next.close());
+  expect([await next.config.unlock('of that day'), await next.config.unlock('of today')]).toEqual([false, true]);
+  expect(next.loadConfig().gmailAppPassword).toBe('four secret words');
 });
 
 test('a restore can leave the settings and the key as they are', async () => {

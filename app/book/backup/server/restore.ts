@@ -6,7 +6,7 @@ import type { Staged } from '../shared/routes.ts';
 import { openZip, type ZipReader } from '#core/server/zip-reader.ts';
 
 /** The install that a snapshot is put back into. */
-export type Install = Pick<App, 'log'> & { store: { path: string }; config: { path: string; keyPath: string } };
+export type Install = Pick<App, 'log'> & { store: { path: string }; config: Pick<App['config'], 'path' | 'keyPath' | 'opensSealedIn'> };
 
 /**
  * Lays a snapshot's database and key beside the live ones, to be swapped in at the next start; the configuration is
@@ -87,9 +87,17 @@ function faultOfConfig(text: string): string | undefined {
   }
 }
 
+/**
+ * A snapshot that this install's key opens brings none: its key file has the App Lock of that day, so a passphrase that
+ * was changed since would be refused, and one that was set since would be gone.
+ */
 async function stageKey(zip: ZipReader, { config, log }: Install): Promise<boolean> {
   const text = await readText(zip, 'secret.key');
   if (!text) return false;
+  if (config.opensSealedIn((await readText(zip, 'zovira.config.json')) ?? '')) {
+    await rm(`${config.keyPath}.restore`, { force: true });
+    return false;
+  }
   if (!/^(plain|wrapped):v1:/.test(text)) {
     log('[backup] secret.key in snapshot has unknown format — skipped');
     return false;

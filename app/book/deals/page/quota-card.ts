@@ -4,6 +4,7 @@ import { drawInto, formFoot, say, setValue, typed } from '#core/page/form-lines.
 import { call, element, expose, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, field, select, textArea } from '#core/page/kit.ts';
+import type { Config } from '#core/shared/config.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { longestPlan, readPayPlan, type QuotaPeriod } from '../shared/quota.ts';
 
@@ -36,6 +37,7 @@ export async function openQuota(place: HTMLElement): Promise<void> {
       ${formFoot(status, button({ label: 'Save', kind: 'line', press: call('_saveQuota') }))}`,
   }).text;
   _oteRecalc();
+  void on._cfgShown(status, given());
 }
 
 /** What a year pays when every target is just met, and how it hangs on what is sold. */
@@ -85,17 +87,22 @@ async function _compPlanParse(): Promise<void> {
   say(status, notes ? `${said} Note: ${notes}` : said, filled.length ? 'soon' : 'late');
 }
 
-async function _saveQuota(): Promise<void> {
+function given(): Pick<Config, 'quotaAmount' | 'quotaPeriod'> {
   const number = (id: string): number => Number(typed(id)) || 0;
-  const [quotaAmount, quotaPeriod] = [number('cfgQuotaAmount'), (typed('cfgQuotaPeriod') || 'quarter') as QuotaPeriod];
   const pay = {
     commissionRate: number('cfgCommRate'),
     commissionAccel: number('cfgCommAccel'),
     compSalary: number('cfgCompSalary'),
     compOTC: number('cfgCompOTC'),
   };
+  return { quotaAmount: number('cfgQuotaAmount'), quotaPeriod: (typed('cfgQuotaPeriod') || 'quarter') as QuotaPeriod, ...pay };
+}
+
+async function _saveQuota(): Promise<void> {
+  const change = given();
+  const { quotaAmount, quotaPeriod } = change;
   const saved = quotaAmount ? `Saved — ${fullMoney(quotaAmount)} per ${quotaPeriod}.` : 'Cleared.';
-  await on._cfgSave({ quotaAmount, quotaPeriod, ...pay }, status, { saved, failed: 'Could not save' });
+  await on._cfgSave(change, status, { saved, failed: 'Could not save' });
 }
 
 declare module '#core/page/handlers.ts' {

@@ -31,6 +31,12 @@ export function sealText(key: Buffer, text: string): string {
   return isSealed(text) ? text : mark + encrypt(key, Buffer.from(text));
 }
 
+/** Whether the key is the one that sealed the credentials in this text of a configuration. */
+export function opensSealedIn(key: Buffer, text: string): boolean {
+  const sealed = text.match(/enc:v1:[\da-f:]+/gi) ?? [];
+  return sealed.some((one) => openText(key, one) !== undefined);
+}
+
 export function openText(key: Buffer, sealed: string): string | undefined {
   return decrypt(key, sealed.slice(mark.length))?.toString();
 }

@@ -4,6 +4,7 @@ import type { Config } from '#core/shared/config.ts';
 import type { ConfigStore } from '../config.ts';
 import type { ConfigRules } from '../feature.ts';
 import { makeAppLock } from './app-lock.ts';
+import { opensSealedIn } from './cipher.ts';
 import { backupPath, keepDatedCopy, writeStored } from './file.ts';
 import { openKeyFile } from './key-file.ts';
 import { merge } from './merge.ts';
@@ -76,6 +77,10 @@ export function openConfig(dataDir: string, rules: ConfigRules[] = [], log: (lin
     saveFromPage: (sent) => save((now) => changeFromPage(sent, now, rules)),
     onSave: (listener) => void listeners.push(listener),
     ...makeAppLock(keyFile, forget, (work) => void attempt(work)),
+    opensSealedIn(copy) {
+      const key = keyFile.key();
+      return key !== undefined && opensSealedIn(key, copy);
+    },
     sealBackups: () => (sealing.isOpen() ? sealBackups(path, sealing) : 0),
     version: () => read().version,
     changes: () => changes,

@@ -34,7 +34,7 @@ export async function _cfgSave(
   { saved = '✓ Saved', ms, failed = 'Save failed' }: SaveWords = {},
 ): Promise<boolean> {
   const answer = await ask(writeConfig, changedSince(shown.get(status), change));
-  if (answer.ok && shown.has(status)) shown.set(status, change);
+  if (answer.ok && shown.has(status)) shown.set(status, { ...shown.get(status), ...change });
   if (!answer.ok) say(status, `${failed}: ${answer.error}`, 'late');
   else if (ms) sayBriefly(status, saved, ms);
   else say(status, saved, 'ok');

@@ -8,14 +8,19 @@ const form: Loader<typeof import('./form.ts')> = loader(() => import('./form.ts'
 const identity: Loader<typeof import('./own/identity.ts')> = loader(() => import('./own/identity.ts'));
 const names = ['switchConfigTab', '_cfgSub', '_cfgSubRender'] as const;
 type Loaded = LaterOf<typeof frame, (typeof names)[number]> &
-  LaterOf<typeof form, '_cfgRead' | '_cfgSave'> &
+  LaterOf<typeof form, '_cfgRead' | '_cfgSave' | '_cfgShown'> &
   LaterOf<typeof identity, '_loadIdentityIntoSettings'>;
 declare module '#core/page/handlers.ts' {
   interface Handlers extends Loaded {
     readonly _CFG_SUBS: typeof _CFG_SUBS;
   }
 }
-expose({ ...later(frame, names), ...later(form, ['_cfgRead', '_cfgSave']), ...later(identity, ['_loadIdentityIntoSettings']), _CFG_SUBS });
+expose({
+  ...later(frame, names),
+  ...later(form, ['_cfgRead', '_cfgSave', '_cfgShown']),
+  ...later(identity, ['_loadIdentityIntoSettings']),
+  _CFG_SUBS,
+});
 
 panel({ key: 'config', label: 'Settings', icon: 'settings', open: async (place) => (await frame()).openSettings(place) });
 settingsCard({

@@ -2,6 +2,7 @@ import { formFoot, isTicked, typed } from '#core/page/form-lines.ts';
 import { call, expose, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, card, field, select, toggle } from '#core/page/kit.ts';
+import type { ConfigChange } from '#core/shared/config.ts';
 import { DEFAULT_DAILY_CAP } from '#outreach/texts/shared/routes.ts';
 
 const hours = Array.from({ length: 24 }, (_, hour) => ({ value: String(hour), label: `${hour % 12 || 12} ${hour < 12 ? 'AM' : 'PM'}` }));
@@ -23,19 +24,21 @@ export async function _loadSendSchedule(place: HTMLElement): Promise<void> {
       ${field({ label: 'Texts a day, at most', type: 'number', value: textDailyCap || '', more: { id: 'cfgTextDailyCap', min: 1, placeholder: DEFAULT_DAILY_CAP } })}
       ${formFoot('cfgSchedStatus', button({ label: 'Save', kind: 'line', press: call('_saveSendSchedule') }))}`,
   }).text;
+  // A zone that is only proposed is not stored yet.
+  void on._cfgShown('cfgSchedStatus', tz ? given() : {});
+}
+
+function given(): ConfigChange {
+  const hour = typed('cfgSchedHour');
+  const weekends = { skipWeekends: isTicked('cfgSchedSkipWeekends'), countWeekends: isTicked('cfgSchedCountWeekends') };
+  return {
+    sendSchedule: { tz: typed('cfgSchedTz') || 'UTC', sendHour: hour ? Number(hour) : null, ...weekends },
+    textDailyCap: typed('cfgTextDailyCap'),
+  };
 }
 
 async function _saveSendSchedule(): Promise<void> {
-  const hour = typed('cfgSchedHour');
-  const weekends = { skipWeekends: isTicked('cfgSchedSkipWeekends'), countWeekends: isTicked('cfgSchedCountWeekends') };
-  await on._cfgSave(
-    {
-      sendSchedule: { tz: typed('cfgSchedTz') || 'UTC', sendHour: hour ? Number(hour) : null, ...weekends },
-      textDailyCap: typed('cfgTextDailyCap'),
-    },
-    'cfgSchedStatus',
-    { saved: 'Saved', ms: 2500 },
-  );
+  await on._cfgSave(given(), 'cfgSchedStatus', { saved: 'Saved', ms: 2500 });
 }
 
 declare module '#core/page/handlers.ts' {

@@ -32,6 +32,7 @@ export async function openTracking(place: HTMLElement): Promise<void> {
       <p id="cfgUnsubStatus" class="says" role="status"></p>`,
   }).text;
   _cfgApplyTrackHost(config);
+  void on._cfgShown('cfgUnsubStatus', unsubscribing());
 }
 
 export async function openTrackingHost(place: HTMLElement): Promise<void> {
@@ -67,11 +68,16 @@ async function _saveTrackHost(): Promise<void> {
   if (await on._cfgSave({ trackPixelBase: base }, hostStatus, { saved, failed })) _cfgApplyTrackHost(await on._cfgRead());
 }
 
+const unsubscribing = (): { unsubEnabled: boolean; unsubText: string } => ({
+  unsubEnabled: isTicked('cfgUnsubEnabled'),
+  unsubText: typed('cfgUnsubText').slice(0, 300),
+});
+
 async function _saveUnsub(): Promise<void> {
-  const unsubEnabled = isTicked('cfgUnsubEnabled');
+  const change = unsubscribing();
   const saved = 'Saved — every zovira-sent email ends with your sentence + the unsubscribe.';
-  const isSaved = await on._cfgSave({ unsubEnabled, unsubText: typed('cfgUnsubText').slice(0, 300) }, 'cfgUnsubStatus', { saved, failed });
-  if (isSaved && !unsubEnabled)
+  const isSaved = await on._cfgSave(change, 'cfgUnsubStatus', { saved, failed });
+  if (isSaved && !change.unsubEnabled)
     say('cfgUnsubStatus', 'Footer off — outgoing email carries no opt-out. Bulk-sender rules require one at volume.', 'soon');
 }
 

@@ -74,6 +74,7 @@ export async function openProvider(place: HTMLElement): Promise<void> {
   }).text;
   provider._aiProviderChanged(true);
   provider._aiModeChanged(false);
+  provider._aiFormDrawn();
 }
 
 const presets = {

@@ -4,7 +4,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { checkbox } from '#core/page/kit.ts';
 import { capital } from '#core/shared/capital.ts';
-import type { Config } from '#core/shared/config.ts';
+import type { Config, ConfigChange } from '#core/shared/config.ts';
 import { aiTest } from '../../shared/persona.ts';
 import { defaultLocalTasks, localModel, routePreview, runsHere, type PreviewRow } from '../../shared/routing.ts';
 import { isVendor, vendors, type Vendor } from '../../shared/vendors.ts';
@@ -152,21 +152,34 @@ export function _aiModeChanged(isChosen = true): void {
   _aiRenderTasks();
 }
 
-export async function saveAiConfig(): Promise<boolean> {
+const ownServer = (): ConfigChange => ({
+  aiCustomUrl: typed('cfgAiCustomUrl'),
+  aiCustomModel: typed('cfgAiCustomModel'),
+  aiCustomKey: typed('cfgAiCustomKey') || null,
+});
+
+const whereItRuns = (): Config => ({
+  aiMode: modeRadio()?.value ?? 'cloud',
+  aiLocalTasks: tickedTasks(),
+  ...localSettings(),
+  ollamaModel: typed('cfgOllamaModel'),
+});
+
+/** What the form says, beside the user's own server. */
+function given(): ConfigChange {
   const keys = Object.fromEntries(allVendors.map((vendor) => [vendors[vendor].key, typed(keyField(vendor)) || null]));
-  const own = {
-    aiCustomUrl: typed('cfgAiCustomUrl'),
-    aiCustomModel: typed('cfgAiCustomModel'),
-    aiCustomKey: typed('cfgAiCustomKey') || null,
-  };
   const models = { aiModel: typed('cfgAiModel'), aiModelLight: typed('cfgAiModelLight'), aiWorkspaceId: typed('cfgAiWorkspaceId') };
-  const where = {
-    aiMode: modeRadio()?.value ?? 'cloud',
-    aiLocalTasks: tickedTasks(),
-    ...localSettings(),
-    ollamaModel: typed('cfgOllamaModel'),
-  };
-  const isSaved = await on._cfgSave({ aiProvider: provider(), ...keys, ...models, ...where, ...(provider() === 'custom' && own) }, status);
+  return { aiProvider: provider(), ...keys, ...models, ...whereItRuns() };
+}
+
+/** Notes what the form was drawn with: a key that another window or a walkthrough saves meanwhile stays. */
+export function _aiFormDrawn(): void {
+  void on._cfgShown(status, { ...given(), ...ownServer() });
+}
+
+export async function saveAiConfig(): Promise<boolean> {
+  const where = whereItRuns();
+  const isSaved = await on._cfgSave({ ...given(), ...(provider() === 'custom' && ownServer()) }, status);
   if (isSaved) Object.assign(_cfgCache, where);
   return isSaved;
 }

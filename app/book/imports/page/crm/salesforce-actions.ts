@@ -5,6 +5,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, checkbox, openDialog } from '#core/page/kit.ts';
 import { capital } from '#core/shared/capital.ts';
+import type { ConfigChange } from '#core/shared/config.ts';
 import { readConfig } from '#frame/settings/shared/config-routes.ts';
 import { salesforceAuthUrl } from '#mail/mailbox/shared/sign-ins.ts';
 import {
@@ -23,15 +24,20 @@ const tickedObjects = (): SalesforceObject[] => salesforceObjects.filter((key) =
 /** The object whose map is open, and by ticked field its target. */
 export let _sfMapModalState: { objKey: SalesforceObject; sel: Map<string, string> } | null = null;
 
+const given = (): ConfigChange => ({
+  sfLoginHost: typed('cfgSfLoginHost'),
+  sfClientId: typed('cfgSfClientId'),
+  sfClientSecret: typed('cfgSfClientSecret') || null,
+  sfObjects: Object.fromEntries(salesforceObjects.map((key) => [key, tickedObjects().includes(key)])),
+});
+
+export function _sfFormDrawn(): void {
+  void on._cfgShown(status, given());
+}
+
 export async function saveSfConfig(): Promise<void> {
   say(status, 'Saving...');
-  const sfObjects = Object.fromEntries(salesforceObjects.map((key) => [key, tickedObjects().includes(key)]));
-  const app = {
-    sfLoginHost: typed('cfgSfLoginHost'),
-    sfClientId: typed('cfgSfClientId'),
-    sfClientSecret: typed('cfgSfClientSecret') || null,
-  };
-  await on._cfgSave({ ...app, sfObjects }, status, { saved: '✓ Saved — now click Connect Salesforce' });
+  await on._cfgSave(given(), status, { saved: '✓ Saved — now click Connect Salesforce' });
 }
 
 export async function refreshSfStatus(): Promise<void> {

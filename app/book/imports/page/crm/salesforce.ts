@@ -37,5 +37,6 @@ export async function openSalesforce(place: HTMLElement): Promise<void> {
         button({ label: 'Full re-pull', press: call('sfSyncNow', true) }),
       )}`,
   }).text;
+  actions._sfFormDrawn();
   await actions.refreshSfStatus();
 }

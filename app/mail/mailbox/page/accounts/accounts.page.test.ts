@@ -10,7 +10,7 @@ const { asked, answers } = serve({
   '/api/outlook/oauth/status': { connected: false, account: '', clientIdSet: true },
 });
 // The organization’s sign-in has its own line there.
-Object.assign(window, { _zvSsoIntegrations: () => {} });
+Object.assign(window, { _zvSsoIntegrations: () => {}, _cfgShown: () => {} });
 await import('../second-half.ts');
 await settingsCards()[0]?.open(document.body.appendChild(document.createElement('div')));
 
@@ -36,6 +36,11 @@ test('a mailbox is saved as it was typed, without the spaces of its password', a
   ]);
   expect(words('zvMailConnectedText')).toBe('Connected: me@quill.example via Gmail');
   expect(input('zvProvChooser').hidden).toBe(true);
+
+  // Another window may have connected another mailbox meanwhile.
+  input('cfgAllowedSendFrom').value = 'sales@quill.example';
+  await on.saveEmailConfig();
+  expect(sent('/api/config').at(-1)).toEqual({ allowedSendFrom: 'sales@quill.example' });
 });
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] }));

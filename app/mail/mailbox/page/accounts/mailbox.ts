@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { changedSince } from '#core/page/changed-fields.ts';
 import { on } from '#core/page/handlers.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
@@ -8,40 +9,59 @@ import { isTicked, say, setValue, show, typed } from '#core/page/form-lines.ts';
 import { _zvProvEff, refreshProvider } from './provider.ts';
 
 const status = 'cfgEmailStatus';
+const intakeStatus = 'cfgIntakeStatus';
 const password = (): string => typed('cfgGmailAppPassword').replace(/\s/g, '');
 
 function servers(): { smtpHost: string; smtpPort: string; imapHost: string; imapPort: string } {
   return { smtpHost: typed('cfgSmtpHost'), smtpPort: typed('cfgSmtpPort'), imapHost: typed('cfgImapHost'), imapPort: typed('cfgImapPort') };
 }
 
-export async function saveEmailConfig(): Promise<void> {
-  say(status, 'Saving…');
-  const { emailProvider = '' } = (await ask(readConfig, {})) as { emailProvider?: string };
-  const answer = await ask(writeConfig, {
-    emailProvider: _zvProvEff() || emailProvider,
-    sendMethod: typed('cfgSendMethod') || 'auto',
+/** The address, its password and its servers belong together, and are saved whole. */
+const given = () => ({
+  account: {
+    emailProvider: _zvProvEff(),
     gmailEmail: typed('cfgGmailEmail'),
     gmailLoginAs: typed('cfgGmailLoginAs'),
     gmailAppPassword: password() || null,
     ...servers(),
-    imapSentFolder: typed('cfgImapSentFolder'),
-    allowedSendFrom: typed('cfgAllowedSendFrom'),
-  });
+  },
+  sendMethod: typed('cfgSendMethod') || 'auto',
+  imapSentFolder: typed('cfgImapSentFolder'),
+  allowedSendFrom: typed('cfgAllowedSendFrom'),
+});
+let drawn: ReturnType<typeof given> | undefined;
+
+/** Notes what the forms say once they are drawn: a mailbox that was connected elsewhere since is not written over. */
+export function formsDrawn(): void {
+  drawn = given();
+  void on._cfgShown(intakeStatus, intake());
+}
+
+export async function saveEmailConfig(): Promise<void> {
+  say(status, 'Saving…');
+  const now = given();
+  const { account, ...others } = changedSince(drawn, now);
+  const { emailProvider = '' } = (await ask(readConfig, {})) as { emailProvider?: string };
+  const mailbox = account && { ...account, emailProvider: account.emailProvider || emailProvider };
+  const answer = await ask(writeConfig, { ...others, ...mailbox });
   if (!answer.ok) return say(status, `✗ ${answer.error || 'Save failed'}`, 'late');
+  drawn = now;
   say(status, '✓ Saved', 'ok');
   await refreshProvider();
 }
 
 /** What comes in, from whichever mailbox. */
+const intake = () => ({
+  inboxContactsOnly: isTicked('cfgInboxContactsOnly'),
+  inboxAutoProvision: isTicked('cfgInboxAutoProvision'),
+  inboxSyncFolders: isTicked('cfgInboxSyncFolders'),
+  inboxSyncDepth: Math.min(500, Math.max(25, parseInt(typed('cfgInboxSyncDepth'), 10) || 200)),
+  notifySound: (typed('cfgNotifySound') || 'chime').slice(0, 20),
+});
+
 export async function _saveMailIntake(): Promise<void> {
-  const change = {
-    inboxContactsOnly: isTicked('cfgInboxContactsOnly'),
-    inboxAutoProvision: isTicked('cfgInboxAutoProvision'),
-    inboxSyncFolders: isTicked('cfgInboxSyncFolders'),
-    inboxSyncDepth: Math.min(500, Math.max(25, parseInt(typed('cfgInboxSyncDepth'), 10) || 200)),
-    notifySound: (typed('cfgNotifySound') || 'chime').slice(0, 20),
-  };
-  if (await on._cfgSave(change, 'cfgIntakeStatus', { ms: 2500 })) setValue('cfgInboxSyncDepth', change.inboxSyncDepth);
+  const change = intake();
+  if (await on._cfgSave(change, intakeStatus, { ms: 2500 })) setValue('cfgInboxSyncDepth', change.inboxSyncDepth);
 }
 
 function trySignIn(email: string): Promise<LoginTests | Refused> {

@@ -5,7 +5,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, card, field, select } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { capital } from '#core/shared/capital.ts';
-import type { Config } from '#core/shared/config.ts';
+import type { Config, ConfigChange } from '#core/shared/config.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { TransportMode } from '../../shared/config.ts';
 import { releaseSealed, sealedShares, testTransport } from '../../shared/transport-routes.ts';
@@ -83,6 +83,7 @@ export async function openBackend(place: HTMLElement): Promise<void> {
   }).text;
   _shareTransportToggle();
   _zvSyncEffective(config);
+  void on._cfgShown(status, given());
   void showSealed();
 }
 
@@ -123,12 +124,19 @@ function _shareTransportToggle(): void {
   for (const [mode, { row }] of Object.entries(backends)) show(row, mode === typed('cfgShareTransport'));
 }
 
+/** What the form says. An emptied secret is forgotten; one that still shows its mask is kept. */
+function given(): ConfigChange {
+  const values = Object.values(backends).flatMap(({ fields }) =>
+    fields.map(([key, , type]) => [key, typed(idOf(key)) || (type === 'password' ? null : '')]),
+  );
+  return { shareTransport: typed('cfgShareTransport'), ...Object.fromEntries(values) };
+}
+
 async function saveShareTransport(): Promise<boolean> {
   say(status, 'Saving...');
-  const values = Object.values(backends).flatMap(({ fields }) => fields.map(([key]) => [key, typed(idOf(key))]));
-  const change: Config = { shareTransport: typed('cfgShareTransport'), ...Object.fromEntries(values) };
+  const change = given();
   const isSaved = await on._cfgSave(change, status, { saved: 'Saved', failed: 'Error' });
-  if (isSaved) _zvSyncEffective(change);
+  if (isSaved) _zvSyncEffective(change as Config);
   return isSaved;
 }
 

@@ -12,7 +12,13 @@ const config = {
   transportProxyUrl: 'https://cloud.example/transport',
   firebaseDbUrl: 'https://cloud.example/database',
 };
-Object.assign(window, { _cfgRead: async () => config, _cfgSave, _loadIdentityIntoSettings: vi.fn(), _maybeStartTour: vi.fn() });
+Object.assign(window, {
+  _cfgRead: async () => config,
+  _cfgSave,
+  _cfgShown: vi.fn(),
+  _loadIdentityIntoSettings: vi.fn(),
+  _maybeStartTour: vi.fn(),
+});
 const words = (id: string): string | undefined => document.getElementById(id)?.textContent;
 
 test('the organization follows the address until the user types one', async () => {
