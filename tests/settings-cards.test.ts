@@ -61,6 +61,38 @@ test('each card saved alone leaves every other value as it was, and no answer ho
   });
 });
 
+test('a card that stood open while another window saved writes nothing back over it', async () => {
+  await using app = await startApp();
+  const page = await app.open();
+  const elsewhere = {
+    ai: { aiProvider: 'anthropic', aiAnthropicKey: 'secret-anthropic', aiMode: 'local', aiPersona: { targetCustomer: 'Harbours' } },
+    crm: { sfClientId: 'client', sfClientSecret: 'secret-salesforce' },
+    email: { gmailEmail: 'ann@quill.example', gmailAppPassword: 'secret-password' },
+  };
+  const here = {
+    ai: ['cfgAiModel', 'mine', 'await saveAiPersonaConfig(); await saveAiConfig'],
+    crm: ['cfgSfLoginHost', 'https://quill.example', 'saveSfConfig'],
+    email: ['cfgAllowedSendFrom', 'sales@quill.example', 'saveEmailConfig'],
+  };
+  for (const [place, change] of Object.entries(elsewhere)) {
+    const [field, text, save] = here[place as keyof typeof here];
+    await openTab(page, 'integrations', place);
+    await page.locator(`#${field}`).waitFor({ state: 'attached' });
+    await app.request('/api/config', { method: 'POST', body: JSON.stringify(change) });
+    await page.evaluate(`(async () => { document.getElementById("${field}").value = "${text}"; await ${save}(); })()`);
+  }
+  const rules = [{ secrets: ['aiAnthropicKey', 'aiApiKey', 'sfClientSecret', 'gmailAppPassword'] }];
+  expect(openConfig(app.dataDir, rules).load()).toMatchObject({
+    ...elsewhere.ai,
+    ...elsewhere.crm,
+    ...elsewhere.email,
+    aiApiKey: 'secret-anthropic',
+    aiModel: 'mine',
+    sfLoginHost: 'https://quill.example',
+    allowedSendFrom: 'sales@quill.example',
+  });
+});
+
 test('a pasted signature keeps its table and loses its scripts, and a refused save says so', async () => {
   await using app = await startApp();
   const page = await app.open();

@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { changedSince } from '#core/page/changed-fields.ts';
 import { drawInto, say, setValue, show, typed } from '#core/page/form-lines.ts';
 import { call, checked, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
@@ -15,6 +16,8 @@ export let _aiLibraryEntries: Knowledge[] = [];
 export let _aiPromptEntries: SavedPrompt[] = [];
 /** The names of the prompts that the card was drawn with: others were added elsewhere since, and stay. */
 let loadedNames = new Set<string>();
+/** What the fields said then: of the others, a walkthrough or another window may have written one since. */
+let drawn: AiPersona = {};
 
 const ownRoles = [
   'Account executive',
@@ -159,6 +162,7 @@ export function _loadAiPersonaFields({ aiPersona = {} }: Config): void {
   loadedNames = new Set(promptLibrary.map(({ name }) => name));
   _renderAiLibrary();
   _renderAiPrompts();
+  drawn = { ..._readAiPersonaFields(), role, roleCustom };
 }
 
 export function _readAiPersonaFields(): AiPersona {
@@ -191,7 +195,14 @@ export async function saveAiPersonaConfig(): Promise<void> {
   const { aiPersona: stored } = now;
   _aiPromptEntries.push(...(stored?.promptLibrary ?? []).filter(({ name }) => !loadedNames.has(name) && !isInLibrary(name)));
   const aiPersona = _readAiPersonaFields();
-  if (!(await on._cfgSave({ aiPersona: { ...stored, ...aiPersona } }, 'aiPersonaSaveStatus', { ms: 2500, failed: 'Error' }))) return;
+  if (
+    !(await on._cfgSave({ aiPersona: { ...stored, ...changedSince(drawn, aiPersona) } }, 'aiPersonaSaveStatus', {
+      ms: 2500,
+      failed: 'Error',
+    }))
+  )
+    return;
+  drawn = aiPersona;
   loadedNames = new Set(aiPersona.promptLibrary?.map(({ name }) => name));
   _renderAiPrompts();
   if (document.getElementById('aiPersonaPreviewEl')?.textContent !== noPreviewYet) await aiPersonaPreview();
