@@ -6,7 +6,7 @@ panel({
   key: 'company-hub',
   label: 'Mobile log',
   icon: 'phonedevice',
-  tables: ['mobile_action', 'note'],
+  tables: ['mobile_action', 'mobile_conflict', 'note'],
   open: async (place) => (await import('./log.ts')).openLog(place),
 });
 settingsCard({
