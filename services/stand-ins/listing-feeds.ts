@@ -18,6 +18,8 @@ export interface FeedHome {
   listed?: string;
   closed?: string;
   soldFor?: number;
+  /** It is to let, and not for sale. */
+  lease?: boolean;
   /** Names of pictures under `/photos/`. */
   photos?: string[];
 }
@@ -46,6 +48,7 @@ const asReso = (home: FeedHome, url: string): object => ({
   StateOrProvince: 'OR',
   PostalCode: `${home.zip}-0001`,
   ListPrice: home.price,
+  PropertyType: home.lease ? 'Residential Lease' : 'Residential',
   StandardStatus: home.status,
   BedroomsTotal: home.beds,
   BathroomsTotalDecimal: home.baths,
@@ -86,7 +89,13 @@ const asSimplyRets = (home: FeedHome, id: number): object => ({
   mls: { status: home.status },
   modified: home.changed,
   address: { full: home.street, city: home.city, state: 'OR', postalCode: home.zip },
-  property: { bedrooms: home.beds, bathsFull: Math.floor(home.baths ?? 0), bathsHalf: half(home.baths), area: home.sqft },
+  property: {
+    type: home.lease ? 'RNT' : 'RES',
+    bedrooms: home.beds,
+    bathsFull: Math.floor(home.baths ?? 0),
+    bathsHalf: half(home.baths),
+    area: home.sqft,
+  },
   sales: { closeDate: home.closed, closePrice: home.soldFor },
   agent: { id: home.agent },
 });

@@ -142,8 +142,13 @@ export function _mlsCardSimplyRets(record: Fields): ListingCard {
   };
 }
 
+/** A home that was let closes like one that was sold, but its rent is no price. */
+const isLease = (record: Fields): boolean =>
+  /\blease\b|^rnt$/i.test(_mlsS(record, 'PropertyType') || _mlsS(at(record, 'property'), 'type'));
+
 export function _mlsCard(style: FeedStyle, record: unknown, imagesUrl: string): ListingCard {
   const fields = Object(record) as Fields;
   if (style === 'repliers') return _mlsCardRepliers(fields, imagesUrl);
-  return style === 'reso' ? _mlsCardReso(fields) : _mlsCardSimplyRets(fields);
+  const card = style === 'reso' ? _mlsCardReso(fields) : _mlsCardSimplyRets(fields);
+  return card.status === 'Closed' && isLease(fields) ? { ...card, status: 'Leased', closePrice: 0 } : card;
 }

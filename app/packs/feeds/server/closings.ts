@@ -25,7 +25,7 @@ export async function landClosings(app: App, cards: readonly ListingCard[]): Pro
     // Writing waits for nothing, so others must be given their turn.
     await pause();
     const { address, city, state, zip, closePrice, closeDate, sqft, beds, baths, yearBuilt, propertyType, mls } = card;
-    if (!address || !_siteMlsKey(mls)) continue;
+    if (!address || !_siteMlsKey(mls) || card.status === 'Leased') continue;
     const id = `Closing-${_siteMlsKey(mls)}`;
     const before = store.get('mls_closing', id);
     if (before && before.closePrice === closePrice && before.closeDate === closeDate) continue;

@@ -117,6 +117,17 @@ test('a paged feed pulled twice gives each listing and photo once, and a closing
     { status: 'Off market', lastSalePrice: 447_000, saleSource: 'mls' },
   ]);
 
+  // A home that was let closes too, and keeps what it was sold for.
+  const [harbor] = await app.store.find('property', { address: '3 Harbor View' });
+  await app.store.patch('property', harbor!.id, { lastSalePrice: 390_000 });
+  const rented = { status: 'Closed', closed: today, soldFor: 2400, lease: true, changed: new Date().toISOString() } as const;
+  Object.assign(service.homes[2]!, rented);
+  await pulls._mlsPullRun(saved.id);
+  expect(await market('harbor')).toEqual([]);
+  expect(await app.store.find('on_market', { mlsNumber: 'R2' })).toMatchObject([{ listingStatus: 'Leased' }]);
+  expect(app.store.get('property', harbor!.id)?.lastSalePrice).toBe(390_000);
+  expect(app.store.get('mls_closing', 'Closing-r2')).toBeNull();
+
   // A feed that has failed for weeks is asked for the sales of all that time.
   const [start, day] = [Date.now(), 86_400_000];
   service.homes.push(home('S1', '9 Dune Road', { agent: 'somebody', status: 'Closed', soldFor: 300_000, closed: today }));
@@ -126,5 +137,5 @@ test('a paged feed pulled twice gives each listing and photo once, and a closing
   expect((await pulls._mlsPullRun(saved.id)).error).toContain('401');
   service.secret = secret;
   app.now = () => start + 41 * day;
-  expect(await pulls._mlsPullRun(saved.id)).toMatchObject({ sold: 2 });
+  expect(await pulls._mlsPullRun(saved.id)).toMatchObject({ sold: 3 });
 });

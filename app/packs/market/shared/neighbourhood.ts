@@ -56,6 +56,8 @@ declare module '#core/shared/records.ts' {
 
 /** Fewer recorded prices than this make no median. */
 export const fewestPrices = 5;
+/** Smaller sums are what a deed between relatives names, or a month's rent. */
+export const smallestPrice = 10_000;
 
 type HoodAnswer = { ok: true; hood: Hood | null; cached: boolean; none: 'nocounty' | 'noscope' | ''; stale: string };
 export const neighbourhoodOf: Route<{ propertyId: string }, HoodAnswer> = route('GET', '/api/neighborhood');

@@ -14,6 +14,7 @@ import { listings, openAddressBook, sales, type AddressBook, type HomeFacts } fr
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { County, CountySource, PullState, ReadReport, SoldRow } from '../../shared/county.ts';
+import { smallestPrice } from '../../shared/neighbourhood.ts';
 import { readRows, roleFields, type Attributes } from '../rolls/layer.ts';
 import { _ctyTitle, _mlrOwnerKind, ownerLabel } from '../rolls/owner-names.ts';
 import { livesElsewhere, _mlrAddress, _mlrLayerFields, _mlrPlan, _mlrPlanFields, type MailPlan } from '../rolls/post.ts';
@@ -27,8 +28,6 @@ const againAfterMs = 3 * 3_600_000;
 const mostHomes = 5000;
 const mostShown = 200;
 const mostLines = 200;
-/** Smaller sums are what a deed between relatives names. */
-export const smallestPrice = 10_000;
 
 export interface CountyPull {
   state: PullState;

@@ -19,6 +19,8 @@ const HV_BUY = /\b(?:buy\w*|both|dual)\b/i;
 export interface Candidate extends Pick<HomeValueRow, 'key' | 'contactId' | 'propertyId' | 'price' | 'date' | 'source' | 'sideUnknown'> {
   /** Empty for a pair found through the home's owner. */
   txId: string;
+  /** A later sale on file says that the home is no longer theirs. */
+  hasSold: boolean;
 }
 export interface Candidates {
   rows: readonly Candidate[];
@@ -26,11 +28,27 @@ export interface Candidates {
 }
 export const candidates: Service<() => Promise<Candidates>> = service('past clients and their homes');
 
-const dealFields = ['name', 'transactionStatus', 'side', 'buyer', 'buyerRef', 'property', 'propertyRef', 'salePrice', 'closingDate'];
+const dealFields = [
+  ...['name', 'transactionStatus', 'side', 'buyer', 'buyerRef', 'seller', 'sellerRef'],
+  ...['property', 'propertyRef', 'salePrice', 'closingDate'],
+];
 const homeFields = ['name', 'address', 'owner', 'ownerRef', 'purchasePrice', 'purchaseDate', 'lastSalePrice', 'lastSaleDate'];
 const plain = (name: unknown): string => text(name).toLowerCase().replaceAll(/\s+/g, ' ');
 const firstAmount = (...amounts: unknown[]): number => amounts.map(BN_NUM).find(Boolean) ?? 0;
 const firstDay = (...days: unknown[]): string => days.map(_hvDay).find(Boolean) ?? '';
+
+/** A closed sale of a home, with those of its two sides who are contacts. */
+interface HomeSale {
+  day: string;
+  buyer: string | undefined;
+  seller: string | undefined;
+}
+function hasSold({ contactId, source, date }: Omit<Candidate, 'key' | 'hasSold'>, sales: readonly HomeSale[] = []): boolean {
+  return sales.some(
+    ({ day, buyer, seller }) =>
+      (seller === contactId && day >= date) || (source === 'transaction' && date !== '' && day > date && buyer !== contactId),
+  );
+}
 
 export function makeCandidates(app: App): () => Promise<Candidates> {
   const { store } = app;
@@ -61,16 +79,21 @@ export function makeCandidates(app: App): () => Promise<Candidates> {
 
     const found = new Map<string, Candidate>();
     const notes: UnusedTransaction[] = [];
-    const add = (one: Omit<Candidate, 'key'>): void => {
+    const salesOf = new Map<string, HomeSale[]>();
+    const add = (one: Omit<Candidate, 'key' | 'hasSold'>): void => {
       const key = `${one.contactId}|${one.propertyId}`;
-      if (!found.has(key)) found.set(key, { key, ...one });
+      if (!found.has(key)) found.set(key, { key, ...one, hasSold: false });
     };
     await eachInSteps(await store.findLiteSoon('transaction', dealFields), (row) => {
       const deal: Fields & { id: string } = row;
       const side = text(deal['side']);
-      if (!HV_CLOSED.test(text(deal['transactionStatus'])) || (HV_SELL_ONLY.test(side) && !HV_BUY.test(side))) return;
+      if (!HV_CLOSED.test(text(deal['transactionStatus']))) return;
       const contactId = _hvRef(deal, 'buyer', 'contact');
       const propertyId = _hvRef(deal, 'property', 'property');
+      const day = _hvDay(deal['closingDate']);
+      if (propertyId && day)
+        salesOf.set(propertyId, [...(salesOf.get(propertyId) ?? []), { day, buyer: contactId, seller: _hvRef(deal, 'seller', 'contact') }]);
+      if (HV_SELL_ONLY.test(side) && !HV_BUY.test(side)) return;
       if (!contactId || !propertyId) {
         const why = contactId ? 'the home on it is not a property on file' : 'the buyer on it is not a contact on file';
         notes.push({ name: firstText(deal, 'name', 'id'), why });
@@ -100,7 +123,7 @@ export function makeCandidates(app: App): () => Promise<Candidates> {
         sideUnknown: false,
       });
     });
-    return { rows: [...found.values()], notes };
+    return { rows: [...found.values()].map((one) => ({ ...one, hasSold: hasSold(one, salesOf.get(one.propertyId)) })), notes };
   }
   const version = (): string => (['transaction', 'property', 'contact'] as const).map((type) => store.tableVersion(type)).join(' ');
   return keptBy(app, 'past clients and their homes', version, _hvCandidates);

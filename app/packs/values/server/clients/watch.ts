@@ -3,19 +3,31 @@ import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { sendQueue } from '#outreach/sequences/server/door.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
+import type { Property } from '#packs/homes/shared/home-records.ts';
 import { neighbourhoodOf } from '#packs/market/shared/neighbourhood.ts';
 import { turns } from '#zones/hub/server/door.ts';
 import type { HomeValueBoard, HomeValueRow, UnusedTransaction } from '../../shared/home-value.ts';
+import { _hvDay } from '../../shared/loan.ts';
 import { candidates, type Candidate } from './candidates.ts';
 import { homeValueMail } from './mail.ts';
 import { clientMarks } from './mark.ts';
 import { makeReport, monthOf, monthsReport, reportFor } from './report.ts';
 
 const byName = new Intl.Collator();
+/** Counties record a deed weeks after its closing. */
+const lateDeedMs = 120 * 86_400_000;
+
+/** Whether somebody else bought the home after them, by the sales on file or by its county. */
+function hasMoved({ hasSold, source, date }: Candidate, { lastName }: Contact, { owner, purchaseDate }: Property): boolean {
+  const isLater = Date.parse(_hvDay(purchaseDate)) - Date.parse(date) > lateDeedMs;
+  const isOthers = text(owner) !== '' && !text(owner).toLowerCase().includes(text(lastName).toLowerCase());
+  return hasSold || (source === 'transaction' && isLater && isOthers);
+}
 
 export interface QueuedValues {
   queued: { name: string; noValue: string }[];
@@ -46,7 +58,7 @@ export function makeHomeValues(app: App): HomeValues {
   };
 
   function rowOf(client: Candidate): HomeValueRow {
-    const { txId: _deal, ...row } = client;
+    const { txId: _deal, hasSold: _sold, ...row } = client;
     const { contactId, propertyId } = client;
     const [contact, property] = [store.get('contact', contactId), store.get('property', propertyId)];
     const { contactId: _owner, ...report } = reportFor(app, client) ?? { contactId };
@@ -76,6 +88,7 @@ export function makeHomeValues(app: App): HomeValues {
     const { contactId, propertyId } = client;
     const [contact, property] = [store.get('contact', contactId), store.get('property', propertyId)];
     if (!contact || !property) return { why: 'not on file any more' };
+    if (hasMoved(client, contact, property)) return { why: 'sold this home since' };
     if (!text(contact.email)) return { why: 'no email address on file' };
     if (_doNotContact(contact)) return { why: 'asked not to be written to' };
     if (await hasMail(client)) return { why: 'this month’s mail is there already' };

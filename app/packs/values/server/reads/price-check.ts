@@ -8,7 +8,7 @@ import { closingsIn } from '#packs/feeds/server/door.ts';
 import { _siteAddrKey } from '#packs/homes/shared/address-key.ts';
 import { BN_NUM } from '#packs/homes/shared/criteria.ts';
 import type { Property } from '#packs/homes/shared/home-records.ts';
-import { fewestPrices, rereadNeighbourhood, type Hood } from '#packs/market/shared/neighbourhood.ts';
+import { fewestPrices, rereadNeighbourhood, smallestPrice, type Hood } from '#packs/market/shared/neighbourhood.ts';
 import type { Comparable, PriceCheck } from '../../shared/home-reads.ts';
 import { askedPrice, subjectOf } from './homes.ts';
 
@@ -58,7 +58,7 @@ async function salesAround(app: App, recorded: RecordedSales, home: Property, si
   const found = new Map<string, Comparable>();
   for (const sale of [...closed, ...(recorded.get(zip) ?? [])]) {
     const key = _siteAddrKey(sale.address);
-    if (sale.price && sale.at >= since && key !== own && !found.has(key)) found.set(key, sale);
+    if (sale.price >= smallestPrice && sale.at >= since && key !== own && !found.has(key)) found.set(key, sale);
   }
   return [...found.values()].toSorted((a, b) => b.at.localeCompare(a.at));
 }

@@ -33,6 +33,7 @@ beforeAll(async () => {
       lastSaleDate: day(40 + at),
     });
   await app.store.put('property', { id: 'old', address: '9 Oak Street', ...home, lastSalePrice: 90_000, lastSaleDate: '2001-01-01' });
+  await app.store.put('property', { id: 'let', address: '8 Oak Street', ...home, lastSalePrice: 2400, lastSaleDate: day(9) });
   await app.store.put('mls_closing', {
     id: 'c',
     address: '2 Oak St',
