@@ -28,10 +28,8 @@ export interface Candidates {
 }
 export const candidates: Service<() => Promise<Candidates>> = service('past clients and their homes');
 
-const dealFields = [
-  ...['name', 'transactionStatus', 'side', 'buyer', 'buyerRef', 'seller', 'sellerRef'],
-  ...['property', 'propertyRef', 'salePrice', 'closingDate'],
-];
+const sideFields = ['side', 'buyer', 'buyerRef', 'seller', 'sellerRef'];
+const dealFields = ['name', 'transactionStatus', ...sideFields, 'property', 'propertyRef', 'salePrice', 'closingDate'];
 const homeFields = ['name', 'address', 'owner', 'ownerRef', 'purchasePrice', 'purchaseDate', 'lastSalePrice', 'lastSaleDate'];
 const plain = (name: unknown): string => text(name).toLowerCase().replaceAll(/\s+/g, ' ');
 const firstAmount = (...amounts: unknown[]): number => amounts.map(BN_NUM).find(Boolean) ?? 0;

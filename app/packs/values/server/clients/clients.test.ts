@@ -140,9 +140,22 @@ test('a home’s value is mailed once a month, held for the agent, and says so w
   await app.store.patch('property', 'dune', { owner: 'Rosa Lind', purchaseDate: day(-200) });
   expect(await app.api(queueHomeValues, { keys: ['two|dune'] })).toMatchObject({ queued: [], skipped: [{ why }] });
 
+  // A couple with one address gets one mail, and an address that unsubscribed gets none.
+  await app.store.put('contact', { id: 'ann', firstName: 'Ann', lastName: 'Odell', email: 'Walter@mail.example' });
+  await app.store.patch('property', 'juniper', { owner: '', ownerRef: 'contact:ann' });
+  await app.store.put('email_track', { id: 'left', toKey: 'vera@mail.example', unsubscribedAt: day(1) });
+  await app.store.patch('property', 'mill', { hvQueuedMonth: '' });
+  expect(await app.api(queueHomeValues, { keys: ['ann|juniper', 'vip|mill'] })).toMatchObject({
+    queued: [],
+    skipped: expect.arrayContaining([
+      { name: 'Ann Odell', why: expect.stringContaining('there already') },
+      { name: 'Vera Odell', why: 'opted out of email' },
+    ]),
+  });
+
   // Who no longer has the home is no past client any more, as far as the app said so.
   await app.store.remove('transaction', 'sale');
-  await app.store.patch('property', 'juniper', { owner: '' });
+  await app.store.patch('property', 'juniper', { owner: '', ownerRef: '' });
   expect(await app.use(clientMarks)._hvMarkClients()).toMatchObject({ cleared: 1 });
   expect(app.store.get('contact', 'walter')?.clientStatus).toBe('');
 });

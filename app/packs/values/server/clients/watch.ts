@@ -6,7 +6,8 @@ import { reasonOf } from '#core/server/trouble.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { sendQueue } from '#outreach/sequences/server/door.ts';
+import { plainAddress } from '#mail/mailbox/shared/account-query.ts';
+import { sendQueue, whyNoMail } from '#outreach/sequences/server/door.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import type { Property } from '#packs/homes/shared/home-records.ts';
 import { neighbourhoodOf } from '#packs/market/shared/neighbourhood.ts';
@@ -74,11 +75,12 @@ export function makeHomeValues(app: App): HomeValues {
     };
   }
 
-  /** Whether this month's mail to them waits or went out; one that was cancelled is no mail. */
+  /** Whether this month's mail to their address waits or went out, which a couple may share; one that was cancelled is no mail. */
   async function hasMail({ contactId, propertyId }: Candidate): Promise<boolean> {
-    const property = store.get('property', propertyId);
-    if (property?.hvQueuedMonth !== monthOf(app) || property.hvQueuedFor !== contactId) return false;
-    const rows = await store.find('scheduled_email', { contactId });
+    const { hvQueuedMonth, hvQueuedFor = '' } = store.get('property', propertyId) ?? {};
+    const [address, mailed] = [contactId, hvQueuedFor].map((id) => plainAddress(store.get('contact', id)?.email));
+    if (hvQueuedMonth !== monthOf(app) || address !== mailed) return false;
+    const rows = await store.find('scheduled_email', { contactId: hvQueuedFor });
     return rows.some(
       ({ kind, status, createdAt }) => kind === 'home_value' && !/cancel|error/.test(status ?? '') && text(createdAt) >= monthOf(app),
     );
@@ -91,6 +93,8 @@ export function makeHomeValues(app: App): HomeValues {
     if (hasMoved(client, contact, property)) return { why: 'sold this home since' };
     if (!text(contact.email)) return { why: 'no email address on file' };
     if (_doNotContact(contact)) return { why: 'asked not to be written to' };
+    const barred = await whyNoMail(app, plainAddress(contact.email));
+    if (barred) return { why: barred };
     if (await hasMail(client)) return { why: 'this month’s mail is there already' };
     const report = await monthsReport(app, client);
     const around =
