@@ -16,7 +16,7 @@ import { createDeal, type DealFields, dealList, type Updated } from '../shared/d
 import { productNames } from '../shared/money.ts';
 import type { Opportunity } from '../shared/opportunity.ts';
 import { isClosing, isOpen, isWon, OPP_STAGES } from '../shared/stages.ts';
-import { wonByHand } from './ownership.ts';
+import { endOwnership, wonByHand } from './ownership.ts';
 
 export const gone: Refused = { ok: false, error: 'That deal is not on file.' };
 
@@ -116,11 +116,13 @@ async function renewalsOf(store: Store, contract: Opportunity): Promise<Opportun
   });
 }
 
-async function cancelContract({ store }: App, oppId: string, endDate: string): Promise<{ ok: true; renewalClosed: boolean } | Refused> {
+async function cancelContract(app: App, oppId: string, endDate: string): Promise<{ ok: true; renewalClosed: boolean } | Refused> {
+  const { store } = app;
   const deal = store.get('opportunity', oppId);
   if (!deal) return gone;
   if (!isWon(deal)) return { ok: false, error: 'Only a won deal has a contract to end.' };
   await store.patch('opportunity', oppId, { contractEndDate: endDate });
+  if (deal.companyId) await endOwnership(app, deal.companyId);
   const renewals = await renewalsOf(store, deal);
   for (const { id } of renewals) await store.patch('opportunity', id, { stage: 'Closed Lost', lostReason: 'The contract was ended' });
   return { ok: true, renewalClosed: renewals.length > 0 };

@@ -101,6 +101,21 @@ test('where nobody can be asked, the account of a won deal owns what the deal na
   await expect.poll(() => app.store.get('company', 'c1')?.ownedProducts).toMatchObject([{ productId: 'p1', oppId: 'd1' }]);
 });
 
+test('an account that leaves is no customer any more, and one that renewed still is', async () => {
+  const app = await start();
+  await app.store.put('product', { id: 'p1', name: 'Logger' });
+  await app.store.put('opportunity', { id: 'd2', name: 'Next year', stage: 'Proposal', companyId: 'c1' });
+  await app.update({ product: 'Logger' });
+  for (const entityId of ['d1', 'd2']) await app.api(saveField, { entityType: 'opportunity', entityId, field: 'stage', value: 'Closed Won' });
+  const isCustomer = async (): Promise<unknown> => app.api(customerStatus, { companyId: 'c1' });
+  await expect.poll(isCustomer).toMatchObject({ isCustomer: true });
+  const end = (oppId: string): Promise<object> => app.api(routes.endContract, { action: 'cancel-contract', oppId, endDate: '2026-01-31' });
+  await end('d1');
+  expect(await isCustomer()).toMatchObject({ isCustomer: true });
+  await end('d2');
+  expect(await isCustomer()).toMatchObject({ isCustomer: false });
+});
+
 test('a deal that only the scoring has touched stalls; a note in the user’s own words, or work on it, ends that', async () => {
   const app = await start();
   const { store } = app;

@@ -44,6 +44,25 @@ async function changeOwnership({ store, now }: App, sent: Change): Promise<{ ok:
   return { ok: true };
 }
 
+/** What an account bought with contracts that have ended is no longer its own, unless a running one names it, or names nothing. */
+export async function endOwnership({ store, now }: App, companyId: string): Promise<void> {
+  const won = (await store.find('opportunity', { companyId })).filter(isWon);
+  const contracts = won.map(({ id, contractEndDate, ...deal }) => ({
+    id,
+    runs: !contractEndDate,
+    productIds: _oppProducts(store, { id, ...deal }).map((product) => product.id),
+  }));
+  function isOver({ oppId, productId, canceledAt }: OwnedProduct): boolean {
+    const sellers = contracts.filter(({ id, productIds }) => id === oppId || productIds.includes(productId));
+    return !canceledAt && sellers.length > 0 && ![...sellers, ...contracts.filter((one) => !one.productIds.length)].some(({ runs }) => runs);
+  }
+  const account = store.get('company', companyId);
+  const owned = account ? ownedIn(account) : [];
+  const canceledAt = new Date(now()).toISOString();
+  if (owned.some(isOver))
+    await store.patch('company', companyId, { ownedProducts: owned.map((one) => (isOver(one) ? { ...one, canceledAt } : one)) });
+}
+
 /** The deals that a window is winning now: it asks what was bought. */
 export const wonByHand: Service<Set<string>> = service('the deals that are being won by hand');
 

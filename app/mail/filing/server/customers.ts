@@ -19,6 +19,8 @@ export interface Customers {
   _aiSetAccountType(company: { id: string }, value: unknown): Promise<{ ok: true; on: boolean; msg: string } | { ok: false; msg: string }>;
   /** Puts a customer into the inbox's Customers group, and takes one out that is none any more. Never fails. */
   _customerBucketSync(companyId: string, isCustomer?: boolean): Promise<void>;
+  /** Takes out of the Customers group whoever is no customer any more by the mere passing of days. */
+  leaveWithContracts(): Promise<void>;
   noteWrite(write: Write): Promise<void>;
 }
 
@@ -129,6 +131,11 @@ export function makeCustomers(app: App): Customers {
       await _customerBucketSync(id, on);
       const msg = `✓ ${firstText(company, 'name', 'companyName', 'id')} is now a ${on ? 'CUSTOMER' : 'PROSPECT'}.${already} This is the one customer flag: accountType, isCustomer and customer all read from it, so set any one of them, never two.`;
       return { ok: true, on, msg };
+    },
+    async leaveWithContracts() {
+      const grouped = (await store.findLiteSoon('company', ['customerBucketAuto'])).filter(({ customerBucketAuto }) => customerBucketAuto);
+      const stay = grouped.length ? await customerIds(app) : new Set();
+      for (const { id } of grouped) if (!stay.has(id)) await _customerBucketSync(id);
     },
     async noteWrite({ action, table, record, previous }) {
       if (table === contracts) {

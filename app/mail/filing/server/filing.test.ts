@@ -1,9 +1,10 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { companyList } from '#book/companies/shared/company-list.ts';
 import { overrideCustomer } from '#book/record-page/shared/customer.ts';
 import { customTypes } from '#book/records/server/door.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { features } from '#features.server.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
 import { importRoute } from '#mail/mailbox/shared/import.ts';
@@ -211,6 +212,13 @@ test('contracts and products move the group by themselves', async () => {
   await expect.poll(groupOf('harlow')).toBe('own');
   await store.patch(tableName('contract'), 'k', { status: 'Renewed' });
   await expect.poll(groupOf('harlow')).toBe('');
+
+  await store.patch(tableName('contract'), 'k', { status: '', endDate: localDay(new Date()) });
+  await expect.poll(groupOf('harlow')).toBe('own');
+  const aDay = 86_400_000;
+  vi.spyOn(app, 'now').mockReturnValue(Date.now() + aDay);
+  await app.use(customers).leaveWithContracts();
+  expect([groupOf('harlow')(), groupOf('orlick')()]).toEqual(['', 'own']);
 });
 
 test('the assistant sets the one customer flag', async () => {

@@ -61,6 +61,9 @@ export const filing: ServerFeature = {
     app.after('the repair of addresses', repairsAfterMs, () => _companyAddrRepairSweep(app));
     app.after('the accounts of sent mail', repairsAfterMs, () => _sentAccountRepairSweep(app));
     app.after('the homes of contacts', repairsAfterMs, () => _orphanAdoptSweep(app));
+    const leave = (): Promise<void> => app.use(customers).leaveWithContracts();
+    app.after('customers whose contracts ran out', repairsAfterMs, leave);
+    app.every('customers whose contracts ran out', 12 * 3_600_000, leave);
     app.after('the repair of links', repairsAfterMs, () => healStored(app));
   },
 };

@@ -46,6 +46,7 @@ export async function _edLoadCustomerStatus(companyId: string): Promise<void> {
   const answer = await ask(customerStatus, { companyId });
   if (!answer.ok) return;
   known.set(companyId, answer);
+  if (on._entityDetailState?.id !== companyId) return;
   const [pill, toggle] = [document.getElementById('edCustPill'), document.getElementById('edCustBtn')];
   if (pill) pill.outerHTML = customerPill(companyId).text;
   if (toggle) toggle.outerHTML = customerButton(companyId).text;

@@ -30,7 +30,12 @@ test('a mailbox is saved as it was typed, without the spaces of its password', a
     gmailAppPassword: '••••',
     outlookAccount: 'me@outlook.example',
   };
+  await on.sendTestEmail('smtp');
+  expect([words('cfgEmailStatus'), sent('/api/email/send')]).toEqual([expect.stringContaining('Save your changes first'), []]);
+  answers['/api/email/send'] = { ok: true, via: 'smtp' };
   await on.saveEmailConfig();
+  await on.sendTestEmail('smtp');
+  expect([words('cfgEmailStatus'), sent('/api/email/send')]).toMatchObject(['✓ Test sent via smtp', [{ to: 'me@quill.example' }]]);
   expect(sent('/api/config')).toMatchObject([
     { emailProvider: 'gmail', gmailEmail: 'me@quill.example', gmailLoginAs: '', gmailAppPassword: 'abcdefghijklmnop' },
   ]);

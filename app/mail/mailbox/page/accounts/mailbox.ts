@@ -101,6 +101,8 @@ export async function testEmailConfig(): Promise<void> {
 /** Sends a real message, to the user's own address where it is known. */
 export async function sendTestEmail(method: 'smtp' | 'outlook'): Promise<void> {
   const line = method === 'smtp' ? status : 'cfgOutlookStatus';
+  if (method === 'smtp' && changedSince(drawn, given()).account)
+    return say(line, 'Save your changes first: a test message leaves from the mailbox that is saved.', 'soon');
   const to = (await ownAddress(method)) || (await on._zvAskP('Send a test email to which address?', ''))?.trim();
   if (!to) return;
   say(line, `Sending test to ${to}...`, 'soon');
