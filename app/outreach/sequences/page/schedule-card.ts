@@ -1,4 +1,4 @@
-import { formFoot, isTicked, typed } from '#core/page/form-lines.ts';
+import { formFoot, isTicked, setValue, typed } from '#core/page/form-lines.ts';
 import { call, expose, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, card, field, select, toggle } from '#core/page/kit.ts';
@@ -38,6 +38,8 @@ function given(): ConfigChange {
 }
 
 async function _saveSendSchedule(): Promise<void> {
+  // The server takes 0 for no limit of one's own, and would send the usual number.
+  if (typed('cfgTextDailyCap') && Number(typed('cfgTextDailyCap')) < 1) setValue('cfgTextDailyCap', 1);
   await on._cfgSave(given(), 'cfgSchedStatus', { saved: 'Saved', ms: 2500 });
 }
 

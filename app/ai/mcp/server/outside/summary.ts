@@ -31,10 +31,13 @@ async function countPeople(app: App): Promise<Pick<Counts, 'people' | 'accounts'
     ({ hot }) => void (people.hot += Number(Boolean(hot) && hot !== 'false')),
   );
   const companies = await app.use(wall)._wallFilter('company', await store.findLiteSoon('company', ['customerOverride']));
-  let withPeople = 0;
-  await eachInSteps(companies, ({ id }) => void (withPeople += Number(counts.has(id))));
-  const { size } = await app.use(customers).ids();
-  return { people, accounts: { total: companies.length, customers: size, withPeople, withoutPeople: companies.length - withPeople } };
+  const buyers = await app.use(customers).ids();
+  const accounts = { total: companies.length, customers: 0, withPeople: 0, withoutPeople: 0 };
+  await eachInSteps(companies, ({ id }) => {
+    accounts.customers += Number(buyers.has(id));
+    accounts[counts.has(id) ? 'withPeople' : 'withoutPeople'] += 1;
+  });
+  return { people, accounts };
 }
 
 async function countDeals({ store }: App): Promise<Counts['deals']> {

@@ -27,7 +27,10 @@ export function headersFrom(fields: Iterable<{ name: string; value: string }>): 
   const headers = new Map<string, string>();
   for (const { name, value } of fields) {
     const key = name.trim().toLowerCase();
-    if (!headers.has(key)) headers.set(key, decodeHeader(key, value.trim()));
+    const former = headers.get(key);
+    if (former === undefined) headers.set(key, decodeHeader(key, value.trim()));
+    // A group that passes a newsletter on adds its own.
+    else if (key === 'list-unsubscribe') headers.set(key, `${former}, ${value.trim()}`);
   }
   return headers;
 }

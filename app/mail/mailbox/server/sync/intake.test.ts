@@ -4,7 +4,7 @@ import { features } from '#features.server.ts';
 import { addContact, readMessage } from '#mail/inbox/shared/routes.ts';
 import { mailReading } from '../door.ts';
 import { makeIntake } from './intake.ts';
-import type { Arrival } from './stored-mail.ts';
+import { storedMail, type Arrival } from './stored-mail.ts';
 
 test('a mail that was emptied for an erased person stays empty when its mailbox gives it again', async () => {
   const app = await startTestApp(features);
@@ -84,4 +84,21 @@ test('a notice of the app’s own services is filed under the person whom it is 
   expect(mail).toMatchObject({ addr: 'ada@acme.com', fromName: 'Ada Hale', contactId: 'ada' });
   expect(await app.api(readMessage, { id: mail!.id })).toMatchObject({ message: { from: '"Ada Hale" <ada@acme.com>' } });
   expect(await app.api(addContact, { email: 'mail@zovira.app', name: 'Ada Hale' })).toMatchObject({ ok: false });
+});
+
+test('a question to the firm’s group address is a person’s mail; a newsletter to it stays one', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const group = ['Precedence: list', 'List-ID: <sales.seller.com>', 'List-Unsubscribe: <mailto:groups-manage+unsubscribe@seller.com>'];
+  const newsletter = [...group, 'List-Unsubscribe: <https://news.example/out>'];
+  const stored = [group, newsletter, newsletter.toReversed()].map((headers) => {
+    const message = app.use(mailReading).parseMessage(Buffer.from([...headers, 'From: ann@acme.com', '', 'When will it come?'].join('\r\n')));
+    const given = { account: 'me@seller.com', isUnread: true, isFlagged: false, receivedAt: new Date() };
+    return storedMail({ message, direction: 'in', handle: { imapUid: '1' }, ...given });
+  });
+  expect(stored.map(({ mailClass, listUnsub }) => [mailClass, Boolean(listUnsub)])).toEqual([
+    [undefined, false],
+    ['bulk', true],
+    ['bulk', true],
+  ]);
 });

@@ -1,6 +1,8 @@
 import { createHash } from 'node:crypto';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import type { Email, StoredFile } from '../../shared/message.ts';
+import { _domainFromEmail } from '../../shared/domain-from-email.ts';
+import { isFreeMail } from '../../shared/free-mail.ts';
 import { noAnswerAddress } from '../../shared/no-answer.ts';
 import { beginningOf } from '../../shared/reading/segments.ts';
 import { _zvAttMetaOf } from '../../shared/slim-files.ts';
@@ -46,6 +48,7 @@ export function storedMail(arrival: Arrival): Email {
   const about = noticeAbout(header('from'), header('reply-to'));
   const sender = about ?? _emailHeaderAddrs(header('from'))[0];
   const other = direction === 'in' ? sender : _emailHeaderAddrs(header('to'))[0];
+  const isForFirm = cameByOwnGroup(message.headers, account);
   const mail: Email = {
     id: mailId(arrival.message),
     messageId: header('message-id'),
@@ -63,8 +66,8 @@ export function storedMail(arrival: Arrival): Email {
     date: sentAt(header('date'), arrival.receivedAt).toISOString(),
     subject: header('subject'),
     ...contentOf(message),
-    mailClass: mailClassOf(message.headers) || (about && direction === 'in' ? 'event' : ''),
-    listUnsub: header('list-unsubscribe'),
+    mailClass: mailClassOf(message.headers, isForFirm) || (about && direction === 'in' ? 'event' : ''),
+    listUnsub: isForFirm ? '' : header('list-unsubscribe'),
     inboxUnread: direction === 'in' && isUnread,
     ...(isFlagged && { flagColor: mailboxFlag }),
   };
@@ -90,9 +93,18 @@ function sentAt(date: string, receivedAt: Date): Date {
   return written > 0 && written < receivedAt.getTime() ? new Date(written) : receivedAt;
 }
 
+/** Whether a mail came by a group address of the user's own firm, such as sales@: it has a list's headers, and a person wrote it to the firm. */
+function cameByOwnGroup(headers: ParsedMessage['headers'], account: string): boolean {
+  const domain = _domainFromEmail(account);
+  const list = /<([^<>]+)>/.exec(headers.get('list-id') ?? '')?.[1]?.toLowerCase() ?? '';
+  const waysOut = headers.get('list-unsubscribe')?.toLowerCase().match(/<[^<>]+>/g) ?? [];
+  // A newsletter that went to the group brings its own way out.
+  return Boolean(domain) && !isFreeMail(domain) && list.endsWith(`.${domain}`) && waysOut.every((way) => way.includes(domain));
+}
+
 /** Mail that no person wrote to the user alone. */
-function mailClassOf(headers: ParsedMessage['headers']): string {
+function mailClassOf(headers: ParsedMessage['headers'], isForFirm: boolean): string {
   const sentBy = headers.get('auto-submitted')?.toLowerCase() ?? 'no';
-  if (headers.has('list-unsubscribe') || /bulk|list|junk/i.test(headers.get('precedence') ?? '')) return 'bulk';
+  if (!isForFirm && (headers.has('list-unsubscribe') || /bulk|list|junk/i.test(headers.get('precedence') ?? ''))) return 'bulk';
   return sentBy.startsWith('auto-') || noAnswerAddress(headers.get('from') ?? '') ? 'notification' : '';
 }
