@@ -106,7 +106,8 @@ test('an account that leaves is no customer any more, and one that renewed still
   await app.store.put('product', { id: 'p1', name: 'Logger' });
   await app.store.put('opportunity', { id: 'd2', name: 'Next year', stage: 'Proposal', companyId: 'c1' });
   await app.update({ product: 'Logger' });
-  for (const entityId of ['d1', 'd2']) await app.api(saveField, { entityType: 'opportunity', entityId, field: 'stage', value: 'Closed Won' });
+  for (const entityId of ['d1', 'd2'])
+    await app.api(saveField, { entityType: 'opportunity', entityId, field: 'stage', value: 'Closed Won' });
   const isCustomer = async (): Promise<unknown> => app.api(customerStatus, { companyId: 'c1' });
   await expect.poll(isCustomer).toMatchObject({ isCustomer: true });
   const end = (oppId: string): Promise<object> => app.api(routes.endContract, { action: 'cancel-contract', oppId, endDate: '2026-01-31' });

@@ -47,14 +47,11 @@ async function changeOwnership({ store, now }: App, sent: Change): Promise<{ ok:
 /** What an account bought with contracts that have ended is no longer its own, unless a running one names it, or names nothing. */
 export async function endOwnership({ store, now }: App, companyId: string): Promise<void> {
   const won = (await store.find('opportunity', { companyId })).filter(isWon);
-  const contracts = won.map(({ id, contractEndDate, ...deal }) => ({
-    id,
-    runs: !contractEndDate,
-    productIds: _oppProducts(store, { id, ...deal }).map((product) => product.id),
-  }));
+  const contracts = won.map((deal) => ({ ...deal, productIds: _oppProducts(store, deal).map(({ id }) => id) }));
   function isOver({ oppId, productId, canceledAt }: OwnedProduct): boolean {
     const sellers = contracts.filter(({ id, productIds }) => id === oppId || productIds.includes(productId));
-    return !canceledAt && sellers.length > 0 && ![...sellers, ...contracts.filter((one) => !one.productIds.length)].some(({ runs }) => runs);
+    const unnamed = contracts.filter(({ productIds }) => !productIds.length);
+    return !canceledAt && sellers.length > 0 && [...sellers, ...unnamed].every(({ contractEndDate }) => contractEndDate);
   }
   const account = store.get('company', companyId);
   const owned = account ? ownedIn(account) : [];

@@ -27,6 +27,7 @@ export interface GoogleSignIn extends SignIn {
 }
 export interface MicrosoftSignIn extends SignIn {
   account?: string;
+  connectedAt?: string;
 }
 
 /** A further mailbox; one without a password is read but can't send. */

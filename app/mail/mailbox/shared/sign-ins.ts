@@ -31,6 +31,8 @@ export const microsoftCallback: ComeBack = route('GET', '/oauth/outlook');
 export interface OutlookStatus {
   connected: boolean;
   account: string;
+  /** When the user last signed in. */
+  connectedAt?: string;
   /** Whether the settings hold a client id, without which Microsoft has no sign-in page for the app. */
   clientIdSet: boolean;
 }

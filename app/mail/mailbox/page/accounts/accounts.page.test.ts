@@ -71,6 +71,14 @@ test('one sign-in window is watched, until it is closed or Outlook is connected'
   await vi.advanceTimersByTimeAsync(2000);
   await expect.poll(() => words('cfgOutlookStatus')).toBe('✓ Connected as me@outlook.example');
   expect([vi.getTimerCount(), signInWindow.close.mock.calls.length]).toEqual([0, 1]);
+
+  on.connectOutlook();
+  await vi.advanceTimersByTimeAsync(6000);
+  expect([vi.getTimerCount(), signInWindow.close.mock.calls.length]).toEqual([1, 1]);
+  const again = { connected: true, account: 'bo@outlook.example', clientIdSet: true, connectedAt: '2026-02-03T10:00:00Z' };
+  answers['/api/outlook/oauth/status'] = again;
+  await vi.advanceTimersByTimeAsync(2000);
+  await expect.poll(() => words('cfgOutlookStatus')).toBe('✓ Connected as bo@outlook.example');
 });
 
 test('only the ticked drafts are sent, and the card says how it went', async () => {

@@ -50,6 +50,8 @@ function stop(): void {
 export function connectOutlook(): void {
   say(status, 'Opening Microsoft sign-in...', 'soon');
   stop();
+  // Who signs in once more, to another account or after a lapse, is connected all the while.
+  const before = read();
   const opened = window.open(outlookStart.path, 'zvOutlookSignIn', 'width=520,height=700');
   let asks = 0;
   const own = (_olPollIv = window.setInterval(() => void look(), askEveryMs));
@@ -57,7 +59,8 @@ export function connectOutlook(): void {
   async function look(): Promise<void> {
     asks += 1;
     const isClosed = opened?.closed ?? true;
-    const isConnected = !isClosed && Boolean((await read())?.connected);
+    const [was, now] = isClosed ? [] : await Promise.all([before, read()]);
+    const isConnected = Boolean(now?.connected && !(was?.connected && was.connectedAt === now.connectedAt));
     // Another sign-in may have begun while the server was asked.
     if (own !== _olPollIv || (!isClosed && !isConnected && asks < mostAsks)) return;
     stop();

@@ -16,7 +16,9 @@ const outlook: OutsideSignIn = {
     const { access_token: accessToken = '', refresh_token: refreshToken = '' } = answer;
     const account = await accountOf(app, accessToken);
     const clientId = _outlookClientId(app.loadConfig());
-    await app.saveConfig({ outlookOAuth: { refreshToken, accessToken, expiresAt: expiryOf(answer, app.now()), clientId, account } });
+    const connectedAt = new Date(app.now()).toISOString();
+    const signIn = { refreshToken, accessToken, expiresAt: expiryOf(answer, app.now()), clientId, account, connectedAt };
+    await app.saveConfig({ outlookOAuth: signIn });
   },
 };
 
@@ -82,7 +84,8 @@ export const microsoftRoutes: Answered[] = [
   comeBack(microsoftCallback, outlook, dynamics),
   answer(outlookStatus, {}, (_, app) => {
     const config = app.loadConfig();
-    const { refreshToken, account = '' } = config.outlookOAuth ?? {};
-    return { connected: Boolean(refreshToken), account, clientIdSet: Boolean(_outlookClientId(config)) };
+    const { refreshToken, account = '', connectedAt } = config.outlookOAuth ?? {};
+    const clientIdSet = Boolean(_outlookClientId(config));
+    return { connected: Boolean(refreshToken), account, clientIdSet, ...(connectedAt && { connectedAt }) };
   }),
 ];

@@ -49,7 +49,8 @@ test('Outlook is connected by the sign-in that the app began, and by no other', 
   const exchange = formOf(microsoft.received[0]!);
   expect(exchange).toMatchObject({ grant_type: 'authorization_code', code: 'code', redirect_uri: asked['redirect_uri'] });
   expect(createHash('sha256').update(exchange['code_verifier']!).digest('base64url')).toBe(challenge);
-  expect(await app.api(outlookStatus, {})).toEqual({ connected: true, account: 'Me@Quill.example', clientIdSet: true });
+  const connected = { connected: true, account: 'Me@Quill.example', clientIdSet: true };
+  expect(await app.api(outlookStatus, {})).toEqual({ ...connected, connectedAt: expect.any(String) });
 });
 
 test('an access token is used until a minute before it ends; what renews it is kept', async () => {

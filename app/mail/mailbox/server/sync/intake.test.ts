@@ -89,10 +89,16 @@ test('a notice of the app’s own services is filed under the person whom it is 
 test('a question to the firm’s group address is a person’s mail; a newsletter to it stays one', async () => {
   const app = await startTestApp(features);
   onTestFinished(() => app.close());
-  const group = ['Precedence: list', 'List-ID: <sales.seller.com>', 'List-Unsubscribe: <mailto:groups-manage+unsubscribe@seller.com>'];
-  const newsletter = [...group, 'List-Unsubscribe: <https://news.example/out>'];
+  const group = [
+    'Precedence: list',
+    'List-ID: <sales.seller.com>',
+    'List-Unsubscribe: <mailto:leave+1@seller.com>, <https://groups.google.com/a/seller.com/sales>',
+  ];
+  const newsletter = [...group, 'List-Unsubscribe: <https://news.example/out?to=sales@seller.com>'];
   const stored = [group, newsletter, newsletter.toReversed()].map((headers) => {
-    const message = app.use(mailReading).parseMessage(Buffer.from([...headers, 'From: ann@acme.com', '', 'When will it come?'].join('\r\n')));
+    const message = app
+      .use(mailReading)
+      .parseMessage(Buffer.from([...headers, 'From: ann@acme.com', '', 'When will it come?'].join('\r\n')));
     const given = { account: 'me@seller.com', isUnread: true, isFlagged: false, receivedAt: new Date() };
     return storedMail({ message, direction: 'in', handle: { imapUid: '1' }, ...given });
   });

@@ -96,10 +96,12 @@ function sentAt(date: string, receivedAt: Date): Date {
 /** Whether a mail came by a group address of the user's own firm, such as sales@: it has a list's headers, and a person wrote it to the firm. */
 function cameByOwnGroup(headers: ParsedMessage['headers'], account: string): boolean {
   const domain = _domainFromEmail(account);
-  const list = /<([^<>]+)>/.exec(headers.get('list-id') ?? '')?.[1]?.toLowerCase() ?? '';
-  const waysOut = headers.get('list-unsubscribe')?.toLowerCase().match(/<[^<>]+>/g) ?? [];
+  const isOwn = (host: string): boolean => `.${host.toLowerCase()}`.endsWith(`.${domain}`);
+  const list = /<([^<>]+)>/.exec(headers.get('list-id') ?? '')?.[1] ?? '';
+  if (!domain || isFreeMail(domain) || !isOwn(list)) return false;
   // A newsletter that went to the group brings its own way out.
-  return Boolean(domain) && !isFreeMail(domain) && list.endsWith(`.${domain}`) && waysOut.every((way) => way.includes(domain));
+  const waysOut = headers.get('list-unsubscribe')?.matchAll(/<(?:mailto:[^<>@?]*@|https?:\/\/)([^<>/?:]+)/gi) ?? [];
+  return [...waysOut].every(([, host = '']) => isOwn(host) || host === 'groups.google.com');
 }
 
 /** Mail that no person wrote to the user alone. */
