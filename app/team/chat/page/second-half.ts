@@ -59,7 +59,7 @@ expose({ ...later(chats, ofChats), ...later(adding, ofAdding), ...later(rooms, o
 
 wrap('_zvDataApply', 'sales rooms', (before) => (changed) => {
   before(changed);
-  if (shownPanel() === 'warroom' && touches(changed, ['shared_room'])) void rooms.loaded?.followBoard();
+  if (shownPanel() === 'warroom' && touches(changed, ['shared_room'])) void rooms().then(({ followBoard }) => followBoard());
 });
 // A new photo of the user goes onto the board as well.
 wrap('_navDrawMe', 'sales rooms', (before) => () => {
