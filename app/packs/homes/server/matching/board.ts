@@ -4,10 +4,12 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
+import { capital } from '#core/shared/capital.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName, personName } from '#book/records/shared/record-name.ts';
-import { sendQueue } from '#outreach/sequences/server/door.ts';
+import { plainAddress } from '#mail/mailbox/shared/account-query.ts';
+import { sendQueue, whyNoMail } from '#outreach/sequences/server/door.ts';
 import { turns } from '#zones/hub/server/door.ts';
 import { _bnCriteria } from '../../shared/criteria.ts';
 import type { Fit } from '../../shared/home-records.ts';
@@ -208,6 +210,11 @@ async function queue(
     const [name, email] = [displayName('contact', contact), text(contact.email)];
     if (!fresh.length) {
       answer.already.push({ name, email });
+      continue;
+    }
+    const barred = await whyNoMail(app, plainAddress(email));
+    if (barred) {
+      answer.skipped.push({ name, why: `${capital(barred)}.` });
       continue;
     }
     const { note, zone, ...mail } = await writeHomesMail(app, contact, fresh);
