@@ -50,3 +50,26 @@ test('a restore that waits is told in every window, also in one that opens later
   await app.request('/api/backup/restore-file', { method: 'POST', headers: { 'content-type': 'application/json' }, body });
   for (const window of [page, await app.open()]) await window.locator('.toast', { hasText: 'A restore is waiting' }).waitFor();
 });
+
+test('ticks of a roll call that is not saved yet outlive a change of the practice', async () => {
+  await using app = await startApp({ packs: ['club'] });
+  const save = async (record: object): Promise<{ id: string }> =>
+    (await (
+      await app.request('/api/entity/practice', {
+        method: 'POST',
+        headers: { 'content-type': 'application/json' },
+        body: JSON.stringify({ record }),
+      })
+    ).json()) as { id: string };
+  const { id } = await save({ name: 'Hills', practiceDate: '2026-03-03', status: 'Scheduled' });
+  const page = await app.open();
+  await page.evaluate(`_openEntityPage('practice', '${id}')`);
+  await page.getByRole('checkbox', { name: 'Mara Okafor' }).check();
+  await save({ id, location: 'Mill Pond' });
+  await button(page, 'Newer data — refresh').click();
+  await page.locator('.card dd', { hasText: 'Mill Pond' }).waitFor();
+  expect(await page.getByRole('checkbox', { name: 'Mara Okafor' }).isChecked()).toBe(true);
+  await page.getByRole('button', { name: 'Mark done' }).click();
+  await page.locator('.toast', { hasText: 'Practice done' }).waitFor();
+  expect(await (await app.request(`/api/club/roll-call?id=${id}`)).json()).toMatchObject({ here: 1, practice: { status: 'Done' } });
+});

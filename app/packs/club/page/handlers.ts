@@ -80,7 +80,11 @@ export async function _clubNotDues(seasonId: string, paymentId: string): Promise
 /** Opens the form under the control's row, or closes it. */
 function toggleForm(memberId: string, balance: number, back: string, pressed: HTMLElement): void {
   const open = place('clubpay', memberId);
-  if (open) return open.remove();
+  if (open) {
+    open.remove();
+    // What came in while the form was open shows now.
+    return _clubRedraw(pressed);
+  }
   const line = pressed.closest('.li') ?? pressed;
   line.insertAdjacentHTML('afterend', payForm(memberId, balance, back).text);
   place('clubpay', memberId)?.querySelector('input')?.focus();
@@ -134,7 +138,7 @@ export function _clubRollTick(practiceId: string): void {
   const card = place('clubroll', practiceId);
   if (!card) return;
   card.dataset['dirty'] = '1';
-  // News of the practice or of a member doesn't draw the card anew until this is saved.
+  // What changes meanwhile waits, or leaves this card as it is, until the ticks are saved.
   card.classList.add('editing');
   const count = card.querySelector('[data-clubhere]');
   if (count) count.textContent = String(card.querySelector('.club-roll')?.querySelectorAll(':checked').length ?? 0);

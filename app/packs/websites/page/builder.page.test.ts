@@ -22,7 +22,7 @@ const { answers, asked } = serve({
   '/api/website/sites': { ok: true, sites: [site] },
   '/api/website/site': { ok: true, site, status },
 });
-const { load, openSite } = await import('./builder/load.ts');
+const { followOthers, load, openSite } = await import('./builder/load.ts');
 const { save, saveNow } = await import('./builder/saving.ts');
 const { S, byId, wholeAddress } = await import('./builder/state.ts');
 const { _wsAddPage, _wsAddress, _wsNewPage, _wsSet, _wsTab } = await import('./builder/deeds.ts');
@@ -83,6 +83,17 @@ test('an answer that left before a save brings nothing old back, and an address 
     '/join/',
     'tel:555',
   ]);
+});
+
+test('what another window saved is shown, unless something is typed here', async () => {
+  answers['/api/website/site'] = { ok: true, site: { ...site, name: 'Valley Riders', updatedAt: '2026-01-03' }, status };
+  _wsSet('site|name', 'Typed here');
+  await followOthers();
+  expect(S.site?.name).toBe('Typed here');
+  S.dirty = false;
+  await followOthers();
+  answers['/api/website/site'] = { ok: true, site, status };
+  expect(S.site?.name).toBe('Valley Riders');
 });
 
 test('the title of a new page outlives a press on something else', () => {

@@ -1,6 +1,8 @@
-import { expose } from '#core/page/handlers.ts';
+import { expose, wrap } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
-import { load } from './builder/load.ts';
+import { shownPanel, touches } from '#core/page/panels.ts';
+import { TABLE } from '../shared/website.ts';
+import { followOthers, load } from './builder/load.ts';
 import { saveNow, touch } from './builder/saving.ts';
 import { mount, S } from './builder/state.ts';
 import * as inside from './inside.ts';
@@ -25,6 +27,11 @@ declare module '#core/page/handlers.ts' {
   }
 }
 expose({ ...inside, _wsBuilder });
+
+wrap('_zvDataApply', 'websites', (before) => (changed) => {
+  before(changed);
+  if (shownPanel() === 'website' && touches(changed, [TABLE])) void followOthers();
+});
 
 /** Shows the builder with the site that was open last. */
 export async function openWebsites(place: HTMLElement): Promise<void> {

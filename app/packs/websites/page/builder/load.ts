@@ -4,7 +4,7 @@ import { pageHead } from '#core/page/kit.ts';
 import { oneWebsite, websiteCatalog, websiteList } from '../../shared/website-routes.ts';
 import { render } from './draw.ts';
 import { refreshChanges, saveNow, takeOver } from './saving.ts';
-import { mount, S } from './state.ts';
+import { mount, pageNow, S } from './state.ts';
 
 export async function openSite(id: string, keepTab = false): Promise<void> {
   const answer = await ask(oneWebsite, { id });
@@ -12,13 +12,28 @@ export async function openSite(id: string, keepTab = false): Promise<void> {
   const { site, status } = answer;
   // What was typed is newer than the stored record until it is saved, and than an answer that left before that.
   const isNewer = S.dirty || S.saving || (S.site?.updatedAt ?? '') > (site.updatedAt ?? '');
-  if (S.site?.id === id && isNewer) takeOver(S.site, site, site);
-  else S.site = site;
+  if (S.site?.id === id && isNewer) {
+    takeOver(S.site, site, site);
+    // The first publish names the place, where the user hasn't.
+    S.site.publish.firebaseSite ||= site.publish.firebaseSite ?? '';
+  } else S.site = site;
   S.status = status;
   if (!keepTab) S.tab = 'pages';
   if (!S.site?.pages.some((page) => page.id === S.pageId)) S.pageId = S.site?.pages[0]?.id ?? '';
   render();
   refreshChanges();
+}
+
+/** Shows what another window saved: the next edit here, which stores the whole site, must not undo it. */
+export async function followOthers(): Promise<void> {
+  const { site } = S;
+  const isBusy = (): boolean => S.dirty || S.saving || S.wiz !== undefined || S.site !== site;
+  if (!site || isBusy()) return;
+  const answer = await ask(oneWebsite, { id: site.id });
+  if (!answer.ok || isBusy() || (answer.site.updatedAt ?? '') <= (site.updatedAt ?? '')) return;
+  S.site = answer.site;
+  if (!pageNow()) S.pageId = answer.site.pages[0]?.id ?? '';
+  render();
 }
 
 function say(words: string): void {
