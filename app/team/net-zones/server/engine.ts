@@ -4,20 +4,34 @@ import { promisify } from 'node:util';
 import { deflate } from 'node:zlib';
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
+import { retries, type Retried } from '#core/server/retries.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { installIdentity } from '#frame/security/server/door.ts';
 import { shareKeys, transport } from '#team/sharing/server/door.ts';
 import { plainAddress } from '#team/sharing/shared/transport.ts';
 import { turns } from '#zones/hub/server/door.ts';
+import type { SignedChange } from '../shared/change.ts';
 import type { NetZone, Person } from '../shared/net-zone.ts';
 import { hashOp, sha256, sigOk } from './ledger.ts';
-import { memberOf, meOn } from './people.ts';
+import { audience, memberOf, meOn, rosterOf } from './people.ts';
 import type { Judge } from './vetting.ts';
 
 /** The relay sees only this kind; which of the inner ones a record has travels sealed. */
 export const WIRE_KIND = 'netzone';
 export type InnerKind = `netzone_${'invite' | 'accept' | 'decline' | 'page' | 'roster' | 'op' | 'need' | 'leave' | 'removed'}`;
 
+interface Fields {
+  op?: SignedChange;
+  [field: string]: unknown;
+}
+interface Parcel {
+  zoneId: string;
+  address: string;
+  nzKind: InnerKind;
+  fields: Fields | undefined;
+}
+
+const sentByHand: readonly InnerKind[] = ['netzone_invite', 'netzone_accept', 'netzone_page'];
 const keyMemoMs = 600_000;
 const wakeEveryMs = 20_000;
 const padStep = 2048;
@@ -30,8 +44,8 @@ export interface Engine {
   save(zone: NetZone): Promise<void>;
   /** The published key of one computer; empty when there is none. */
   keyOf(person: Person): Promise<string>;
-  /** Whether it was pushed. Nothing is tried again. */
-  send(zone: NetZone, address: string, kind: InnerKind, fields?: object): Promise<boolean>;
+  /** Whether it was pushed. An invite, its acceptance and a page are the user's to send again; all else is tried until it leaves. */
+  send(zone: NetZone, address: string, kind: InnerKind, fields?: Fields): Promise<boolean>;
   /** Asks for an early pull, so that an open page hears its partners soon. */
   wake(): void;
 }
@@ -42,6 +56,25 @@ async function padTo<Inner extends object>(record: Inner): Promise<Inner & { pad
   const { length } = await promisify(deflate)(JSON.stringify(record));
   return { ...record, pad: randomBytes(padStep - (length % padStep)).toString('base64') };
 }
+
+async function push(app: App, zone: NetZone, { address, nzKind, fields }: Omit<Parcel, 'zoneId'>): Promise<void> {
+  const person: Partial<Person> = (address === zone.owner.email ? zone.owner : memberOf(zone, address)) ?? {};
+  const { installId, pub, reachedAt: toEmail = address } = person;
+  const computer = installId && { toInstallId: installId, ...(pub && { toPub: pub }) };
+  const id = `nz_${randomBytes(12).toString('hex')}`;
+  await app.use(transport).shareHubPush(await padTo({ toEmail, ...computer, zoneId: zone.id, ...fields, kind: WIRE_KIND, nzKind, id }));
+}
+
+/** What is late goes only to those who are still on the zone, and tells who is on it now. */
+export const lateDelivery: Retried<Parcel> = {
+  kind: 'net zone record',
+  async attempt({ zoneId, address, nzKind, fields }, app) {
+    const zone = app.store.get('net_zone', zoneId);
+    const isForPeople = nzKind === 'netzone_op' || nzKind === 'netzone_roster';
+    if (!zone || (isForPeople && !audience(zone, '').includes(address))) return;
+    await push(app, zone, { address, nzKind, fields: nzKind === 'netzone_roster' ? { members: rosterOf(zone) } : fields });
+  },
+};
 
 export function newZone(head: Pick<NetZone, 'id' | 'title' | 'role' | 'status' | 'owner'> & Partial<NetZone>): NetZone {
   return { members: [], log: {}, ops: {}, activity: {}, taskState: {}, pending: [], problems: [], ...head };
@@ -92,18 +125,14 @@ export function createNetZone(app: App): Engine {
       return pub;
     },
     async send(zone, address, nzKind, fields) {
-      const person: Partial<Person> = (address === zone.owner.email ? zone.owner : memberOf(zone, address)) ?? {};
-      const { installId, pub, reachedAt: toEmail = address } = person;
-      const computer = installId && { toInstallId: installId, ...(pub && { toPub: pub }) };
-      const id = `nz_${randomBytes(12).toString('hex')}`;
       try {
-        await app
-          .use(transport)
-          .shareHubPush(await padTo({ toEmail, ...computer, zoneId: zone.id, ...fields, kind: WIRE_KIND, nzKind, id }));
+        await push(app, zone, { address, nzKind, fields });
         return true;
       } catch (error) {
-        app.log(`[netzone] ${nzKind} to ${toEmail} not sent: ${reasonOf(error)}`);
-        return false;
+        app.log(`[netzone] ${nzKind} to ${address} not sent: ${reasonOf(error)}`);
+        if (sentByHand.includes(nzKind)) return false;
+        const key = [zone.id, address, nzKind, fields?.op?.opId].join('|');
+        return (await app.use(retries).ensure(lateDelivery, key, { zoneId: zone.id, address, nzKind, fields })).ok;
       }
     },
     wake() {

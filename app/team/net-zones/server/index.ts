@@ -14,7 +14,7 @@ import {
   netZonePage,
   updatePage,
 } from '../shared/net-zone.ts';
-import { _netZone, createNetZone, WIRE_KIND } from './engine.ts';
+import { _netZone, createNetZone, lateDelivery, WIRE_KIND } from './engine.ts';
 import { KINDS, take } from './inbound.ts';
 import { followAddress } from './moved-address.ts';
 import { allow, answerInvite, connect, disconnect, update } from './operations.ts';
@@ -45,6 +45,7 @@ export const netZones: ServerFeature = {
   tables: { unaudited: ['net_zone', 'net_zone_picture'] },
   services: [provide(_netZone, createNetZone), provide(views, makeViews)],
   addressMoved: followAddress,
+  retried: [lateDelivery],
   transportKinds: Object.fromEntries([WIRE_KIND, ...KINDS].map((kind) => [kind, received])),
   routes: [
     answer(listNetZones, {}, async (_, app) => ({ ok: true, zones: await list(app.use(_netZone)) })),

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { askSelf } from '#core/server/own-route.ts';
+import { retries } from '#core/server/retries.ts';
 import type { TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { transport } from '#team/sharing/server/door.ts';
@@ -146,6 +147,38 @@ test('an altered change is refused, a withheld one is fetched after the next pag
   expect(await ann.api(updatePage, { id: zoneId })).toMatchObject({ sentTo: 2 });
   await hear(ben, ann, ben);
   expect(await said(ben, zoneId)).toEqual(['Ten']);
+});
+
+test('what the relay missed follows by itself, but not to a partner who was removed meanwhile', async () => {
+  await using world = await startWorld(features, people);
+  const [ann, ben, cy] = world.installs;
+  const { id } = await connected(world);
+  await askSelf(ann, allowPartner, { id, email: cyAt });
+  await hear(ben, cy);
+  async function whileOffline(app: TestApp, work: () => Promise<unknown>): Promise<void> {
+    const { appToken } = app.loadConfig();
+    await app.saveConfig({ appToken: 'refused' });
+    await work();
+    await app.saveConfig({ appToken });
+    for (const row of app.store.getAll('retry')) await app.store.patch('retry', row.id, { dueAt: 0 });
+    await app.use(retries).tryDue();
+  }
+  const { agreeId } = await askSelf(ann, agreeOnZone, { id, action: 'new', title: 'Terms', text: 'Ten a month', need: [annAt, benAt] });
+  await hear(ben);
+  const { hash = '' } = (await askSelf(ben, netZoneDetail, { id })).agreements[0] ?? {};
+  await whileOffline(ben, () => askSelf(ben, agreeOnZone, { id, action: 'sign', agreeId, hash }));
+  await hear(ann);
+  expect((await askSelf(ann, netZoneDetail, { id })).agreements[0]?.signs).toHaveProperty([benAt]);
+
+  await whileOffline(ann, async () => {
+    await say(ann, id, 'Between us');
+    await askSelf(ann, disconnectZone, { id, email: cyAt });
+  });
+  await hear(ben, cy);
+  expect(copyOf(cy, id).status).toBe('removed');
+  expect(Object.values(copyOf(cy, id).activity)).toEqual([]);
+  expect(copyOf(ben, id).members.map(({ email }) => email)).toEqual([benAt]);
+  expect(await said(ben, id)).toEqual(['Between us']);
 });
 
 test('an agreement locks when both have signed its wording', async () => {

@@ -92,12 +92,20 @@ export function update(engine: Engine, id: string): Outcome<{ sentTo: number }> 
   });
 }
 
+/** Takes back what still waits for the key of somebody who is off the zone. */
+async function withdraw({ app: { store } }: Engine, { id: zoneId }: NetZone, gone: readonly Member[]): Promise<void> {
+  const addresses = gone.map(({ email, reachedAt }) => reachedAt ?? email);
+  for (const { id, record } of await store.find('e2e_outbox'))
+    if (record['zoneId'] === zoneId && addresses.includes(record.toEmail)) await store.remove('e2e_outbox', id);
+}
+
 async function removePartners(engine: Engine, zone: NetZone, at: string, address: string): Promise<void> {
   const going = zone.members.filter(({ email }) => !address || email === address);
   const toTell = going.filter(isOpen);
   for (const member of going) Object.assign(member, { status: 'removed', at });
   if (!zone.members.some(isOpen)) zone.status = 'removed';
   await engine.save(zone);
+  await withdraw(engine, zone, going);
   for (const { email } of toTell) await engine.send(zone, email, 'netzone_removed');
   await sendRoster(engine, zone);
 }

@@ -13,7 +13,7 @@ import { agreementsHere, notFound } from './summaries.ts';
 
 const [longestTitle, longestWording] = [160, 24_000];
 
-/** Tells why not, when it was not made. It stays applied where a send fails: the partner asks for it after the next page. */
+/** Tells why not, when it was not made. It stays applied where a send fails, and is sent later. */
 export async function commit(engine: Engine, zone: NetZone, me: Me, change: Change): Promise<Reply | undefined> {
   const { e2ePrivKey } = engine.app.loadConfig();
   if (!e2ePrivKey) return refuse(400, cannotSign);
