@@ -10,7 +10,6 @@ import { installIdentity } from '#frame/security/server/door.ts';
 import { shareKeys, transport } from '#team/sharing/server/door.ts';
 import { plainAddress } from '#team/sharing/shared/transport.ts';
 import { turns } from '#zones/hub/server/door.ts';
-import type { SignedChange } from '../shared/change.ts';
 import type { NetZone, Person } from '../shared/net-zone.ts';
 import { hashOp, sha256, sigOk } from './ledger.ts';
 import { audience, memberOf, meOn, rosterOf } from './people.ts';
@@ -21,7 +20,7 @@ export const WIRE_KIND = 'netzone';
 export type InnerKind = `netzone_${'invite' | 'accept' | 'decline' | 'page' | 'roster' | 'op' | 'need' | 'leave' | 'removed'}`;
 
 interface Fields {
-  op?: SignedChange;
+  op?: { opId: string };
   [field: string]: unknown;
 }
 interface Parcel {

@@ -35,6 +35,10 @@ test('accounts stand on the card of who is at their other end, each room and eac
   ]);
   expect([strays, unaddressed]).toMatchObject([[{ id: 'free' }], [{ id: 'nobody' }]]);
   expect(countsOf(groups[0]!).pending.label).toBe('○ Marsvik — waiting on Ann, Bo to accept');
+  const declined = { ...ann, status: 'declined' };
+  const pendingOf = (...collaborators: (typeof ann)[]): string =>
+    countsOf(groupRooms([{ id: 'out', title: 'Marsvik', collaborators }]).groups[0]!).pending.label;
+  expect([pendingOf(declined, bo), pendingOf(declined)]).toEqual(['○ Marsvik — waiting on Bo to accept', '○ 0 pending']);
 });
 
 test('a bulk share goes on past a refusal, names what failed, and sends only that again', async () => {

@@ -28,6 +28,15 @@ export function hasAccepted({ status }: Collaborator): boolean {
   return status === 'accepted' || status === 'active';
 }
 
+export function hasDeclined({ status }: Collaborator): boolean {
+  return status === 'declined';
+}
+
+/** Nobody has accepted it yet, and somebody still may. Nobody can accept a draft. */
+export function isAwaited({ draft, collaborators = [] }: SharedRoom): boolean {
+  return !draft && !collaborators.some(hasAccepted) && !(collaborators.length && collaborators.every(hasDeclined));
+}
+
 /** The item that holds the account itself. */
 export function rootNodeOf({ nodes = [], rootType = 'company', rootOriginId }: SharedRoom): SharedNode | undefined {
   const shared = nodes.filter(({ share }) => share === 'shared');

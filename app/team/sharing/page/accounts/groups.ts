@@ -1,7 +1,7 @@
 // The shared accounts, by the organization or the person at their other end.
 import { firstText } from '#book/records/shared/first-text.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
-import { hasAccepted, isAccountShare } from '../../shared/room-rules.ts';
+import { hasAccepted, hasDeclined, isAccountShare, isAwaited } from '../../shared/room-rules.ts';
 import type { SharedRoom } from '../../shared/share-routes.ts';
 import { plainAddress } from '../../shared/transport.ts';
 import { accountName } from '../pieces.ts';
@@ -10,6 +10,8 @@ interface Person {
   name: string;
   email: string;
   accepted: boolean;
+  /** They turned down all that they were offered. */
+  declined?: boolean;
   /** They share with the user. */
   inbound?: boolean;
   rooms: Set<string>;
@@ -32,6 +34,12 @@ export interface Grouped {
 
 export function _saRoomAccepted({ collaborators = [] }: SharedRoom): boolean {
   return collaborators.some(hasAccepted);
+}
+
+export function markOf({ inbound, accepted, declined }: Person): string {
+  if (inbound) return '↙';
+  if (accepted) return '✓';
+  return declined ? '✕' : '○';
 }
 
 function companyDomain(address: string): string {
@@ -58,6 +66,7 @@ export function groupRooms(all: readonly SharedRoom[]): Grouped {
       if (!group.rooms.includes(room)) group.rooms.push(room);
       const person = group.contacts.get(who) ?? { name, email, accepted: false, rooms: new Set() };
       person.accepted ||= hasAccepted(recipient);
+      person.declined = hasDeclined(recipient) && person.declined !== false;
       person.rooms.add(room.id);
       group.contacts.set(who, person);
       for (const known of [email, org && companyDomain(email)]) if (known && !cards.has(known)) cards.set(known, group);
@@ -91,9 +100,10 @@ const namesOf = (rooms: readonly SharedRoom[]): string => rooms.map(accountName)
 
 /** What a group's card says of the accounts that were shared with it. */
 export function countsOf({ rooms }: Group): { accepted: Count; pending: Count; firstPending?: string | undefined } {
-  // Nobody can accept a draft.
-  const [taken, waiting] = [rooms.filter(_saRoomAccepted), rooms.filter((room) => !room.draft && !_saRoomAccepted(room))];
-  const people = new Set(waiting.flatMap(({ collaborators = [] }) => collaborators.flatMap(({ name, email }) => name || email || [])));
+  const [taken, waiting] = [rooms.filter(_saRoomAccepted), rooms.filter(isAwaited)];
+  const asked = waiting.flatMap(({ collaborators = [] }) => collaborators.filter((one) => !hasDeclined(one)));
+  const people = new Set(asked.flatMap(({ name, email }) => name || email || []));
+  const answered = rooms.some(({ collaborators }) => collaborators?.some(hasDeclined)) ? 'answered' : 'accepted';
   const named = `○ ${namesOf(waiting)} — waiting on ${[...people].join(', ') || 'them'} to accept`;
   const opens = waiting.length === 1 ? 'Click to open it.' : 'Click to open the first.';
   return {
@@ -103,7 +113,7 @@ export function countsOf({ rooms }: Group): { accepted: Count; pending: Count; f
     },
     pending: {
       label: [1, 2].includes(waiting.length) ? named : `○ ${waiting.length} pending`,
-      tip: waiting.length ? `Waiting on them to accept: ${namesOf(waiting)}\n${opens}` : 'Everything you shared out has been accepted.',
+      tip: waiting.length ? `Waiting on them to accept: ${namesOf(waiting)}\n${opens}` : `Everything you shared out has been ${answered}.`,
     },
     firstPending: waiting[0]?.id,
   };

@@ -99,7 +99,14 @@ async function afterwards(): Promise<void> {
 
 /** Turns down an account that somebody offers, where the user stands. */
 export async function _saDecline(roomId: string, name: string): Promise<void> {
-  if (!(await showConfirm(`Decline ${name}?`, ['It goes from your shares. Whoever shared it keeps theirs.'], 'Decline'))) return;
+  if (
+    !(await showConfirm(
+      `Decline ${name}?`,
+      ['It goes from your shares. Whoever shared it keeps theirs, and sees that you declined.'],
+      'Decline',
+    ))
+  )
+    return;
   const answer = await ask(stopRoom, { roomId });
   if (!answer.ok) return say('error', 'Not declined', answer.error);
   say('success', 'Declined', name);

@@ -12,7 +12,7 @@ import { readConfig } from '#frame/settings/shared/config-routes.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
 import type { KeyChangeWarning } from '../../shared/config.ts';
-import { isAccountShare } from '../../shared/room-rules.ts';
+import { isAccountShare, isAwaited } from '../../shared/room-rules.ts';
 import {
   restoreRoom,
   sharedRooms,
@@ -24,7 +24,7 @@ import {
 } from '../../shared/share-routes.ts';
 import { repin } from '../../shared/transport-routes.ts';
 import { accountName, closeDialog, draw, namesIn, say, showDialog, tellUndelivered } from '../pieces.ts';
-import { _saRoomAccepted, countsOf, groupRooms, type Group, type Grouped } from './groups.ts';
+import { countsOf, groupRooms, markOf, type Group, type Grouped } from './groups.ts';
 import { markSeen, seenKey } from '../view/chat-badge.ts';
 
 declare module '#core/page/handlers.ts' {
@@ -80,7 +80,7 @@ function groupRow(group: Group): Html {
   const waiting = firstPending
     ? html`<button type="button" class="btn small sa-pending" title="${pending.tip}" onclick="${call('_saOpenPending', firstPending)}"><span class="cut">${pending.label}</span></button>`
     : html`<span class="sm muted" title="${pending.tip}">${pending.label}</span>`;
-  const people = [...contacts.values()].map((person) => `${person.inbound ? '↙' : person.accepted ? '✓' : '○'} ${person.name}`);
+  const people = [...contacts.values()].map((person) => `${markOf(person)} ${person.name}`);
   const numbers = [rooms.length && `${rooms.length} shared out`, inRooms.length && `${inRooms.length} shared in`].filter(Boolean);
   return row({
     mark: isOrg ? logoTile({ name: label }) : avatar({ name: label }),
@@ -148,7 +148,7 @@ function groupView(group: Group, zones: readonly ZoneShare[]): Html {
 function count(rooms: readonly SharedRoom[], { groups }: Grouped): void {
   const accounts = rooms.filter(isAccountShare);
   const out = accounts.filter(({ mine }) => mine !== false);
-  const pending = out.filter((room) => room.collaborators?.length && !room.draft && !_saRoomAccepted(room)).length;
+  const pending = out.filter((room) => room.collaborators?.length && isAwaited(room)).length;
   on._sharedStats = { accounts: out.length, orgs: groups.length, inbound: accounts.length - out.length, pending };
   on._zvSharesTidy();
 }

@@ -30,6 +30,7 @@ const _SU_CATEGORY: ReadonlyMap<string, [label: string, color: string]> = new Ma
   ['account_shared', ['Account shared', '#4f46e5']],
   ['account_updated', ['Account updated', '#4f46e5']],
   ['share_accepted', ['Accepted', '#16a34a']],
+  ['share_declined', ['Declined', '#dc2626']],
   ['share_ended', ['No longer shared', '#dc2626']],
   ['access_requested', ['Access requested', '#d97706']],
   ['email_send_shared', ['Email shared', '#64748b']],

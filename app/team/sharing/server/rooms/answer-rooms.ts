@@ -8,7 +8,7 @@ import { xmlText } from '#core/shared/xml-text.ts';
 import { installIdentity } from '#frame/security/server/door.ts';
 import { systemMail } from '#outreach/tracking/server/door.ts';
 import { mailButton, mailPage, makersSite } from '#zones/mails/shared/markup.ts';
-import { _roomOwnedByMe, isConversation, isStopped, takesPart } from '../../shared/room-rules.ts';
+import { _roomOwnedByMe, isAccountShare, isConversation, isStopped, takesPart } from '../../shared/room-rules.ts';
 import { removeRoomItem, type SharedNode } from '../../shared/room-view.ts';
 import {
   acceptRoom,
@@ -125,7 +125,9 @@ async function stop(app: App, roomId: string): Promise<void> {
   await _clearShareAlert(app, roomId);
   for (const { entityType = '', originRef } of room.nodes ?? [])
     await app.use(shareStamps)._shareStampOrigin(entityType, originRef?.id ?? '', roomId, false);
-  if (_roomOwnedByMe(room, app.loadConfig()) && !isConversation(room)) await tellEnded(app, roomId, othersIn(app, room));
+  if (isConversation(room)) return;
+  if (_roomOwnedByMe(room, app.loadConfig())) await tellEnded(app, roomId, othersIn(app, room));
+  else if (isAccountShare(room) && !room.accepted) await tellOwner(app, room, { news: 'declined' });
 }
 
 /** The sender is asked to push it again; where that is the user, it starts anew from their record. */

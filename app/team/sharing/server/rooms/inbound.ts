@@ -6,6 +6,7 @@ import {
   _roomMergeInbound,
   _roomOwnedByMe,
   authorityOf,
+  hasDeclined,
   isAccountShare,
   isConversation,
   isStopped,
@@ -120,10 +121,22 @@ function tell(app: App, record: TransportRecord, room: SharedRoom, actionType: s
 /** On a room of the user's own a participant may accept it, ask for it again, or ask for access for people of their side. */
 async function takeRequest(app: App, record: TransportRecord, room: SharedRoom): Promise<void> {
   const from = plainAddress(record.fromEmail);
-  if (record['news'] === 'restored') return void (await sendWhole(app, room.id, [from]));
+  const becomes = (status: string, only?: typeof hasDeclined): Promise<unknown> =>
+    app.store.patch('shared_room', room.id, {
+      collaborators: room.collaborators?.map((one) =>
+        plainAddress(one.email) === from && (only?.(one) ?? true) ? { ...one, status } : one,
+      ),
+    });
+  if (record['news'] === 'restored') {
+    await becomes('pending', hasDeclined);
+    return void (await sendWhole(app, room.id, [from]));
+  }
+  if (record['news'] === 'declined') {
+    await becomes('declined');
+    return tell(app, record, room, 'share_declined', '');
+  }
   if (record['news'] === 'accepted') {
-    const collaborators = room.collaborators?.map((one) => (plainAddress(one.email) === from ? { ...one, status: 'accepted' } : one));
-    await app.store.patch('shared_room', room.id, { collaborators });
+    await becomes('accepted');
     await tell(app, record, room, 'share_accepted', '');
     return void (await sendWhole(app, room.id));
   }

@@ -110,6 +110,7 @@ export async function writeRoot(app: App, room: SharedRoom, fields: Record<strin
   const payload = { ...root.payload, ...changed };
   const label = firstText(changed, 'companyName', 'name') || displayName(root.entityType ?? '', payload) || root.label;
   await storeItem(app, room.id, { ...root, payload, label, sharedAt: nowText(app) });
+  if (label && room.title === root.label) await app.store.patch('shared_room', room.id, { title: label, rootLabel: label });
 }
 
 export async function changeRoot(app: App, roomId: string, fields: Record<string, string>): Promise<void> {

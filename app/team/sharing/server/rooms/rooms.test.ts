@@ -267,6 +267,26 @@ test('a prospect gets the portal once it is sent, and it follows what the organi
   await expect.poll(said).toEqual([true, 'Pens and ink']);
 });
 
+test('who declines a share is no longer waited for, and may still take it up; a renamed account bears its new name on both sides', async () => {
+  await using world = await startWorld(features, [annAt, benAt, cyAt]);
+  const [ann, ben] = world.installs;
+  const roomId = await shared(world.installs);
+  const answered = (): unknown[] => [
+    ann.store.get('shared_room', roomId)?.collaborators?.map(({ status }) => status),
+    ann.store.getAll('shared_update').map(({ actionType }) => actionType),
+  ];
+  await ben.api(routes.stopRoom, { roomId });
+  await takeIn(ann);
+  expect(answered()).toEqual([['declined'], ['share_declined']]);
+  await ben.api(routes.restoreRoom, { roomId });
+  await takeIn(ann, ben);
+  expect(answered()).toEqual([['pending'], ['share_declined']]);
+  await ann.api(routes.updateRoot, { roomId, fields: { companyName: 'Marsvik Seafood' } });
+  await takeIn(ben);
+  const titles = [ann, ben].map((app) => app.store.get('shared_room', roomId)?.title);
+  expect(titles).toEqual(['Marsvik Seafood', 'Marsvik Seafood']);
+});
+
 test('a draft goes once it is sent; a stopped share takes nothing until it is allowed again; what the hub missed follows', async () => {
   await using world = await startWorld(features, [annAt, benAt, cyAt]);
   const [ann, ben] = world.installs;
