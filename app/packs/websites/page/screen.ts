@@ -1,3 +1,4 @@
+import { thisWindow } from '#core/page/data-change.ts';
 import { expose, wrap } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { shownPanel, touches } from '#core/page/panels.ts';
@@ -28,9 +29,10 @@ declare module '#core/page/handlers.ts' {
 }
 expose({ ...inside, _wsBuilder });
 
-wrap('_zvDataApply', 'websites', (before) => (changed) => {
-  before(changed);
-  if (shownPanel() === 'website' && touches(changed, [TABLE])) void followOthers();
+// At once, also while a field has the focus: the next key would store this window's older copy.
+wrap('_zvDataChanged', 'websites', (before) => (tables = {}, by = {}) => {
+  before(tables, by);
+  if (shownPanel() === 'website' && by[TABLE] !== thisWindow && touches(new Set(Object.keys(tables)), [TABLE])) void followOthers();
 });
 
 /** Shows the builder with the site that was open last. */
