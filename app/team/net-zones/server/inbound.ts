@@ -1,7 +1,6 @@
 // The records that other installs send. Each is matched to its zone, and its sender checked, before anything changes.
 import { z } from 'zod';
 import { plainAddress, type TransportRecord } from '#team/sharing/shared/transport.ts';
-import { zoneActivity } from '#zones/hub/server/door.ts';
 import type { Act } from '#zones/hub/shared/acts.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
 import type { SignedChange } from '../shared/change.ts';
@@ -9,6 +8,7 @@ import type { Member, NetZone } from '../shared/net-zone.ts';
 import { applyOp } from './changes.ts';
 import { newZone, WIRE_KIND, type Engine, type InnerKind } from './engine.ts';
 import { authorKey, inOrder, missingOf } from './ledger.ts';
+import { tellDesk } from './own-changes.ts';
 import { sendRoster } from './pages.ts';
 import { audience, fromOk, fromOwner, memberOf, meOn, senderOn, type Sender } from './people.ts';
 import { keepPictures } from './pictures.ts';
@@ -104,7 +104,7 @@ async function tellOf(engine: Engine, zone: NetZone, op: SignedChange, row: Act)
   const { app } = engine;
   const unreached = audience(zone, zone.owner.email).filter((email) => email !== op.author.email && !op.sentTo?.includes(email));
   if (op.toAll) for (const email of unreached) await engine.send(zone, email, 'netzone_op', { op });
-  if (zone.srcRecId) await app.use(zoneActivity)._roomMergeItems(app.loadConfig(), { id: zone.srcRecId }, { items: [row] });
+  if (zone.srcRecId) await tellDesk(app, zone.srcRecId, row);
 }
 
 /** A computer may be allowed before its key is published; the key is looked for again when that computer speaks. */

@@ -18,7 +18,7 @@ import { _netZone, createNetZone, lateDelivery, WIRE_KIND } from './engine.ts';
 import { KINDS, take } from './inbound.ts';
 import { followAddress } from './moved-address.ts';
 import { allow, answerInvite, connect, disconnect, update } from './operations.ts';
-import { agree } from './own-changes.ts';
+import { agree, answerPartner } from './own-changes.ts';
 import { fn } from './reader.ts';
 import { detail, list } from './summaries.ts';
 import { door, makeViews, servePage, views } from './views.ts';
@@ -44,6 +44,7 @@ export const netZones: ServerFeature = {
   // The signed history is the zone's own audit.
   tables: { unaudited: ['net_zone', 'net_zone_picture'] },
   services: [provide(_netZone, createNetZone), provide(views, makeViews)],
+  zones: { answerThere: (id, question, text, app) => answerPartner(app.use(_netZone), id, question, text) },
   addressMoved: followAddress,
   retried: [lateDelivery],
   transportKinds: Object.fromEntries([WIRE_KIND, ...KINDS].map((kind) => [kind, received])),

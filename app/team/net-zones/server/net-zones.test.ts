@@ -6,7 +6,8 @@ import type { TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { transport } from '#team/sharing/server/door.ts';
 import { enroll, verify } from '#team/sharing/shared/transport-routes.ts';
-import { publishZone } from '#zones/hub/shared/zone.ts';
+import { zoneDesk } from '#zones/hub/server/door.ts';
+import { answerQuestion, publishZone } from '#zones/hub/shared/zone.ts';
 import { startWorld, type World } from '../../../../services/cloud/testing.ts';
 import {
   acceptZone,
@@ -205,4 +206,21 @@ test('an agreement locks when both have signed its wording', async () => {
       body: '{"op":"roomGet"}',
     }).then(({ status }) => status);
   expect(await Promise.all([fromPage(id, key), fromPage(id, '0'.repeat(48)), fromPage('a'.repeat(32), key)])).toEqual([200, 403, 403]);
+});
+
+test('what a partner asks is answered on the connected page, and stands on no hosted one', async () => {
+  await using world = await startWorld(features, people);
+  const [ann, ben] = world.installs;
+  const { id, hosted } = await connected(world);
+  await askSelf(ben, netZoneFn, { zoneId: id, op: 'roomDelta', kind: 'question', text: 'What is our margin?' });
+  await hear(ann);
+  const waiting = async (): Promise<unknown[]> =>
+    (await ann.use(zoneDesk).events()).flatMap(({ kind, text, answered }) => (kind === 'question' ? [[text, Boolean(answered)]] : []));
+  expect(await waiting()).toEqual([['What is our margin?', false]]);
+  const { at } = ann.store.get('prospect_room', hosted.id)!.activity!.find((act) => act.kind === 'question')!;
+  await askSelf(ann, answerQuestion, { id: hosted.id, at, a: 'Twelve percent.' });
+  expect([await waiting(), ann.store.get('prospect_room', hosted.id)?.content?.qa ?? []]).toEqual([[['What is our margin?', true]], []]);
+  await hear(ben);
+  const page = await askSelf(ben, netZoneFn, { zoneId: id, op: 'roomGet' });
+  expect(page['answers']).toMatchObject([{ qid: at, text: 'Twelve percent.' }]);
 });

@@ -1,8 +1,12 @@
 // A change made on this install is signed, applied and saved before it is sent.
 import { randomBytes } from 'node:crypto';
-import { refuse, type Reply } from '#core/server/reply.ts';
+import type { App } from '#core/server/app.ts';
+import { Refusal, refuse, type Reply } from '#core/server/reply.ts';
 import { plainAddress } from '#team/sharing/shared/transport.ts';
+import { zoneActivity } from '#zones/hub/server/door.ts';
+import type { Act } from '#zones/hub/shared/acts.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
+import { byOwner } from '#zones/hub/shared/operations.ts';
 import { waitsOn, type Agreement, type Change, type ChangeFields, type SignedChange } from '../shared/change.ts';
 import type { AgreementStep, NetZone } from '../shared/net-zone.ts';
 import { applyOp, newChange } from './changes.ts';
@@ -20,11 +24,33 @@ export async function commit(engine: Engine, zone: NetZone, me: Me, change: Chan
   const sentTo = audience(zone, me.email);
   const op = { ...change, ...(zone.role === 'member' && { toAll: true, sentTo }) };
   const chain = signOp(op, e2ePrivKey, zone.chain, zone.id, me);
-  if (!applyOp(zone, op as SignedChange)) return refuse(400, op.kind === 'task' ? 'unknown task' : 'not saved');
+  const row = applyOp(zone, op as SignedChange);
+  if (!row) return refuse(400, op.kind === 'task' ? 'unknown task' : 'not saved');
   zone.chain = chain;
   await engine.save(zone);
   for (const address of sentTo) await engine.send(zone, address, 'netzone_op', { op });
+  // The question it answers waits among those of the hosted page.
+  if (op.kind === 'answer' && zone.srcRecId) await tellDesk(engine.app, zone.srcRecId, { ...row, by: byOwner });
   return undefined;
+}
+
+/** The owner hears of what is said here as of any zone's activity. */
+export async function tellDesk(app: App, srcRecId: string, row: Act): Promise<void> {
+  await app.use(zoneActivity)._roomMergeItems(app.loadConfig(), { id: srcRecId }, { items: [row] });
+}
+
+/** Answers what a partner asked, for those on the connected page alone; false where none of them asked it. */
+export async function answerPartner(engine: Engine, srcRecId: string, { at: qid, ref }: Act, text: string): Promise<boolean> {
+  const isAsked = ({ activity }: NetZone): boolean =>
+    Object.values(activity).some((row) => row.kind === 'question' && row.at === qid && row.ref === ref);
+  const connected = (await engine.app.store.find('net_zone', { srcRecId })).find(isAsked);
+  if (!connected || !text) return Boolean(connected);
+  const refusal = await engine.inTurn(connected.id, async (zone, { me, now }) => {
+    if (zone?.status !== 'live') throw new Refusal('Who asked this is not connected with the zone any more.');
+    return commit(engine, zone, me, { ...newChange('answer', me, now), qid, text });
+  });
+  if (refusal) throw new Refusal(cannotSign);
+  return true;
 }
 
 function proposal(zone: NetZone, step: AgreementStep & { action: 'new' }): ChangeFields | string {

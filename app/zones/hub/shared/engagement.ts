@@ -1,5 +1,6 @@
 import type { Config } from '#core/shared/config.ts';
 import { _roomInternalView, hideOwn, isHousekeeping, type Act, type Me } from './acts.ts';
+import { byOwner } from './operations.ts';
 import type { Zone } from './zone.ts';
 
 /** How long a pricing request waits for the owner. */
@@ -26,9 +27,9 @@ export function isNew({ at }: Act, { seenUntil, ownerSeenAt = '' }: Zone): boole
   return at > (seenUntil ?? ownerSeenAt);
 }
 
-/** Whether a question has its place among the published answers. */
-export function isAnswered({ at }: Act, { content }: Zone): boolean {
-  return content?.qa?.some((entry) => entry.at === at) ?? false;
+/** Whether a question has its place among the published answers, or the owner's answer on the page where it was asked. */
+export function isAnswered({ at }: Act, { content, activity = [] }: Zone): boolean {
+  return Boolean(content?.qa?.some((entry) => entry.at === at) || activity.some((act) => act?.qid === at && act.by === byOwner));
 }
 
 export function isQuoteOpen({ kind, requested, at }: Act, { quoteHandled }: Zone, now: number): boolean {

@@ -5,6 +5,8 @@ import type { ZonePayload } from './payload.ts';
 
 /** The `by` of an answer that the owner typed in the agent console. */
 export const byConsole = 'console';
+/** Marks an answer that the owner gave on the page of a partner whose app is connected. */
+export const byOwner = 'owner';
 
 interface Operation<Sent, Answer = object> {
   sent: Sent;

@@ -2,6 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { ownName } from '#core/shared/self.ts';
+import type { Act } from '../../shared/acts.ts';
 import { byConsole } from '../../shared/operations.ts';
 import type { ZonePayload } from '../../shared/payload.ts';
 import { authorOf } from '../../shared/threads.ts';
@@ -22,8 +23,15 @@ const withoutAnswer = (content: ZonePayload, at: string): ZonePayload => ({
   qa: content.qa?.filter((entry) => entry.at !== at),
 });
 
+async function answeredThere(app: App, id: string, question: Act, text: string): Promise<boolean> {
+  for (const hooks of app.gather('zones')) if (await hooks.answerThere?.(id, question, text, app)) return true;
+  return false;
+}
+
 /** Publishes the answer to the question asked at `at`, in the place of an earlier one; an empty one withdraws it. */
 export async function publishAnswer(app: App, id: string, at: string, a: string): Promise<void> {
+  const asked = zoneOn(app, id).activity?.find((act) => act?.kind === 'question' && act.at === at);
+  if (asked && (await answeredThere(app, id, asked, a))) return;
   await app.use(publishing).republish(id, (content, zone) => {
     const { qa = [] } = content;
     const place = qa.findIndex((entry) => entry.at === at);
