@@ -13,7 +13,8 @@ test('"Shut down" in the header ends the shell and the server, and the next star
   await stands('window._zvPowerAsk');
   await first.main.run('void _zvPowerAsk()');
   await stands(`document.querySelector('#zvPowerGo')`);
-  await first.main.run(`document.querySelector('#zvPowerGo').click()`);
+  // The page may be gone before it can answer.
+  first.main.run(`document.querySelector('#zvPowerGo').click()`).catch(() => {});
   await first.ended;
   await expect(fetch(`http://127.0.0.1:${port}`)).rejects.toThrow('fetch failed');
 
