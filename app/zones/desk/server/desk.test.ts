@@ -1,13 +1,14 @@
 import { expect, test } from 'vitest';
 import type { App } from '#core/server/app.ts';
+import { askSelf } from '#core/server/own-route.ts';
 import { retries } from '#core/server/retries.ts';
 import { features } from '#features.server.ts';
 import { eveningWrap } from '#day/briefs/shared/morning-brief.ts';
 import { rules } from '#outreach/automations/server/door.ts';
 import { shareKeys, transport } from '#team/sharing/server/door.ts';
-import { publishing, rooms } from '#zones/hub/server/door.ts';
+import { components, publishing, rooms } from '#zones/hub/server/door.ts';
 import { roomInbox } from '#zones/hub/shared/room-inbox.ts';
-import type { Zone } from '#zones/hub/shared/zone.ts';
+import { publishZone, type Zone } from '#zones/hub/shared/zone.ts';
 import { startWorld } from '../../../../services/cloud/testing.ts';
 import { stat, windowOf } from '../shared/board.ts';
 import { changeZones, shareZone, unshareZone, zonesHome, zoneUsage } from '../shared/routes.ts';
@@ -41,6 +42,24 @@ test('home counts a person once, and a look for many skips what has its own and 
   await world.restartCloud(async () =>
     expect(await app.api(changeZones, { op: 'update', ids: [live.id] })).toMatchObject({ ok: true, done: 0, failed: 1 }),
   );
+});
+
+test('an update brings what the account holds now, and only what is new to a page is mailed to who follows it', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  await app.store.put('company', { id: 'Comp-1', companyName: 'Marsvik' });
+  const { id: one } = await app.use(components).upsertComponent({ entityId: 'Comp-1', kind: 'summary', data: { text: 'Old' } });
+  const { id, room } = await askSelf(app, publishZone, { entityId: 'Comp-1', blocks: [{ kind: 'component', componentIds: [one] }] });
+  await world.post('/transport', { op: 'roomSubscribe', room, email: 'dana@marsvik.example' });
+  const told = async (op: 'update' | 'look'): Promise<number> => {
+    const before = world.smtp.deliveries.length;
+    expect(await app.api(changeZones, { op, ids: [id], look: 'midnight' })).toMatchObject({ done: 1 });
+    return world.smtp.deliveries.length - before;
+  };
+  expect([await told('update'), await told('look')]).toEqual([0, 0]);
+  await app.use(components).deleteComponent(one);
+  expect(await told('update')).toBe(1);
+  expect(await world.post('/transport', { op: 'roomGet', room })).toMatchObject({ payload: { look: 'midnight', blocks: [{ items: [] }] } });
 });
 
 test('a visit of the owner’s own side counts nowhere, so that every page tells the same number', async () => {

@@ -5,7 +5,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { capital } from '#core/shared/capital.ts';
 import type { Config } from '#core/shared/config.ts';
 import type { Refused } from '#core/shared/route.ts';
-import { publishing, zoneDesk } from '#zones/hub/server/door.ts';
+import { nextBuild, publishing, zoneDesk } from '#zones/hub/server/door.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import { archiveZone, closesAt, zoneList, type Zone, type ZoneRow } from '#zones/hub/shared/zone.ts';
 import { knownLook, LOOKS, normLook, siteOf, stampLook } from '#zones/looks/shared/zone-look.ts';
@@ -130,9 +130,15 @@ async function change(app: App, room: ZoneRow, op: BulkOp, look: string): Promis
     return true;
   }
   if (!room.published || room.teamZone || (op === 'look' && isLookFixed(room))) return false;
-  const renewed = (content: ZonePayload): ZonePayload =>
-    stampLook({ ...content, publishedAt: new Date(app.now()).toISOString() }, app.loadConfig(), op === 'look' ? look : undefined);
-  await app.use(publishing).republish(room.id, renewed);
+  if (op === 'look') {
+    const restyled = (content: ZonePayload): ZonePayload =>
+      stampLook({ ...content, publishedAt: nextBuild(app, content) }, app.loadConfig(), look);
+    // Other colours are no news to whoever asked to hear of some.
+    await app.use(publishing).republish(room.id, restyled, { quiet: true });
+    return true;
+  }
+  for (const hooks of app.gather('zones')) if (await hooks.renew?.(room, app)) return true;
+  await app.use(publishing).renew(room.id);
   return true;
 }
 

@@ -61,6 +61,8 @@ export interface Publishing {
     change: (content: ZonePayload, zone: Zone) => ZonePayload | undefined,
     more?: PublishOptions & { fields?: Partial<Zone> },
   ): Promise<{ zone: Zone; notified: number }>;
+  /** Publishes a live zone with what its record holds now; its readers are told only where that differs. */
+  renew(id: string): Promise<void>;
   /** Both hold here at once; the service is asked until it confirms, and `error` says why it has not yet. */
   unpublish(id: string, reason?: string): Promise<{ unpublishedAt: string; error?: string }>;
   remove(id: string): Promise<{ error?: string }>;
@@ -93,9 +95,12 @@ export interface ZoneDesk {
 }
 export const zoneDesk: Service<ZoneDesk> = service('zone desk');
 
-/** What a company or a contact holds that its zone can show. Any type but `contact` is read as a company. */
+/** What a record holds that its zone can show; without a type it is a company. */
 export interface ZoneMaterial {
-  /** The latest threads, each message without what it quotes and without its repeated signature. */
+  /**
+   * The latest threads, each message without what it quotes and without its repeated signature. What the user's side wrote to
+   * itself is no part of them.
+   */
   _roomEntityEmails(entityType: string, entityId: string): Promise<AccountThread[]>;
   /** The calls and meetings that were held, each once, the latest first. */
   _roomEntityCalls(entityType: string, entityId: string): Promise<AccountCall[]>;
@@ -206,6 +211,8 @@ export interface ZoneHooks {
   actWords?(act: Act): string;
   /** Answers a question that was asked on a page of the feature's own, on that page; false for any other. An empty answer takes nothing back. */
   answerThere?(zoneId: string, question: Act, text: string, app: App): Promise<boolean>;
+  /** Writes a live page of the feature's own anew; false for any other. */
+  renew?(zone: Pick<Zone, 'entityType' | 'entityId'>, app: App): Promise<boolean>;
   /** Called once for what a pull brought, after it is stored. */
   onActs?(arrival: Arrival, app: App): unknown;
   /** More for a zone's row of the list. */

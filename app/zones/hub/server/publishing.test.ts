@@ -175,6 +175,16 @@ test('a payload gets the account’s material, and two presses make one zone', a
       body: `${body}\nElin\nPlant Manager\n\nOn Monday, Ann <ann@quill.example> wrote:\n> Our margin`,
     });
   const on = { entityType: 'company', entityId: 'Comp-1', companyId: 'Comp-1' };
+  await store.put('email_send', {
+    id: 's1',
+    companyId: 'Comp-1',
+    subject: 'Fwd: Cold',
+    from: 'ann@quill.example',
+    to: 'ben@quill.example',
+    sentAt: '2026-03-03T10:00:00Z',
+    status: 'sent',
+    body: 'How low can we go?',
+  });
   await store.put('activity', { id: 'a1', ...on, activityType: 'meeting', subject: 'Kick-off', status: 'done', date: '2026-03-04' });
   await store.put('activity', { id: 'a2', ...on, activityType: 'call', subject: 'Planned', status: 'open', date: '2026-03-09' });
   await store.put('note', { id: 'n1', ...on, title: 'Kick-off', isTranscript: true, date: '2026-03-04', text: 'Hello' });
@@ -194,6 +204,7 @@ test('a payload gets the account’s material, and two presses make one zone', a
       { kind: 'component', componentIds },
       { kind: 'form', body: '## Size\nSeats\n## \n' },
       { kind: 'section', hidden: true },
+      { kind: 'pricing', quoteFields: ['Seats'], oppName: 'Squeeze them' },
     ],
   };
   const preview = await app.api(previewZone, body);
@@ -206,10 +217,11 @@ test('a payload gets the account’s material, and two presses make one zone', a
         { threads: [{ msgs: [{ dir: 'in', body: 'Yes , please' }, { body: 'It is cold' }] }] },
         { items: [{ provider: 'all' }, { data: { groups: [{ label: 'Performance', metrics: [{ label: 'Desktop', score: 93 }] }] } }] },
         { fields: ['Seats'], groups: [{ label: 'Size', at: 0 }] },
+        { quoteFields: ['Seats'] },
       ],
     },
   });
-  expect(JSON.stringify(preview)).not.toContain('0100');
+  expect(JSON.stringify(preview)).not.toMatch(/0100|Squeeze/);
   expect(store.count('prospect_room')).toBe(0);
   expect(await Promise.all([app.api(publishZone, body), app.api(publishZone, body)])).toMatchObject([
     { draftCleared: true, notified: 0 },
@@ -246,6 +258,7 @@ test('a form on a deal’s zone is answered on the deal', async () => {
   await ask('roomDelta', { kind: 'form', formTitle: 'Your site', name: 'Elin', fields: { 'Floor load': '2 t' } });
   await app.api(pullZone, { id });
   expect(await app.store.find('note', { entityId: 'Opp-1' })).toMatchObject([{ text: 'Your site — Elin\nFloor load: 2 t' }]);
+  expect(await ask('roomGet')).toMatchObject({ payload: { autoEvents: [{ title: 'Your site — Elin' }] } });
 });
 
 test('the first full read brings back only what was said lately, and the sweep reaches every zone in turn', async () => {

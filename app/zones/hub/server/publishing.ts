@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { App } from '#core/server/app.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { retries, type Retried } from '#core/server/retries.ts';
@@ -8,6 +9,7 @@ import { viewerOf } from '../shared/acts.ts';
 import { _roomUrl } from '../shared/addresses.ts';
 import type { QaEntry, ZonePayload } from '../shared/payload.ts';
 import { isLive, type Zone } from '../shared/zone.ts';
+import { withFreshMaterial } from './build/payload.ts';
 import { rooms, type Publication, type Publishing } from './door.ts';
 import { nextBuild } from './next-build.ts';
 import { localOf } from './service/rooms.ts';
@@ -91,6 +93,25 @@ export function makePublishing(app: App): Publishing {
     return published;
   }
 
+  function liveZone(id: string): ReturnType<typeof ownZone> & { content: ZonePayload } {
+    const zone = ownZone(app, id);
+    if (!isLive(zone) || !zone.content) throw new Refusal('This zone is not published. Publish it again first.');
+    return zone as ReturnType<typeof liveZone>;
+  }
+
+  /** To be called in the zone's turn. */
+  async function sendAgain(
+    zone: ReturnType<typeof liveZone>,
+    payload: ZonePayload,
+    { fields, ...options }: Parameters<Publishing['republish']>[2] = {},
+  ): ReturnType<Publishing['republish']> {
+    const sent = { op: 'roomPublish', room: zone.roomToken, payload, local: localOf(zone), ...options } as const;
+    const { notified = 0 } = await service._roomFnCall(app.loadConfig(), sent);
+    const publishedAt = payload.publishedAt ?? zone.publishedAt;
+    const stored = await store.patch('prospect_room', zone.id, { ...fields, content: payload, publishedAt });
+    return { zone: stored ?? zone, notified };
+  }
+
   /** Notes the take-down in the turn in which the record changes, and waits for its first attempt, which needs the next. */
   async function bringDown(
     id: string,
@@ -113,21 +134,18 @@ export function makePublishing(app: App): Publishing {
       const { id } = publication.fields;
       return id ? inTurn(id, () => publish(id, publication)) : publishFirst(publication);
     },
-    republish: (id, change, { fields, ...options } = {}) =>
+    republish: (id, change, more) =>
       inTurn(id, async () => {
-        const zone = ownZone(app, id);
-        if (!isLive(zone) || !zone.content) throw new Refusal('This zone is not published. Publish it again first.');
+        const zone = liveZone(id);
         const content = change(structuredClone(zone.content), zone);
-        if (!content) return { zone, notified: 0 };
-        const { notified = 0 } = await service._roomFnCall(app.loadConfig(), {
-          op: 'roomPublish',
-          room: zone.roomToken,
-          payload: content,
-          local: localOf(zone),
-          ...options,
-        });
-        const stored = await store.patch('prospect_room', id, { ...fields, content, publishedAt: content.publishedAt ?? zone.publishedAt });
-        return { zone: stored ?? zone, notified };
+        return content ? sendAgain(zone, content, more) : { zone, notified: 0 };
+      }),
+    renew: (id) =>
+      inTurn(id, async () => {
+        const zone = liveZone(id);
+        const content = await withFreshMaterial(app, zone, structuredClone(zone.content));
+        const quiet = isDeepStrictEqual(content, zone.content);
+        await sendAgain(zone, { ...content, publishedAt: nextBuild(app, zone.content) }, { quiet });
       }),
     async unpublish(id, reason) {
       const { unpublishedAt = isoNow() } = ownZone(app, id);

@@ -12,12 +12,18 @@ export interface AccountMessage {
   body: string;
 }
 export interface AccountThread {
-  /** Stays the same while the thread grows. */
+  /** Of its first message. */
   key: string;
   subject: string;
   /** The oldest first. */
   msgs: AccountMessage[];
 }
+/** Whether a thread is one of those that were picked. Its key changes when an older message of it comes in. */
+export function isPicked(keys: readonly string[], { key, msgs }: Pick<AccountThread, 'key' | 'msgs'>): boolean {
+  return keys.includes(key) || msgs.some(({ id }) => keys.includes(threadKey(id)));
+}
+export const threadKey = (firstId = ''): string => `th|${firstId}`;
+
 /** A conversation as Work Zones tell it, without its messages. */
 export interface ThreadDigest {
   subject: string;

@@ -50,6 +50,11 @@ export const workZonesFeature: ServerFeature = {
   addressMoved: followReader,
   zones: {
     onActs: fileForms,
+    async renew({ entityType, entityId = '' }, app) {
+      if (entityType !== 'work_zone') return false;
+      await app.use(workZones).publish({ id: entityId }, 'update now', true);
+      return true;
+    },
     describe({ entityType, entityId = '' }, app) {
       const zone = entityType === 'work_zone' ? app.use(workZones).get(entityId) : undefined;
       return (

@@ -2,8 +2,10 @@
 import { call, checked, element, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { checkbox, field, iconButton, select, textArea } from '#core/page/kit.ts';
+import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import type { Block, CallLogRow } from '#zones/hub/shared/blocks.ts';
+import { isPicked, type AccountThread } from '#zones/hub/shared/material.ts';
 import { kindLabels } from '#zones/hub/shared/tabs.ts';
 import { toldOf } from '../../shared/transcript.ts';
 import { editors } from '../kinds.ts';
@@ -15,6 +17,13 @@ const mostThreads = 3;
 
 const shortDay = (at: string): string =>
   new Date(`${_cfDayOf(at)}T12:00`).toLocaleDateString(undefined, { month: 'short', day: 'numeric', year: 'numeric' });
+
+/** Many conversations share a subject: who wrote, and when, tells them apart. */
+export function threadLabel({ subject, msgs }: AccountThread): string {
+  const writers = msgs.flatMap(({ dir, from }) => (dir === 'in' ? _emailHeaderAddrs(from)[0]?.name || from : []));
+  const at = msgs.at(-1)?.at;
+  return [subject || 'No subject', [...new Set(writers)].slice(0, 2).join(', '), at && shortDay(at)].filter(Boolean).join(' · ');
+}
 
 function callChooser(label: string, press: ReturnType<typeof call>): Html {
   const { calls } = _roomState.pf;
@@ -77,7 +86,7 @@ export function _rbThread(id: string, index: number, isOn: boolean): void {
   const thread = _roomState.pf.threads[index];
   if (!thread) return;
   editBlock(id, (block) => {
-    const others = (block.threadKeys ?? []).filter((key) => key !== thread.key);
+    const others = (block.threadKeys ?? []).filter((key) => !isPicked([key], thread));
     const isFull = isOn && others.length >= mostThreads;
     block.threadKeys = isOn && !isFull ? [...others, thread.key] : others;
     if (isFull) tell('error', 'Email history', 'Up to 3 threads per block — add another block for more.');
@@ -96,6 +105,6 @@ editors.set('calllog', {
 editors.set('emails', {
   draw: ({ threadKeys = [] }, id) =>
     _roomState.pf.threads.length
-      ? html`${_roomState.pf.threads.map(({ key, subject }, at) => checkbox({ label: subject, checked: threadKeys.includes(key), change: call('_rbThread', id, at, checked) }))}`
+      ? html`${_roomState.pf.threads.map((thread, at) => checkbox({ label: threadLabel(thread), checked: isPicked(threadKeys, thread), change: call('_rbThread', id, at, checked) }))}`
       : html`<p class="hint">There is no mail with this account yet.</p>`,
 });

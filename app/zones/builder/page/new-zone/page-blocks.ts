@@ -12,6 +12,7 @@ import { hasRows, znNewBlock, znRowsText, znTextRows } from '../../shared/new-zo
 import { mine as ownSide, readParty, theirs } from '../../shared/party.ts';
 import { freshBlocks } from '../../shared/templates.ts';
 import { toldOf } from '../../shared/transcript.ts';
+import { threadLabel } from '../blocks/calls.ts';
 import { _rbFormLines, _rbQaIsOpen, _rbQaOpen } from '../blocks/questions.ts';
 import { _RB_META } from '../kinds.ts';
 import { byId, tell } from '../state.ts';
@@ -260,7 +261,7 @@ function ownEditor(block: Block, { pf }: ZnView): Html {
     return html`${kind === 'qa' && html`<div id="zvsZnQaN_${id}">${qaNote(block)}</div>`}${lines}`;
   }
   if (kind === 'emails') {
-    const threads = (pf?.threads ?? []).map(({ key, subject }) => ({ id: key, label: subject || 'No subject' }));
+    const threads = (pf?.threads ?? []).map((thread) => ({ id: thread.key, label: threadLabel(thread) }));
     return ticks(id, 'threadKeys', threads, block.threadKeys ?? [], 'There is no mail with them yet.');
   }
   if (kind === 'component') {

@@ -8,9 +8,10 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { hasAudience, type Block, type PublishedThread } from '../../shared/blocks.ts';
 import { publishedComponent } from '../../shared/component.ts';
 import { cut } from '../../shared/cut.ts';
-import type { AccountThread } from '../../shared/material.ts';
+import { isPicked, type AccountThread } from '../../shared/material.ts';
 import type { AgendaEntry, PublishBody, ZonePayload } from '../../shared/payload.ts';
 import { _qfTrim, headingIn, type QuoteGroup } from '../../shared/quote-fields.ts';
+import type { Zone } from '../../shared/zone.ts';
 import { zoneMaterial } from '../door.ts';
 import { nextBuild } from '../next-build.ts';
 import { stampLook } from '../service/rooms.ts';
@@ -58,19 +59,24 @@ function formOf(body: string): { fields: string[]; groups: QuoteGroup[] } {
   return form;
 }
 
+const none = (): never[] => [];
+
 /** Gives blocks what they only name. The record's mail and components are read once, when the first block asks. */
-function makeResolver(app: App, { entityType = '', entityId, variant }: PublishBody, where: string): (list?: Block[]) => Promise<Block[]> {
+function makeResolver(
+  app: App,
+  { entityType = '', entityId, variant }: PublishBody,
+  where: string,
+  orNone: (error: Error) => never[] = none,
+): (list?: Block[]) => Promise<Block[]> {
   const material = where === 'preview' ? app.use(previewMaterial) : freshMaterial(app);
-  const readThreads = () => material.threads(entityType, entityId).catch(() => []);
-  const readComponents = () => material.components(entityType, entityId).catch(() => []);
+  const readThreads = () => material.threads(entityType, entityId).catch(orNone);
+  const readComponents = () => material.components(entityType, entityId).catch(orNone);
   let threads: ReturnType<typeof readThreads> | undefined;
   let found: ReturnType<typeof readComponents> | undefined;
 
   async function threadsFor(keys: string[]): Promise<PublishedThread[]> {
     const wanted = keys.slice(0, mostThreads);
-    return wanted.length
-      ? (await (threads ??= readThreads())).filter(({ key, msgs }) => wanted.includes(key) && msgs.length).map(publishedThread)
-      : [];
+    return wanted.length ? (await (threads ??= readThreads())).filter((thread) => isPicked(wanted, thread)).map(publishedThread) : [];
   }
 
   async function componentsFor(block: Block): Promise<Block['items']> {
@@ -81,7 +87,9 @@ function makeResolver(app: App, { entityType = '', entityId, variant }: PublishB
     return all.filter(({ id, scope = 'all' }) => ids.includes(id) && isFor[scope]).map(publishedComponent);
   }
 
-  async function resolved(block: Block): Promise<Block> {
+  async function resolved(given: Block): Promise<Block> {
+    // What the seller calls their deal is for them alone.
+    const { oppName: _, ...block } = given;
     const { kind, threadKeys = [], body, quoteFields, quoteGroups } = block;
     if (kind === 'emails') return { ...block, threads: await threadsFor(threadKeys) };
     if (kind === 'component') return { ...block, items: await componentsFor(block) };
@@ -106,6 +114,24 @@ export function subjectOf({ store }: App, { entityType, entityId }: PublishBody)
     companyName:
       type === 'company' ? entityName : account ? displayName('company', account) : firstText(record, 'company', 'client') || entityName,
   };
+}
+
+/** A page's content with what its record holds now in the place of what it held. A failed read fails, for the page is up. */
+export async function withFreshMaterial(
+  app: App,
+  { entityType, entityId = '', variant }: Pick<Zone, 'entityType' | 'entityId' | 'variant'>,
+  content: ZonePayload,
+): Promise<ZonePayload> {
+  const type = entityType || 'company';
+  if (!content.blocks || !isTableName(type) || !app.store.get(type, entityId)) return content;
+  const resolve = makeResolver(app, { entityType: type, entityId, variant }, 'publish', (error) => {
+    throw error;
+  });
+  const isOfRecord = ({ kind }: Block): boolean => kind === 'emails' || kind === 'component';
+  const blocks = (await Promise.all(content.blocks.map((block) => (isOfRecord(block) ? resolve([block]) : block)))).flat();
+  const autoEvents = await app.use(zoneMaterial)._roomAutoEvents(type, entityId, blocks);
+  const { autoEvents: _, ...others } = content;
+  return { ...others, blocks, ...(autoEvents.length > 0 && { autoEvents }) };
 }
 
 /** `stored` is what the zone last published: its readers keep their links, and it keeps its look unless the body picks one. */

@@ -4,6 +4,7 @@ import type { App } from '#core/server/app.ts';
 import { askSelf } from '#core/server/own-route.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
+import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { isTableName } from '#core/shared/records.ts';
 import type { Transcript } from '#book/memory/shared/transcript.ts';
 import { activitiesWith, notes, notesOn } from '#book/notes/server/door.ts';
@@ -14,14 +15,17 @@ import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { _mailGroupThreads } from '#mail/inbox/shared/turns/threads.ts';
+import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
+import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { _emailThreadSegments } from '#mail/mailbox/shared/reading/segments.ts';
-import { mailTexts, recordMail } from '#mail/mailbox/shared/record-mail.ts';
+import { mailTexts, recordMail, type HistoryMail } from '#mail/mailbox/shared/record-mail.ts';
 import type { Act } from '../../shared/acts.ts';
 import type { Block } from '../../shared/blocks.ts';
 import {
   _fold,
   _stripCommonSig,
   submissionEvents,
+  threadKey,
   timelineOf,
   type AccountCall,
   type AccountThread,
@@ -37,9 +41,19 @@ const mostThreads = 40;
 const messagesAtOnce = 100;
 const mostSubmissions = 200;
 const blankCall = { txId: '', summary: '', text: '', transcript: '', full: '', meeting: false, ai: false };
+/** Their pages are built from records of their own. */
+const withoutTimeline = new Set(['buyer_zone', 'seller_zone', 'work_zone', 'booking']);
 const isMeeting = (type: string): boolean => /meeting|demo|onsite/i.test(type);
 
-const recordType = (entityType: string): 'company' | 'contact' => (entityType === 'contact' ? entityType : 'company');
+/** What the user's side wrote to itself, such as a mail sent on for advice, is filed with the account too. */
+function makeIsMailAmongUs({ loadConfig }: App): (mail: HistoryMail) => boolean {
+  const { emails, domains } = _ownMailIdentity(loadConfig());
+  return ({ from, to, cc, contactEmail }) => {
+    const people = [from, to, cc, contactEmail].flatMap(_emailHeaderAddrs);
+    return people.length > 0 && people.every(({ email }) => emails.includes(email) || domains.includes(_domainFromEmail(email)));
+  };
+}
+
 const submissionsOf = (record: object | null): Submission[] => [(record as { roomIntake?: Submission[] } | null)?.roomIntake ?? []].flat();
 
 function callOfTranscript({ id, title, createdAt = '', summary = '', text = '' }: Transcript): AccountCall {
@@ -100,8 +114,10 @@ export function makeZoneMaterial(app: App): ZoneMaterial {
   const { store } = app;
 
   async function _roomEntityEmails(entityType: string, id: string): Promise<AccountThread[]> {
-    const { emails } = await askSelf(app, recordMail, { id, type: recordType(entityType) });
-    const grouped = _mailGroupThreads(emails.map((mail) => ({ ...mail, at: mail.sentAt }))).slice(0, mostThreads);
+    const { emails } = await askSelf(app, recordMail, { id, type: entityType || 'company' });
+    const isAmongOurs = makeIsMailAmongUs(app);
+    const theirs = emails.filter((mail) => !isAmongOurs(mail)).map((mail) => ({ ...mail, at: mail.sentAt }));
+    const grouped = _mailGroupThreads(theirs).slice(0, mostThreads);
     const ids = grouped.flatMap((thread) => thread.ids);
     const texts: Record<string, string> = {};
     for (let at = 0; at < ids.length; at += messagesAtOnce)
@@ -116,7 +132,7 @@ export function makeZoneMaterial(app: App): ZoneMaterial {
         // What it quotes may never have been meant for every reader.
         body: _emailThreadSegments(texts[mail.id] ?? '')[0]?.text ?? '',
       }));
-      threads.push({ key: `th|${msgs[0]?.id}`, subject: title, msgs: messages });
+      threads.push({ key: threadKey(msgs[0]?.id), subject: title, msgs: messages });
     });
     _stripCommonSig(threads.flatMap(({ msgs }) => msgs));
     return threads;
@@ -150,9 +166,9 @@ export function makeZoneMaterial(app: App): ZoneMaterial {
   }
 
   async function _roomAutoRefresh(entityType: string, entityId: string, why = ''): Promise<Refreshed> {
-    const type = recordType(entityType);
+    const type = entityType || 'company';
     const zones = (await store.find('prospect_room', { entityId })).filter(
-      (zone) => (zone.entityType || 'company') === type && isLive(zone) && !zone.teamZone && zone.content,
+      (zone) => (zone.entityType || 'company') === type && !withoutTimeline.has(type) && isLive(zone) && !zone.teamZone && zone.content,
     );
     const calls = zones.length ? await _roomEntityCalls(type, entityId).catch(() => []) : [];
     const rooms: Refreshed['rooms'] = [];
@@ -221,5 +237,5 @@ export async function fileSubmissions({ zone, added }: Arrival, app: App): Promi
     const [about, id] = deals.has(at) ? ['opportunity', deals.get(at) ?? ''] : [type, entityId];
     await app.use(notes).addNoteToEntity(about, id, { text, date: at, kind: 'zone_form', source: 'zone', system: true });
   }
-  if (type !== 'buyer_zone') await app.use(zoneMaterial)._roomAutoRefresh(type, entityId, 'a buyer submission');
+  await app.use(zoneMaterial)._roomAutoRefresh(type, entityId, 'a buyer submission');
 }
