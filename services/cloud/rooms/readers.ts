@@ -143,7 +143,8 @@ function fieldsOf(sent: Delta & ReaderEnvelope, cloud: Cloud, { room, ref, isOwn
     case 'intake':
       return { formTitle: sent.formTitle, fields, formRef: (sent.ref !== ref && sent.ref !== sent.viewer && sent.ref) || undefined };
     case 'task': {
-      const step = payloadOf(cloud, room).tasks?.find(({ id }) => id === taskId);
+      const { tasks = [], blocks = [] } = payloadOf(cloud, room);
+      const step = [...tasks, ...blocks.flatMap(({ kind, rows = [] }) => (kind === 'tasks' ? rows : []))].find(({ id }) => id === taskId);
       return { taskId: needed(taskId, 'Say which step this is.'), label: step?.label ?? label, done: sent.done === true };
     }
     case 'quote': {

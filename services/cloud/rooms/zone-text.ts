@@ -1,5 +1,5 @@
 // A zone as plain text, for a mail.
-import { hasAudience, isShownToday, type Block, type BlockRow } from '#zones/hub/shared/blocks.ts';
+import { isShownTo, type Block, type BlockRow } from '#zones/hub/shared/blocks.ts';
 import type { RoomState } from '#zones/hub/shared/operations.ts';
 import type { Viewer, ZonePayload } from '#zones/hub/shared/payload.ts';
 import { withoutMarks } from '#zones/reader-page/shared/markdown.ts';
@@ -22,8 +22,7 @@ export function zoneText({ blocks, overview, sections = [], tasks = [] }: ZonePa
     ...one,
     kind: 'section',
   }));
-  const isShown = (block: Block): boolean =>
-    block.kind !== 'qa' && isShownToday(block) && (!hasAudience(block) || [block.audIds, block.aud].flat().includes(viewer?.id ?? ''));
+  const isShown = (block: Block): boolean => block.kind !== 'qa' && isShownTo(block, viewer?.id);
   return withoutMarks(joined((blocks?.length ? blocks : older).filter(isShown).map(blockText), '\n\n'));
 }
 

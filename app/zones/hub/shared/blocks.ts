@@ -180,3 +180,9 @@ export function isShownToday({ hidden, showFrom = '', showUntil = '' }: Block): 
 export function hasAudience({ audIds, aud }: Block): boolean {
   return Boolean(audIds?.length || aud?.length);
 }
+
+/** Whether a reader is shown a block today; `ids` are all that an audience may call them. */
+export function isShownTo(block: Block, ...ids: (string | undefined)[]): boolean {
+  const { audIds, aud = [] } = block;
+  return isShownToday(block) && (!hasAudience(block) || (audIds?.length ? audIds : aud).some((id) => ids.includes(id)));
+}

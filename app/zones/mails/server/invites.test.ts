@@ -11,7 +11,12 @@ const tom = { id: 'Cont-2', name: 'Tom Dahl', email: 'tom@marsvik.example' };
 
 async function publish(app: App, contacts: (typeof elin)[], password = ''): Promise<string> {
   await app.store.put('company', { id: 'Comp-1', companyName: 'Marsvik Seafood' });
-  const answer = await app.api(publishZone, { entityId: 'Comp-1', title: 'The cold room', contacts, password });
+  const blocks = [
+    { kind: 'pricing', title: 'Only Tom’s', audIds: [tom.id] },
+    { kind: 'docs', title: 'Papers' },
+    { kind: 'overview', title: 'Now' },
+  ];
+  const answer = await app.api(publishZone, { entityId: 'Comp-1', title: 'The cold room', contacts, password, blocks });
   return answer.ok ? answer.id : '';
 }
 
@@ -27,14 +32,19 @@ test('each reader is invited once with their own link, and a corrected address g
   const mails = (): string[][] =>
     world.smtp.deliveries.map(({ to, source }) => {
       const mail = source.toString().replace(/=\r\n/g, '').replaceAll('=3D', '=');
-      return [to.join(), ...refs.filter((ref) => mail.includes(`p=${ref}`)), ...(mail.includes('herring') ? ['password'] : [])];
+      return [
+        to.join(),
+        ...refs.filter((ref) => mail.includes(`p=${ref}`)),
+        ...(/herring/.exec(mail) ?? []),
+        ...(/Only Tom/.exec(mail) ?? []),
+      ];
     });
 
   const answers = await Promise.all([app.api(sendInvites, { id, refs }), app.api(sendInvites, { id, refs })]);
   expect(answers.map((one) => (one.ok ? one.sent + one.skipped.length : 0))).toEqual([2, 2]);
   expect(mails().sort()).toEqual([
     [elin.email, ofElin],
-    [tom.email, ofTom],
+    [tom.email, ofTom, 'Only Tom'],
   ]);
 
   // Who opened an invite is known from then on.

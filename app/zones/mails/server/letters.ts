@@ -6,6 +6,7 @@ import { xmlText as e } from '#core/shared/xml-text.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import { isShownTo } from '#zones/hub/shared/blocks.ts';
 import type { Viewer } from '#zones/hub/shared/payload.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import {
@@ -74,7 +75,7 @@ export async function inviteMailing(app: App, zone: Zone, note = ''): Promise<Ma
     partners: partners.map(({ org }) => ({ label: org, cid: logos.partners?.[withLogo.findIndex((one) => one.org === org)] })),
     pairing: [prospectName, senderCompany].filter(Boolean).join(' × '),
   });
-  const write: Write = (_, url) => ({
+  const write: Write = ({ id }, url) => ({
     subject: `${senderLine} shared a zone with you: ${title || 'Your zone'}`,
     text: phrase('', note, '\n\n') + _zoneInviteText({ senderLine, senderName, title, url, team, senderCompany, hasPassword }),
     html: mailPage(
@@ -85,7 +86,7 @@ export async function inviteMailing(app: App, zone: Zone, note = ''): Promise<Ma
         `<h1 style="font-size:20px;margin:16px 0 4px">${e(title || 'Your zone')}</h1>`,
         `<p style="${muted}">One live page for your evaluation: the plan, pricing, materials, call summaries, and a place to ask questions.</p>`,
         `<p style="margin:20px 0">${mailButton('Open your zone', url)}</p>`,
-        _zoneInviteTiles({ blocks: content.blocks, url }),
+        _zoneInviteTiles({ blocks: content.blocks?.filter((block) => isShownTo(block, id)), url }),
         _zoneInviteTeamHtml({ team, senderCompany }),
         hasPassword ? paragraph(`${senderName || 'The sender'} will send the password separately.`) : '',
         `<p style="font-size:13px;${muted}">This link is personal to you. Questions? Just reply.</p>`,

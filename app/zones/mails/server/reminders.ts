@@ -3,7 +3,9 @@ import { pause } from '#core/server/pause.ts';
 import { whyNoMail } from '#outreach/sequences/server/door.ts';
 import { systemMail } from '#outreach/tracking/server/door.ts';
 import { wasDeleted, zoneActivity } from '#zones/hub/server/door.ts';
+import { viewerOf } from '#zones/hub/shared/acts.ts';
 import { personalLink } from '#zones/hub/shared/addresses.ts';
+import { isShownTo } from '#zones/hub/shared/blocks.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import { _zoneInviteTileRows } from '../shared/invite.ts';
 import type { Letter } from '../shared/markup.ts';
@@ -19,6 +21,7 @@ async function build(app: App, zone: Zone, reader: DueReader): Promise<Letter & 
         .use(workZoneFacts)(zone)
         .catch(() => undefined)
     : undefined;
+  const shown = zone.content?.blocks?.filter((block) => isShownTo(block, viewerOf(zone, reader.ref)?.id));
   const letter = mailFor({
     ...reader,
     title: zone.title || zone.entityName || 'your zone',
@@ -27,7 +30,7 @@ async function build(app: App, zone: Zone, reader: DueReader): Promise<Letter & 
     isWork,
     url: `${personalLink(zone.url ?? '', reader.ref)}&utm_source=zone_reminder&utm_medium=email`,
     hasPassword: zone.passwordSet === true,
-    items: itemsFor(zone, _zoneInviteTileRows(zone.content?.blocks), work?.record, work?.accounts),
+    items: itemsFor(zone, _zoneInviteTileRows(shown), work?.record, work?.accounts),
   });
   return { ...letter, to: reader.email };
 }

@@ -12,13 +12,14 @@ import { subscribeCard, takeHomeButtons, takeHomeDialogs } from './acts/subscrib
 import { act } from './base/act.ts';
 import { fullDay, monthAndDay } from './base/dates.ts';
 import { _linkify, button, card, chip, dotted, isWeb, line, outLink, picture, type Content, type Markup } from './base/markup.ts';
+import { blocksOf, rowsShown } from './base/shown.ts';
 import { nothingDrawn, zone } from './base/state.ts';
 import { renderBlocks } from './cards/blocks.ts';
 import { highlightsBanner } from './cards/highlights.ts';
 import { contactsFooter } from './cards/people.ts';
 import { renderGoal } from './cards/summaries.ts';
 import { closedScreen } from './entrance.ts';
-import { blocksOf, customerPanes, isForCustomer, type Arrangement, type Pane } from './sections.ts';
+import { customerPanes, isForCustomer, type Arrangement, type Pane } from './sections.ts';
 import { wzAsideFor, wzPages } from './work/pages.ts';
 
 function previewBar(): Html {
@@ -50,14 +51,11 @@ function band(payload: ZonePayload): Html {
 }
 
 function updatesCard(payload: ZonePayload): Markup {
-  const posted = blocksOf(payload)
-    .filter(({ kind }) => kind === 'updates')
-    .flatMap(({ rows = [] }) => rows)
-    .map(({ label = '' }) => {
-      const [, at, text = label] = /^(\d{4}-\d\d-\d\d) · (.*)/s.exec(label) ?? [];
-      return { at, text };
-    });
-  const updates = payload.blocks?.some(({ kind }) => kind === 'updates') ? posted : (payload.updates ?? []);
+  const posted = rowsShown(payload, 'updates')?.map(({ label = '' }) => {
+    const [, at, text = label] = /^(\d{4}-\d\d-\d\d) · (.*)/s.exec(label) ?? [];
+    return { at, text };
+  });
+  const updates = posted ?? payload.updates ?? [];
   return card(
     'Recent updates',
     updates.map(({ at, text }) => line(_linkify(text), monthAndDay(at))),

@@ -1,12 +1,12 @@
 // Which sections a payload makes, and in which order.
 import { html } from '#core/page/html.ts';
-import { isShownToday, type Block } from '#zones/hub/shared/blocks.ts';
+import type { Block } from '#zones/hub/shared/blocks.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import { questionsTab, tabOf } from '#zones/hub/shared/tabs.ts';
 import { commentsCard } from './acts/comments.ts';
 import { questionsCard, threadsShown } from './acts/questions.ts';
 import { card, line, type Content } from './base/markup.ts';
-import { zone } from './base/state.ts';
+import { blocksOf } from './base/shown.ts';
 import { renderBlocks } from './cards/blocks.ts';
 import { businessCase } from './cards/business-case.ts';
 
@@ -23,25 +23,6 @@ export interface Arrangement {
   tabs: Pane[];
   lit: string;
   content: Content;
-}
-
-/** A block may be for some readers only, or for some days. */
-function isShown(block: Block): boolean {
-  const { audIds, aud } = block;
-  const audience = audIds?.length ? audIds : (aud ?? []);
-  const isForReader = !audience.length || audience.includes(zone.VIEWER?.id ?? '') || audience.includes(zone.REF);
-  return isForReader && isShownToday(block);
-}
-
-/** A payload without blocks has the same content in fields of its own. */
-export function blocksOf({ blocks, overview, sections = [], cards = [], docs = [] }: ZonePayload): Block[] {
-  const older: Block[] = [
-    ...(overview ? [{ kind: 'overview', body: overview }] : []),
-    ...sections.map((section) => ({ ...section, kind: 'section' })),
-    ...cards,
-    ...(docs.length ? [{ kind: 'docs', rows: docs }] : []),
-  ];
-  return (blocks?.length ? blocks : older).filter(isShown);
 }
 
 const plain = new Set(['overview', 'section', 'docs', 'links', 'video', 'schedule']);

@@ -6,10 +6,11 @@ import { busy } from '../base/controls.ts';
 import { monthAndDay, nowText } from '../base/dates.ts';
 import { sendAct } from '../base/live.ts';
 import { asLink, button, dotted, meter, type Markup } from '../base/markup.ts';
+import { rowsShown } from '../base/shown.ts';
 import { _whoName, redraw, zone } from '../base/state.ts';
 
-function stepsOf({ tasks, blocks = [] }: ZonePayload): PlanStep[] {
-  const steps: PlanStep[] = tasks?.length ? tasks : blocks.filter(({ kind }) => kind === 'tasks').flatMap(({ rows = [] }) => rows);
+function stepsOf(payload: ZonePayload): PlanStep[] {
+  const steps: PlanStep[] = rowsShown(payload, 'tasks') ?? payload.tasks ?? [];
   return steps
     .filter(({ label }) => label)
     .map((step, at) => {

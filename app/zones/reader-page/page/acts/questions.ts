@@ -1,11 +1,12 @@
 // The zone's open conversation: anyone asks, anyone answers.
 import { html, type Html } from '#core/page/html.ts';
-import type { QaEntry } from '#zones/hub/shared/payload.ts';
+import type { QaEntry, ZonePayload } from '#zones/hub/shared/payload.ts';
 import { act, element, value } from '../base/act.ts';
 import { busy, byId, clear, formOf, say, sayDone, submitOf, typedIn } from '../base/controls.ts';
 import { _fmtDate, nowText } from '../base/dates.ts';
 import { sendAct } from '../base/live.ts';
 import { button, choice, errorLine, fold, form, inRow, line, mdHtml, noteLine, submit, textBox, type Markup } from '../base/markup.ts';
+import { rowsShown } from '../base/shown.ts';
 import { _whoName, redraw, rememberName, zone } from '../base/state.ts';
 import { signature } from './identity.ts';
 import { exportMenu } from './menus.ts';
@@ -34,9 +35,11 @@ const normalised = (text: string = ''): string =>
     .replace(/[?!. ]{1,9}$/, '')
     .trim();
 
+/** The seller's own questions as this reader is shown them, and the answers to what readers asked. */
 function published(): QaEntry[] {
-  const { qa, blocks = [] } = zone.PAYLOAD ?? {};
-  return qa?.length ? qa : blocks.filter(({ kind }) => kind === 'qa').flatMap(({ rows = [] }) => rows.map(({ q, a }) => ({ q, a })));
+  const { qa = [], ...payload }: ZonePayload = zone.PAYLOAD ?? {};
+  const own = rowsShown(payload, 'qa')?.map(({ q, a }) => ({ q, a }));
+  return own ? [...own, ...qa.filter(({ at }) => at)] : qa;
 }
 
 /** One thread for each distinct question, in the order that the reader chose. */

@@ -1,0 +1,24 @@
+// What of a zone its reader is shown.
+import { isShownTo, type Block, type BlockRow } from '#zones/hub/shared/blocks.ts';
+import type { ZonePayload } from '#zones/hub/shared/payload.ts';
+import { zone } from './state.ts';
+
+/** The sections for this reader. A payload without blocks has the same content in fields of its own. */
+export function blocksOf({ blocks, overview, sections = [], cards = [], docs = [] }: ZonePayload): Block[] {
+  const older: Block[] = [
+    ...(overview ? [{ kind: 'overview', body: overview }] : []),
+    ...sections.map((section) => ({ ...section, kind: 'section' })),
+    ...cards,
+    ...(docs.length ? [{ kind: 'docs', rows: docs }] : []),
+  ];
+  return (blocks?.length ? blocks : older).filter((block) => isShownTo(block, zone.VIEWER?.id, zone.REF));
+}
+
+/** The rows of a kind of section, for a place of its own on the page; nothing where the zone has no such section. */
+export function rowsShown(payload: ZonePayload, kind: string): BlockRow[] | undefined {
+  const isOfKind = (block: Block): boolean => block.kind === kind;
+  if (!payload.blocks?.some(isOfKind)) return undefined;
+  return blocksOf(payload)
+    .filter(isOfKind)
+    .flatMap(({ rows = [] }) => rows);
+}
