@@ -48,6 +48,9 @@ const triggerInputs = {
   autoTrigMins: ['minutes', 'zone.dwell'],
 } as const;
 
+/** What happens in a colleague's zone sets off their own rules. */
+const { shared: _, ...ownKinds } = KINDS;
+
 const choicesOf = (labels: { readonly [value: string]: string }): Choice[] =>
   Object.entries(labels).map(([value, label]) => ({ value, label }));
 
@@ -75,7 +78,7 @@ function triggerHtml(rule: UnsavedRule): Html {
     ${number('Days', 'autoTrigDays', days)}
     ${number('Opens', 'autoTrigCount', count, triggerDefaults.count)}
     ${number('Minutes', 'autoTrigMins', minutes, triggerDefaults.minutes)}
-    ${select({ label: 'Kind of zone', value: zoneKind, choices: choicesOf({ '': 'Any', ...KINDS }), ...own('autoTrigZone') })}`;
+    ${select({ label: 'Kind of zone', value: zoneKind, choices: choicesOf({ '': 'Any', ...ownKinds }), ...own('autoTrigZone') })}`;
 }
 
 function conditionHtml({ field: name, op, value }: Condition = {}): Html {

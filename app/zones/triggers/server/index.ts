@@ -2,12 +2,14 @@
 import type { App } from '#core/server/app.ts';
 import type { ServerFeature } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
+import { isTableName } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { rules, type Subject } from '#outreach/automations/server/door.ts';
 import type { Details } from '#outreach/automations/shared/rule.ts';
 import { type Kind, kindOf } from '#zones/desk/shared/kinds.ts';
 import { zoneDesk, type Arrival } from '#zones/hub/server/door.ts';
 import { _roomInternalView, viewerOf, type Act } from '#zones/hub/shared/acts.ts';
+import type {} from '#zones/hub/shared/work-zone.ts';
 import { closesAt, type Zone } from '#zones/hub/shared/zone.ts';
 import { hasZones, RECIPES } from './recipes.ts';
 
@@ -23,28 +25,38 @@ const minute = 60_000;
 const day = 86_400_000;
 const watchedDays = 60;
 
-/**
- * A rule acts on the account, or where there is none on the record that the zone is about. A page on homes belongs to no
- * account: there it acts on whoever read it, else on the first person whom the page is for.
- */
-function subjectOf({ store }: App, zone: Zone, zoneKind: Kind, ref: string | undefined): Subject | undefined {
-  if (zoneKind === 'home' || zoneKind === 'seller') {
-    const ids = [viewerOf(zone, ref)?.id ?? '', ...store.getLinked(zone.entityId ?? '')];
-    const rec = ids.map((id) => store.get('contact', id)).find(Boolean);
-    return rec ? { type: 'contact', rec } : undefined;
-  }
-  const type = zone.entityType === 'contact' || zone.entityType === 'opportunity' ? zone.entityType : 'company';
-  const rec = store.get(type, zone.entityId ?? '');
-  const company = rec && type !== 'company' && store.get('company', firstText(rec, 'companyId'));
+/** A page on homes belongs to no account: there a rule acts on whoever read it, else on the first person whom the page is for. */
+function buyerOf({ store }: App, zone: Zone, ref: string | undefined): Subject | undefined {
+  const ids = [viewerOf(zone, ref)?.id ?? '', ...store.getLinked(zone.entityId ?? '')];
+  const rec = ids.map((id) => store.get('contact', id)).find(Boolean);
+  return rec ? { type: 'contact', rec } : undefined;
+}
+
+/** A Work Zone tells of many accounts: the one that was spoken of counts, else the partner whose page it is, else the page. */
+function subjectAtWork({ store }: App, { entityId = '' }: Zone, { about = '', fields }: Partial<Act>): Subject | undefined {
+  const account = store.get('company', fields?.['accountId'] || about.replace(/^account:/, ''));
+  if (account) return { type: 'company', rec: account };
+  const page = store.get('work_zone', entityId);
+  const partner = store.get('partner', page?.partnerId ?? '');
+  return partner ? { type: 'partner', rec: partner } : page && !page.demo ? { type: 'work_zone', rec: page } : undefined;
+}
+
+/** A rule acts on the account, or where there is none on the record that the zone is about. */
+function subjectOf(app: App, zone: Zone, zoneKind: Kind, act: Partial<Act>): Subject | undefined {
+  if (zoneKind === 'home' || zoneKind === 'seller') return buyerOf(app, zone, act.ref);
+  if (zone.entityType === 'work_zone') return subjectAtWork(app, zone, act);
+  const type = zone.entityType || 'company';
+  const rec = isTableName(type) ? app.store.get(type, zone.entityId ?? '') : null;
+  const company = rec && type !== 'company' && app.store.get('company', firstText(rec, 'companyId', 'clientId'));
   if (company) return { type: 'company', rec: company };
   return rec ? { type, rec } : undefined;
 }
 
-async function raise(app: App, zone: Zone, event: string, ref: string | undefined, details: Details = {}): Promise<void> {
+async function raise(app: App, zone: Zone, event: string, act: Partial<Act>, details: Details = {}): Promise<void> {
   const zoneKind = kindOf((await app.use(zoneDesk).rows()).find(({ id }) => id === zone.id));
-  const subject = subjectOf(app, zone, zoneKind, ref);
-  if (subject)
-    await app.use(rules)._autoEvalEvent(event, subject, { zoneId: zone.id, zoneKind, email: viewerOf(zone, ref)?.email ?? '', ...details });
+  const subject = subjectOf(app, zone, zoneKind, act);
+  const email = viewerOf(zone, act.ref)?.email ?? '';
+  if (subject) await app.use(rules)._autoEvalEvent(event, subject, { zoneId: zone.id, zoneKind, email, ...details });
 }
 
 /** What buyers do with a home on their page. Who asks to see one puts it on their list and sends that in one press. */
@@ -52,12 +64,15 @@ const ofHomes: { readonly [kind: string]: readonly string[] } = { star: ['zone.f
 
 async function tellOfActs({ zone, news }: Arrival, app: App): Promise<void> {
   const config = app.loadConfig();
-  const isReaders = (act: Act): boolean => !zone.teamZone && !_roomInternalView(zone, config, act);
+  // What a Work Zone's reader files comes as forms too, and each is carried out at once.
+  const isFiled = ({ formTitle = '' }: Act): boolean => formTitle.startsWith('wz_');
+  const isReaders = (act: Act): boolean => !zone.teamZone && !isFiled(act) && !_roomInternalView(zone, config, act);
   const firstVisit = zone.activity?.find((act) => act.kind === 'view' && isReaders(act));
-  for (const { kind, at, ref, requested, done } of news.filter(isReaders)) {
+  for (const act of news.filter(isReaders)) {
+    const { kind, at, requested, done } = act;
     const isTold = kind === 'question' || kind === 'form' || (kind === 'quote' && requested) || at === firstVisit?.at;
     const events = isTold ? [`zone.${kind}`] : (done && Object.hasOwn(ofHomes, kind) && ofHomes[kind]) || [];
-    for (const event of events) await raise(app, zone, event, ref);
+    for (const event of events) await raise(app, zone, event, act);
   }
 }
 
@@ -70,7 +85,7 @@ async function tellOfReading(app: App, zone: Zone): Promise<void> {
   const toldMinutes = { ...zone.toldMinutes, ...Object.fromEntries(grown.map(({ ref, minutes }) => [ref, minutes])) };
   await app.store.patch('prospect_room', zone.id, { toldMinutes }, { actor: 'system' });
   for (const { ref, ...times } of grown) {
-    if (!_roomInternalView(zone, app.loadConfig(), { kind: 'view', at: '', ref })) await raise(app, zone, 'zone.dwell', ref, times);
+    if (!_roomInternalView(zone, app.loadConfig(), { kind: 'view', at: '', ref })) await raise(app, zone, 'zone.dwell', { ref }, times);
   }
 }
 
@@ -79,7 +94,7 @@ async function tellOfExpiry(app: App, zone: Zone): Promise<void> {
   const days = left > 0 && left <= watchedDays ? left : undefined;
   if (days === zone.toldDays) return;
   await app.store.patch('prospect_room', zone.id, { toldDays: days }, { actor: 'system' });
-  if (days) await raise(app, zone, 'zone.expiring', undefined, { days, daysBefore: zone.toldDays });
+  if (days) await raise(app, zone, 'zone.expiring', {}, { days, daysBefore: zone.toldDays });
 }
 
 /** What grows with time is told with its value before, so that a rule fires once, as its mark is passed. */

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { zoneActivity } from '#zones/hub/server/door.ts';
 import { watchZones } from './index.ts';
@@ -62,4 +63,41 @@ test('on a page on homes a star and a wish to see one reach the rules, for the b
     ['Offer Ana Whitfield a showing', 'ana'],
     ['Plan showings for Ana Whitfield', 'ana'],
   ]);
+});
+
+test('a question reaches the rules on a page of any kind, with the record that it is about', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const { store } = app;
+  await store.put('automation', {
+    id: 'r',
+    enabled: true,
+    trigger: { type: 'zone.question' },
+    actions: [{ type: 'notify', text: '{name}' }],
+  });
+  await store.put('company', { id: 'c1', companyName: 'Marsvik' });
+  await store.put('partner', { id: 'p1', companyName: 'Corvane' });
+  const page = { accounts: [], excluded: [], filter: {}, windowDays: 30, includeInternal: false };
+  await store.put('work_zone', { ...page, id: 'w1', email: 'ben@quill.example', name: 'Ben' });
+  await store.put('work_zone', { ...page, id: 'w2', email: 'pia@corvane.example', partnerId: 'p1' });
+  await store.put(tableName('project'), { id: 'j1', name: 'New roof', clientId: 'c1' });
+  await store.put(tableName('vessel'), { id: 'v1', name: 'Aurora' });
+  const asked = async (entityType: string, entityId: string, about?: string): Promise<string | undefined> => {
+    const { id } = await store.put('prospect_room', { id: entityId + about, entityType, entityId, roomToken: 't' });
+    const items = [{ kind: 'question', name: 'Ida', text: 'When?', at: '2026-03-02T09:00:00Z', about }];
+    await app.use(zoneActivity)._roomMergeItems(app.loadConfig(), { id }, { items });
+    return store.getAll('automation_run').find(({ entityId: of }) => of)?.who;
+  };
+  const who: unknown[] = [];
+  for (const [type, of, about] of [
+    ['work_zone', 'w1', 'account:c1'],
+    ['work_zone', 'w1'],
+    ['work_zone', 'w2'],
+    ['project', 'j1'],
+    ['vessel', 'v1'],
+  ] as [string, string, string?][]) {
+    who.push(await asked(type, of, about));
+    for (const { id } of store.getAll('automation_run')) await store.remove('automation_run', id);
+  }
+  expect(who).toEqual(['Marsvik', 'Ben', 'Corvane', 'Marsvik', 'Aurora']);
 });
