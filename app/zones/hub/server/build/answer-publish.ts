@@ -6,7 +6,7 @@ import { tableName } from '#core/shared/records.ts';
 import { zoneBase } from '../../shared/addresses.ts';
 import { overBudget } from '../../shared/budget.ts';
 import type { PublishBody } from '../../shared/payload.ts';
-import { previewZone, publishZone, refreshZones, type Zone } from '../../shared/zone.ts';
+import { closesAt, previewZone, publishZone, refreshZones, type Zone } from '../../shared/zone.ts';
 import { publishing, zoneMaterial, type Publication } from '../door.ts';
 import { sha256 } from '../service/media.ts';
 import { turns } from '../turns.ts';
@@ -86,6 +86,8 @@ async function clearDraft({ store }: App, sent: PublishBody): Promise<boolean> {
 async function publish(app: App, sent: PublishBody): Promise<NonNullable<typeof publishZone.answer>> {
   const { entityId, variant = '', expiresAt = '', keepPassword } = sent;
   const entityType = sent.entityType || 'company';
+  if (closesAt({ expiresAt }) < app.now())
+    throw new Refusal('The day on which the link expires has passed, so nobody could open the page. Set a later one, or none.');
   const stored = await zoneOf(app, sent);
   const payload = await _roomBuildPayload(app, sent, stored?.content);
   const tooLarge = overBudget(payload);
