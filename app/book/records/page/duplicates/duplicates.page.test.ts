@@ -66,10 +66,12 @@ test('all groups are merged one after another; what fails or stays behind is tol
     f: { ok: true, merged: 0, repointed: 0, errors: [], errorTop: ['note n1', 'task t1'] },
   };
   answers['/api/dupes/merge'] = ({ keepId }: DupesMerge) => answersOf[keepId] ?? { ok: true, merged: 1, repointed: 1, errors: [] };
+  find<HTMLInputElement>('[name=dupKeep_4][value=j]').checked = true;
+  find<HTMLInputElement>('.dupInc_3[value=g]').checked = false;
   const merging = on._dupesMergeAll();
   agree();
   await merging;
-  expect(sent().map(({ keepId, mergeIds }) => [keepId, ...mergeIds].join(''))).toEqual(['ab', 'cd', 'fgh', 'ij']);
+  expect(sent().map(({ keepId, mergeIds }) => [keepId, ...mergeIds].join(''))).toEqual(['ab', 'cd', 'fh', 'ji']);
   const said =
     '2 of 5 groups merged · 2 records folded in · 2 references re-pointed · 2 references did not move: their duplicates stay until you merge again · 1 group failed outright.';
   expect(toast()).toBe(`Merge finished with failures ${said} What did not move?`);

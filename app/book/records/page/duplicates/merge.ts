@@ -5,8 +5,8 @@ import { showConfirm } from '#core/page/questions.ts';
 import { showToast, type ToastOptions } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { tableName } from '#core/shared/records.ts';
-import { dupesMerge } from '../../shared/duplicates.ts';
-import { _dupesScan } from './page.ts';
+import { type DuplicateGroup, dupesMerge } from '../../shared/duplicates.ts';
+import { _dupesScan, shownGroups } from './page.ts';
 import { _dupesErrLog, _dupesState } from './state.ts';
 
 interface Merged {
@@ -66,14 +66,18 @@ async function showMerged(): Promise<void> {
   await _dupesRefreshGrids();
 }
 
+/** Whom the user keeps of a group, and whom they ticked to go into that one. */
+function choiceOf({ suggestId }: DuplicateGroup, g: number): { keepId: string; ids: string[] } {
+  const keepId = document.querySelector<HTMLInputElement>(`[name=dupKeep_${g}]:checked`)?.value ?? suggestId;
+  const ticked = [...document.querySelectorAll<HTMLInputElement>(`.dupInc_${g}:checked`)].map(({ value }) => value);
+  return { keepId, ids: ticked.filter((id) => id !== keepId) };
+}
+
 /** Merges what the user ticked in a group into the record that they keep, after asking. */
 export async function _dupesMergeGroup(g: number): Promise<void> {
   const group = _dupesState.groups[g];
   if (!group) return;
-  const keepId = document.querySelector<HTMLInputElement>(`[name=dupKeep_${g}]:checked`)?.value ?? group.suggestId;
-  const ids = [...document.querySelectorAll<HTMLInputElement>(`.dupInc_${g}:checked`)]
-    .map(({ value }) => value)
-    .filter((id) => id !== keepId);
+  const { keepId, ids } = choiceOf(group, g);
   if (!ids.length)
     return void showToast({ kind: 'error', title: 'Nothing to merge', msg: 'Check at least one duplicate other than the keeper.' });
   const lines = [
@@ -92,15 +96,12 @@ interface Tally {
   leftover: number;
 }
 
-/** One group after the other, each into its most complete record. */
-async function mergeEach(): Promise<Tally> {
-  // The user may look at another type meanwhile.
-  const { type, groups } = _dupesState;
+/** One group after the other. */
+async function mergeEach(type: string, choices: readonly ReturnType<typeof choiceOf>[]): Promise<Tally> {
   const tally: Tally = { done: 0, failed: 0, folded: 0, repointed: 0, leftover: 0 };
-  for (const { suggestId, records } of groups) {
-    const ids = records.map(({ id }) => id).filter((id) => id !== suggestId);
+  for (const { keepId, ids } of choices) {
     if (!ids.length) continue;
-    const merged = await _dupesDoMerge(suggestId, ids, true, type);
+    const merged = await _dupesDoMerge(keepId, ids, true, type);
     if (!merged) tally.failed++;
     else if (!merged.errors.length) tally.done++;
     tally.folded += merged?.merged ?? 0;
@@ -132,19 +133,22 @@ function report(groups: number, { done, failed, folded, repointed, leftover }: T
   };
 }
 
-/** Merges every group into its most complete record, after asking, and reports once. */
+/** Merges every group that shows, as it is ticked there, after asking, and reports once. */
 export async function _dupesMergeAll(): Promise<void> {
-  const { length: groups } = _dupesState.groups;
+  // The user may look at another type meanwhile.
+  const { type } = _dupesState;
+  const choices = shownGroups().map(choiceOf);
+  const { length: groups } = choices;
   if (!groups) return;
-  const total = _dupesState.groups.reduce((sum, { records }) => sum + Math.max(0, records.length - 1), 0);
+  const total = choices.reduce((sum, { ids }) => sum + ids.length, 0);
   const lines = [
-    `Each group keeps its suggested survivor (the most complete record); ${counted(total, 'duplicate')} will be merged and deleted.`,
+    `Each group keeps the record marked there (the most complete one, unless you chose another); ${counted(total, 'duplicate')} will be merged and deleted.`,
     'This cannot be undone.',
   ];
   if (!(await showConfirm(`Merge all ${counted(groups, 'group')}?`, lines, `Merge ${total}`))) return;
   _dupesErrLog.length = 0;
   on._busyBegin(`Merging ${counted(groups, 'group')}…`);
-  const tally = await mergeEach().finally(on._busyEnd);
+  const tally = await mergeEach(type, choices).finally(on._busyEnd);
   showToast(report(groups, tally));
   await showMerged();
 }

@@ -13,6 +13,7 @@ import { _edtDefByType, listLabel, wordFor } from '../types.ts';
 import { _dupesState } from './state.ts';
 
 const groupsShown = 200;
+export const shownGroups = (): DuplicateGroup[] => _dupesState.groups.slice(0, groupsShown);
 
 function place(id: string): HTMLElement | null {
   return document.getElementById(id);
@@ -73,10 +74,10 @@ function draw(): void {
   if (!list || !all) return;
   const rest = groups.length - groupsShown;
   all.innerHTML =
-    html`${groups.length > 1 && button({ label: `Merge all ${counted(groups.length, 'group')}`, kind: 'primary', press: call('_dupesMergeAll') })}`.text;
+    html`${groups.length > 1 && button({ label: `Merge all ${counted(shownGroups().length, 'group')}`, kind: 'primary', press: call('_dupesMergeAll') })}`.text;
   list.dataset['of'] = type;
   const tickAgain = rememberTicks(list);
-  const content = html`${groups.slice(0, groupsShown).map(groupHtml)}
+  const content = html`${shownGroups().map(groupHtml)}
     ${rest > 0 && html`<p class="hint">and ${counted(rest, 'more group')}, which show once these are merged</p>`}
     ${!groups.length && empty({ text: html`${icon('check', 's')} No two ${wordFor(type, 2)} look the same.` })}`;
   if (rewrite(list, content)) tickAgain();
