@@ -95,15 +95,21 @@ export async function _qvlBulk(kind: string, button?: HTMLButtonElement): Promis
   const answer = await ask(approveProposals, { verb: 'bulk', ids });
   done();
   if (!answer.ok) return sayFailed(answer.error);
-  const handedOff = answer.results.filter(({ handoff }) => handoff).length;
+  const reviews = answer.results.flatMap(({ review }) => review ?? []);
+  const handedOff = answer.results.filter(({ handoff }) => handoff).length - reviews.length;
   const failed = answer.results.filter(({ ok }) => !ok);
   const parts = [
-    `${ids.length - handedOff - failed.length} of ${ids.length}`,
+    `${ids.length - handedOff - reviews.length - failed.length} of ${ids.length}`,
+    reviews.length > 0 && `${reviews.length} not sent: ${reviews[0]}`,
     handedOff > 0 &&
       `${handedOff} not sent: zovira can’t send from your address on its own, so ${handedOff === 1 ? 'it waits' : 'they wait'} for you to open and Send (or .eml)`,
     failed.length > 0 && `${failed.length} failed: ${failed[0]?.error}`,
   ];
-  showToast({ kind: failed.length ? 'warning' : handedOff ? 'info' : 'success', title: 'Done', msg: parts.filter(Boolean).join(' · ') });
+  showToast({
+    kind: failed.length ? 'warning' : handedOff || reviews.length ? 'info' : 'success',
+    title: 'Done',
+    msg: parts.filter(Boolean).join(' · '),
+  });
   await reload();
 }
 
@@ -120,17 +126,18 @@ async function saveAsEml(draftId: string): Promise<void> {
   await on._ddBuildAndDownloadEml(to, subject, html, '', { attachments });
 }
 
+const cantSend = 'zovira can’t send from your address on its own: send it from the composer';
+
 /** The composer's own send tells the queue of an edited mail. */
-async function act(id: string, verb: Verb, { draftId, _qvlHandoff }: ActOptions): Promise<void> {
+async function act(id: string, verb: Verb, { draftId, _qvlHandoff, why = cantSend }: ActOptions): Promise<void> {
   if (verb === 'edit') {
-    if (_qvlHandoff)
-      showToast({ kind: 'info', title: 'Not sent yet', msg: 'zovira can’t send from your address on its own: send it from the composer.' });
+    if (_qvlHandoff) showToast({ kind: 'info', title: 'Not sent yet', msg: `${why}.` });
     return on._inboxOpenDraft(draftId || (await draftOf(id)));
   }
   if (verb === 'eml') await saveAsEml(draftId || (await draftOf(id)));
   const answer = await ask(actOnProposal, { verb, id });
   if (!answer.ok) sayFailed(answer.error, 'Not done');
-  else if (answer.handoff) await act(id, 'edit', { draftId: answer.draftId ?? '', _qvlHandoff: true });
+  else if (answer.handoff) await act(id, 'edit', { draftId: answer.draftId ?? '', _qvlHandoff: true, why: answer.note });
   else showToast({ kind: verb === 'skip' ? 'info' : 'success', title: capital(answer.note) });
   await reload();
 }
@@ -138,8 +145,9 @@ async function act(id: string, verb: Verb, { draftId, _qvlHandoff }: ActOptions)
 interface ActOptions {
   /** Looked up when absent. */
   draftId?: string;
-  /** The app could not send the mail by itself. */
+  /** The mail was not sent, and waits in the composer; `why` says so in a sentence. */
   _qvlHandoff?: boolean;
+  why?: string;
 }
 
 export async function _qvlAct(id: string, verb: Verb, options: ActOptions = {}, button?: HTMLButtonElement): Promise<void> {

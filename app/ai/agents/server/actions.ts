@@ -7,9 +7,12 @@ import type { Executor } from './door.ts';
 
 const leftBy: { readonly [how: string]: string } = { edited: 'sent from the composer', eml: 'handed to your mail app' };
 
-const sendTheDraft: Executor = async ({ draftId, alreadySent }, { how = '' }, { self }) => {
+const sendTheDraft: Executor = async ({ draftId, alreadySent }, { how = '' }, { db, self }) => {
   if (alreadySent) return { ok: true, note: leftBy[how] ?? 'sent' };
   if (!draftId) throw new Error('there is no draft to send');
+  // Only the composer sends all that was put into a mail there, such as its files and its follow-ups.
+  if (db.get('email_send', draftId)?.kind === 'user_draft')
+    return { ok: true, handoff: true, draftId, review: true, note: 'you edited this email: send it from the composer' };
   const answer = await self(sendDraft, { id: draftId });
   if (answer.eml)
     return { ok: true, handoff: true, draftId, note: 'zovira can’t send from your address on its own: send it from the composer' };

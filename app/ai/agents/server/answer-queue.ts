@@ -46,7 +46,11 @@ export const answerQueue: Answered[] = [
       const results: BulkActed['results'] = [];
       for (const one of ids) {
         const acted = await act(app, one, 'approve');
-        results.push(acted.ok ? { id: one, ok: true, handoff: acted.handoff === true } : { id: one, ...acted, handoff: false });
+        results.push(
+          acted.ok
+            ? { id: one, ok: true, handoff: acted.handoff === true, ...(acted.review && { review: acted.note }) }
+            : { id: one, ...acted, handoff: false },
+        );
       }
       return { ok: true, results };
     },

@@ -10,7 +10,9 @@ import type { EmailSend } from '#mail/mailbox/shared/message.ts';
 import { kindOf, mayBeAutomatic, needsAgents } from '../shared/kinds.ts';
 import { isProposal, type How, type Outcome, type Proposal, type ProposedAction } from '../shared/proposal.ts';
 import type { Acted, Verb } from '../shared/queue-routes.ts';
-import type { ActionEnv } from './door.ts';
+import { proposals, type ActionEnv } from './door.ts';
+import { filedAs } from './job-context.ts';
+import { isOvertaken, settledElsewhere } from './overtaken.ts';
 import { change, dropDraft, nowOf, proposalOf } from './rows.ts';
 
 const refused = (error: string): Refused => ({ ok: false, error });
@@ -67,6 +69,12 @@ async function settleDraft(app: App, draftId: string, how: How): Promise<void> {
 }
 
 export async function execute(app: App, id: string, how: How): Promise<Acted> {
+  const asked = waiting(app, id);
+  // A mail that has left is only noted.
+  if (how === 'approved' && !('ok' in asked) && !asked.action?.alreadySent && (await isOvertaken(app, asked))) {
+    await app.use(proposals).end(id, settledElsewhere);
+    return refused('That was settled meanwhile, so nothing was done.');
+  }
   const found = waiting(app, id);
   if ('ok' in found) return found;
   if (how === 'auto' && !mayRunByItself(app, found)) return refused('That proposal waits for a person.');
@@ -110,11 +118,12 @@ export async function onDraftDiscarded(draftId: string, app: App): Promise<void>
   for (const { id } of await proposing(app, draftId)) await resolve(app, id, 'skip');
 }
 
-/** What a proposal shows of its draft names whom that goes to now. */
+/** A proposal shows its draft as it stands: whom it goes to now, and what the user made of its text. */
 export async function followDraft({ table, record, previous }: Write, app: App): Promise<void> {
-  const [before, to] = [previous?.['to'], record['to']].map((one) => String(one ?? '')) as [string, string];
-  if (table !== 'email_send' || !before || !to || before === to || !isWaitingDraft(record as EmailSend)) return;
-  for (const { id, preview } of await proposing(app, record.id)) if (preview) await change(app, id, { preview: { ...preview, to } });
+  if (table !== 'email_send' || !previous || !isWaitingDraft(record as EmailSend)) return;
+  if (['to', 'subject', 'body'].every((field) => String(record[field] ?? '') === String(previous[field] ?? ''))) return;
+  for (const { id, preview } of await proposing(app, record.id))
+    if (preview?.kind === 'email') await change(app, id, { preview: { ...preview, ...filedAs(record.id, record as EmailSend).preview } });
 }
 
 function fail(app: App, id: string, error: string): Promise<void> {

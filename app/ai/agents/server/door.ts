@@ -6,6 +6,7 @@ import type { AiCall } from '#ai/models/shared/call.ts';
 import type { Refused, Route } from '#core/shared/route.ts';
 import type { AiTools } from '#ai/tools/server/door.ts';
 import type { ToolInput } from '#ai/tools/shared/tool.ts';
+import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
 import type { MailBook } from '../shared/mail-book.ts';
 import type { How, Outcome, Preview, Proposal, ProposedAction, Recipient, Wish } from '../shared/proposal.ts';
 import type { Acted, Verb } from '../shared/queue-routes.ts';
@@ -70,6 +71,13 @@ export interface JobContext {
   draft(letter: Omit<Letter, 'subject' | 'body'> & { intent: string; subject?: string }): Promise<Filed>;
 }
 
+/** What happened since a proposal was made. */
+export interface Look {
+  app: App;
+  /** The mails with those to whom its draft would go. */
+  mails(): Promise<readonly IndexedMail[]>;
+}
+
 /** Looks over the book on each run. What it yields is stored at once, so a job that fails half-way loses nothing. */
 export interface Job {
   name: string;
@@ -78,6 +86,8 @@ export interface Job {
   /** It also takes part in a run for one account. */
   forAccounts?: boolean;
   propose(ctx: JobContext): AsyncIterable<Wish> | Iterable<Wish>;
+  /** Whether what it found no longer holds, so that nobody is asked any more. Asked after writes: it finds all by an index. */
+  isOver?(proposal: Proposal, look: Look): boolean | Promise<boolean>;
   /** The type of action that `execute` carries out; a job without one proposes actions that the queue knows. */
   actionType?: string;
   execute?: Executor;

@@ -18,7 +18,7 @@ import { newPeople } from './jobs/new-people.ts';
 import { replyDrafts } from './jobs/reply-drafts.ts';
 import { tune } from './jobs/tune.ts';
 import { answerOutsideDraft } from './outside-draft.ts';
-import { followWrites } from './overtaken.ts';
+import { endOvertaken, followWrites } from './overtaken.ts';
 import { makeQueue } from './queue.ts';
 import { reopenUnsent } from './reopen.ts';
 import { nowOf } from './rows.ts';
@@ -46,7 +46,11 @@ export const agents: ServerFeature = {
       await expire();
       await reopenUnsent(app).catch((failure) => app.log(`[qvl] reopen: ${reasonOf(failure)}`));
     });
-    app.every('clearing old proposals', HOUR, expire);
+    app.every('clearing old proposals', HOUR, async () => {
+      await expire();
+      // Some are settled by time alone, such as the mails for a day that is over.
+      await behindTheScenes(() => endOvertaken(app));
+    });
     app.every('the agents’ clock', 60_000, () => behindTheScenes(() => clock.tick()));
   },
 };

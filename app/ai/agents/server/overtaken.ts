@@ -7,9 +7,11 @@ import { activitiesWith } from '#book/notes/server/door.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { bare } from '#mail/inbox/shared/turns/threads.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
-import { MailBook, mailOf, meetingBooked, type Mail } from '../shared/mail-book.ts';
+import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
+import { addressesIn, MailBook, mailOf, meetingBooked, type Mail } from '../shared/mail-book.ts';
 import type { Proposal } from '../shared/proposal.ts';
 import { proposals } from './door.ts';
+import { people } from './people.ts';
 
 export function mailAt({ store }: App, id: string): Mail | undefined {
   const row = store.get('email', id) ?? store.get('email_send', id);
@@ -41,8 +43,32 @@ export async function isBooked({ store }: App, type: string, personId: string, s
   return meetingBooked(mails.map(mailOf), activities, { id, email, companyId }, since);
 }
 
+/** The mails with the recipients of a proposal's draft since it was made, the newest first. */
+async function mailsSince(app: App, { preview, at }: Proposal): Promise<IndexedMail[]> {
+  const [addresses, found] = [addressesIn(preview?.kind === 'email' && preview.to), [] as IndexedMail[]];
+  if (!addresses.length) return found;
+  await eachInSteps(await app.use(mailIndex).mails(), (mail) => {
+    if (mail.at <= at) return false;
+    if (mail.bok && addresses.includes(mail.addr)) found.push(mail);
+    return true;
+  });
+  return found;
+}
+
+/** Nobody is asked for a mail that could not be sent: all its recipients asked for none by now, or have left. */
+function hasNobodyLeft(app: App, { preview, action }: Proposal): boolean {
+  const isDraft = preview?.kind === 'email' && action?.draftId && !action.tasks?.length;
+  const { ok, optedOut } = isDraft ? people(app, addressesIn(preview.to)) : { ok: [], optedOut: 0 };
+  return optedOut > 0 && !ok.length;
+}
+
 export async function isOvertaken(app: App, proposal: Proposal): Promise<boolean> {
-  const { kind, entityType, entityId, at, payload, action } = proposal;
+  const { kind, entityType, entityId, at, payload, action, event } = proposal;
+  const job = app
+    .gather('agentJobs')
+    .flat()
+    .find(({ name }) => event === `qvl.${name}`);
+  if (hasNobodyLeft(app, proposal) || (await job?.isOver?.(proposal, { app, mails: () => mailsSince(app, proposal) }))) return true;
   if (action?.type === 'field_update' && isTableName(entityType))
     return firstText(app.store.get(entityType, entityId) ?? {}, text(action['field'])) !== text(action['before']);
   const asked = mailAt(app, text(payload?.['mailId']));
@@ -50,10 +76,12 @@ export async function isOvertaken(app: App, proposal: Proposal): Promise<boolean
   return kind === 'qvl.meeting_reply' && isBooked(app, entityType, entityId, Number(payload?.['askedAt']) || Date.parse(at));
 }
 
+export const settledElsewhere = 'it was settled by hand';
+
 export async function endOvertaken(app: App): Promise<void> {
   const queue = app.use(proposals);
   for (const proposal of await queue.pending())
-    if (!proposal.claimedAt && (await isOvertaken(app, proposal))) await queue.end(proposal.id, 'it was settled by hand');
+    if (!proposal.claimedAt && (await isOvertaken(app, proposal))) await queue.end(proposal.id, settledElsewhere);
 }
 
 /** A mail that is just leaving settles its own proposal first. */

@@ -1,10 +1,12 @@
 import { expect, onTestFinished, test } from 'vitest';
+import { draftReply } from '#day/briefs/shared/reply-triage.ts';
 import { discardDraft, sendDraft } from '#day/briefs/shared/send-draft.ts';
+import { readDraft, saveDraft } from '#mail/composer/shared/routes.ts';
 import { sendEmail } from '#mail/mailbox/shared/sending.ts';
 import { fails, scriptAi } from '../../../../services/stand-ins/ai.ts';
 import { startSmtp } from '../../../../services/stand-ins/mail.ts';
 import { DAY, HOUR } from '../shared/days.ts';
-import { actOnProposal } from '../shared/queue-routes.ts';
+import { actOnProposal, approveProposals } from '../shared/queue-routes.ts';
 import { accountSummary, agentStatus, heartbeat, qvlTrouble, runAgents, runOnAccount, workDone } from '../shared/runs.ts';
 import { saveAgentSettings } from '../shared/settings.ts';
 import { accountScope, touches } from './account.ts';
@@ -56,6 +58,24 @@ test('a draft that is sent from the composer settles its proposal, and its task 
     result: { note: '1 task added; sent from the composer' },
   });
   expect([smtp.deliveries.length, app.store.count('activity')]).toEqual([1, 1]);
+});
+
+test('a drafted reply shows what the user made of it, and goes from the composer then', async () => {
+  const app = await startAgentApp();
+  const [smtp] = [await withMailbox(app), await scriptAi(app, 'Subject: Sensors\n\nYes, they do.')];
+  await app.receive('m1', 4, question);
+  const [reply] = await app.runFor('reply_draft');
+  const [id, draftId] = [reply!.id, reply!.action?.draftId ?? ''];
+  // As an outside assistant writes its drafts.
+  await app.store.patch('email_send', draftId, { html: '<p>Yes, they do.</p>' });
+  const own = { to: 'ann@harlow.example', subject: 'Re: Sensors', body: 'Down to -40.', bodyHtml: '<p>Down to -40.</p>' };
+  await app.api(saveDraft, { id: draftId, ...own });
+  await expect.poll(() => app.store.get('automation_pending', id)).toMatchObject({ preview: { body: 'Down to -40.' } });
+  expect(await app.api(readDraft, { id: draftId })).toMatchObject({ draft: { bodyHtml: '<p>Down to -40.</p>' } });
+  const results = [{ id, ok: true, handoff: true, review: expect.stringContaining('you edited') }];
+  expect(await app.api(approveProposals, { verb: 'bulk', ids: [id] })).toEqual({ ok: true, results });
+  expect([smtp.deliveries.length, app.store.get('automation_pending', id)?.status]).toEqual([0, 'pending']);
+  expect(await app.api(draftReply, { action: 'draft', id: 'm1' })).toMatchObject({ draftId });
 });
 
 test('a drafted reply that is sent or dismissed in the brief ends its proposal, and the mail that it answers counts as answered', async () => {

@@ -76,8 +76,10 @@ export interface Outcome {
   note: string;
   /** How many things were done; one when absent. */
   count?: number;
-  /** Nothing was done: the app can't send from the user's address, and the draft waits for the composer. */
+  /** Nothing was done, and the draft waits for the composer; the note says why. */
   handoff?: boolean;
+  /** The app could send it, and the user must look at it first. */
+  review?: boolean;
   draftId?: string;
   [field: string]: unknown;
 }

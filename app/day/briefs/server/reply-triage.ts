@@ -25,6 +25,7 @@ import { rules } from '#outreach/automations/server/door.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { _triageClassify, calendarAnswer, ownWords } from '#outreach/tracking/shared/intent.ts';
 import { draftReply, replySubject, replyTriage, settleReplies, type ReplyWaiting } from '../shared/reply-triage.ts';
+import { isWaitingDraft, waitingStatuses } from '../shared/send-draft.ts';
 
 const windowMs = 21 * 86_400_000;
 const isReply = (subject = ''): boolean => /^\s*re:/i.test(subject);
@@ -88,7 +89,7 @@ export async function repliesWaiting(app: App, mode?: string, senders?: Readonly
   if (!wanted.length) return [];
   const names = await app.use(nameIndex)();
   const sides = mode ? await app.use(wall)._zvSideResolver() : undefined;
-  const draftFor = makeDraftFor(await app.store.findAny('email_send', { status: ['generated', 'draft'] }));
+  const draftFor = makeDraftFor(await app.store.findAny('email_send', { status: waitingStatuses }));
   const found: ReplyWaiting[] = [];
   await eachInSteps(wanted, ({ tbl, id, addr: from }) => {
     const [mail]: AnyMail[] = app.store.findLeanIds(tbl, [id]);
@@ -136,7 +137,8 @@ export function makeRepliesBySide(app: App): (side: string) => Promise<ReplyWait
 
 /** Gives the draft that answers a mail, and has it written where there is none. */
 async function draftFor(app: App, mail: AnyMail): Promise<string> {
-  const [waiting] = await app.store.find('email_send', { status: 'generated', inReplyToEmailId: mail.id });
+  const drafts = await app.store.findAny('email_send', { status: waitingStatuses });
+  const waiting = drafts.find((draft) => draft.inReplyToEmailId === mail.id && isWaitingDraft(draft));
   if (waiting) return waiting.id;
   const to = otherAddress({ ...mail, contactEmail: '' }) || otherAddress(mail);
   const { type, record } = writerAt(app, await app.use(nameIndex)(), to);

@@ -61,7 +61,9 @@ async function keepFiles({ use }: App, id: string, files: readonly MailAttachmen
 async function save(app: App, id: string, { attachments, ...written }: WrittenDraft): Promise<void> {
   const files = attachments && { attachments: await keepFiles(app, id, attachments) };
   const given = Object.fromEntries(Object.entries(written).filter(([, value]) => value !== undefined));
-  await app.store.put('email_send', { ...app.store.get('email_send', id), ...given, ...files, id, kind: 'user_draft', status: 'pending' });
+  // What the app had prepared may hold its text in other fields too, and what is typed here takes the place of all.
+  const prepared = { ...app.store.get('email_send', id), html: undefined, bodyText: undefined };
+  await app.store.put('email_send', { ...prepared, ...given, ...files, id, kind: 'user_draft', status: 'pending' });
 }
 
 async function filesOf({ use }: App, row: EmailSend): Promise<MailAttachment[]> {

@@ -1,6 +1,6 @@
 /** Makes a task of each date that could get a creator into trouble with a brand. */
 import { counted } from '#core/shared/counted.ts';
-import { tableName } from '#core/shared/records.ts';
+import { isTableName, tableName } from '#core/shared/records.ts';
 import type { Job } from '#ai/agents/server/door.ts';
 import { dayFrom } from '#ai/agents/shared/days.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -38,6 +38,11 @@ function wordsFor({ kind: sort, label, rec, date }: Deadline): { subject: string
   };
 }
 
+function aboutOf({ kind: sort, rec, key, date }: Deadline): { entityType: string; entityId: string; stamp: string } {
+  const entityType = sort === 'unpublished' ? 'content_piece' : 'brand_deal';
+  return { entityType, entityId: rec.id, stamp: `creator:${entityType}:${rec.id}:${key}:${date}` };
+}
+
 export const creatorDeadlines: Job = {
   name: 'creatorDeadlines',
   kind,
@@ -50,9 +55,8 @@ export const creatorDeadlines: Job = {
     if (deals.length || pieces.length)
       looked(open, `${counted(open, 'open deal')}, ${counted(deadlines.length, 'thing')} due within ${WITHIN_DAYS} days or past`);
     for (const deadline of deadlines) {
-      const { rec, key, date, days } = deadline;
-      const about = { entityType: deadline.kind === 'unpublished' ? 'content_piece' : 'brand_deal', entityId: rec.id };
-      const stamp = `creator:${about.entityType}:${rec.id}:${key}:${date}`;
+      const { rec, date, days } = deadline;
+      const { stamp, ...about } = aboutOf(deadline);
       if (await queue.seen(stamp)) continue;
       const [who, { subject, why }] = [firstText(rec, 'name', 'id'), wordsFor(deadline)];
       yield {
@@ -66,5 +70,12 @@ export const creatorDeadlines: Job = {
         action: { type: 'create_task', ...about, subject, date, source: 'qvl-creator' },
       };
     }
+  },
+
+  isOver({ entityType, entityId, stamp }, { app: { store, now } }) {
+    const held = isTableName(entityType) && store.get(entityType, entityId);
+    const records = held ? [{ ...held }] : [];
+    const [deals, pieces] = entityType === 'content_piece' ? [[], records] : [records, []];
+    return !due(deals, pieces, dayFrom(now()), WITHIN_DAYS).some((deadline) => aboutOf(deadline).stamp === stamp);
   },
 };

@@ -103,6 +103,12 @@ export const eventFollowup: Job = {
     }
   },
 
+  async isOver({ entityId, stamp }, { app }) {
+    const roster = (await app.store.find('lead', { eventId: entityId })).filter(onRoster);
+    const unmarked = roster.filter((lead) => !isMarked(lead)).length;
+    return !unmarked || (stamp.endsWith(':attendance') && unmarked < roster.length);
+  },
+
   actionType: 'event_noshows',
   async execute(action, _, { db, self }) {
     // Whoever was marked since the proposal was made stays as they are.

@@ -234,6 +234,7 @@ export const afterMeeting: Job = {
       };
     }
   },
+  isOver: async (_, { mails }) => (await mails()).some(({ subject }) => aRecap.test(subject)),
   actionType: name,
   execute: tasksThenSend,
 };

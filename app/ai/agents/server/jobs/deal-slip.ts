@@ -4,6 +4,7 @@ import type { Lite } from '#core/server/store.ts';
 import { counted } from '#core/shared/counted.ts';
 import { domOf } from '#core/shared/domain.ts';
 import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
+import { deals as dealBook } from '#book/deals/server/door.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import type { Note } from '#book/notes/shared/note.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
@@ -139,9 +140,16 @@ async function wishFor(ctx: JobContext, { deal, amount, missed, quietDays, addre
     who: text(deal.company) || label,
     title: filed ? `Check in with ${recipients[0]?.name || filed.preview.to} on ${label}` : subject,
     why: why.filter((line) => typeof line === 'string' && line !== '') as string[],
+    payload: { missed },
     preview: filed?.preview ?? { kind: 'text', text: 'There is nobody to write to on this deal.' },
     action: { ...filed?.action, type: name, tasks, ...about, job: name },
   };
+}
+
+/** A deal that somebody may still have to be reminded of. */
+function isUnderWay(deal: { stage?: unknown }): boolean {
+  const stage = text(deal.stage);
+  return /^won back$/i.test(stage) || (isOpen({ stage }) && !/closed|cancel/i.test(stage));
 }
 
 export const dealSlip: Job = {
@@ -149,12 +157,8 @@ export const dealSlip: Job = {
   kind,
   forAccounts: true,
   async *propose(ctx) {
-    const open = (await ctx.rows('opportunity', dealFields)).filter((deal) => {
-      // The mails of colleagues are on their installs, so the silence around their deals can't be told here.
-      if (deal.syncedFromInstall) return false;
-      const stage = text(deal.stage);
-      return /^won back$/i.test(stage) || (isOpen({ stage }) && !/closed|cancel/i.test(stage));
-    });
+    // The mails of colleagues are on their installs, so the silence around their deals can't be told here.
+    const open = (await ctx.rows('opportunity', dealFields)).filter((deal) => !deal.syncedFromInstall && isUnderWay(deal));
     ctx.looked(open.length, counted(open.length, 'open deal'));
     let tried = 0;
     for (const slip of open.length ? await slipping(ctx, open) : []) {
@@ -165,6 +169,15 @@ export const dealSlip: Job = {
       const wish = await ctx.attempt(`${name} ${slip.deal.id}`, () => wishFor(ctx, slip));
       if (wish) yield wish;
     }
+  },
+  async isOver({ entityId, at, payload }, { app, mails }) {
+    const deal = app.store.get('opportunity', entityId);
+    if (!deal || !isUnderWay(deal)) return true;
+    const missed = text(payload?.['missed']);
+    // A date that has passed stays so whatever the customer writes; but whom the user wrote to needs no check-in.
+    if (missed) return _cfDayOf(deal.closeDate ?? '') !== missed || (await mails()).some(({ dir }) => dir === 'out');
+    const worked = (await app.use(dealBook).lastWorkOn([deal])).get(deal.id) ?? 0;
+    return worked > Date.parse(at) || (await mails()).length > 0;
   },
   actionType: name,
   execute: tasksThenSend,

@@ -22,6 +22,11 @@ test('a request for a meeting is answered with times, and gets no plain reply be
   expect(await app.runFor('meeting_reply', 'reply_draft')).toMatchObject([
     { title: 'Offer Ann Lee 3 times to meet', preview: { subject: 'Re: Demo', body: expect.stringMatching(/^Hi Ann,\n\nI can’t make/) } },
   ]);
+  // A time that was taken since is no offer: the user changes it in the composer.
+  const [offer] = await app.use(proposals).pending();
+  const [first = 0] = (offer?.payload?.['offers'] ?? []) as number[];
+  await app.store.put('activity', { id: 'b', meetingStart: new Date(first).toISOString() });
+  expect(await approve(app, offer)).toMatchObject({ handoff: true, note: expect.stringMatching(/^you are not free on /) });
   await app.receive('own', 1, { dir: 'out', from: 'elin@quill.example', to: 'ann@harlow.example', inReplyTo: '<m1@x>' });
   await app.runFor('meeting_reply', 'reply_draft');
   expect(await app.use(proposals).pending()).toEqual([]);
@@ -42,6 +47,41 @@ test('what the user settles elsewhere stops waiting by itself', async () => {
   await expect.poll(waiting).toEqual(['title']);
   await app.store.patch('contact', 'ann', { jobTitle: 'COO' });
   await expect.poll(waiting).toEqual([]);
+});
+
+test('nobody is asked for a mail whose reason is gone, also at the very press', async () => {
+  const app = await startAgentApp();
+  await scriptAi(app, written);
+  for (const id of ['won', 'met', 'late', 'left']) await app.store.put('contact', { id, firstName: id, email: `${id}@${id}.example` });
+  for (const id of ['won', 'met', 'late', 'left'])
+    await app.store.put('opportunity', { id: `of ${id}`, name: id, contactId: id, ...(id === 'late' && { closeDate: '2020-01-01' }) });
+  app.now = () => Date.now() + 15 * DAY;
+  const found = await app.runFor('deal_slip');
+  expect(found).toHaveLength(4);
+  const at = new Date(app.now() + 1000).toISOString();
+  const mail = (id: string, dir: 'in' | 'out') =>
+    app.receive(id, 0, { dir, from: `${id}@${id}.example`, addr: `${id}@${id}.example`, date: at });
+  await Promise.all([app.store.patch('opportunity', 'of won', { stage: 'Closed Won' }), mail('met', 'in'), mail('late', 'in')]);
+  const press = (deal: string) =>
+    approve(
+      app,
+      found.find(({ entityId }) => entityId === deal),
+    );
+  expect([await press('of won'), await press('of met')]).toMatchObject([{ ok: false }, { ok: false }]);
+  // The date that has passed is still to be seen to, until the user writes.
+  const waiting = async () => (await app.use(proposals).pending()).map(({ entityId }) => entityId).toSorted();
+  expect(await waiting()).toEqual(['of late', 'of left']);
+  await app.store.patch('opportunity', 'of late', { closeDate: '2999-01-01' });
+  await expect.poll(waiting).toEqual(['of left']);
+});
+
+test('a reply to somebody who asked for no more mail stops waiting', async () => {
+  const app = await startAgentApp();
+  await scriptAi(app, written);
+  await app.receive('m1', 5, { subject: 'Price', body: 'What would forty cost?' });
+  expect(await app.runFor('reply_draft')).toHaveLength(1);
+  await app.store.patch('contact', 'ann', { status: 'opt-out' });
+  await expect.poll(() => app.use(proposals).pending()).toEqual([]);
 });
 
 test('a reply that waits goes to the address that its person has by now', async () => {

@@ -13,7 +13,7 @@ import { isBooked } from '../overtaken.ts';
 import { bodyOnly } from './facts-from-mail.ts';
 import { meetingStamp, unanswered } from './reply-drafts.ts';
 
-const kind = 'qvl.meeting_reply';
+const [kind, actionType] = ['qvl.meeting_reply', 'meeting_reply'];
 const MAX_PER_RUN = 6;
 const workingHours = [9, 17] as const;
 /** The hours that are offered, the best first. */
@@ -41,12 +41,14 @@ const startOf = (day: string, time: string): number =>
 const daysAfter = (time: number, first: number, count: number): string[] =>
   Array.from({ length: count }, (_, at) => dayFrom(time, first + at));
 
+const isTaken = (busy: readonly Busy[], start: number, end: number): boolean => busy.some(([a, b]) => a < end && b > start);
+
 export function plan({ minutes: asked, proposed = [], from = '', to = '' }: Request, busy: readonly Busy[], now: number): Plan {
   const minutes = Math.min(90, Math.max(15, asked || 30));
   function fits(start: number): boolean {
     const [day, end] = [dayFrom(start), start + minutes * 60_000];
     const [opens = 0, closes = 0] = workingHours.map((hour) => startOf(day, `${hour}:00`));
-    return start >= now + 2 * HOUR && isWorkday(day) && start >= opens && end <= closes && !busy.some(([a, b]) => a < end && b > start);
+    return start >= now + 2 * HOUR && isWorkday(day) && start >= opens && end <= closes && !isTaken(busy, start, end);
   }
   const theirs = proposed.map(({ date, time }) => startOf(date, time)).filter(Number.isFinite);
   const accepted = theirs.find(fits);
@@ -59,7 +61,7 @@ export function plan({ minutes: asked, proposed = [], from = '', to = '' }: Requ
   return { offers: offers.slice(0, mostOffers), minutes, theirs: theirs[0] };
 }
 
-async function busyFrom({ app, now }: JobContext): Promise<Busy[]> {
+async function busyFrom({ app, now }: Pick<JobContext, 'app' | 'now'>): Promise<Busy[]> {
   const busy: Busy[] = [];
   function add(from: unknown, to: unknown): void {
     const start = Date.parse(text(from));
@@ -136,6 +138,8 @@ export const meetingAsks: Job = {
       }
       const accepts = planned.offers[0] === planned.theirs;
       const body = answerText(planned, ownName(app.loadConfig()).split(' ')[0] ?? '');
+      const reply = { subject: replySubject(subject), body, relatedId: id, inReplyTo: mail.row.messageId ?? '' };
+      const { preview, action } = await ctx.file({ ...about, recipients, ...reply });
       yield {
         kind,
         stamp,
@@ -148,16 +152,20 @@ export const meetingAsks: Job = {
           `They asked for a meeting: “${snippet}”`,
           `Your calendar is free for ${planned.minutes} minutes at ${accepts ? 'that time' : 'each'}`,
         ],
-        payload: { mailId: id, askedAt: mail.at, offers: planned.offers },
-        ...(await ctx.file({
-          ...about,
-          recipients,
-          subject: replySubject(subject),
-          body,
-          relatedId: id,
-          inReplyTo: mail.row.messageId ?? '',
-        })),
+        payload: { mailId: id, askedAt: mail.at, offers: planned.offers, minutes: planned.minutes },
+        preview,
+        action: { ...action, type: actionType },
       };
     }
+  },
+
+  actionType,
+  async execute(action, { payload }, { app, run }) {
+    const [now, { offers = [], minutes = 0 }] = [app.now(), Object(payload) as Partial<Plan>];
+    const busy = action.alreadySent ? [] : await busyFrom({ app, now });
+    const taken = offers.find((start) => start < now || isTaken(busy, start, start + minutes * 60_000));
+    if (action.alreadySent || !taken) return run({ ...action, type: 'send_draft' });
+    const note = `you are not free on ${slot.format(taken)} any more: change the time, and send it from the composer`;
+    return { ok: true, handoff: true, draftId: action.draftId ?? '', review: true, note };
   },
 };

@@ -190,6 +190,11 @@ export const newPeople: Job = {
     }
   },
 
+  async isOver({ action }, { app }) {
+    const contact = await contactNamed(app.store, firstText(action ?? {}, 'companyId'), personName(Object(action?.['person'])));
+    return contact !== undefined && !Reflect.get(contact, '_pendingConfirm');
+  },
+
   actionType: 'add_person',
   async execute(action, _, { db, self, tools }) {
     const person = Object.fromEntries(Object.entries(Object(action['person'])).filter(([, value]) => value));

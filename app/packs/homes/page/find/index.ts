@@ -136,10 +136,12 @@ export async function _findSend(id: string, control?: HTMLButtonElement): Promis
   if (!answer.ok || answer.handoff) label(sendLabel, false);
   if (!answer.ok) on.showToast({ kind: 'error', title: 'Not sent', msg: answer.error });
   else if (answer.handoff) {
-    const msg = 'zovira could not send from your address on its own — the draft is open for you.';
-    on.showToast({ kind: 'info', title: 'Not sent yet', msg });
-    if (answer.proposalId) await on._qvlAct(answer.proposalId, 'edit', { draftId: answer.draftId ?? '', _qvlHandoff: true });
-    else if (answer.draftId) await on._inboxOpenDraft(answer.draftId);
+    const [why, { draftId = '', proposalId }] = [`${answer.reason} — the draft is open for you`, answer];
+    if (proposalId) await on._qvlAct(proposalId, 'edit', { draftId, _qvlHandoff: true, why });
+    else {
+      on.showToast({ kind: 'info', title: 'Not sent yet', msg: `${why}.` });
+      await on._inboxOpenDraft(draftId);
+    }
   } else {
     const { note = '' } = answer;
     on.showToast({ kind: 'success', title: 'Rudi Zadu sent', msg: note });

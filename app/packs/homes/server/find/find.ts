@@ -11,7 +11,7 @@ import { newId } from '#core/shared/records.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { sendDraft } from '#day/briefs/shared/send-draft.ts';
+import { isWaitingDraft, sendDraft } from '#day/briefs/shared/send-draft.ts';
 import type { Proposal } from '#ai/agents/shared/proposal.ts';
 import { messages } from '#outreach/texts/server/door.ts';
 import type { HandOver } from '#team/policy/server/door.ts';
@@ -280,6 +280,10 @@ async function send(app: App, id: string): Promise<NonNullable<typeof sendFind.a
   if (!row || !contact) return refuse(404, 'This buyer is not on file any more.');
   if (row.sentAt) return { ok: true, note: 'it had been sent already' };
   if (!contact.email) return refuse(409, 'This buyer left no email address. Write to them by phone.');
+  const written = store.get('email_send', row.draftId ?? '');
+  // What the user made of the mail in the composer goes from there.
+  if (written?.kind === 'user_draft' && isWaitingDraft(written))
+    return { ok: true, handoff: true, draftId: written.id, proposalId: row.proposalId, reason: 'you edited this email' };
   const published = await app.api(publishBuyerZone, { id: row.zoneId });
   if (!published.ok) return refuse(502, published.error);
   const url = published.links[contact.id] || published.url;

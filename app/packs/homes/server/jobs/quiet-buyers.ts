@@ -45,6 +45,7 @@ function bestFits(search: AnyRecord): string[] {
 export const quietBuyers: Job = {
   name: 'quiet_buyers',
   kind,
+  isOver: async ({ entityId }, { app, mails }) => (await mails()).length > 0 || !(await searchOf(entityId, app)).length,
   async *propose(ctx) {
     const { app, now } = ctx;
     // The mails of colleagues are on their installs, so the silence of their buyers can't be told here.

@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto';
 import { counted } from '#core/shared/counted.ts';
 import { ownName } from '#core/shared/self.ts';
 import type { Executor, Job, JobContext } from '#ai/agents/server/door.ts';
-import { DAY } from '#ai/agents/shared/days.ts';
+import { DAY, dayFrom } from '#ai/agents/shared/days.ts';
 import type { Wish } from '#ai/agents/shared/proposal.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
@@ -97,6 +97,8 @@ const sorts: { readonly [kind: string]: Work } = {
 
 export const showingPrep: Job = {
   name: 'showing_prep',
+  // The day itself tells of its other changes.
+  isOver: ({ entityId }, { app }) => (app.store.get('showing_day', entityId)?.date ?? '') < dayFrom(app.now()),
   async *propose(ctx) {
     const days = await showingDays(ctx, 0, 1);
     if (days) ctx.looked(days.length, `${counted(days.length, 'showing day')} today or tomorrow`);
