@@ -8,7 +8,7 @@ import type { RecordType } from '#core/shared/records.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
 import { presync } from '#mail/mailbox/shared/account-query.ts';
 import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
-import { _mailAcctSide, type Side } from '#mail/mailbox/shared/mailbox-side.ts';
+import { _mailAcctSide, hasWorkMailbox, type Side } from '#mail/mailbox/shared/mailbox-side.ts';
 import type { MailRow } from '#mail/mailbox/shared/message.ts';
 import { _coSideOf, isSide, linkFields, madeFromMail, showsIn, sideFields, type OffWork } from '../shared/wall.ts';
 
@@ -158,9 +158,10 @@ export function makeWall(app: App): Wall {
     async _memWallHits(hits, mode) {
       if (!isSide(mode) || !hits.length) return [...hits];
       const { coSide, mailSide } = await _zvSideResolver();
+      const hasSides = hasWorkMailbox(app.loadConfig());
       function sideWithoutCompany({ companyId, kind, refId }: MemoryHit): Side | '' {
         if (kind === 'corp_journal' || companyId === '__org') return 'work';
-        const mail = refId && (kind === 'email' || kind === 'email_send') && store.get(kind, refId);
+        const mail = hasSides && refId && (kind === 'email' || kind === 'email_send') && store.get(kind, refId);
         return mail ? mailSide(mail, kind === 'email' ? 'in' : 'out') : '';
       }
       return hits.filter((hit) => showsIn(coSide(hit.companyId ?? '') || sideWithoutCompany(hit), mode));

@@ -54,7 +54,7 @@ export function accountsListedOn(side: Side, config: Config): string {
 }
 
 /** Who has no mailbox for work works from the one they have. */
-function hasWorkMailbox(config: Config): boolean {
+export function hasWorkMailbox(config: Config): boolean {
   return connectedMailboxes(config).some((account) => listedOn(account, config.modeAccounts) !== 'life');
 }
 

@@ -5,6 +5,7 @@ import { normalizeFieldName } from '#book/imports/shared/field-names.ts';
 import { columns } from '#book/records/server/door.ts';
 import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { _fieldHit, _lveVal, _queryOne, alternatesOf, isEmpty, matchNumber, queryOps } from '../../shared/query.ts';
 import { aFlag, aNumber, aText, type ToolInput } from '../../shared/tool.ts';
 import { recordQueries, ToolRefusal } from '../door.ts';
@@ -111,9 +112,11 @@ export async function select(app: App, type: TableName, input: ToolInput, shown:
   const derivations = derivationsOf(type, named);
   const alternates = new Set(named.flatMap(alternatesOf));
   const read = [...named, ...known.filter((field) => alternates.has(field.toLowerCase()))].filter((field) => !derived.includes(field));
-  const all = await app
+  const fetched = await app
     .use(recordQueries)
     ._queryFetchType(type, [...new Set([...read, ...derivations.flatMap(({ reads = [] }) => reads)])].toSorted());
+  // The shops and clinics of the user's own life are no accounts: the count is that of the list of companies.
+  const all = type === 'company' ? await app.use(wall)._wallFilter(type, fetched) : fetched;
   for (const { add } of derivations) await add(app, all);
 
   const found: AnyRecord[] = [];

@@ -136,6 +136,21 @@ test('records, notes and documents are found by their words', async () => {
   expect(scoreText(`${'a '.repeat(100)}Цена, цены`, ['цен'])).toMatchObject({ found: 1, hits: 2, snippet: expect.stringMatching(/^…a /) });
 });
 
+test('what belongs to the user’s own life is no company of theirs, and their private mail is not read', async () => {
+  await app.saveConfig({ gmailEmail: 'me@quill.test', extraInboxes: [{ email: 'me@gmail.com' }] });
+  await app.store.put('company', { id: 'gym', companyName: 'Gym', source: 'inbox_auto' });
+  await app.store.put('email', { id: 'own', subject: 'Blood test', accountEmail: 'me@gmail.com' });
+  await app.store.put('email', { id: 'job', subject: 'Blood oranges', accountEmail: 'me@quill.test' });
+  const found = (): Promise<string> => app.read('search_records', { query: 'blood', record_type: 'email' });
+  await expect.poll(found).toContain('Blood oranges');
+  expect(await found()).not.toContain('Blood test');
+  expect(await ids({ entity_type: 'company' })).not.toContain('gym');
+  // Who has no other mailbox works from that one.
+  await app.saveConfig({ gmailEmail: 'me@gmail.com', extraInboxes: [] });
+  expect(await found()).toContain('Blood test');
+  await app.store.remove('company', 'gym');
+});
+
 test('a report is filed under Reports, with its values as text and its addresses as links', async () => {
   const report = (): Promise<unknown> =>
     app.call('custom_report', { entity_type: 'company', title: '../Accounts', fields: ['name', 'website'], group_by: 'accountType' });

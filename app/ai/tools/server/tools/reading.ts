@@ -11,6 +11,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { pluralLabel } from '#book/records/shared/type-label.ts';
 import { textSearch } from '#book/search/server/door.ts';
 import { recordSearch } from '#book/search/shared/record-search.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { _lveVal } from '../../shared/query.ts';
 import { aFlag, aNumber, aText, inputOf, someTexts } from '../../shared/tool.ts';
 import { recordQueries, ToolRefusal, type AiTool } from '../door.ts';
@@ -30,17 +31,22 @@ function wordsIn(input: object): string {
 /** What is found by the words that it holds, and not by a name. */
 const writings: { readonly [word: string]: readonly string[] } = { note: ['note'], activity: ['activity'], email: ['email', 'email_send'] };
 
+/** What belongs to the user's own life stays out, as in every other search of their work. */
 async function searchWritings(app: App, q: string, tables: readonly string[]): Promise<string> {
   const [terms, lines] = [termsOf(q), [] as string[]];
-  for (const table of tables.filter(isTableName))
-    for (const { id, title, body } of await app.use(textSearch).holding(table, terms, 20 / tables.length)) {
-      const [record = {}] = app.store.findLeanIds(table, [id]);
+  for (const table of tables.filter(isTableName)) {
+    const found = (await app.use(textSearch).holding(table, terms, 60)).map((text) => {
+      const [record = {}] = app.store.findLeanIds(table, [text.id]);
+      return { ...text, record, kind: table, refId: text.id, companyId: firstText(record, 'companyId', 'entityId') };
+    });
+    for (const { id, title, body, record } of (await app.use(wall)._memWallHits(found, 'work')).slice(0, 20 / tables.length)) {
       const day = firstText(record, 'date', 'sentAt', 'createdAt').slice(0, 10);
       const owner = firstText(record, 'entityId', 'contactId', 'companyId');
       lines.push(
         `- ${title}${phrase(' (', day, ')')}${phrase(', on the record ', owner)}${phrase(': ', scoreText(body, terms)?.snippet)} (id: ${id})`,
       );
     }
+  }
   return [`${counted(lines.length, 'match', 'matches')} for "${q}", the newest first (a search shows 20 at most):`, ...lines].join('\n');
 }
 
