@@ -32,7 +32,10 @@ async function make(input: OutsideDraft, app: App): Promise<Drafted | Reply> {
     .map((item) => item.trim())
     .filter(Boolean)
     .slice(0, most.recipients);
-  const fault = faultOf(subject, written, items);
+  const unknown = items.filter((item) => !item.includes('@') && !app.store.get('contact', item));
+  const fault =
+    faultOf(subject, written, items) ||
+    (unknown.length && `no contact has the id ${unknown.join(', ')}: find it with search_records, or give the address`);
   if (fault) return refuse(400, fault);
 
   const { ok: recipients, optedOut } = people(app, items);

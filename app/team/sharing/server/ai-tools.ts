@@ -8,7 +8,8 @@ import { isTableName } from '#core/shared/records.ts';
 import { sendToRoom } from '#ai/chat/shared/conversations.ts';
 import { ToolRefusal, type AiTool, type ToolCall } from '#ai/tools/server/door.ts';
 import { aFlag, aText, inputOf, type ToolInput } from '#ai/tools/shared/tool.ts';
-import { textOf, type Note } from '#book/notes/shared/note.ts';
+import { _isAiNote } from '#book/notes/shared/ai-note.ts';
+import { isKeptToTeam, textOf, type Note } from '#book/notes/shared/note.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import { _roomOwnedByMe, isStopped } from '../shared/room-rules.ts';
@@ -128,7 +129,9 @@ async function noteText(
     (type === 'company' && !entityType && companyId === id);
   const all = await app.store.findAny('note', { entityId: [id], contactId: [id], companyId: [id] });
   const notes = all.filter((note) => isOwn(note) && !note.system && textOf(note).trim() && (!heldAt || writtenAt(note) <= heldAt));
-  const note = noteId ? notes.find((one) => one.id === noteId) : notes.toSorted((a, b) => writtenAt(b).localeCompare(writtenAt(a)))[0];
+  // What is kept to the team goes out only when it is named, and so does what an AI wrote from it.
+  const mayLeave = notes.filter((one) => !isKeptToTeam(one) && !_isAiNote(one));
+  const note = noteId ? notes.find((one) => one.id === noteId) : mayLeave.toSorted((a, b) => writtenAt(b).localeCompare(writtenAt(a)))[0];
   if (!note) throw new ToolRefusal(noteId ? `No note ${noteId} on "${name}".` : `No notes on "${name}" to send.`);
   return `Note from ${writtenAt(note).slice(0, 10)}:\n${textOf(note).trim()}`;
 }

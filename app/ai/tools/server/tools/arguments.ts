@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
-import { eachInSteps } from '#core/server/pause.ts';
 import { isTableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
+import { companies } from '#book/companies/server/door.ts';
+import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -92,15 +93,15 @@ export function _aiResolveByName<Row extends { id: string; name?: string }>(rows
   throw new ToolRefusal(`No ${what} is named anything like “${q}”. These exist: ${names(named, 8) || '(none)'}`);
 }
 
-/** The id of the first company with this name, else of the first whose name holds it; empty for none. */
-export async function findCompany({ store }: App, name: string): Promise<string> {
-  const wanted = name.trim().toLowerCase();
-  let [exact, holding] = ['', ''];
-  await eachInSteps(wanted ? await store.findLiteSoon('company', ['companyName']) : [], ({ id, companyName }) => {
-    const own = text(companyName).toLowerCase();
-    if (own === wanted) exact = id;
-    else if (!holding && own.includes(wanted)) holding = id;
-    return !exact;
-  });
-  return exact || holding;
+/**
+ * The id of the company that goes by this name, else of the one whose name holds it in whole words. Empty for none, and
+ * where several could be meant: a guess would write to the wrong account.
+ */
+export async function findCompany({ use }: App, name: string): Promise<string> {
+  const wanted = _coNameCanon(name);
+  if (!wanted) return '';
+  const index = await use(companies).index();
+  const holding = index.allNamed(name).length ? [name] : index.names().filter((one) => ` ${one} `.includes(` ${wanted} `));
+  const [only = '', ...others] = holding.flatMap((one) => index.allNamed(one));
+  return others.length ? '' : only;
 }

@@ -85,7 +85,7 @@ async function addPeople(input: ToolInput, app: App): Promise<string> {
     `${added.length ? '✓ ' : ''}Added ${added.length} of ${counted(people.length, 'person', 'people')}${phrase(': ', some(added))}.`,
     phrase(`${known.length} on file already: `, some(known), '.'),
     phrase(`${failed.length} not added: `, some(failed), '.'),
-    phrase('No account on file for: ', some(strangers), '.'),
+    phrase('No account on file, or several, for: ', some(strangers), '.'),
     people.length > most.people ? `Only the first ${most.people} were taken: call again with the rest.` : '',
   ];
   return said.filter(Boolean).join(' ');

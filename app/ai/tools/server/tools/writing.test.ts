@@ -151,6 +151,20 @@ test('reading a record takes away mis-named keys, and no field that is somebody�
   ]);
 });
 
+test('a person is put on no account by a guess', async () => {
+  const add = async (company: string, more = {}): Promise<unknown> => {
+    const { result, actions } = await app.call('create_record', { entityType: 'contact', fields: { name: 'Eve Moss', company, ...more } });
+    return (actions[0] as PendingCreate | undefined)?.record ?? result;
+  };
+  await app.store.put('company', { id: 'one', companyName: 'Apex' });
+  await app.store.put('company', { id: 'two', companyName: 'Apex, Inc.' });
+  expect(await add('Apex')).toMatch(/^Nothing was staged\. 2 companies are named “Apex” \(ids: one, two\)/);
+  expect(await add('Apex', { companyId: 'two' })).toMatchObject({ companyId: 'two' });
+  const unplaced = (await add('Harl')) as { companyId?: string };
+  expect(unplaced).toMatchObject({ company: 'Harl' });
+  expect(unplaced.companyId).toBeFalsy();
+});
+
 test('many people are added in one call, each once; enrichment needs its provider', async () => {
   const people = [
     { name: 'Bo Van Dyke' },

@@ -5,6 +5,7 @@ import { phrase } from '#core/shared/phrase.ts';
 import { newId, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { outsideMark } from '#ai/mcp/shared/allow.ts';
 import { aiAudit } from '#ai/models/server/door.ts';
+import { companies } from '#book/companies/server/door.ts';
 import { liftsOptOut } from '#book/contacts/shared/contact-status.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import { updateDeal } from '#book/deals/shared/deal-routes.ts';
@@ -74,6 +75,11 @@ async function readNew(app: App, type: TableName, given: Fields): Promise<Fields
   }
   const { companyId, companyName, ...rest } = fields;
   const company = text(rest['company'] ?? companyName);
+  const alike = text(companyId) ? [] : (await app.use(companies).index()).allNamed(company);
+  if (alike.length > 1)
+    throw new ToolRefusal(
+      `Nothing was staged. ${alike.length} companies are named “${company}” (ids: ${alike.slice(0, 6).join(', ')}). Say which in companyId.`,
+    );
   const account = app.store.get('company', text(companyId)) ?? app.store.get('company', await findCompany(app, company));
   return { ...rest, ...(account ? { companyId: account.id, company: displayName('company', account) } : company && { company }) };
 }
