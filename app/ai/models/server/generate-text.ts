@@ -84,3 +84,8 @@ export const generateText: Call = (providers, to, request) => {
   const call = to.provider === 'anthropic' ? _callAnthropic : to.provider === 'gemini' ? _callGemini : _callOpenAI;
   return call(providers, to, request);
 };
+
+/** A model that spent its room on thinking, or held back, leaves nothing that could be shown or stored as its answer. */
+export function unlessEmpty(result: Generated | Failed): Generated | Failed {
+  return !result.ok || result.text ? result : { ok: false, status: 200, error: 'The AI gave an empty answer. Try again.' };
+}

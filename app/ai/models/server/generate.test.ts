@@ -82,6 +82,27 @@ test.each([
   expect(model.asked.map((asked) => asked.prompt)).toEqual([masked, prompt]);
 });
 
+test('a name on two lines and a quoted nickname come back as one name, and leave the JSON of an answer whole', async () => {
+  await use('anthropic');
+  await app.store.put('contact', { id: 'bob', firstName: 'Robert "Bob"', lastName: 'Whitfield' });
+  model.say('{"who": "[PERSON_1]"}');
+  const prompt = 'Met Robert "Bob"\nWhitfield. Robert "Bob" Whitfield will call.';
+  const answer = await generate({ prompt });
+  expect(answer.ok && JSON.parse(answer.text)).toEqual({ who: 'Robert "Bob" Whitfield' });
+  expect(model.asked[0]?.prompt).toBe('Met [PERSON_1]. [PERSON_1] will call.');
+  model.say('[PERSON_1] will call.');
+  expect(await generate({ prompt })).toMatchObject({ text: 'Robert "Bob" Whitfield will call.' });
+});
+
+test('an empty answer is a failure: another provider is asked, and nothing is told as done', async () => {
+  await use('openai', { aiGeminiKey: 'spare' });
+  model.say('', 'Hello.');
+  expect(await generate()).toMatchObject({ ok: true, text: 'Hello.' });
+  model.say('');
+  expect(await generate()).toEqual({ ok: false, error: 'The AI gave an empty answer. Try again.' });
+  expect((await logged(1))[0]?.details).toMatchObject({ ok: false, leftTheMachine: true });
+});
+
 test.each<AiSetup>(['anthropic', 'openai', 'gemini', 'custom', 'managed'])('kept local, nothing reaches %s', async (setup) => {
   await use(setup, { aiMode: 'LOCAL', aiAnthropicKey: 'a', aiOpenaiKey: 'o', aiGeminiKey: 'g' });
   const blocked = { ok: false, error: expect.stringMatching(/^Blocked by AI mode = LOCAL/) };
@@ -140,6 +161,13 @@ test('a silent provider, a missing Ollama and a missing key each have their sent
   expect([await generate(), await app.use(providers).ollamaList()]).toEqual([down, down]);
   await app.saveConfig({ aiProvider: '' });
   expect(await generate()).toMatchObject({ ok: false, needsSetup: true });
+});
+
+test('in the hybrid mode the cloud does the work of an Ollama that is not running', async () => {
+  await use('openai', { aiMode: 'auto', aiModelLocal: 'medium', ollamaUrl: 'http://127.0.0.1:2' });
+  expect(await generate({ task: 'classify', tier: 'light' })).toMatchObject({ ok: true, text: 'Hello.' });
+  expect(model.asked).toMatchObject([{ dialect: 'openai', model: 'gpt-4o-mini' }]);
+  expect(await logged(2)).toMatchObject([{ details: { local: false, ok: true } }, { details: { local: true, ok: false } }]);
 });
 
 test('a ceiling that the provider announced shortens the next request, and a long reader waits for room under it', async () => {

@@ -12,7 +12,7 @@ import { _aiTruncWarning } from '../shared/routing.ts';
 import { isOwnServer } from '../shared/vendors.ts';
 import { callerOf, type Caller } from './audit-log.ts';
 import { aiAudit, providers, type Ai, type Destination, type Failed } from './door.ts';
-import { generateText } from './generate-text.ts';
+import { generateText, unlessEmpty } from './generate-text.ts';
 import { makeMask, peopleIn, type Mask } from './mask.ts';
 
 type Request = AiCall & Caller & { system: string; messages: Turn[] };
@@ -42,12 +42,8 @@ async function attempt(app: App, to: Destination, request: Request): Promise<Gen
   const whole = mask ? hidden(mask, request) : request;
   const charsBefore = inputChars(whole.system, whole.messages);
   const { system, messages, trimmed, systemCut, promptCut } = _clampAiRequest(whole.system, whole.messages, to.budget);
-  const result = await generateText(app.use(providers), to, {
-    system,
-    messages,
-    picture: request.picture,
-    maxTokens: roomFor(request.kind, request.maxTokens),
-  });
+  const maxTokens = roomFor(request.kind, request.maxTokens);
+  const result = unlessEmpty(await generateText(app.use(providers), to, { system, messages, picture: request.picture, maxTokens }));
 
   app.use(aiAudit)._aiEgressLog(config, {
     ...request,

@@ -56,7 +56,9 @@ export function makeMask(people: readonly string[]): Mask {
   const values = new Map<string, string>();
   const counts = { PERSON: 0, EMAIL: 0, PHONE: 0 };
 
-  function tokenFor(kind: keyof typeof counts, value: string): string {
+  function tokenFor(kind: keyof typeof counts, written: string): string {
+    // A name may stand across two lines, or with a quoted nickname inside JSON.
+    const value = written.replace(/\\+"/g, '"').replace(/\s+/g, ' ');
     const key = value.toLowerCase();
     if (!tokens.has(key)) {
       const token = `${kind}_${(counts[kind] += 1)}`;
@@ -71,11 +73,14 @@ export function makeMask(people: readonly string[]): Mask {
         if (isEmail || isPhone) return tokenFor(isEmail ? 'EMAIL' : 'PHONE', value);
         return alone.has(value) && /^\p{Ll}/u.test(value) ? value : tokenFor('PERSON', value);
       }),
-    // Models sometimes drop the brackets.
-    reveal: (text) =>
-      text.replace(/\[((?:PERSON|EMAIL|PHONE)_\d+)\]|\b((?:PERSON|EMAIL|PHONE)_\d+)\b/g, (all, whole?: string, bare?: string) => {
-        return values.get(whole ?? bare ?? '') ?? all;
-      }),
+    reveal(text) {
+      const isJson = /[[{]\s*"/.test(text);
+      // Models sometimes drop the brackets.
+      return text.replace(/\[((?:PERSON|EMAIL|PHONE)_\d+)\]|\b((?:PERSON|EMAIL|PHONE)_\d+)\b/g, (all, whole?: string, bare?: string) => {
+        const value = values.get(whole ?? bare ?? '') ?? all;
+        return isJson ? JSON.stringify(value).slice(1, -1) : value;
+      });
+    },
     isUsed: () => values.size > 0,
   };
 }

@@ -4,7 +4,7 @@ import { causeOf } from '#core/server/trouble.ts';
 import { address } from '#core/shared/addresses.ts';
 import type { Config } from '#core/shared/config.ts';
 import { partsOf } from '../shared/parts-of.ts';
-import { _aiEgressBlocked, _aiFallbackChain, _aiRoute, localModel, localWindow, runsHere } from '../shared/routing.ts';
+import { _aiEgressBlocked, _aiFallbackChain, _aiMode, _aiRoute, localModel, localWindow, runsHere } from '../shared/routing.ts';
 import { _aiLightModelFor, chosenProvider, defaultModel, heavyBudget, isManaged, isOllama, isOwnServer, keyOf } from '../shared/vendors.ts';
 import type { Destination, Failed, Outcome, Providers, Wanted } from './door.ts';
 import { charsPerToken, makeCeilings } from './ceilings.ts';
@@ -54,8 +54,7 @@ export function makeProviders(app: App, sleep: Patience['sleep'] = (ms) => setTi
     return Math.min(window ?? heavyBudget(app.loadConfig()), ceilings._aiTpmChars(provider, model));
   }
 
-  function destination({ task, tier, chars = 0, ...given }: Wanted): Destination {
-    const stored = app.loadConfig();
+  function destination({ task, tier, chars = 0, ...given }: Wanted, stored: Config = app.loadConfig()): Destination {
     const asked = given.provider?.trim().toLowerCase() || chosenProvider(stored);
     const config =
       asked === chosenProvider(stored)
@@ -78,8 +77,14 @@ export function makeProviders(app: App, sleep: Patience['sleep'] = (ms) => setTi
   }
 
   function fallbacks(failed: Destination, tier?: 'light'): Destination[] {
-    if (failed.local) return [];
     const config = app.loadConfig();
+    if (failed.local) {
+      // In the hybrid mode, what runs here runs here to be free: while Ollama is down, the cloud does the work.
+      if (_aiMode(config) !== 'auto') return [];
+      const cloud = destination({ tier }, { ...config, aiMode: 'cloud' });
+      const why = 'The model on this computer did not answer, so the cloud was asked.';
+      return cloud.local || objection(config, cloud) ? [] : [{ ...cloud, why }, ...fallbacks(cloud, tier)];
+    }
     return _aiFallbackChain(config, failed.managed ? '' : failed.provider).map((provider) => {
       const model = tier === 'light' ? _aiLightModelFor(provider) : defaultModel(provider);
       const why = `The call to ${failed.managed ? 'the zovira AI service' : failed.provider} failed, so another provider was tried.`;
@@ -143,7 +148,7 @@ export function makeProviders(app: App, sleep: Patience['sleep'] = (ms) => setTi
   }
 
   return {
-    destination,
+    destination: (wanted) => destination(wanted),
     fallbacks,
     send,
     async ollamaChatWithTools(to, chat) {

@@ -5,7 +5,7 @@ import { aiTest, personaPreview, personaPreviewOf } from '../shared/persona.ts';
 import { chosenProvider, defaultModel, isVendor, keyOf, vendors } from '../shared/vendors.ts';
 import { localModel } from '../shared/routing.ts';
 import { aiAudit, providers } from './door.ts';
-import { generateText } from './generate-text.ts';
+import { generateText, unlessEmpty } from './generate-text.ts';
 
 /**
  * Keeps each key with whom it belongs to. `aiApiKey` is always the chosen vendor's own, and the key of the user's own
@@ -51,11 +51,9 @@ export const settingsRoutes: Answered[] = [
       managed: false,
     };
     const prompt = 'Answer with the one word: ready';
-    const result = await generateText(app.use(providers), to, {
-      system: '',
-      messages: [{ role: 'user', content: prompt }],
-      maxTokens: 200,
-    });
+    // Some models think before they say even one word.
+    const request = { system: '', messages: [{ role: 'user' as const, content: prompt }], maxTokens: 1500 };
+    const result = unlessEmpty(await generateText(app.use(providers), to, request));
     const failure = !result.ok && { ok: false, error: result.error, refused: result.refused };
     app
       .use(aiAudit)

@@ -85,9 +85,12 @@ export interface ToolAnswer {
 
 /** How a turn of the chat, or any other run of a model with tools, ended. */
 export type LoopAnswer =
-  | { ok: true; text: string; actions: AiAction[]; webSearchUsed: boolean }
-  /** What tools did before the failure is done all the same. */
-  | { ok: false; error: string; actions: AiAction[]; needsSetup?: boolean };
+  | { ok: true; text: string; actions: AiAction[]; webSearchUsed: boolean; unanswered?: never }
+  /**
+   * What tools did before the failure is done all the same. Where the first request was `unanswered`, they did nothing, and
+   * another provider can be asked.
+   */
+  | { ok: false; error: string; actions: AiAction[]; needsSetup?: boolean; unanswered?: true };
 
 /** The app's own tools, as far as they can be used now. */
 export const toolList: Route<object, { ok: true; tools: ToolDefinition[] }> = route('GET', '/api/ai/tools');

@@ -70,6 +70,16 @@ test('a server that is killed during a call fails that call at once, and starts 
   expect(await app.api(removeServer, { op: 'remove', id: 'my_calendar' })).toEqual({ ok: true, total: 0 });
 });
 
+test('a server whose long name begins like another’s does not take its place; one of the same name does', async () => {
+  const save = (name: string) => app.api(saveServer, { op: 'save', server: { name, command: '/bin/x' } });
+  for (const name of ['Salesforce of the European team', 'Salesforce of the European shop', 'salesforce of the european-team'])
+    await save(name);
+  expect(app.use(mcpClient).servers()).toMatchObject([
+    { id: 'salesforce_of_the_europe', name: 'salesforce of the european-team' },
+    { id: 'salesforce_of_the_eur_2', name: 'Salesforce of the European shop' },
+  ]);
+});
+
 test('an entry of the catalogue is saved with the whole path of its runtime, and is no longer offered by the chat', async () => {
   const connect = (id: string, url?: string) => app.api(connectEntry, { op: 'connect', id, params: url ? { url } : {} });
   expect(await connect('other')).toEqual({ ok: false, error: 'not in the catalog' });

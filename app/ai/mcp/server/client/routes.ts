@@ -12,13 +12,17 @@ import * as catalog from './catalog.ts';
 import { claudeDesktop, ownDefinition, ownName } from './claude-desktop.ts';
 import { mcpClient } from './client.ts';
 
-function slug(name: string = ''): string {
-  return (
-    spelled(name)
-      .replace(/[^a-z0-9]+/g, '_')
-      .replace(/^_|_$/g, '')
-      .slice(0, 24) || 'server'
-  );
+const wholeSlug = (name: string = ''): string =>
+  spelled(name)
+    .replace(/[^a-z0-9]+/g, '_')
+    .replace(/^_|_$/g, '') || 'server';
+const slug = (name?: string): string => wholeSlug(name).slice(0, 24);
+
+/** The id of a server that is saved by its name. Long names may begin alike: the second doesn't take the first one's place. */
+function idFor(name: string, servers: readonly McpServer[]): string {
+  const ids = [slug(name), ...Array.from({ length: 98 }, (_, at) => `${slug(name).slice(0, 21)}_${at + 2}`)];
+  const isFree = (id: string): boolean => servers.every((one) => one.id !== id || wholeSlug(one.name) === wholeSlug(name));
+  return ids.find(isFree) ?? slug(name);
 }
 
 const texts = z.coerce.string();
@@ -84,8 +88,11 @@ async function carryOut({ op, id, params, server }: z.infer<typeof order>, app: 
         ? { ok: true, server: await save(app, catalog.build(id, params)), after: entry.after ?? '' }
         : refuse(404, 'not in the catalog');
     }
-    case 'save':
-      return { ok: true, server: await save(app, serverOf(server)) };
+    case 'save': {
+      const given = serverOf(server);
+      const isNamed = !(server as Partial<McpServer> | undefined)?.id;
+      return { ok: true, server: await save(app, isNamed ? { ...given, id: idFor(given.name, client.servers()) } : given) };
+    }
     case 'remove':
       return { ok: true, total: (await client.change((servers) => servers.filter((one) => one.id !== id))).length };
     case 'test':

@@ -1,5 +1,6 @@
 import './where.css';
 import { ask, noServer } from '#core/page/ask.ts';
+import { setValue } from '#core/page/form-lines.ts';
 import { on } from '#core/page/handlers.ts';
 import { rememberFocus } from '#core/page/focus-again.ts';
 import { html } from '#core/page/html.ts';
@@ -49,11 +50,12 @@ export function _aiMixPick(choice: Choice): void {
 }
 
 /** The form below edits the same settings, and must not write the old choice back. */
-function tellSettingsForm({ aiMode, localTasks }: Applied): void {
+function tellSettingsForm({ aiMode, localTasks, model }: Applied): void {
   const radio = document.querySelector<HTMLInputElement>(`#cfgAiMode${aiMode[0]?.toUpperCase()}${aiMode.slice(1)}`);
   if (!radio) return;
   radio.checked = true;
   Object.assign(on._cfgCache, { aiMode, aiLocalTasks: localTasks });
+  if (aiMode !== 'cloud') setValue('cfgOllamaModel', model);
   on._aiModeChanged(false);
 }
 

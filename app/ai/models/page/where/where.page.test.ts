@@ -10,6 +10,7 @@ const served = serve({
   'POST /api/ai/mix/pull': { ok: true },
 });
 await import('../second-half.ts');
+await import('../settings/cards.ts');
 const { _aiMixApply, _aiMixPick, _aiMixPull, _aiMixTest, openMix } = await import('./card.ts');
 
 const find = <Found extends HTMLElement>(selector: string): Found => document.querySelector<Found>(selector)!;
@@ -29,9 +30,11 @@ test('the stored mode is selected; a choice that does not suit the computer asks
   await declined;
   expect(applied()).toEqual([]);
 
+  document.body.insertAdjacentHTML('beforeend', '<input type="radio" id="cfgAiModeLocal" /><input id="cfgOllamaModel" />');
   const forced = _aiMixApply();
   find('#confirmOkBtn').click();
   await forced;
+  expect(find<HTMLInputElement>('#cfgOllamaModel').value).toBe('qwen2.5:3b');
   _aiMixPick('cloud');
   await _aiMixApply();
   expect(applied()).toEqual([

@@ -18,11 +18,13 @@ export interface Run extends ToolTurn {
   maxTokens: number;
 }
 
+export const noResponse = '(no response)';
+
 /** A model that has called tools may end with a bare "ok": then what the tools did is the answer. */
 export function _degenerateReplyFix(text: string, toolSummaries: readonly string[]): string {
   const said = text.trim();
   const isDegenerate = /^(|\(no response\)|(true|false|ok|okay|done|success|completed|null|undefined)[.!]?)$/i.test(said);
-  return isDegenerate && toolSummaries.length ? toolSummaries.join('\n') : said || '(no response)';
+  return isDegenerate && toolSummaries.length ? toolSummaries.join('\n') : said || noResponse;
 }
 
 /** One line of the audit log for a whole run. */
@@ -93,7 +95,11 @@ export async function runLoop(app: App, to: Destination, dialect: Dialect, run: 
       webSearch: run.webSearch === true,
       maxTokens: run.maxTokens,
     });
-    if (!outcome.ok) return _done({ ok: false, error: outcome.error, actions }, { refused: outcome.refused && turns === 1 });
+    if (!outcome.ok) {
+      const { error, tooLarge, refused } = outcome;
+      const isFirst = turns === 1;
+      return _done({ ok: false, error, actions, ...(isFirst && !tooLarge && { unanswered: true }) }, { refused: refused && isFirst });
+    }
 
     const { message, text, calls, searched = false, paused } = outcome.data;
     webSearchUsed ||= searched;

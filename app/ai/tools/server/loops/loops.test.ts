@@ -76,6 +76,22 @@ test('a run that never ends fails at the eighth request, and one that breaks off
   });
 });
 
+test('a provider that does not answer gives way to the next one with a key, but not in the middle of the work', async () => {
+  await app.saveConfig({ aiOpenaiKey: 'spare', aiGeminiKey: 'spare' });
+  model.say(fails.outOfCredit, { tools: [search] }, 'Here.');
+  expect(await ask('anthropic', 'Hi')).toMatchObject({ ok: true, text: 'Here.' });
+  expect(model.asked.map(({ dialect }) => dialect)).toEqual(['anthropic', 'openai', 'openai']);
+  model.say(fails.outOfCredit, fails.down, 'Without tools.');
+  expect(await ask('anthropic', 'Hi')).toMatchObject({ ok: true, text: 'Without tools.' });
+  expect(model.asked.at(-1)).toMatchObject({ dialect: 'gemini' });
+
+  model.say({ tools: [{ name: 'add_note', input: { entity_id: 'har', text: 'Hi' } }] }, fails.down, 'Again.');
+  expect(await ask('anthropic', 'Note it')).toMatchObject({ ok: false, actions: [{ type: 'note' }] });
+  expect(app.store.count('note')).toBe(1);
+  model.say(fails.outOfCredit, { text: 'Found.', searched: true });
+  expect(await app.use(toolLoops).aiSearch('', 'Fish firms')).toMatchObject({ ok: true, text: 'Found.', searched: true });
+});
+
 test('a tool that was not offered is not run, and Gemini is offered none', async () => {
   model.say({ tools: [{ name: 'add_note', input: { entity_id: 'har', text: 'Hi' } }] }, 'No.');
   await ask('anthropic', 'Look it up', { toolsOverride: [] });

@@ -10,7 +10,7 @@ import type { LoopAnswer } from '../../shared/tool.ts';
 import { aiTools, type Searched, type ToolLoops, type ToolTurn } from '../door.ts';
 import { scrubDenormalisedKeys } from '../tools/field-rules.ts';
 import { dialectOf } from './dialects.ts';
-import { runLoop } from './loop.ts';
+import { noResponse, runLoop } from './loop.ts';
 import { callOpenAIWithWebSearch } from './web-search.ts';
 
 declare module '#core/shared/config.ts' {
@@ -36,18 +36,31 @@ function canSearch(app: App, { provider }: Destination): boolean {
   return app.loadConfig().features?.webSearch !== false && (provider === 'anthropic' || provider === 'openai');
 }
 
-async function turn(app: App, asked: ToolTurn): Promise<LoopAnswer> {
-  if (!aiReady(app.loadConfig())) return { ...noAiYet, actions: [] };
-  const { messages, entityType = '', entityId = '', maxTokens = _dashBulkBudget(messages.at(-1)?.content ?? '') } = asked;
-  const record = isTableName(entityType) ? app.store.get(entityType, entityId) : null;
-  if (record && isTableName(entityType)) await scrubDenormalisedKeys(app, entityType, record);
+/** Asks the chosen provider. Where not even the first request is answered, those that stand in for it are asked in turn. */
+async function askInTurn<Answer extends { ok: boolean; unanswered?: true }>(
+  app: App,
+  chosen: Destination,
+  ask: (to: Destination) => Promise<Answer>,
+): Promise<Answer> {
+  const first = await ask(chosen);
+  for (const next of first.unanswered ? app.use(providers).fallbacks(chosen) : []) {
+    const answer = await ask(next);
+    if (!answer.unanswered) return answer;
+  }
+  // What is wrong with the provider that the user chose is what they can mend.
+  return first;
+}
 
-  const to = app.use(providers).destination({ task: 'agent', chars: inputChars(asked.system, messages) });
+async function turnWith(app: App, to: Destination, asked: ToolTurn, maxTokens: number): Promise<LoopAnswer> {
+  const { messages, entityType = '', entityId = '' } = asked;
   const [dialect, webSearch] = [dialectOf(to), asked.webSearch === true && canSearch(app, to)];
   if (webSearch && to.provider === 'openai') return callOpenAIWithWebSearch(app, to, asked);
   if (!dialect) {
     const system = `${asked.system}\n\nYou have no tools in this conversation: you can neither look into the book nor change it. Say so where that is asked.`;
-    const said = await app.use(ai)._aiGen({ task: 'agent', system, messages: [...messages], maxTokens, entityType, entityId });
+    const { provider, apiKey } = to;
+    const said = await app
+      .use(ai)
+      ._aiGen({ task: 'agent', provider, apiKey, system, messages: [...messages], maxTokens, entityType, entityId });
     return said.ok ? { ok: true, text: said.text, actions: [], webSearchUsed: false } : { ...said, actions: [] };
   }
   if (asked.toolsOverride) return runLoop(app, to, dialect, { ...asked, tools: asked.toolsOverride, webSearch, maxTokens });
@@ -57,22 +70,36 @@ async function turn(app: App, asked: ToolTurn): Promise<LoopAnswer> {
   return runLoop(app, to, dialect, { ...asked, system, tools: list(), extraTools: await connected.tools(), webSearch, maxTokens });
 }
 
+async function turn(app: App, asked: ToolTurn): Promise<LoopAnswer> {
+  if (!aiReady(app.loadConfig())) return { ...noAiYet, actions: [] };
+  const { messages, entityType = '', entityId = '', maxTokens = _dashBulkBudget(messages.at(-1)?.content ?? '') } = asked;
+  const record = isTableName(entityType) ? app.store.get(entityType, entityId) : null;
+  if (record && isTableName(entityType)) await scrubDenormalisedKeys(app, entityType, record);
+  const chosen = app.use(providers).destination({ task: 'agent', chars: inputChars(asked.system, messages) });
+  return askInTurn(app, chosen, (to) => turnWith(app, to, asked, maxTokens));
+}
+
 async function aiSearch(app: App, system: string, prompt: string, maxTokens = 900, task = 'draft'): Promise<Searched> {
   if (!aiReady(app.loadConfig()))
     return { ok: false, error: 'No AI provider is set up yet. Settings → AI.', searched: false, needsSetup: true };
-  const to = app.use(providers).destination({ task, chars: system.length + prompt.length });
-  const [messages, dialect] = [[{ role: 'user', content: prompt }] as const, dialectOf(to)];
-  if (!dialect || !canSearch(app, to)) {
-    const said = await app.use(ai)._aiGen({ task, system, prompt, maxTokens });
-    return said.ok ? { ok: true, text: said.text, searched: false, canSearch: false } : { ...said, searched: false };
-  }
+  const messages = [{ role: 'user', content: prompt }] as const;
   const verified = `${system}\n\nOnline search is enabled: verify that each company is real before you include it.`.trim();
-  const isAnthropic = to.provider === 'anthropic';
-  const answer = isAnthropic
-    ? await runLoop(app, to, dialect, { system: verified, messages, webSearch: true, maxTokens, tools: [] })
-    : await callOpenAIWithWebSearch(app, to, { system, messages });
-  if (!answer.ok) return { ok: false, error: answer.error || 'AI call failed', searched: false };
-  return { ok: true, text: answer.text, searched: isAnthropic || answer.webSearchUsed, canSearch: true };
+  const chosen = app.use(providers).destination({ task, chars: system.length + prompt.length });
+  return askInTurn<Searched & { unanswered?: true }>(app, chosen, async (to) => {
+    const dialect = dialectOf(to);
+    if (!dialect || !canSearch(app, to)) {
+      const elsewhere = to === chosen ? {} : { provider: to.provider, apiKey: to.apiKey };
+      const said = await app.use(ai)._aiGen({ task, ...elsewhere, system, prompt, maxTokens });
+      return said.ok ? { ok: true, text: said.text, searched: false, canSearch: false } : { ...said, searched: false };
+    }
+    const isAnthropic = to.provider === 'anthropic';
+    const answer = isAnthropic
+      ? await runLoop(app, to, dialect, { system: verified, messages, webSearch: true, maxTokens, tools: [] })
+      : await callOpenAIWithWebSearch(app, to, { system, messages });
+    if (!answer.ok) return { ...answer, error: answer.error || 'AI call failed', searched: false };
+    if (answer.text === noResponse) return { ok: false, error: 'The AI found no answer. Try again.', searched: false };
+    return { ok: true, text: answer.text, searched: isAnthropic || answer.webSearchUsed, canSearch: true };
+  });
 }
 
 export function makeToolLoops(app: App): ToolLoops {

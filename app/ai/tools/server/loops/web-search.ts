@@ -34,7 +34,9 @@ export async function callOpenAIWithWebSearch(app: App, chosen: Destination, tur
   const body = { model, tools: [{ type: 'web_search_preview' }], ...(system && { instructions: system }), input };
   const outcome = await app.use(providers).send<{ output?: Item[] }>(to, body, 'responses');
 
-  const answer: LoopAnswer = outcome.ok ? answerIn(outcome.data.output ?? []) : { ok: false, error: inWords(to, outcome), actions: [] };
+  const answer: LoopAnswer = outcome.ok
+    ? answerIn(outcome.data.output ?? [])
+    : { ok: false, error: inWords(to, outcome), actions: [], ...(!outcome.tooLarge && { unanswered: true }) };
   const ending = answer.ok ? {} : { ok: false, error: answer.error, refused: !outcome.ok && outcome.refused };
   const { entityType, entityId } = turn;
   _agentLog(app, to, {
