@@ -60,6 +60,8 @@ function framed(options: FieldOptions, draw: (given: Record<string, unknown>) =>
 /** A line to type on; `type` is the input's own, such as `email`, `date` or `number`. */
 export function field(options: FieldOptions & { type?: string }): Html {
   const { type = 'text', value } = options;
+  // A line would drop the breaks of what it holds, and the next save store it so.
+  if (type === 'text' && String(value ?? '').includes('\n')) return textArea(options);
   const figures = /^(number|date|time|datetime-local|tel)$/.test(type) ? 'num' : undefined;
   return framed(options, (given) => html`<input${attributes({ type, value, class: figures, autocomplete: 'off', ...given })} />`);
 }

@@ -4,6 +4,7 @@ import { icon } from '#core/page/icons/icon.ts';
 import { button } from '#core/page/kit/button.ts';
 import { field, select, textArea } from '#core/page/kit/field.ts';
 import { type CardContext, SECTION_REGISTRY } from '#core/page/sections.ts';
+import { _edtIsMulti } from '#book/records/shared/long-text.ts';
 import { fmtPhoneUS } from '#book/records/shared/phone-number.ts';
 import { isCompanion, isRefType } from '#book/records/shared/ref-routes.ts';
 import { fieldLabel } from '../core/core-types.ts';
@@ -12,14 +13,6 @@ import { _edtFieldType } from '../fields/field-type.ts';
 import { keptRows } from './extra-rows.ts';
 import { _edtFieldKeys, _edtGroupKeys, definitionOf, isFile, keptApart } from './field-keys.ts';
 import { eyeLooks, willHide } from './hide.ts';
-
-const longValue = 70;
-
-/** Whether a field needs a box of more than one line. */
-function _edtIsMulti(key: string, value: unknown): boolean {
-  const text = String(value ?? '');
-  return text.length > longValue || text.includes('\n') || /description|summary|notes?$|about|bio$/i.test(key);
-}
 
 /** What the card of an event's public page edits, while the record has that card. */
 const ofEventPage: ReadonlySet<string> = new Set(['date', 'time', 'location', 'locationurl', 'address', 'description', 'capacity']);
@@ -52,7 +45,7 @@ function row(key: string, context: CardContext): Html {
   const { type, record } = context;
   const value = record[key];
   const label = fieldLabel(type, key);
-  const multi = _edtIsMulti(key, value);
+  const multi = _edtIsMulti(key, String(value ?? ''));
   const fieldType = _edtFieldType(key, value, type);
   if (isRefType(fieldType)) return refCell(key, fieldType, context);
   if (isSystemField(type, key, record) || isFile(value)) return on._zvLockedRow(label, value, multi ? 'grid-column:1/-1' : '');

@@ -1,12 +1,12 @@
 import { on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
+import { _edtIsMulti } from '#book/records/shared/long-text.ts';
 import { isRefType } from '#book/records/shared/ref-routes.ts';
 import { fieldLabel } from '../core/core-types.ts';
 import { choicesOf } from './choices.ts';
 import { controlIn, type InlineEdit } from './inline-edit.ts';
 import { asStored } from './stored.ts';
 
-const longText = 60;
 const yesNo: { readonly [value: string]: string } = { true: 'Yes', false: 'No' };
 
 function control({ type, field, raw }: InlineEdit, drawnAs: string): Html {
@@ -17,8 +17,7 @@ function control({ type, field, raw }: InlineEdit, drawnAs: string): Html {
   const choices = isYesNo ? ['true', 'false'] : choicesOf(type, field, value);
   if (choices)
     return html`<select${attributes(own)}>${choices.map((one) => html`<option${attributes({ value: one, selected: one === value })}>${isYesNo ? yesNo[one] : one || 'None'}</option>`)}</select>`;
-  if (value.length > longText || /description|summary|about|notes?$/i.test(field))
-    return html`<textarea${attributes({ ...own, rows: 5 })}>${value}</textarea>`;
+  if (_edtIsMulti(field, value)) return html`<textarea${attributes({ ...own, rows: 5 })}>${value}</textarea>`;
   const isDay = drawnAs === 'date' && /^(\d{4}-\d\d-\d\d)?$/.test(value);
   return html`<input${attributes({ ...own, value, placeholder: label, type: isDay ? 'date' : 'text', autocomplete: 'off' })} />`;
 }

@@ -6,6 +6,7 @@ import { keepsTyped } from '#core/page/questions.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { cellText } from '../../shared/cell-value.ts';
 import { labelOf } from '../../shared/columns.ts';
+import { _edtIsMulti } from '../../shared/long-text.ts';
 import { isRefType } from '../../shared/ref-routes.ts';
 import { fields as _ceUniqueFields, type TypeDefinition } from '../../shared/type-definition.ts';
 import { singularLabel } from '../../shared/type-label.ts';
@@ -19,7 +20,6 @@ export let _ceModalFieldList: string[] = [];
 export let _ceModalTimeKey = '';
 let writtenTime = '';
 
-const longTexts: ReadonlySet<string> = new Set(['notes', 'description', 'body']);
 const inputTypes: { readonly [kind: string]: string } = { date: 'date', email: 'email', phone: 'tel', url: 'url', number: 'number' };
 
 function timeField(label: string, value: string): Html {
@@ -36,7 +36,7 @@ function fieldHtml(key: string, def: TypeDefinition | null, record: Partial<AnyR
   if (isRefType(kind)) return refField(customType(), key, kind, label, record);
   const given = { label, value, over: true, more: { id: `cef_${key}`, ...(key === _ceModalFieldList[0] && { autofocus: true }) } };
   const type = inputTypes[kind] ?? 'text';
-  return longTexts.has(key) ? textArea(given) : field({ ...given, type: fits(type, value) ? type : 'text' });
+  return type === 'text' && _edtIsMulti(key, value) ? textArea(given) : field({ ...given, type: fits(type, value) ? type : 'text' });
 }
 
 /** A value that the browser would not show in such a box is shown as text, so that it is not lost. */

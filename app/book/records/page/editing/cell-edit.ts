@@ -38,7 +38,9 @@ function choiceEditor(field: string, raw: string, known: readonly string[]): Htm
 }
 
 function textEditor(field: string, raw: string): Html {
-  return html`<input${attributes({ class: 'cell-edit', value: raw, 'aria-label': field, autocomplete: 'off' })} />`;
+  const own = { class: 'cell-edit', 'aria-label': field, autocomplete: 'off' };
+  // An input would drop the breaks of a text, and save it so when it is left.
+  return raw.includes('\n') ? html`<textarea${attributes(own)}>${raw}</textarea>` : html`<input${attributes({ ...own, value: raw })} />`;
 }
 
 /** The keys of an open editor are its own: no shortcut of the grid hears them. */
@@ -48,7 +50,9 @@ function watch(editor: HTMLElement, edit: CellEdit): void {
   editor.addEventListener('keydown', (press: KeyboardEvent) => {
     press.stopPropagation();
     // In the open list Enter chooses, and the choice is saved as it changes.
-    const commits = !(press.target instanceof HTMLOptionElement) && (press.key === 'Enter' || (press.key === 'Tab' && !choice));
+    const isNewLine = press.shiftKey && press.target instanceof HTMLTextAreaElement;
+    const commits =
+      !(press.target instanceof HTMLOptionElement) && ((press.key === 'Enter' && !isNewLine) || (press.key === 'Tab' && !choice));
     if (press.key === 'Escape') _cancelCellEdit();
     else if (commits) void _commitCellEdit();
     else return;
@@ -76,11 +80,11 @@ export function editCell(cell: HTMLElement, type: string, entityId: string, fiel
   cell.classList.add('is-edit');
   const choices = choicesOf(edit);
   cell.innerHTML = (choices ? choiceEditor(field, raw, choices) : textEditor(field, raw)).text;
-  const editor = cell.querySelector<HTMLInputElement | HTMLSelectElement>('.cell-edit');
+  const editor = cell.querySelector<HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement>('.cell-edit');
   if (!editor) return;
   watch(editor, edit);
   editor.focus({ preventScroll: true });
-  if (editor instanceof HTMLInputElement) editor.select();
+  if (!(editor instanceof HTMLSelectElement)) editor.select();
   else if (navigator.userActivation.isActive) editor.showPicker();
 }
 

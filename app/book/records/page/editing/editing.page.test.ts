@@ -47,6 +47,15 @@ test('Escape, and an editor left as it was, send nothing; another cell saves the
   on._cancelCellEdit();
 });
 
+test('a text of several lines keeps them, also when it is only looked at', async () => {
+  const cell = Object.assign(document.createElement('td'), { textContent: '1 Elm St\nAmes' });
+  document.body.append(cell);
+  on._cellEdit({ stopPropagation() {}, currentTarget: cell } as unknown as Event, 'company', 'c5', 'address');
+  await userEvent.keyboard('{Tab}');
+  expect([cell.textContent, saved()]).toEqual(['1 Elm St\nAmes', []]);
+  cell.remove();
+});
+
 test('a value that can not be saved goes back, with the reason', async () => {
   served.answers['/api/entity-field'] = { ok: false, error: 'This record was not found.' };
   on._cellEdit({ stopPropagation() {}, currentTarget: city('c4') } as unknown as Event, 'company', 'c4', 'companyCity');
