@@ -5,7 +5,8 @@ import { button, empty, figure, pill, row } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
 import { unreadFor } from '#core/page/unread-card.ts';
 import { counted } from '#core/shared/counted.ts';
-import { dayLabel } from '#packs/registry/shared/fields.ts';
+import { fullMoney as money } from '#book/records/shared/short-money.ts';
+import { dayKey, dayLabel } from '#packs/registry/shared/fields.ts';
 import {
   contentCalendar,
   cutsOf,
@@ -35,7 +36,6 @@ declare module '#core/page/sections.ts' {
   }
 }
 
-const money = (amount: number): string => amount.toLocaleString('en-US', { style: 'currency', currency: 'USD', maximumFractionDigits: 0 });
 const short = (count: number): string => Intl.NumberFormat('en-US', { notation: 'compact' }).format(count);
 const tones = [
   [/\b(?:published|evergreen|paid|delivered)/i, 'green'],
@@ -45,9 +45,18 @@ const tones = [
 ] as const;
 const statusPill = (status: string): Html | '' => status && pill(status, tones.find(([words]) => words.test(status))?.[1] ?? 'muted');
 
-function left(days: number | null): string {
+function left(days: number): string {
+  if (days < 0) return `${counted(-days, 'day')} late`;
+  return ['today', 'tomorrow'][days] ?? `in ${days} days`;
+}
+
+/** How far off a day of the deal is; what is done, or came to nothing, is never late. */
+function leftOf({ key, days }: DealMoney['dates'][number], { status, paidUp }: DealMoney): string {
   if (days === null) return '';
-  return days < 0 ? `${-days} days late` : days === 0 ? 'today' : `in ${days} days`;
+  const isOff = /\b(?:lost|declined|cancel)/i.test(status);
+  const isDelivered = paidUp || /\b(?:delivered|invoiced)/i.test(status);
+  const isOver = isOff || key === 'exclusivityUntil' || (key === 'paymentDue' ? paidUp : isDelivered);
+  return days < 0 && isOver ? '' : left(days);
 }
 
 function pieceRow({ id, name, platform, format, status, publishDate, sponsored, views }: LightPiece): Html {
@@ -55,7 +64,7 @@ function pieceRow({ id, name, platform, format, status, publishDate, sponsored, 
   return row({
     title: name,
     detail,
-    detailFigure: figure(dayLabel(publishDate.slice(0, 10))),
+    detailFigure: figure(dayLabel(dayKey(publishDate))),
     actions: statusPill(status) || undefined,
     press: call('_openEntityPage', 'content_piece', id),
   });
@@ -73,11 +82,12 @@ export function drawCalendar({ weeks, backlog, counts }: ContentCalendar): Html 
 const deliverable = (id: string, { i, text, done }: DealMoney['deliverables'][number]): Html =>
   html`<label class="tick"><input type="checkbox" class="chk" data-cdi="${i}" ${done && 'checked'} onchange="${call('_crDeliv', id, element)}" />${text}</label>`;
 
-export function drawDeal(id: string, { rate, paid, balance, paidUp, invoiced, status, deliverables, dates }: DealMoney): Html {
+export function drawDeal(id: string, deal: DealMoney): Html {
+  const { rate, paid, balance, paidUp, invoiced, status, deliverables, dates } = deal;
   return html`<div class="creator-card" data-crdeal="${id}">
     <p><b>${money(rate)}</b> agreed · ${money(paid)} paid${balance > 0 && ` · ${money(balance)} open`} ${statusPill(status)}</p>
     ${deliverables.length ? deliverables.map((one) => deliverable(id, one)) : html`<p class="hint">Write the deliverables into the deal, one a line.</p>`}
-    ${dates.map(({ label, date, days }) => row({ title: label, detail: left(days), figure: figure(dayLabel(date.slice(0, 10))) }))}
+    ${dates.map((day) => row({ title: day.label, detail: leftOf(day, deal), figure: figure(dayLabel(dayKey(day.date))) }))}
     <div class="acts">
       ${!invoiced && !paidUp && button({ label: 'Invoiced', small: true, kind: 'line', press: call('_crDealMark', id, 'invoiced') })}
       ${!paidUp && button({ label: 'Paid', small: true, kind: 'line', press: call('_crDealMark', id, 'paid') })}
@@ -89,11 +99,11 @@ export function drawKit({ channel, top, brands, totals, you }: MediaKit): Html {
   const text = (key: string): string => String(channel[key] || '');
   const number = (key: string): number => Number(channel[key]) || 0;
   const figures = [
-    [short(number('followers')), 'followers'],
-    [short(number('avgViews')), 'views on average'],
-    [`${number('avgEngagement')}%`, 'engagement'],
-    [short(totals.views), `views of ${counted(totals.pieces, 'piece')}`],
-  ];
+    number('followers') && [short(number('followers')), 'followers'],
+    number('avgViews') && [short(number('avgViews')), 'views on average'],
+    number('avgEngagement') && [`${number('avgEngagement')}%`, 'engagement'],
+    totals.views && [short(totals.views), `views of ${counted(totals.pieces, 'piece')}`],
+  ].filter((one) => one !== 0);
   const rates = [
     ['Long form', 'rateLong'],
     ['Short form', 'rateShort'],
@@ -121,7 +131,7 @@ export function drawCuts(id: string, { cuts, parent }: Cuts): Html {
   const line = ({ id: cutId, name, platform, status = '', publishDate = '' }: Cut): Html =>
     row({
       title: name.replace(/^.*— */, ''),
-      detail: publishDate && dayLabel(publishDate.slice(0, 10)),
+      detail: dayLabel(dayKey(publishDate)),
       actions: html`${pill(platform, 'muted')}${statusPill(status)}`,
       press: call('_openEntityPage', 'content_piece', cutId),
     });

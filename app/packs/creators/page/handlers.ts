@@ -1,7 +1,8 @@
 import { ask } from '#core/page/ask.ts';
 import { showToast } from '#core/page/toast.ts';
+import { counted } from '#core/shared/counted.ts';
 import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
-import { changeDeal, cutsOf, dealMoney, repurpose, type DealMoney } from '../shared/creator.ts';
+import { changeDeal, CUTS, cutsOf, dealMoney, repurpose, type DealMoney } from '../shared/creator.ts';
 import { drawCuts, drawDeal } from './cards.ts';
 
 const card = (marker: string, id: string): HTMLElement | null => document.querySelector(`[data-${marker}="${CSS.escape(id)}"]`);
@@ -9,15 +10,29 @@ const card = (marker: string, id: string): HTMLElement | null => document.queryS
 async function change(id: string, patch: object, title: string): Promise<DealMoney | undefined> {
   const answer = await ask(changeDeal, { id, patch: { ...patch } });
   if (!answer.ok) return void showToast({ kind: 'error', title, msg: answer.error });
-  const place = card('crdeal', id);
-  if (place) place.outerHTML = drawDeal(id, answer.money).text;
   return answer.money;
 }
 
+function show(id: string, money: DealMoney): void {
+  const place = card('crdeal', id);
+  if (place) place.outerHTML = drawDeal(id, money).text;
+}
+
+/** What is done of each deal whose ticks are on their way: the answer to an earlier one doesn't know the later. */
+const ticking = new Map<string, Set<number>>();
+
 export async function _crDeliv(dealId: string, box: HTMLInputElement): Promise<void> {
   const ticked = box.closest('[data-crdeal], [data-crdue]')?.querySelectorAll<HTMLElement>('[data-cdi]:checked') ?? [];
-  const done = await change(dealId, { deliverablesDone: [...ticked].map(({ dataset }) => Number(dataset['cdi'])) }, 'Deliverables');
-  if (!done) box.checked = !box.checked;
+  const positionOf = ({ dataset }: HTMLElement): number => Number(dataset['cdi']);
+  const done = new Set(ticking.get(dealId) ?? [...ticked].map(positionOf));
+  if (box.checked) done.add(positionOf(box));
+  else done.delete(positionOf(box));
+  ticking.set(dealId, done);
+  const money = await change(dealId, { deliverablesDone: [...done] }, 'Deliverables');
+  if (!money) box.checked = !box.checked;
+  if (ticking.get(dealId) !== done) return;
+  ticking.delete(dealId);
+  if (money) show(dealId, money);
 }
 
 export async function _crDealMark(dealId: string, as: string): Promise<void> {
@@ -27,7 +42,10 @@ export async function _crDealMark(dealId: string, as: string): Promise<void> {
     const now = await ask(dealMoney, { id: dealId });
     patch = { status: 'Paid', ...(now.ok && { paidSoFar: String(now.money.rate || now.money.paid || 0) }) };
   }
-  if (await change(dealId, patch, 'Deal')) showToast({ kind: 'success', title: isPaid ? 'Marked paid' : 'Marked invoiced' });
+  const money = await change(dealId, patch, 'Deal');
+  if (!money) return;
+  show(dealId, money);
+  showToast({ kind: 'success', title: isPaid ? 'Marked paid' : 'Marked invoiced' });
 }
 
 const paper = { border: '#e5e7eb', dim: '#6a7285', muted: '#6a7285', text: '#1a1f2b', surface2: '#f1f3f7' };
@@ -68,5 +86,7 @@ export async function _crCuts(pieceId: string): Promise<void> {
   const cuts = await ask(cutsOf, { id: pieceId });
   const place = card('crcuts', pieceId);
   if (place && cuts.ok) place.outerHTML = drawCuts(pieceId, cuts).text;
-  showToast({ kind: 'success', title: 'Five cuts planned' });
+  const { length } = answer.made;
+  if (!length) return void showToast({ kind: 'info', title: 'All five cuts are planned already' });
+  showToast({ kind: 'success', title: length === CUTS.length ? 'Five cuts planned' : `${counted(length, 'cut')} planned` });
 }

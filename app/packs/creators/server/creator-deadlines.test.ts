@@ -17,6 +17,7 @@ test('what is due or overdue becomes a task once, and again when its date moves'
   });
   await app.store.put(deals, { id: 'c', status: 'Invoiced', paymentDue: inDays(0) });
   await app.store.put(deals, { id: 'd', status: 'Paid', draftDue: inDays(0) });
+  await app.store.put(deals, { id: 'e', status: 'Invoiced', rate: 900, paidSoFar: '900', paymentDue: inDays(-5) });
   await app.store.put(tableName('content_piece'), { id: 'p', name: 'Reel', status: 'Scheduled', publishDate: inDays(-2) });
   const titles = async () => (await app.runFor('creator')).map(({ title }) => title);
   expect(await titles()).toEqual([

@@ -25,6 +25,20 @@ test('a deal’s money and dates are read from its words, and "unpaid" is not pa
   expect(dealMoneyOf({ ...deal, paidSoFar: 1000 }, '2026-03-02').paidUp).toBe(true);
 });
 
+test('cuts stay with their piece and its channel, where others have the same name', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  for (const id of ['tube', 'gram']) {
+    await app.store.put('creator_channel', { id, name: 'Lathe' });
+    await app.store.put('content_piece', { id: `of-${id}`, name: 'Shelf', channel: 'Lathe', channelRef: `creator_channel:${id}` });
+  }
+  // Two windows at once.
+  await Promise.all([app.api(repurpose, { id: 'of-tube' }), app.api(repurpose, { id: 'of-tube' })]);
+  expect(await app.api(cutsOf, { id: 'of-tube' })).toMatchObject({ cuts: { length: 5 } });
+  expect(await app.api(cutsOf, { id: 'of-gram' })).toMatchObject({ cuts: [] });
+  expect(await app.api(contentCalendar, { type: 'creator_channel', id: 'gram' })).toMatchObject({ counts: { total: 1 } });
+});
+
 test('five cuts are planned once, also after a rename; the calendar has whole weeks', async () => {
   const app = await startTestApp(features);
   onTestFinished(() => app.close());

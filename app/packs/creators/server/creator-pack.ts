@@ -148,12 +148,12 @@ const cutOf = ({ id, name, platform, format, status, publishDate, views }: Conte
   };
 };
 
-/** By the link that was made with them, or by the name. */
+/** By what each names; one that names a piece by its text alone stays with it by their link, also after a rename. */
 function cutsFrom({ store }: App, piece: ContentPiece): ContentPiece[] {
   const linked = new Set(store.getLinked(piece.id));
-  return store
-    .getAll('content_piece')
-    .filter((one) => one.id !== piece.id && str(one.repurposedFrom) && (linked.has(one.id) || pointsAt(one, 'repurposedFrom', piece)));
+  const isCut = (one: ContentPiece): boolean =>
+    pointsAt(one, 'repurposedFrom', piece) || (linked.has(one.id) && Boolean(str(one.repurposedFrom)) && !one.repurposedFromRef);
+  return store.getAll('content_piece').filter((one) => one.id !== piece.id && isCut(one));
 }
 
 export function readCuts(app: App, id: string): { ok: true; cuts: Cut[]; parent: { id: string; name: string } | null } | Reply {
@@ -173,23 +173,17 @@ export async function makeCuts(app: App, id: string): Promise<{ ok: true; made: 
   const existing = cutsFrom(app, piece);
   // By the label: a piece that was renamed since keeps its cuts.
   const taken = new Set(existing.map(({ name }) => str(name).split(' — ').at(-1)));
-  const { name = '', channel, sponsored, deal, series } = piece;
-  const made: Cut[] = [];
-  for (const [label, platform, format] of CUTS) {
-    if (taken.has(label)) continue;
-    const from = { channel, sponsored, deal, series, repurposedFrom: name, hook: '', vertical: 'content_creators' };
-    const cut = await store.put('content_piece', {
-      id: newId('Piece-'),
-      name: `${name} — ${label}`,
-      platform,
-      format,
-      status: 'Idea',
-      ...from,
-    });
-    await store.link(cut.id, id).catch(() => {});
-    made.push({ id: cut.id, name: str(cut.name), platform, format });
-  }
-  return { ok: true, made, existing: existing.map(cutOf) };
+  const { name = '', channel, channelRef, sponsored, deal, dealRef, series, seriesRef } = piece;
+  // Channels on two platforms often share a name: what the piece points at goes along.
+  const own = { channel, channelRef, sponsored, deal, dealRef, series, seriesRef, hook: '', vertical: 'content_creators' };
+  const from = { ...own, repurposedFrom: name || id, repurposedFromRef: `content_piece:${id}`, status: 'Idea' };
+  // All are written before anybody else is answered, so that a second window finds them.
+  const written = CUTS.filter(([label]) => !taken.has(label)).map(([label, platform, format]) =>
+    store.put('content_piece', { id: newId('Piece-'), name: `${name} — ${label}`, platform, format, ...from }),
+  );
+  const made = await Promise.all(written);
+  for (const cut of made) await store.link(cut.id, id).catch(() => {});
+  return { ok: true, made: made.map(cutOf), existing: existing.map(cutOf) };
 }
 
 export function whatIsDue(app: App, within: number): ReturnType<typeof due> {

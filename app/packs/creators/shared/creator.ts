@@ -28,7 +28,9 @@ export interface CreatorChannel extends BaseRecord {
 export interface ContentPiece extends BaseRecord {
   name?: string;
   channel?: string;
+  channelRef?: string;
   series?: string;
+  seriesRef?: string;
   platform?: string;
   format?: string;
   status?: string;
@@ -36,11 +38,13 @@ export interface ContentPiece extends BaseRecord {
   publishTime?: string;
   sponsored?: string;
   deal?: string;
+  dealRef?: string;
   views?: Figure;
   likes?: Figure;
   url?: string;
   hook?: string;
   repurposedFrom?: string;
+  repurposedFromRef?: string;
   vertical?: string;
 }
 export interface BrandDeal extends BaseRecord {
@@ -94,6 +98,10 @@ function doneLines({ deliverablesDone = [] }: BrandDeal): unknown[] {
   }
 }
 
+/** By its status, or once the fee is in; "unpaid" is no paid. */
+export const isPaidUp = ({ status, rate, paidSoFar }: Pick<BrandDeal, 'status' | 'rate' | 'paidSoFar'>): boolean =>
+  /\bpaid/i.test(str(status)) || (num(rate) > 0 && num(paidSoFar) >= num(rate));
+
 export function dealMoneyOf(deal: BrandDeal, today: string): DealMoney {
   const [rate, paid, status] = [num(deal.rate), num(deal.paidSoFar), str(deal.status)];
   const done = new Set(doneLines(deal).map(Number));
@@ -103,8 +111,7 @@ export function dealMoneyOf(deal: BrandDeal, today: string): DealMoney {
     rate,
     paid,
     balance: Math.max(0, rate - paid),
-    // "Unpaid" is no paid.
-    paidUp: /\bpaid/i.test(status) || (rate > 0 && paid >= rate),
+    paidUp: isPaidUp(deal),
     invoiced: /\binvoiced/i.test(status) || Boolean(str(deal.invoiceNumber)),
     status,
     deliverables: lines.map((text, i) => ({ i, text, done: done.has(i) })),

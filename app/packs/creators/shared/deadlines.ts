@@ -2,6 +2,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { daysBetween } from '#ai/agents/shared/days.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { isPaidUp, type BrandDeal } from './creator.ts';
 
 export interface Deadline {
   kind: 'deliverable' | 'invoice' | 'unpublished';
@@ -32,9 +33,12 @@ export function due(deals: readonly AnyRecord[], pieces: readonly AnyRecord[], t
       ? []
       : Object.entries(deliverables).flatMap(([key, label]) => dated('deliverable', deal, key, label));
     const isInvoiced = /invoiced/i.test(status) || number !== '';
-    return isInvoiced ? [...owed, ...dated('invoice', deal, 'paymentDue', `Invoice ${number && `${number} `}past due`)] : owed;
+    // A brand that has paid hears no more of it, also where nobody moved the deal on.
+    return isInvoiced && !isPaidUp(deal as BrandDeal)
+      ? [...owed, ...dated('invoice', deal, 'paymentDue', `Invoice ${number && `${number} `}past due`)]
+      : owed;
   });
-  const scheduled = pieces.filter((piece) => /^scheduled$/i.test(firstText(piece, 'status')));
+  const scheduled = pieces.filter((piece) => /\bscheduled/i.test(firstText(piece, 'status')));
   const ofPieces = scheduled.flatMap((piece) => dated('unpublished', piece, 'publishDate', 'Scheduled but not published'));
   return [...ofDeals, ...ofPieces].toSorted((a, b) => a.days - b.days);
 }

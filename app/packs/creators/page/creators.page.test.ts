@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest';
+import { openFrame, serve } from '#core/page/testing.ts';
+import { dealMoneyOf, type BrandDeal } from '../shared/creator.ts';
+
+const deal = { id: 'd1', status: 'Paid', rate: 900.5, deliverables: 'Reel\nStory\nPost', paymentDue: '2026-03-01' };
+const { answers, asked } = serve({});
+const { drawDeal } = await import('./cards.ts');
+const { _crDeliv } = await import('./handlers.ts');
+
+test('ticks made faster than they are saved are all kept; what is paid is not late', async () => {
+  openFrame();
+  document.body.insertAdjacentHTML('beforeend', drawDeal('d1', dealMoneyOf(deal, '2026-03-05')).text);
+  const card = (): HTMLElement => document.querySelector('[data-crdeal]')!;
+  expect(card().textContent).toMatch(/\$900\.50 agreed/);
+  expect(card().textContent).not.toContain('late');
+
+  const waiting: (() => void)[] = [];
+  answers['/api/creators/deal'] = async () => {
+    const { patch } = asked.at(-1)!.body as { patch: Partial<BrandDeal> };
+    await new Promise<void>((answer) => waiting.push(answer));
+    return { ok: true, id: 'd1', money: dealMoneyOf({ ...deal, ...patch }, '2026-03-05') };
+  };
+  const tick = (at: number): Promise<void> => {
+    const box = card().querySelector<HTMLInputElement>(`[data-cdi="${at}"]`)!;
+    box.checked = true;
+    return _crDeliv('d1', box);
+  };
+  const [first, second] = [tick(0), tick(1)];
+  await expect.poll(() => waiting.length).toBe(2);
+  waiting[0]!();
+  await first;
+  const third = tick(2);
+  await expect.poll(() => waiting.length).toBe(3);
+  waiting.forEach((answer) => answer());
+  await Promise.all([second, third]);
+  expect(card().querySelectorAll(':checked')).toHaveLength(3);
+  expect(asked.at(-1)?.body).toMatchObject({ patch: { deliverablesDone: [0, 1, 2] } });
+});
