@@ -34,7 +34,7 @@ import { parseKey } from './hosting/key.ts';
 import { dropPhotos, keepPhoto } from './photos.ts';
 import { formTarget } from './site-forms.ts';
 import { cleanSite, TABLE } from './site-model.ts';
-import { buildSite, changesOf, keyOf, publish, statusOf } from './site-work.ts';
+import { buildSite, changesOf, keyOf, publish, statusOf, takenBy } from './site-work.ts';
 import { starterKinds, starterSite } from './starters.ts';
 
 const noSite = (): Reply => refuse(404, 'no such site');
@@ -63,7 +63,10 @@ export const answerWebsites: Answered[] = [
     createWebsite,
     { kind: z.enum(['club', 'real_estate', 'creator', 'simple']).catch('simple').optional(), name: z.string().optional() },
     async ({ kind = 'simple' as StarterKind, name = '' }, app) => {
-      const site = await keep(app, starterSite(kind, name));
+      const started = starterSite(kind, name);
+      // People can reach its owner from the first day on, forms or not.
+      const contact = { ...started.contact, email: statusOf(app, started).contactEmail };
+      const site = await keep(app, { ...started, contact });
       return { ok: true, site: shown(site), status: statusOf(app, site) };
     },
   ),
@@ -130,8 +133,10 @@ export const answerWebsites: Answered[] = [
   answer(testHosting, { siteId: id, firebaseSite: z.string().optional() }, async ({ siteId, firebaseSite }, app) => {
     const key = keyOf(app.loadConfig());
     if (!key) return refuse(400, 'Add your Firebase key first (Website → Publish).');
-    const site = firebaseSite?.trim() || app.store.get(TABLE, siteId)?.publish.firebaseSite || key.project_id;
-    return testSite({ app, key, site });
+    const stored = app.store.get(TABLE, siteId);
+    const site = firebaseSite?.trim() || stored?.publish.firebaseSite || key.project_id;
+    const taken = stored ? await takenBy(app, stored, site) : '';
+    return taken ? { ok: false, status: 0, reason: 'site_name', error: taken } : testSite({ app, key, site });
   }),
   answer(publishWebsite, { id }, async ({ id: wanted }, app) => {
     const done = await publish(app, wanted);

@@ -90,6 +90,7 @@ a.card:hover{border-color:var(--accent)}
 .tag{display:inline-block;background:#111827;color:#fff;border-radius:99px;padding:3px 11px;font-size:.8rem;font-weight:600;align-self:start}
 .tag.success{background:#166534}
 .person b,.person .muted{display:block}
+.person p{white-space:pre-line}
 .person img{width:100%;aspect-ratio:1;object-fit:cover;margin-bottom:12px}
 .box{border:1px solid #e5e7eb;border-radius:14px;padding:18px;background:#fff;overflow-wrap:anywhere}
 .box>b{display:block;margin-bottom:4px}

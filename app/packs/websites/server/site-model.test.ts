@@ -84,10 +84,10 @@ test('the starter sites follow the trade, and are made of blocks that such an in
   const kinds = new Map(catalog([]).map((entry) => [entry.kind, entry]));
   for (const kind of ['club', 'real_estate', 'creator', 'simple'] as const) {
     const site = starterSite(kind, 'Larch Hill');
-    const paths = site.pages.map(({ slug }) => `/${slug}/`);
+    const pages = site.pages.map(({ id }) => `page:${id}`);
     for (const block of site.pages.flatMap(({ blocks }) => blocks)) {
       expect(GROUPS).toContain(kinds.get(block.kind)?.group);
-      if (block['buttonLink']) expect(paths).toContain(block['buttonLink']);
+      if (block['buttonLink']) expect(pages).toContain(block['buttonLink']);
     }
   }
   expect(catalog(['practice']).find(({ kind }) => kind === 'club_schedule')?.available).toBe(false);

@@ -1,5 +1,6 @@
 import { newId as randomId } from '#core/shared/records.ts';
 import {
+  mostOf,
   networks,
   TABLE,
   type Block,
@@ -78,7 +79,7 @@ export function cleanVal(field: Field, value: unknown): Value | undefined {
       return linkTo(value);
     case 'items':
       return listOf(value)
-        .slice(0, field.max ?? 40)
+        .slice(0, mostOf(field))
         .map((entry) => cleanItem(field.item, entry))
         .filter((item) => Object.keys(item).length);
     default:

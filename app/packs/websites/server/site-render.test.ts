@@ -117,6 +117,15 @@ test('the files lead to one another below any address, and their names change wi
   expect(textOf(ownNews, '/news/index.html')).toContain('Ours');
 });
 
+test('the menu is there for each page that the site’s name doesn’t lead to', async () => {
+  const pages = (home: boolean, about: boolean): object[] => [
+    { title: 'Home', nav: home },
+    { title: 'About', nav: about },
+  ];
+  expect(await home([], {}, { pages: pages(false, true) })).toContain('<a href="/about/">About</a>');
+  expect(await home([], {}, { pages: pages(true, false) })).not.toContain('<nav');
+});
+
 test('a block without content is a note in the preview and leaves no trace on the site', async () => {
   const empty = ['gallery', 'questions', 'people', 'news', 'audience', 'events', 'listings'].map((kind) => ({
     kind,

@@ -235,11 +235,13 @@ ${this.footer()}
 
   private header(current: string): Markup {
     const { site, R } = this;
-    const links = site.pages
-      .filter(({ nav }) => nav)
-      .map((page) => html`<a href="${R.pageHref(page)}"${page.slug === current && html` aria-current="page"`}>${page.title}</a>`);
+    const listed = site.pages.filter(({ nav }) => nav);
+    const links = listed.map(
+      (page) => html`<a href="${R.pageHref(page)}"${page.slug === current && html` aria-current="page"`}>${page.title}</a>`,
+    );
+    // The site's name leads home already.
     const menu =
-      links.length > 1 &&
+      listed.some(({ slug }) => slug) &&
       html`<button type="button" class="menu" aria-expanded="false">Menu</button><nav aria-label="Pages">${links}</nav>`;
     return html`<header class="site-head"><div class="wrap"><a class="brand" href="${R.href('/')}">${site.name}</a>${menu}</div></header>`;
   }

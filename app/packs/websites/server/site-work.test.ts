@@ -89,6 +89,27 @@ test('an automatic pass never takes back what was published meanwhile, and a fai
   expect(await live('/')).toContain('Newer name');
 });
 
+test('a second site never takes the place of the first, and forms that are turned on reach a site kept up to date', async () => {
+  const { app, hosting, site, live } = await start();
+  await ask(app, routes.saveHostingKey, { json: hosting.keyFile });
+  await ask(app, routes.saveWebsite, { site });
+  await ask(app, routes.publishWebsite, { id: site.id });
+  const { site: second } = await ask(app, routes.createWebsite, { name: 'Ida Holm' });
+  const taken = { ok: false, error: expect.stringContaining('“Hill Riders” is online at') };
+  expect(await app.api(routes.testHosting, { siteId: second.id })).toMatchObject({ ...taken, reason: 'site_name' });
+  expect(await app.api(routes.publishWebsite, { id: second.id })).toMatchObject(taken);
+  expect(await live('/')).toContain('Hill Riders');
+
+  expect(await autoTick(app)).toMatchObject({ sites: [{ changed: false }] });
+  await app.saveConfig({ leadFormKey: `lf_${'0a'.repeat(12)}`, leadsPullUrl: 'https://leads.example' });
+  expect(await autoTick(app)).toMatchObject({ sites: [{ changed: true, ok: true }] });
+  expect(await live('/contact/')).toContain('data-zvform');
+
+  await ask(app, routes.deleteWebsite, { id: site.id });
+  await ask(app, routes.publishWebsite, { id: second.id });
+  expect(await live('/')).toContain('Ida Holm');
+});
+
 test('the preview shows the site as it stands, its photos too, and runs no script but the site’s', async () => {
   const { app, site } = await start();
   const pixel = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';

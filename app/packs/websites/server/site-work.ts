@@ -88,6 +88,19 @@ export async function changesOf(app: App, site: Website): Promise<SiteChanges> {
 /** The publishing that the user asked for last, of each site: an automatic one gives way to it. */
 const byHand = new Map<string, Promise<unknown>>();
 
+/**
+ * Why a site can't be published to a place of the user's hosting: another one is online there, which it would replace. Of
+ * two that were, the one published last has it. Empty when the place is free.
+ */
+export async function takenBy({ store }: App, { id, publish: { lastAt = '' } }: Website, firebaseSite: string): Promise<string> {
+  const other = (await store.find(TABLE)).find(
+    ({ id: otherId, publish: its }) => otherId !== id && its.firebaseSite === firebaseSite && (its.lastAt ?? '') > lastAt,
+  );
+  return other
+    ? `Your site “${other.name}” is online at ${firebaseSite}.web.app, and this one would take its place. Add another site under Hosting in Firebase and type its name as the Hosting site name, or delete “${other.name}” here first.`
+    : '';
+}
+
 type Result = Published | { ok: false; error: string };
 interface Automatic {
   source: Website;
@@ -109,6 +122,8 @@ async function release(app: App, id: string, why: string, automatic?: Automatic)
   if (!key) return { ok: false, error: 'Add your Firebase key first (Website → Publish).' };
   const firebaseSite = site.publish.firebaseSite || key.project_id;
   if (!firebaseSite) return { ok: false, error: 'Type your Firebase Hosting site name first.' };
+  const taken = await takenBy(app, site, firebaseSite);
+  if (taken) return { ok: false, error: taken };
 
   const source = { ...(automatic?.source ?? site), id };
   const remember = (news: Partial<Website['publish']>): void => {
@@ -124,7 +139,7 @@ async function release(app: App, id: string, why: string, automatic?: Automatic)
     const deployed = await deploy({ app, key, site: firebaseSite, files, message, mayRelease });
     const live = site.domain || deployed.url;
     remember({
-      firebaseSite,
+      firebaseSite: store.get(TABLE, id)?.publish.firebaseSite || firebaseSite,
       lastAt: new Date(now()).toISOString(),
       lastUrl: live,
       lastVersion: deployed.version,
@@ -161,6 +176,8 @@ async function keepCopy({ store, log }: App, site: Website): Promise<void> {
 interface Seen {
   day: string;
   lastHash: string | undefined;
+  /** Where the forms sent, and with which key. */
+  forms: string;
   versions: Map<Table, number>;
 }
 const current = new WeakMap<App, Map<string, Seen>>();
@@ -220,7 +237,8 @@ async function keepCurrent(app: App, site: Website): Promise<Kept> {
   current.set(app, seen);
   const day = localDay(new Date(app.now()));
   const before = seen.get(id);
-  const stands = before?.day === day && before.lastHash === lastHash;
+  const forms = Object.values(formTarget(app.loadConfig())).join(' ');
+  const stands = before?.day === day && before.lastHash === lastHash && before.forms === forms;
   if (stands && [...before.versions].every(([table, version]) => store.tableVersion(table) === version)) return { id, changed: false };
 
   const latest = byHand.get(id);
@@ -228,7 +246,7 @@ async function keepCurrent(app: App, site: Website): Promise<Kept> {
   const source = copy ?? site;
   const { files } = await buildSite(app, { ...source, id }, { store: noting(store, versions) });
   if (siteHash(await fingerprints(files)) === lastHash) {
-    seen.set(id, { day, lastHash, versions });
+    seen.set(id, { day, lastHash, forms, versions });
     return { id, changed: false };
   }
   const done = await release(app, id, 'kept up to date', { source, mayRelease: () => byHand.get(id) === latest });

@@ -4,6 +4,7 @@ import { cleanSite, newId } from './site-model.ts';
 type Preset = [kind: string, values?: { readonly [field: string]: Value }];
 interface StarterPage {
   title: string;
+  /** A `buttonLink` names a page of the site by its title. */
   blocks: Preset[];
 }
 interface Making extends Starter {
@@ -25,7 +26,7 @@ const starters: readonly Making[] = [
       {
         title: 'Home',
         blocks: [
-          ['hero', { button: 'Join the team', buttonLink: '/join/' }],
+          ['hero', { button: 'Join the team', buttonLink: 'Join' }],
           ['club_schedule', { weeks: 2 }],
           ['news', { style: 'soft' }],
           ['gallery', { heading: 'Photos' }],
@@ -67,7 +68,7 @@ const starters: readonly Making[] = [
       {
         title: 'Home',
         blocks: [
-          ['hero', { button: 'See the homes', buttonLink: '/homes/' }],
+          ['hero', { button: 'See the homes', buttonLink: 'Homes' }],
           ['listings', { count: 6 }],
           ['open_houses', { style: 'soft' }],
           ['about', { heading: 'About me' }],
@@ -94,7 +95,7 @@ const starters: readonly Making[] = [
       {
         title: 'Home',
         blocks: [
-          ['hero', { button: 'Work with me', buttonLink: '/brands/' }],
+          ['hero', { button: 'Work with me', buttonLink: 'Brands' }],
           ['latest_content'],
           ['about', { heading: 'About me', style: 'soft' }],
         ],
@@ -108,7 +109,7 @@ const starters: readonly Making[] = [
     desc: 'Home, about, events and a contact form',
     accent: '#2563eb',
     pages: [
-      { title: 'Home', blocks: [['hero', { button: 'Write to us', buttonLink: '/contact/' }], ['events'], ['news', { style: 'soft' }]] },
+      { title: 'Home', blocks: [['hero', { button: 'Write to us', buttonLink: 'Contact' }], ['events'], ['news', { style: 'soft' }]] },
       { title: 'About', blocks: [['about']] },
       { title: 'Events', blocks: [['events', { count: 20 }]] },
       contactPage,
@@ -123,6 +124,13 @@ export const starterKinds = (types: readonly string[]): Starter[] =>
 /** A new site, ready to store; the simple one for a kind that isn't there. */
 export function starterSite(kind: StarterKind, name: string): Website {
   const { accent, pages } = starters.find((starter) => starter.kind === kind) ?? starters.at(-1)!;
-  const blocks = (presets: Preset[]): Block[] => presets.map(([kind, values]) => ({ ...values, id: newId('b'), kind }));
-  return cleanSite({ name, theme: { accent }, pages: pages.map((page) => ({ ...page, nav: true, blocks: blocks(page.blocks) })) });
+  const ids = new Map(pages.map(({ title }) => [title, newId('p')]));
+  const block = ([kind, { buttonLink, ...values } = {}]: Preset): Block => {
+    return { ...values, ...(buttonLink && { buttonLink: `page:${ids.get(String(buttonLink))}` }), id: newId('b'), kind };
+  };
+  return cleanSite({
+    name,
+    theme: { accent },
+    pages: pages.map(({ title, blocks }) => ({ id: ids.get(title), title, nav: true, blocks: blocks.map(block) })),
+  });
 }

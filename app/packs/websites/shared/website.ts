@@ -114,6 +114,9 @@ export type PlainField = FieldBase &
   );
 export type Field = PlainField | (FieldBase & { type: 'items'; max?: number; item: readonly PlainField[] });
 
+/** How many entries a block's list may hold. */
+export const mostOf = (field: Field | undefined): number => (field?.type === 'items' && field.max) || 40;
+
 /** A kind of block, as the builder offers it. */
 export interface CatalogEntry {
   kind: string;

@@ -18,8 +18,8 @@ import type { StarterKind, Value } from '../../shared/website.ts';
 import { drawLeft, render } from './draw.ts';
 import { previewAddress, reloadFrame, sizeFrame } from './frame.ts';
 import { openSite } from './load.ts';
-import { timeOf } from './publish-tab.ts';
-import { saveNow, touch } from './saving.ts';
+import { leftOut, timeOf } from './publish-tab.ts';
+import { refreshChanges, saveNow, touch } from './saving.ts';
 import { byId, findBlock, freshId, kindOf, listOf, pageNow, S, setPath, wholeAddress, type Builder, type Tab } from './state.ts';
 
 const trouble = (title: string, msg: string): void => void showToast({ kind: 'error', title, msg });
@@ -276,6 +276,8 @@ export async function _wsFormsOn(pressed: HTMLButtonElement): Promise<void> {
   if (S.status) S.status.forms.on = true;
   drawLeft();
   reloadFrame();
+  // A site that is online has them with its next publish.
+  refreshChanges();
 }
 
 export async function _wsTest(pressed: HTMLButtonElement): Promise<void> {
@@ -313,8 +315,10 @@ export async function _wsPublish(pressed?: HTMLButtonElement): Promise<void> {
   }
   const answer = await ask(publishWebsite, { id: site.id });
   done();
-  if (answer.ok)
+  if (answer.ok) {
     showToast({ kind: 'success', title: 'Published', msg: `${answer.live} · ${answer.uploaded} of ${answer.total} files changed` });
-  else trouble('Publish', answer.error);
+    const lost = leftOut(answer.missing);
+    if (lost) trouble('Photos', lost);
+  } else trouble('Publish', answer.error);
   if (S.site === site) await openSite(site.id, true).catch((error: Error) => trouble('Website', error.message));
 }

@@ -1,7 +1,7 @@
 import { call, checked, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, field, iconButton, select, textArea, type Choice } from '#core/page/kit.ts';
-import type { Block, Field, Item, Option, PlainField } from '../../shared/website.ts';
+import { mostOf, type Block, type Field, type Item, type Option, type PlainField } from '../../shared/website.ts';
 import { S, valueAt } from './state.ts';
 
 const choiceOf = (option: Option): Choice =>
@@ -69,11 +69,12 @@ function itemFields(block: Block, of: Field & { type: 'items' }, at: number, cou
 function listField(block: Block, of: Field & { type: 'items' }): Html {
   const items = Array.isArray(block[of.key]) ? (block[of.key] as Item[]) : [];
   const holdsPhotos = of.item.some(({ type }) => type === 'image');
+  const disabled = items.length >= mostOf(of);
   return html`<div class="ws-items">
     ${items.map((_, at) => itemFields(block, of, at, items.length))}
     <div class="row">
-      ${holdsPhotos && button({ label: 'Add photos', icon: 'image', small: true, press: call('_wsPhotos', block.id, of.key) })}
-      ${button({ label: `Add to ${of.label.toLowerCase()}`, icon: 'plus', small: true, press: call('_wsAddItem', block.id, of.key) })}
+      ${holdsPhotos && button({ label: 'Add photos', icon: 'image', small: true, disabled, press: call('_wsPhotos', block.id, of.key) })}
+      ${button({ label: `Add to ${of.label.toLowerCase()}`, icon: 'plus', small: true, disabled, press: call('_wsAddItem', block.id, of.key) })}
     </div>
   </div>`;
 }

@@ -2,12 +2,11 @@ import { byId, pageNow, S } from './state.ts';
 
 const widths = { phone: 390, desktop: 1280 } as const;
 
-/** The page that is being edited, as a visitor will see it. */
-export function previewAddress(slug: string = pageNow()?.slug ?? ''): string {
-  const root = `/api/website/preview/${S.site?.id ?? ''}/`;
+/** A page as a visitor will see it: the one of this address, else what is being edited. */
+export function previewAddress(slug?: string): string {
   const post = S.tab === 'news' && S.site?.posts.find(({ id, published, title }) => id === S.postId && published && title);
-  if (post) return `${root}news/${post.slug}/`;
-  return slug ? `${root}${slug}/` : root;
+  const path = slug ?? (post ? `news/${post.slug}` : pageNow()?.slug);
+  return `/api/website/preview/${S.site?.id ?? ''}/${path ? `${path}/` : ''}`;
 }
 
 /** Lays the preview out at the width of a real screen and scales it down to its box. */

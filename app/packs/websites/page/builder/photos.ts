@@ -3,9 +3,10 @@ import { chooseFiles } from '#core/page/choose-files.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { websiteImage } from '../../shared/website-routes.ts';
+import { mostOf } from '../../shared/website.ts';
 import { drawLeft } from './draw.ts';
 import { saveNow, touch } from './saving.ts';
-import { findBlock, listOf, S, setPath } from './state.ts';
+import { findBlock, kindOf, listOf, S, setPath } from './state.ts';
 
 const longest = 1800;
 const smallEnough = 409_600;
@@ -77,8 +78,9 @@ export async function _wsPhotos(blockId: string, key: string): Promise<void> {
   const block = findBlock(blockId);
   if (!files.length || !site || !block) return;
   showToast({ kind: 'info', title: `Uploading ${counted(files.length, 'photo')}…` });
+  const room = mostOf(kindOf(block.kind)?.fields.find((field) => field.key === key)) - listOf(block, key).length;
   let added = 0;
-  for (const file of files.slice(0, mostAtOnce)) {
+  for (const file of files.slice(0, Math.min(mostAtOnce, room))) {
     const image = await upload(site.id, file);
     const now = image && findBlock(blockId);
     if (!now) continue;
@@ -87,6 +89,7 @@ export async function _wsPhotos(blockId: string, key: string): Promise<void> {
   }
   await showPhotos();
   showToast({ kind: 'success', title: `${counted(added, 'photo')} added` });
+  if (files.length > room) showToast({ kind: 'warning', title: 'This block is full', msg: 'Add another one for the other photos.' });
 }
 
 export async function _wsPhoto(path: string): Promise<void> {

@@ -1,12 +1,20 @@
 import { call, checked, element, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, field, row, partHead, toggle } from '#core/page/kit.ts';
+import { counted } from '#core/shared/counted.ts';
 import { projectFrom } from '../../shared/firebase.ts';
 import { exportWebsite } from '../../shared/website-routes.ts';
 import { addressField } from './fields.ts';
 import { S } from './state.ts';
 
 export const timeOf = (at: string): string => new Date(at).toLocaleString([], { dateStyle: 'medium', timeStyle: 'short' });
+
+/** What to tell of photos that a publish could not find; empty when there are none. */
+export function leftOut({ length }: readonly string[]): string {
+  if (!length) return '';
+  const [were, them] = length === 1 ? ['was', 'it'] : ['were', 'them'];
+  return `${counted(length, 'photo')} ${were} not found and left out. Add ${them} again in the builder.`;
+}
 
 function keyPart(): Html {
   const firebase = S.status?.firebase;

@@ -41,9 +41,12 @@ function draw(): void {
   } catch (error) {
     content = kit().card(context, html`<p>This walkthrough hit an error: ${(error as Error).message}</p>`);
   }
-  const focusAgain = rememberFocus();
+  const [focusAgain, before] = [rememberFocus(), document.activeElement];
   place.innerHTML = html`<div id="wsWiz">${close}${content}</div>`.text;
   focusAgain(place);
+  // An answer may come while something is typed that counts once it is done.
+  const now = document.activeElement;
+  if (before instanceof HTMLInputElement && now instanceof HTMLInputElement && now.value === before.defaultValue) now.value = before.value;
 }
 const top = (): void => mount()?.closest('.panel')?.scrollTo({ top: 0 });
 

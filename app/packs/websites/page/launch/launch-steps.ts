@@ -99,17 +99,20 @@ function stepFirebase(wiz: Walk): Html {
 
 function stepForms(wiz: Walk): Html {
   const { on = false, canMint = false } = S.status?.forms ?? {};
-  const email = reachedAt();
-  const shown = html`Until ${canMint ? 'they are on' : 'then'}, your site shows ${email ? named(email) : 'your email'}`;
+  const address = reachedAt();
+  const until = canMint ? 'they are on' : 'then';
+  const shown = address
+    ? html`Until ${until}, your site shows ${named(address)} where the forms would be.`
+    : html`Until ${until}, nothing stands where the forms would be: type your email in the first step.`;
   const content = on
     ? mark(
         true,
         'Forms are on. When someone joins, asks or writes from your site, it lands in zovira as a lead (checked every 30 minutes, or Leads → Pull now).',
       )
     : canMint
-      ? html`${mark(null, html`Forms are off. ${shown} where the forms would be.`)}${kit().btn(context, 'Turn on forms', call('_wsWzForms'), true)}
+      ? html`${mark(null, html`Forms are off. ${shown}`)}${kit().btn(context, 'Turn on forms', call('_wsWzForms'), true)}
           ${kit().help('zovira makes a key for this install that your forms send with. What people send comes back to you, and to no one else.')}`
-      : html`${mark(null, html`Forms need your email verified in zovira first (Settings). ${shown} where the forms would be.`)}${kit().btn(context, 'Open Settings', call('_wsWzSettings'))}`;
+      : html`${mark(null, html`Forms need your email verified in zovira first (Settings). ${shown}`)}${kit().btn(context, 'Open Settings', call('_wsWzSettings'))}`;
   return html`${kit().card(context, html`${kit().h2(context, 'Where the forms go')}${content}`)}
   ${nav(wiz, 2, 4, on ? 'Continue' : 'Continue without forms')}`;
 }
@@ -157,13 +160,15 @@ function stepPlan(wiz: Walk): Html {
   const { pages = [], posts = [], domain = '' } = S.site ?? {};
   const news = posts.length;
   const many = (count: number, one: string): Html => html`${named(String(count))} ${count === 1 ? one : `${one}s`}`;
-  const email = reachedAt();
+  const address = reachedAt();
   return html`${planCard([
     html`zovira builds your ${many(pages.length, 'page')}${news > 0 && html` and ${many(news, 'news post')}`} from your records as they are now: schedules, events, listings and the rest.`,
     html`They go live at ${named(hostOf(freeUrl()))}${domain && html`, and at ${named(hostOf(domain))} once its records are in`}.`,
     S.status?.forms.on
       ? html`The forms on it send to zovira, and each one lands as a lead.`
-      : html`Forms are off, so the site shows ${email ? named(email) : 'your email'} instead.`,
+      : address
+        ? html`Forms are off, so the site shows ${named(address)} instead.`
+        : html`Forms are off, and the site has no email to show instead.`,
     html`Next time, only what changed is uploaded.`,
   ])}
   ${keepRow()} ${nav(wiz, 4, call('_wsWzGo'), 'Put my site online')}`;

@@ -2,7 +2,7 @@ import { call, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { field, icon, toggle } from '#core/page/kit.ts';
 import { checked } from '#core/page/handlers.ts';
-import { counted } from '#core/shared/counted.ts';
+import { leftOut } from '../builder/publish-tab.ts';
 import { S } from '../builder/state.ts';
 import { freeUrl, hostOf, liveUrl, type Walk } from './walk.ts';
 
@@ -74,13 +74,8 @@ export function liveParts({ result, freeCheck, domainCheck }: Walk): Line[] {
       domainCheck?.ok ? { ok: true, text: shows(domainCheck.url) } : { ok: null, text: `${said} Check again from this walkthrough later.` },
     );
   }
-  const lost = missing.length;
-  if (lost)
-    lines.push({
-      ok: false,
-      text: `${counted(lost, 'photo')} ${lost === 1 ? 'was' : 'were'} not found and left out. Add ${lost === 1 ? 'it' : 'them'} again in the builder.`,
-    });
-  return lines;
+  const lost = leftOut(missing);
+  return lost ? [...lines, { ok: false, text: lost }] : lines;
 }
 
 export function doneButtons(): Html[] {

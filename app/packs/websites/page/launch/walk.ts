@@ -46,5 +46,5 @@ export const liveUrl = (): string => {
   if (domainCheck?.ok) return domainCheck.url;
   return (result?.ok && result.url) || S.site?.publish.lastUrl || freeUrl();
 };
-/** Where people reach the owner while no form can be sent. */
-export const reachedAt = (): string => S.site?.contact.email || S.status?.contactEmail || '';
+/** What the site shows in the place of forms that are off. */
+export const reachedAt = (): string => S.site?.contact.email || S.site?.contact.phone || '';

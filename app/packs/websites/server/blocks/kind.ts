@@ -118,7 +118,8 @@ export const formFields: readonly PlainField[] = [
 function inputOf({ label, name, type = 'text', required, autocomplete, options = [] }: FormField): Markup {
   const called = name ? html`name="${name}"` : html`data-label="${label}"`;
   const more = html`${required && html` required`}${autocomplete && html` autocomplete="${autocomplete}"`}`;
-  if (type === 'textarea') return html`<textarea ${called}${more} rows="4"></textarea>`;
+  // As much as its lead keeps.
+  if (type === 'textarea') return html`<textarea ${called}${more} rows="4" maxlength="1800"></textarea>`;
   if (type !== 'select') return html`<input type="${type}" ${called}${more}>`;
   return html`<select ${called}${more}><option value="">Choose…</option>${options.map((option) => html`<option>${option}</option>`)}</select>`;
 }
