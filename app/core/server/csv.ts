@@ -12,14 +12,32 @@ export function _parseCsvBuffer(bytes: Uint8Array, most: number = mostRows): Tab
   return { headers, rows };
 }
 
-/** Text in whichever way spreadsheets write it: UTF-8, UTF-16 with its mark, else the Western code page. */
+/**
+ * Older programs write the code page of their country. Western words have single letters beyond ASCII; where these stand in
+ * rows, the bytes that occur tell which other script it is.
+ */
+function codePageOf(bytes: Uint8Array): string {
+  const start = bytes.subarray(0, 100_000);
+  const text = Buffer.from(start)
+    .toString('latin1')
+    .replace(/([\x80-\xff])\1+/g, '$1');
+  const letters = text.match(/[\x80-\xff]/g) ?? [];
+  const isMost = (found: readonly string[] | null, share: number): boolean => (found ?? []).join('').length > letters.length * share;
+  if (!isMost(text.match(/[\x80-\xff]{4,}/g), 0.5)) return 'windows-1252';
+  if (isMost(text.match(/[\x81-\x9f]/g), 0.15)) return 'shift_jis';
+  if (isMost(text.match(/[\xc0-\xff]/g), 0.85)) return 'windows-1251';
+  const korean = new TextDecoder('euc-kr').decode(start).match(/[\uac00-\ud7a3]/g) ?? [];
+  return korean.length > letters.length * 0.4 ? 'euc-kr' : 'gb18030';
+}
+
+/** Text in whichever way spreadsheets write it: UTF-8, UTF-16 with its mark, else the code page of a country. */
 export function decodeText(bytes: Uint8Array): string {
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder('utf-16le').decode(bytes);
   if (bytes[0] === 0xfe && bytes[1] === 0xff) return new TextDecoder('utf-16be').decode(bytes);
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
   } catch {
-    return new TextDecoder('windows-1252').decode(bytes);
+    return new TextDecoder(codePageOf(bytes)).decode(bytes);
   }
 }
 

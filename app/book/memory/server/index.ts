@@ -11,6 +11,7 @@ import { makeDraftShelf } from './draft-shelf.ts';
 import { memRoute } from './embedding.ts';
 import { makeNearest, nearest } from './nearest.ts';
 import { ask, recallFor, search } from './search.ts';
+import { accountOf } from './sources.ts';
 import { makeMemoryTable, memoryTable } from './table.ts';
 import { makeTranscriptJobs } from './transcripts.ts';
 
@@ -30,6 +31,7 @@ function statusOf(app: App): MemoryStatus {
   };
 }
 
+const filing = ['companyId', 'partnerId', 'entityType', 'entityId'];
 const question = { q: z.string().trim().min(1), k: z.int().min(1).max(50).optional(), mode: z.string().optional() };
 const failed = (error: unknown): Refused => ({ ok: false, error: reasonOf(error) });
 
@@ -56,7 +58,13 @@ export const memory: ServerFeature = {
     answer(memoryAsk, question, (sent, app) => ask(app, sent).catch(failed)),
   ],
   onWrite({ action, table, record, previous }, app) {
-    if (action === 'delete' && Object.hasOwn(memoryKinds, table)) app.use(memoryTable).removeRef(table, record.id);
+    if (Object.hasOwn(memoryKinds, table)) {
+      const isGone = action === 'delete' || record['inboxHidden'] || record['deletedAt'];
+      if (isGone) app.use(memoryTable).removeRef(table, record.id);
+      // What was put on another account must not be recalled for the one before until the next build.
+      else if (previous && filing.some((field) => record[field] !== previous[field]))
+        app.use(memoryTable).refile(table, record.id, accountOf(app, record));
+    }
     if (table !== 'document' || ![record, previous].some((one) => one?.['entityType'] === orgShelf.entityType)) return;
     const hasChanged = ['entityType', 'textExtractedAt', 'filename'].some((field) => record[field] !== previous?.[field]);
     if (hasChanged && action === 'update') app.use(_draftShelf).reindex();

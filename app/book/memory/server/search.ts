@@ -34,7 +34,8 @@ async function finderFor(app: App, question: string): Promise<Finder | string> {
     for (let at = 0; at < found.length && hits.length < k; at += page) {
       const read = found.slice(at, at + page).flatMap(({ id, score }) => {
         const row = table.read(id);
-        return row ? { ...row, score } : [];
+        // Its account may have another name by now.
+        return row ? { ...row, company: accountWith(app.store, row.companyId)?.name ?? row.company, score } : [];
       });
       hits.push(...(await app.use(wall)._memWallHits(read, mode)));
       await pause();

@@ -4,6 +4,7 @@ import type { Config } from '#core/shared/config.ts';
 import { isTableName, tableName, type AnyRecord } from '#core/shared/records.ts';
 import { accountWith } from '#book/companies/server/door.ts';
 import { orgShelf } from '#book/documents/shared/document.ts';
+import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { mailFiling, mailReading } from '#mail/mailbox/server/door.ts';
@@ -69,11 +70,12 @@ export function teamRows(rows: readonly AnyRecord[], ownInstall: string): AnyRec
 type Words = Pick<Tags, 'title'> & { text: string; date?: string; companyId?: string };
 
 /** The account of a record, or of the one that it is filed on. */
-function accountOf({ store }: App, record: AnyRecord): string {
+export function accountOf({ store }: App, record: AnyRecord): string {
   const [type, id] = [firstText(record, 'entityType'), firstText(record, 'entityId')];
   if (type === orgShelf.entityType) return ownOrg;
-  const holder = record['companyId'] ? record : type !== 'company' && isTableName(type) && store.get(type, id);
-  return holder ? firstText(holder, 'companyId') : type === 'company' ? id : '';
+  const own = firstText(record, 'companyId', 'partnerId');
+  if (own || isAccount(type)) return own || id;
+  return firstText((isTableName(type) && store.get(type, id)) || {}, 'companyId', 'partnerId');
 }
 
 async function mailReader(app: App, table: MailTable): Promise<(mail: AnyRecord) => Words | null> {

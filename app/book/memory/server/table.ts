@@ -27,6 +27,8 @@ export interface MemoryTable {
   lightRows(kind: string, refId: string): LightRow[];
   write(passages: readonly Passage[], vectors: readonly number[][], model: string): void;
   retag(tags: Tags): void;
+  /** Puts a record's passages on another account. */
+  refile(kind: string, refId: string, companyId: string): void;
   /** Removes a record's passages from the one numbered `from` on; gives their number. */
   removeRef(kind: string, refId: string, from?: number): number;
   /** The ids of the records that have passages, in pages. */
@@ -89,6 +91,8 @@ export function makeMemoryTable({ store }: App): MemoryTable {
         'UPDATE _memory SET (title, date, companyId, company) = (:title, :date, :companyId, :company) WHERE kind = :kind AND refId = :refId',
         tags,
       ),
+    refile: (kind, refId, companyId) =>
+      void change('UPDATE _memory SET companyId = ? WHERE kind = ? AND refId = ?', companyId, kind, refId),
     removeRef: (kind, refId, from = 0) => change('DELETE FROM _memory WHERE kind = ? AND refId = ? AND n >= ?', kind, refId, from),
     async *refIds(kind) {
       for (let after: string | undefined = ''; after !== undefined; await pause()) {

@@ -11,7 +11,10 @@ export interface Indexed {
   side: string;
   sources(): readonly TableName[];
   fieldsOf(source: string): readonly string[];
-  docFor(table: string, record: Record<string, unknown>): SearchText;
+  /** Null for a record that no search may find. */
+  docFor(table: string, record: Record<string, unknown>): SearchText | null;
+  /** The fields that may tell of when a record is; the first that does counts. Without them the last one indexed is the newest. */
+  dates?: readonly string[];
 }
 interface Parts extends Indexed {
   sql: SideTables;
@@ -37,12 +40,22 @@ interface Place {
 }
 const start: Place = { at: '', id: '' };
 
-const chunk = 100;
+/** A record that waits to be indexed, with the minute that it is of. */
+interface Waiting {
+  id: string;
+  minute: number | null;
+}
 
-export function _makeFtsSync({ sql, name, side, sources, fieldsOf, docFor, hasTable, log, breathe = pause }: Parts): FtsSync {
+const chunk = 100;
+/** So many rows are kept free for each minute. */
+const rowsAMinute = 1000;
+
+export function _makeFtsSync({ sql, name, side, sources, fieldsOf, docFor, dates, hasTable, log, breathe = pause }: Parts): FtsSync {
   let running: Promise<number> | undefined;
+  // The place has another name than it once had: an index that was made in another way is read anew.
   sql.rawExec(`CREATE TABLE IF NOT EXISTS ${side}_rows (row INTEGER PRIMARY KEY, source TEXT, id TEXT, UNIQUE (source, id));
-    CREATE TABLE IF NOT EXISTS ${side}_place (source TEXT PRIMARY KEY, at TEXT, id TEXT) WITHOUT ROWID`);
+    CREATE TABLE IF NOT EXISTS ${side}_reached (source TEXT PRIMARY KEY, at TEXT, id TEXT) WITHOUT ROWID;
+    DROP TABLE IF EXISTS ${side}_place`);
 
   /** The order in which a source's records were written, without their data. */
   function orderByWrite(source: string): void {
@@ -50,21 +63,21 @@ export function _makeFtsSync({ sql, name, side, sources, fieldsOf, docFor, hasTa
     if (!known) sql.rawExec(`CREATE INDEX "_fts_${source}" ON "${source}" (updated_at, id)`);
   }
 
-  /** A clock that was ahead left times that no new write comes up to: they become now, and all is read again. */
+  /** A clock that was ahead left times that no new write comes up to: they become now. */
   function placeOf(source: string): Place {
-    const [place = start] = sql.rawAll<Place>(`SELECT at, id FROM ${side}_place WHERE source = ?`, [source]);
-    const [isAhead] = sql.rawAll(`SELECT 1 WHERE ? > datetime('now')`, [place.at]);
-    if (!isAhead) return place;
-    sql.rawRun(`UPDATE "${source}" SET updated_at = datetime('now') WHERE updated_at > datetime('now')`);
-    return start;
+    const [place = start] = sql.rawAll<Place>(`SELECT at, id FROM ${side}_reached WHERE source = ?`, [source]);
+    const [ahead] = sql.rawAll<{ place: number; rows: number }>(
+      `SELECT ? > datetime('now') AS place, EXISTS (SELECT 1 FROM "${source}" WHERE updated_at > datetime('now')) AS rows`,
+      [place.at],
+    );
+    if (ahead?.rows) sql.rawRun(`UPDATE "${source}" SET updated_at = datetime('now') WHERE updated_at > datetime('now')`);
+    return ahead?.place ? start : place;
   }
 
-  /** A second that isn't over may still see writes: all of it is read again by the next pass. */
-  function savePlace(source: string, place: Place): void {
+  function savePlace(source: string, { at, id }: Place): void {
     sql.rawRun(
-      `INSERT INTO ${side}_place (source, at, id) VALUES (?, ?, iif(? < datetime('now'), ?, ''))
-       ON CONFLICT (source) DO UPDATE SET at = excluded.at, id = excluded.id`,
-      [source, place.at, place.at, place.id],
+      `INSERT INTO ${side}_reached (source, at, id) VALUES (?, ?, ?) ON CONFLICT (source) DO UPDATE SET at = excluded.at, id = excluded.id`,
+      [source, at, id],
     );
   }
 
@@ -85,18 +98,56 @@ export function _makeFtsSync({ sql, name, side, sources, fieldsOf, docFor, hasTa
     sql.rawRun(`DELETE FROM ${side}_rows WHERE source = ?`, [source]);
   }
 
-  function index(source: string, id: string): void {
+  /** Older ones first: the index takes its rows in their order far more quickly. */
+  async function inOrder(source: string, names: readonly Place[]): Promise<Waiting[]> {
+    if (!dates) return names.map(({ id }) => ({ id, minute: null }));
+    const date = dates.map((field) => `nullif(json_extract(data, '$.${field}'), '')`).join(', ');
+    const waiting: Waiting[] = [];
+    for (const { id } of names) {
+      const [found] = sql.rawAll<{ date: unknown }>(
+        `SELECT coalesce(${date}, '') AS date FROM "${source}" WHERE id = ? AND json_valid(data)`,
+        [id],
+      );
+      const minute = Math.floor(Date.parse(String(found?.date)) / 60_000);
+      waiting.push({ id, minute: minute > 0 ? minute : null });
+      await breathe();
+    }
+    return waiting.sort((a, b) => (a.minute ?? Infinity) - (b.minute ?? Infinity));
+  }
+
+  /** Rows stand in the order of their dates, so that a search takes the newest without looking at all that it found. */
+  function freeRow(minute: number | null): number | null {
+    if (minute === null) return null;
+    for (let first = minute * rowsAMinute; ; first += rowsAMinute) {
+      const end = first + rowsAMinute;
+      const [taken] = sql.rawAll<{ last: number | null }>(`SELECT max(row) AS last FROM ${side}_rows WHERE row >= ? AND row < ?`, [
+        first,
+        end,
+      ]);
+      const row = (taken?.last ?? first - 1) + 1;
+      if (row < end) return row;
+    }
+  }
+
+  function index(source: string, { id, minute }: Waiting): void {
     const fields = fieldsOf(source).map((field) => `json_extract(data, '$.${field}') AS "${field}"`);
     const [record] = sql.rawAll(`SELECT ${fields.join(', ')} FROM "${source}" WHERE id = ? AND json_valid(data)`, [id]);
     if (!record) return;
-    const { title, body } = docFor(source, record);
+    const text = docFor(source, record);
+    if (!text) return forget(source, id);
+    const { title, body } = text;
     const [old] = sql.rawAll<{ row: number } & SearchText>(
       `SELECT row, title, body FROM ${side}_rows JOIN ${name} ON ${name}.rowid = row WHERE source = ? AND id = ?`,
       [source, id],
     );
-    if (old?.title === title && old.body === body) return;
+    const isInPlace = old && (minute === null || Math.floor(old.row / rowsAMinute) === minute);
+    if (isInPlace && old.title === title && old.body === body) return;
     if (old) forget(source, id);
-    const [added] = sql.rawAll<{ row: number }>(`INSERT INTO ${side}_rows (source, id) VALUES (?, ?) RETURNING row`, [source, id]);
+    const [added] = sql.rawAll<{ row: number }>(`INSERT INTO ${side}_rows (row, source, id) VALUES (?, ?, ?) RETURNING row`, [
+      freeRow(minute),
+      source,
+      id,
+    ]);
     sql.rawRun(`INSERT INTO ${name} (rowid, title, body, rid, rtype) VALUES (?, ?, ?, ?, ?)`, [added?.row, title, body, id, source]);
   }
 
@@ -107,20 +158,17 @@ export function _makeFtsSync({ sql, name, side, sources, fieldsOf, docFor, hasTa
     } catch {}
   }
 
-  /** Indexes as many of the names as fit into one step, all or none of them; gives their number. */
-  function step(source: string, names: Place[]): number {
-    let done = 0;
+  /** Indexes as many as fit into one step, all or none of them, and takes them off the list. */
+  function step(source: string, waiting: Waiting[]): void {
     sql.rawExec('BEGIN');
     try {
-      do index(source, (names[done++] as Place).id);
-      while (done < names.length && !isTimeUp());
-      savePlace(source, names[done - 1] as Place);
+      do index(source, waiting.shift()!);
+      while (waiting.length && !isTimeUp());
       sql.rawExec('COMMIT');
     } catch (error) {
       takeBack();
       throw error;
     }
-    return done;
   }
 
   /** Joins a few pages of the index's many parts. Left to itself it would do so now and then, many at once. */
@@ -133,14 +181,20 @@ export function _makeFtsSync({ sql, name, side, sources, fieldsOf, docFor, hasTa
     for (const source of sources()) {
       if (!hasTable(source)) continue;
       orderByWrite(source);
+      // What is written from this second on may stand before what was read already: the next pass reads all of it again.
+      const [{ now } = { now: '' }] = sql.rawAll<{ now: string }>(`SELECT datetime('now') AS now`);
       let place = force ? start : placeOf(source);
       for (let names = nextNames(source, place); names.length; names = nextNames(source, place)) {
-        const done = step(source, names);
-        place = names[done - 1] as Place;
-        total += done;
-        await breathe();
-        tidy();
-        await breathe();
+        const waiting = await inOrder(source, names);
+        while (waiting.length) {
+          step(source, waiting);
+          await breathe();
+          tidy();
+          await breathe();
+        }
+        place = names.at(-1)!;
+        savePlace(source, place.at < now ? place : { at: now, id: '' });
+        total += names.length;
       }
     }
     if (total >= chunk) log(`${total} records indexed`);

@@ -54,3 +54,14 @@ test('records are found by their names and addresses, the near ones first', asyn
   expect(await ids({ q: '"harlow* OR title:' })).toEqual([]);
   expect(await ids({ q: 'Harlow', type: 'company' })).toEqual(['c1', 'c3']);
 });
+
+test('a name is found by a word within it, and however its marks are typed', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const names = ['株式会社日本製鋼', 'J.P. Morgan', 'L’Oréal', 'McDonalds', 'Łódź Straße'];
+  for (const [at, companyName] of names.entries()) await app.store.put('company', { id: `c${at}`, companyName });
+  const found = async (q: string): Promise<string[]> =>
+    ((await app.api(recordSearch, { q, type: 'company' })) as { results: RecordHit[] }).results.map(({ name }) => name);
+  const typed = ['日本', 'jp morgan', 'loreal', 'McDonald’s', 'lodz strasse'];
+  expect(await Promise.all(typed.map(found))).toEqual(names.map((name) => [name]));
+});

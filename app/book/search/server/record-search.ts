@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
+import { searched } from '#core/shared/searched.ts';
 import { _recLite } from '#book/lists/shared/list-rules.ts';
 import { _cmdkRank } from '#frame/navigation/shared/rank.ts';
 import { customTypes, type AnyFound } from '#book/records/server/door.ts';
@@ -9,7 +10,7 @@ import { isSide, showsIn } from '#mail/filing/shared/wall.ts';
 import type { Side } from '#mail/mailbox/shared/mailbox-side.ts';
 import type { RecordHit, RecordQuery } from '../shared/record-search.ts';
 import { nearTo } from './near.ts';
-import { makeTextIndex, wordsOf, type TextIndex } from './text-index.ts';
+import { isEnough, makeTextIndex, parted, wordsOf, type TextIndex } from './text-index.ts';
 
 export interface RecordSearch extends Omit<TextIndex, 'find' | 'begin'> {
   search(query: RecordQuery): Promise<RecordHit[]>;
@@ -25,6 +26,9 @@ function wordOfType(type: string): string {
   return `ǂ${type.replaceAll('_', 'ǂ')}`;
 }
 
+/** A name as people type it who leave out what stands within its words: "JP Morgan", "oneil" or "ATT". */
+const withoutMarks = (name: string): string => searched(name).replace(/(?<=[\p{L}\p{N}])[^\p{L}\p{N}\s]+(?=[\p{L}\p{N}])/gu, '');
+
 export function makeRecordSearch(app: App): RecordSearch {
   const { store, use } = app;
   const index = makeTextIndex(app, {
@@ -32,10 +36,11 @@ export function makeRecordSearch(app: App): RecordSearch {
     side: '_record_fts',
     sources: () => use(customTypes).withGrid(),
     fieldsOf: () => fields,
-    docFor: (type, record) => ({
-      title: _recLite(record as AnyRecord, type).name,
-      body: [wordOfType(type), ...['email', 'altEmail', 'company', 'companyUrl', 'url'].map((field) => record[field] ?? '')].join(' '),
-    }),
+    docFor(type, record) {
+      const { name } = _recLite(record as AnyRecord, type);
+      const others = ['email', 'altEmail', 'company', 'companyUrl', 'url'].map((field) => record[field] ?? '');
+      return { title: name, body: [wordOfType(type), withoutMarks(name), ...others].join(' ') };
+    },
   });
 
   /** Only what is shown is read whole: the index knows the names. */
@@ -43,6 +48,9 @@ export function makeRecordSearch(app: App): RecordSearch {
     const also = type ? [wordOfType(type)] : [];
     const found = await index.begin(words, also, mostRanked);
     if (found.length < most) found.push(...(await index.find([...words, ...also], mostRanked)));
+    // Somebody may type more marks than the record has: "O’Neil" for Oneil.
+    const plain = wordsOf(withoutMarks(q));
+    if (!found.length && plain.length < words.length) found.push(...(await index.find([...plain, ...also], mostRanked)));
     const ranked = found
       .map((one) => ({ ...one, rank: _cmdkRank(one.title, '', q) }))
       .toSorted((a, b) => b.rank - a.rank || a.title.length - b.title.length);
@@ -69,8 +77,7 @@ export function makeRecordSearch(app: App): RecordSearch {
         .filter((one) => fits(one) && holdsAll(one, words))
         .slice(0, most);
       const isNear = new Set(near.map(({ record }) => record.id));
-      const all =
-        words.join('').length < 2 ? [] : (await findBest(q, words, type)).filter((one) => fits(one) && !isNear.has(one.record.id));
+      const all = !isEnough(words) ? [] : (await findBest(q, words, type)).filter((one) => fits(one) && !isNear.has(one.record.id));
       return [
         ...near.map((one) => ({ ...hitOf(app, one, mode), scoped: true as const, via: one.via })),
         ...all.map((one) => hitOf(app, one, mode)),
@@ -81,8 +88,8 @@ export function makeRecordSearch(app: App): RecordSearch {
 
 function holdsAll({ type, record }: AnyFound, words: readonly string[]): boolean {
   const { name, sub } = _recLite(record, type);
-  const held = wordsOf(`${name} ${sub} ${record['email'] ?? ''}`.toLowerCase());
-  return words.every((word) => held.some((one) => one.startsWith(word)));
+  const held = wordsOf(parted(searched(`${name} ${withoutMarks(name)} ${sub} ${record['email'] ?? ''}`)));
+  return wordsOf(parted(searched(words.join(' ')))).every((word) => held.some((one) => one.startsWith(word)));
 }
 
 function hitOf(app: App, { type, record }: AnyFound, mode: string | undefined): RecordHit {

@@ -2,7 +2,9 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import type { SearchHit } from '../shared/search-all.ts';
+import { _makeFtsSync } from './fts-sync.ts';
 import { search } from './index.ts';
+import { _ftsDocFor } from './search-text.ts';
 import { makeSearch } from './search.ts';
 
 let app: TestApp;
@@ -40,6 +42,45 @@ test('a mail that the user deleted is found no more', async () => {
   await expect.poll(() => ids('harbour')).toEqual(['m1']);
   await put('email', { id: 'm1', subject: 'Harbour fees', inboxHidden: true, deletedAt: '2026-01-02' });
   expect(await ids('harbour')).toEqual([]);
+});
+
+test('the newest mail leads, whichever was stored first, and those that were deleted take no place', async () => {
+  for (const day of [3, 1, 2]) await put('email', { id: `m${day}`, subject: 'Harbour fees', date: `2026-03-0${day}T08:00:00Z` });
+  for (let at = 0; at < 30; at++) await put('email', { id: `x${at}`, subject: 'Harbour news', date: '2026-04-01', inboxHidden: true });
+  await expect.poll(() => ids('harbour')).toEqual(['m3', 'm2', 'm1']);
+  await put('email', { id: 'm1', subject: 'Harbour fees', date: '2026-03-09' });
+  await expect.poll(() => ids('harbour')).toEqual(['m1', 'm3', 'm2']);
+});
+
+test('finds words within scripts that part none', async () => {
+  await put('note', { id: 'n1', text: '株式会社日本製鋼の見積もり。森さんへ' });
+  await put('note', { id: 'n2', title: '삼성전자 ABC방문', text: 'การประชุม' });
+  await expect.poll(() => ids('日本')).toEqual(['n1']);
+  expect([await ids('本日'), await ids('森'), await ids('전자'), await ids('abc')]).toEqual([[], ['n1'], ['n2'], ['n2']]);
+  expect([(await find('見積'))[0]?.snippet, (await find('방문'))[0]?.title]).toEqual([
+    '株式会社日本製鋼の見積もり。森さんへ',
+    '삼성전자 ABC방문',
+  ]);
+});
+
+test('what is written while a pass runs is taken in by the next one', async () => {
+  const second = (): number => Math.floor(Date.now() / 1000);
+  await put('note', { id: 'b', text: 'harbour' });
+  let isFirst = true;
+  const breathe = async (): Promise<void> => {
+    if (!isFirst) return;
+    isFirst = false;
+    await put('note', { id: 'a', text: 'harbour' });
+    const before = second();
+    while (second() === before) await new Promise((next) => setTimeout(next, 20));
+    await put('note', { id: 'c', text: 'harbour' });
+  };
+  const indexed = { name: 'search_fts', side: '_fts', sources: () => [tableName('note')], fieldsOf: () => ['text'], hasTable: () => true };
+  makeSearch(app)._ftsEnsure();
+  const { sync } = _makeFtsSync({ ...indexed, sql: app.store, docFor: _ftsDocFor, log: () => {}, breathe });
+  await sync();
+  await sync();
+  expect(app.store.rawAll('SELECT id FROM _fts_rows ORDER BY id')).toEqual([{ id: 'a' }, { id: 'b' }, { id: 'c' }]);
 });
 
 test('takes in changes and deletions at once, and keeps one text a record', async () => {

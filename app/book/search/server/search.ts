@@ -2,7 +2,7 @@ import type { App } from '#core/server/app.ts';
 import type { SearchHit } from '../shared/search-all.ts';
 import type { TextSearch } from './door.ts';
 import { _FTS_SOURCES, _ftsDocFor, _ftsResultRow, excerpt, searchedFields } from './search-text.ts';
-import { makeTextIndex, wordsOf, type TextIndex } from './text-index.ts';
+import { isEnough, makeTextIndex, wordsOf, type TextIndex } from './text-index.ts';
 
 export interface Search extends Omit<TextIndex, 'find'>, TextSearch {
   /** The records that hold every word of the term, its words taken as beginnings. */
@@ -10,21 +10,24 @@ export interface Search extends Omit<TextIndex, 'find'>, TextSearch {
 }
 
 const most = 20;
+const hiding = ['inboxHidden', 'deletedAt'] as const;
 
 export function makeSearch(app: App): Search {
   const index = makeTextIndex(app, {
     name: 'search_fts',
     side: '_fts',
     sources: () => _FTS_SOURCES,
-    fieldsOf: (source) => searchedFields[source as keyof typeof searchedFields],
-    docFor: _ftsDocFor,
+    fieldsOf: (source) => [...searchedFields[source as keyof typeof searchedFields], ...hiding],
+    // A mail that the user deleted is shown nowhere, and to no AI.
+    docFor: (table, record) => (hiding.some((field) => record[field]) ? null : _ftsDocFor(table, record)),
+    dates: ['date', 'sentAt', 'uploadedAt', 'createdAt'],
   });
   return {
     ...index,
     holding: (table, words, atMost) => index.find(words.flatMap(wordsOf), atMost, table),
     async find(term) {
       const words = wordsOf(term);
-      if (words.join('').length < 2) return [];
+      if (!isEnough(words)) return [];
       const found = await index.findTitled(words, most);
       const records = new Map(
         [...Map.groupBy(found, ({ table }) => table)].flatMap(([table, hits]) =>
@@ -38,8 +41,8 @@ export function makeSearch(app: App): Search {
       );
       return found.flatMap(({ table, id, title, body }) => {
         const record = records.get(`${table}/${id}`);
-        // A mail that the user deleted is shown nowhere.
-        if (!record || Reflect.get(record, 'inboxHidden') || Reflect.get(record, 'deletedAt')) return [];
+        // The index may be a moment late.
+        if (!record || hiding.some((field) => Reflect.get(record, field))) return [];
         return _ftsResultRow(table, record, title, excerpt(body, words));
       });
     },

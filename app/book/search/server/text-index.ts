@@ -1,5 +1,5 @@
 import type { App } from '#core/server/app.ts';
-import type { TableName } from '#core/shared/records.ts';
+import type { AnyRecord, TableName } from '#core/shared/records.ts';
 import { _makeFtsSync, type FtsSync, type Indexed } from './fts-sync.ts';
 import type { SearchText } from './search-text.ts';
 
@@ -27,7 +27,22 @@ export function wordsOf(term: string): string[] {
   return term.match(/[\p{L}\p{M}\p{N}]+/gu) ?? [];
 }
 
-const phrase = (words: string): string => `"${words.replaceAll('"', '""')}"`;
+/** Scripts that put no blanks between their words, or few. */
+const unspaced = String.raw`[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}\p{scx=Hangul}\p{scx=Thai}\p{scx=Lao}\p{scx=Khmer}\p{scx=Myanmar}]`;
+const [isUnspaced, letterEdge] = [new RegExp(unspaced, 'u'), new RegExp(`(?=${unspaced})|(?<=${unspaced})`, 'gu')];
+/** Parts letters, and is seen by nobody. */
+const mark = '\u200b';
+
+/** Each letter of such a script becomes a word of its own, or nothing would be found but how a sentence begins. */
+export const parted = (text: string): string => (isUnspaced.test(text) ? text.replace(letterEdge, mark) : text);
+const joined = (text: string): string => text.replaceAll(mark, '');
+
+/** Whether there is enough to look for: two letters, or one that is a word. */
+export function isEnough(words: readonly string[]): boolean {
+  return words.join('').length > 1 || isUnspaced.test(words[0] ?? '');
+}
+
+const phrase = (words: string): string => `"${parted(words).replaceAll('"', '""')}"`;
 
 /** How long a search waits for the index to take in what was just written. */
 const patienceMs = 100;
@@ -59,6 +74,10 @@ export function makeTextIndex(app: App, indexed: Indexed): TextIndex {
   const theSyncer = (): FtsSync =>
     (syncer ??= _makeFtsSync({
       ...indexed,
+      docFor(table, record) {
+        const text = indexed.docFor(table, record);
+        return text && { title: parted(text.title), body: parted(text.body) };
+      },
       sql: store,
       hasTable(table) {
         store.ensureTable(table);
@@ -82,10 +101,11 @@ export function makeTextIndex(app: App, indexed: Indexed): TextIndex {
   }
 
   function newest(match: string, most: number, table = ''): Found[] {
-    return store.rawAll<Found>(
+    const found = store.rawAll<Found>(
       `SELECT rid AS id, rtype AS "table", title, body FROM ${name} WHERE ${name} MATCH ? AND ? IN ('', rtype) ORDER BY rowid DESC LIMIT ?`,
       [match, table, most],
     );
+    return found.map((one) => ({ ...one, title: joined(one.title), body: joined(one.body) }));
   }
 
   async function find(words: readonly string[], most: number, table = ''): Promise<Found[]> {
@@ -100,7 +120,11 @@ export function makeTextIndex(app: App, indexed: Indexed): TextIndex {
       .flatMap((table) => {
         store.ensureTable(table);
         const rows = store.rawAll<{ data: string }>(`SELECT data FROM "${table}" WHERE ${held} ORDER BY rowid DESC LIMIT ${most}`, words);
-        return rows.map(({ data }) => ({ table, id: JSON.parse(data).id, ...indexed.docFor(table, JSON.parse(data)) }));
+        return rows.flatMap(({ data }) => {
+          const record = JSON.parse(data) as AnyRecord;
+          const text = indexed.docFor(table, record);
+          return text ? { table, id: record.id, ...text } : [];
+        });
       })
       .slice(0, most);
   }

@@ -42,7 +42,9 @@ export function matchRecording(transcript: Partial<Transcript>, activities: read
   for (const meeting of activities) {
     const window = isMeeting(meeting) && meeting.status?.toLowerCase() !== 'cancelled' && windowOf(meeting);
     if (!window || (transcript.companyId && accountOf(meeting) !== transcript.companyId)) continue;
-    const shared = overlap(window, widened);
+    // One that was on while it was spoken comes before one that was only near.
+    const spokenIn = overlap(window, spoken);
+    const shared = spokenIn ? day + spokenIn : overlap(window, widened);
     if (shared > most) [best, most] = [meeting, shared];
   }
   return best;

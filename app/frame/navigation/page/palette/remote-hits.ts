@@ -43,8 +43,13 @@ export async function _cmdkRemoteHits(term: string, seq: number): Promise<Row[] 
   return seq === on._cmdkSeq ? rows.flat() : undefined;
 }
 
+/** What holds documents and has no page of its own. */
+const pageless = ['', 'org_resource', 'folder'];
+
 export function _cmdkOpenContentHit(hit: SearchHit): void {
-  if (hit.type === 'email' && panelOf('inbox')) return void on._inboxShowMessage(hit.id);
+  const isLooseMail = hit.type === 'email_send' && !hit.entityId;
+  if ((hit.type === 'email' || isLooseMail) && panelOf('inbox')) return void on._inboxShowMessage(hit.id);
+  if (hit.type === 'document' && pageless.includes(hit.entityType)) return on._zvTlDocOpen(hit.id, hit.title, '');
   if (hit.entityType && hit.entityId) return void on._openEntityPage(hit.entityType, hit.entityId);
   if (hit.type === 'activity' && panelOf('activities')) return void on.goPanel('activities');
   showToast({ kind: 'error', title: 'No destination', msg: `This ${kindOf(hit)} is not linked to a record.` });
