@@ -16,5 +16,8 @@ test('finds people by name, address or company, those named so first', async () 
   expect(await ids('page=2&pageSize=1&q=')).toEqual(['p1']);
   await app.store.put('contact', { id: 'p4', firstName: 'José', lastName: 'Ñúñez' });
   expect([await ids('q=jose+nunez'), await ids(`q=${encodeURIComponent('ÑÚÑ')}`)]).toEqual([['p4'], ['p4']]);
+  await app.store.patch('contact', 'p1', { mobile: '+49 (0)30 555 0148' });
+  const typed = ['whitlock, tomas', '"tomas" marsvik', '030 5550148', '+49305550148', '5550149', '555'];
+  expect(await Promise.all(typed.map((q) => ids(`q=${encodeURIComponent(q)}`)))).toEqual([['p1'], ['p1'], ['p1'], ['p1'], [], []]);
   await app.close();
 });

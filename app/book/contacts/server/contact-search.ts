@@ -4,7 +4,8 @@ import { listOf, listReply } from '#core/server/list-reply.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import type { Lite, Store } from '#core/server/store.ts';
-import { holds } from '#core/shared/searched.ts';
+import { searched } from '#core/shared/searched.ts';
+import { isOnePhone } from '#book/records/shared/phone-number.ts';
 import { _cmdkRank } from '#frame/navigation/shared/rank.ts';
 import { contactSearch, type ContactSearch } from '../shared/contact-search.ts';
 
@@ -18,6 +19,28 @@ function nameOf({ firstName, lastName, email }: Row): string {
   return `${firstName ?? ''} ${lastName ?? ''}`.trim().toLowerCase() || String(email ?? '').toLowerCase();
 }
 
+const phones = ['phone', 'mobile', 'workPhone', 'directPhone'] as const;
+const leastDigits = 6;
+
+/** The digits that stay the same however a number is written: neither a zero before it nor the "(0)" after a country. */
+const digitsOf = (phone: unknown): string =>
+  String(phone ?? '')
+    .replace('(0)', '')
+    .replace(/\D/g, '')
+    .replace(/^0+/, '');
+
+/** Those who have a number, with or without its country; nobody for other texts. */
+async function withNumber(store: Store, text: string): Promise<ReadonlySet<string>> {
+  const wanted = isOnePhone(text) ? digitsOf(text) : '';
+  const found = new Set<string>();
+  if (wanted.length < leastDigits) return found;
+  const isSame = (digits: string): boolean => digits.length >= leastDigits && (digits.endsWith(wanted) || wanted.endsWith(digits));
+  await eachInSteps(await store.findLiteSoon('contact', phones), (row) => {
+    if (phones.some((field) => row[field] && isSame(digitsOf(row[field])))) found.add(row.id);
+  });
+  return found;
+}
+
 interface Match {
   id: string;
   name: string;
@@ -26,11 +49,16 @@ interface Match {
 
 async function matches(store: Store, { q = '', state, includePartner }: ContactSearch): Promise<Match[]> {
   const wanted = q.trim().toLowerCase();
+  const words = searched(wanted).match(/[^\s,;"“”„]+/g) ?? [];
+  const called = await withNumber(store, wanted);
   const found: Match[] = [];
   await eachInSteps(await store.findLiteSoon('contact', fields), (row) => {
     if ((row.partnerId && !includePartner) || (state && row.personState !== state)) return;
     const name = nameOf(row);
-    if (!wanted || holds(`${name}\n${row.email ?? ''}\n${row.company ?? ''}`, wanted))
+    // In the scripts that part no words, the family's name comes first.
+    const inOne = `${row.lastName ?? ''}${row.firstName ?? ''}`;
+    const text = words.length ? searched(`${name}\n${row.email ?? ''}\n${row.company ?? ''}\n${inOne}`) : '';
+    if (called.has(row.id) || words.every((word) => text.includes(word)))
       found.push({ id: row.id, name, rank: Math.max(1, _cmdkRank(name, '', wanted)) });
   });
   return found;

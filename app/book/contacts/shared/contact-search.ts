@@ -2,7 +2,7 @@ import { route, type Route } from '#core/shared/route.ts';
 import type { Contact } from './contact.ts';
 
 export interface ContactSearch {
-  /** A part of a name, an address or a company's name; empty for all. */
+  /** Parts of a name, an address or a company's name, or a phone number; empty for all. */
   q?: string;
   /** From 1. */
   page?: number;

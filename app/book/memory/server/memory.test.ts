@@ -94,6 +94,23 @@ test('recall keeps the account, the others and the organization apart', async ()
   });
 });
 
+test('what was deleted, or put on another account, is recalled no more before the next build', async () => {
+  const recalled = async (): Promise<string[]> => {
+    const { thisAccount = [] } = await app.use(_recall)({ question: 'turbot', companyId: 'co-3' });
+    return thisAccount.map(({ refId, company }) => `${refId} ${company}`).toSorted();
+  };
+  await app.store.put('company', { id: 'co-3', companyName: 'Tern' });
+  await app.store.put('email', { id: 'm3', companyId: 'co-3', subject: 'Turbot', body: 'Ten turbot.' });
+  await app.store.put('note', { id: 'n3', companyId: 'co-3', text: 'Turbot on Monday.' });
+  await build();
+  await app.store.patch('company', 'co-3', { companyName: 'Gull' });
+  expect(await recalled()).toEqual(['m3 Gull', 'n3 Gull']);
+  await app.store.patch('email', 'm3', { inboxHidden: true, deletedAt: '2026-03-03' });
+  await app.store.patch('note', 'n3', { companyId: 'co-1' });
+  expect(await recalled()).toEqual([]);
+  await Promise.all([app.store.remove('email', 'm3'), app.store.remove('note', 'n3'), app.store.remove('company', 'co-3')]);
+});
+
 test('in local mode nothing leaves, and the index outlives a model that is stopped', async () => {
   await app.saveConfig({ ...model.config('openai'), aiMode: 'local', ollamaUrl: 'http://127.0.0.1:9' });
   const requests = model.received.length;

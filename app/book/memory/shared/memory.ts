@@ -2,7 +2,8 @@ import { route, type Route } from '#core/shared/route.ts';
 
 /** What memory holds, with what people call one of each. Every kind but `org` is read from the table of its name. */
 export const memoryKinds = {
-  email: 'received mail',
+  /** The copies of what was sent that a mailbox keeps stand among these. */
+  email: 'mail',
   email_send: 'sent mail',
   note: 'note',
   transcript: 'call',

@@ -36,7 +36,8 @@ const names = (type: string, term: string): boolean =>
   term.length >= shortestTypeName && _typeNames(type).some((name) => name.startsWith(term));
 
 function rankOf({ kind, label, sub }: Row, term: string): number {
-  const rank = _cmdkRank(plain(label), plain(sub), term);
+  // The server found a person by more than their row shows.
+  const rank = Math.max(_cmdkRank(plain(label), plain(sub), term), kind === 'contact' ? 2 : 0);
   return rank < 2.5 && !(kind in later) && names(kind, term) ? 2.5 : rank;
 }
 

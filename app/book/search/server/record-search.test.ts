@@ -62,6 +62,8 @@ test('a name is found by a word within it, and however its marks are typed', asy
   for (const [at, companyName] of names.entries()) await app.store.put('company', { id: `c${at}`, companyName });
   const found = async (q: string): Promise<string[]> =>
     ((await app.api(recordSearch, { q, type: 'company' })) as { results: RecordHit[] }).results.map(({ name }) => name);
+  await app.store.put('contact', { id: 'p1', firstName: '太郎', lastName: '田中' });
+  expect(((await app.api(recordSearch, { q: '田中太郎' })) as { results: RecordHit[] }).results).toMatchObject([{ id: 'p1' }]);
   const typed = ['日本', 'jp morgan', 'loreal', 'McDonald’s', 'lodz strasse'];
   expect(await Promise.all(typed.map(found))).toEqual(names.map((name) => [name]));
 });

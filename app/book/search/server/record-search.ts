@@ -39,7 +39,9 @@ export function makeRecordSearch(app: App): RecordSearch {
     docFor(type, record) {
       const { name } = _recLite(record as AnyRecord, type);
       const others = ['email', 'altEmail', 'company', 'companyUrl', 'url'].map((field) => record[field] ?? '');
-      return { title: name, body: [wordOfType(type), withoutMarks(name), ...others].join(' ') };
+      // In the scripts that part no words, the family's name comes first.
+      const inOne = `${record['lastName'] ?? ''}${record['firstName'] ?? ''}`;
+      return { title: name, body: [wordOfType(type), withoutMarks(name), inOne, ...others].join(' ') };
     },
   });
 

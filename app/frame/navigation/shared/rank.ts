@@ -1,8 +1,14 @@
 import { searched } from '#core/shared/searched.ts';
 
+/** What somebody looks for; quotes around it are no part of a name. */
+const wantedIn = (term: string): string =>
+  searched(term)
+    .replace(/["“”„]/g, '')
+    .trim();
+
 /** Whether `term` is contained in `hay`, or its characters stand there in order. */
 export function _cmdkFuzzy(hay: string, term: string): boolean {
-  return inOrder(searched(hay), searched(term));
+  return inOrder(searched(hay), wantedIn(term));
 }
 
 function inOrder(hay: string, term: string): boolean {
@@ -18,7 +24,7 @@ function inOrder(hay: string, term: string): boolean {
 /** How well a name answers to a term: 5 is the name itself, 1 its letters in order, 0 nothing. */
 export function _cmdkRank(name: string, extra: string, term: string): number {
   const { text, end } = entry(name, extra);
-  const wanted = searched(term).trim();
+  const wanted = wantedIn(term);
   return rankOf(text, end, wanted) || Number(inOrder(text, wanted));
 }
 
@@ -97,7 +103,7 @@ export function finder<Item>(nameOf: TextOf<Item>, extraOf?: TextOf<Item>): Find
       }
     },
     best(wanted, count, least = 1) {
-      const term = searched(wanted).trim();
+      const term = wantedIn(wanted);
       const needed = marksOf(term);
       const top: Found[] = [];
       for (let at = 0; at < texts.length; at++) {

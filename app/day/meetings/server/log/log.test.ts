@@ -7,6 +7,7 @@ import { createActivity } from '#day/calendar/shared/activity-routes.ts';
 import { correctMeeting, decideMeeting, mergeMeetings, noteOnMeeting, sweepMeetings } from '../../shared/log.ts';
 import { _txFileTranscriptNote } from './file-note.ts';
 import { linkRecent } from './link-notes.ts';
+import { matchRecording } from './log.ts';
 
 const hour = 3_600_000;
 const ago = (hours: number): string => new Date(Date.now() - hours * hour).toISOString();
@@ -91,6 +92,18 @@ test('a recording goes to the meeting it was of, with one note, and stays there'
   ]);
   expect(await sweep()).toMatchObject({ linked: 0, held: 2 });
   expect(await linkRecent(app.store)).toEqual({ linked: 0, cleared: 0 });
+});
+
+test('a recording of a short meeting is not taken for the long one right after it', () => {
+  const at = (minute: number): string => new Date(Date.UTC(2026, 2, 2, 10, minute)).toISOString();
+  const meeting = (id: string, from: number, to: number): Activity => ({
+    id,
+    activityType: 'meeting',
+    meetingStart: at(from),
+    meetingEnd: at(to),
+  });
+  const day = [meeting('long', 60, 120), meeting('short', 50, 60)];
+  expect(matchRecording({ endedAt: at(59), durationMs: 7 * 60_000 }, day)?.id).toBe('short');
 });
 
 test('a transcript that came as a note is tied to its meeting until it is deleted', async () => {
