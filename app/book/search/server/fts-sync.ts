@@ -46,7 +46,10 @@ interface Waiting {
   minute: number | null;
 }
 
-const chunk = 100;
+/** So many are put into order together. */
+const chunk = 500;
+/** From so many on, a pass is worth a line in the log. */
+const many = 100;
 /** So many rows are kept free for each minute. */
 const rowsAMinute = 1000;
 
@@ -197,7 +200,7 @@ export function _makeFtsSync({ sql, name, side, sources, fieldsOf, docFor, dates
         total += names.length;
       }
     }
-    if (total >= chunk) log(`${total} records indexed`);
+    if (total >= many) log(`${total} records indexed`);
     return total;
   }
 
