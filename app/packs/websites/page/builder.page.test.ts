@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { openFrame, serve } from '#core/page/testing.ts';
 import type { Website } from '../shared/website.ts';
+import { wholeAddress } from '../shared/whole-address.ts';
 
 const site = {
   id: 'site-0001',
@@ -24,7 +25,7 @@ const { answers, asked } = serve({
 });
 const { followOthers, load, openSite } = await import('./builder/load.ts');
 const { save, saveNow } = await import('./builder/saving.ts');
-const { S, byId, wholeAddress } = await import('./builder/state.ts');
+const { S, byId } = await import('./builder/state.ts');
 const { _wsAddPage, _wsAddress, _wsNewPage, _wsSet, _wsTab } = await import('./builder/deeds.ts');
 const { shrink } = await import('./builder/photos.ts');
 const sent = (): Website[] => asked.filter(({ path }) => path === '/api/website/save').map(({ body }) => (body as { site: Website }).site);

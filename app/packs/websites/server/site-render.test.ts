@@ -154,6 +154,14 @@ test('a form is drawn once forms are on; until then the site says how to reach i
   for (const [, label] of all.matchAll(/data-label="([^"]*)"/g)) expect(label).toMatch(/^[a-z][a-z '’-]{0,40}$/i);
 });
 
+test('events show their hour, whatever their record calls it, and where to sign up', async () => {
+  const fair = { date: '2026-04-09', location: 'Hall 4', registrationUrl: 'fair.example/join' };
+  await app.store.put(tableName('marketing_event'), { id: 'fair', name: 'Fair', eventTime: '8:30 AM CET', ...fair });
+  await app.store.put(tableName('marketing_event'), { id: 'talk', name: 'Talk', date: '2026-04-10', time: '18:30' });
+  const page = await home([{ kind: 'events' }]);
+  expect(page).toMatch(/8:30 AM CET · Hall 4.*<a href="https:\/\/fair.example\/join">Sign up.*Talk.*6:30 PM</s);
+});
+
 test('the schedule shows the coming practices with those that are off, and the standing times', async () => {
   const practice = { location: 'Mill Pond', group: 'Devo' };
   await app.store.put('practice_series', {

@@ -3,6 +3,7 @@ import { setImmediate as turn } from 'node:timers/promises';
 import type { Store } from '#core/server/store.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
+import { wholeAddress } from '../shared/whole-address.ts';
 import { siteScript } from '../shared/site-script.ts';
 import { networks, type Network, type Page, type Website } from '../shared/website.ts';
 import { postCard, shownPosts } from './blocks/general.ts';
@@ -146,7 +147,7 @@ class SiteBuild {
     const [, id] = /^page:(.+)/.exec(value) ?? [];
     const page = id && this.site.pages.find((one) => one.id === id);
     if (page) return pageHref(href, page);
-    return isSitePath(value) ? href(value) : safeUrl(value);
+    return isSitePath(value) ? href(value) : safeUrl(wholeAddress(value));
   }
 
   async writePage(page: Page, load: Omit<LoadContext, 'page' | 'extraPages'>): Promise<void> {

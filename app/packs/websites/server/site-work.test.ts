@@ -45,6 +45,8 @@ test('a site goes online, and the records reach it by themselves while edits wai
   await ask(app, routes.saveWebsite, { site });
   expect(await ask(app, routes.publishWebsite, { id })).toMatchObject({ missing: [], live: `https://${name}.web.app` });
   expect(await live('/')).toContain('Hill Riders');
+  expect(await live('/sitemap.xml')).toContain(`https://${name}.web.app/schedule/`);
+  expect(await ask(app, routes.websiteChanges, { id })).toMatchObject({ count: 0, files: 0 });
   const first = sent(hosting);
 
   expect(await autoTick(app)).toMatchObject({ sites: [{ changed: false }] });

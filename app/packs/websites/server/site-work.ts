@@ -102,6 +102,12 @@ export async function takenBy({ store }: App, { id, publish: { lastAt = '' } }: 
 }
 
 type Result = Published | { ok: false; error: string };
+/** The version to publish, with the place that it goes to: its pages name their own address. */
+const placedAt = (version: Website, firebaseSite: string | undefined): Website => ({
+  ...version,
+  publish: { ...version.publish, ...(firebaseSite && { firebaseSite }) },
+});
+
 interface Automatic {
   source: Website;
   mayRelease(): boolean;
@@ -125,7 +131,7 @@ async function release(app: App, id: string, why: string, automatic?: Automatic)
   const taken = await takenBy(app, site, firebaseSite);
   if (taken) return { ok: false, error: taken };
 
-  const source = { ...(automatic?.source ?? site), id };
+  const source = placedAt(automatic?.source ?? site, firebaseSite);
   const remember = (news: Partial<Website['publish']>): void => {
     // The site may have been edited while it was sent.
     const fresh = store.get(TABLE, id);
@@ -243,8 +249,8 @@ async function keepCurrent(app: App, site: Website): Promise<Kept> {
 
   const latest = byHand.get(id);
   const versions: Seen['versions'] = new Map([['document', store.tableVersion('document')]]);
-  const source = copy ?? site;
-  const { files } = await buildSite(app, { ...source, id }, { store: noting(store, versions) });
+  const source = placedAt({ ...(copy ?? site), id }, site.publish.firebaseSite);
+  const { files } = await buildSite(app, source, { store: noting(store, versions) });
   if (siteHash(await fingerprints(files)) === lastHash) {
     seen.set(id, { day, lastHash, forms, versions });
     return { id, changed: false };

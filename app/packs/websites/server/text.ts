@@ -1,4 +1,5 @@
 import { xmlText } from '#core/shared/xml-text.ts';
+import { _evTimeCompose } from '#day/calendar/shared/event-time.ts';
 
 /** HTML text that may stand in a page as it is. */
 export class Markup {
@@ -82,6 +83,9 @@ export function fmtDate(date: unknown, parts: Intl.DateTimeFormatOptions = usual
   const at = new Date(`${String(date ?? '').slice(0, 10)}T12:00:00Z`);
   return Number.isNaN(at.getTime()) ? '' : at.toLocaleDateString('en-US', { ...parts, timeZone: 'UTC' });
 }
+
+/** An hour that is kept as `13:30`, the way visitors read it; any other text as it is. */
+export const hourText = (text: string): string => (/^(?:[01]\d|2[0-3]):[0-5]\d$/.test(text) ? _evTimeCompose(text, null) : text);
 
 export const grouped = (amount: number): string => Math.round(amount).toLocaleString('en-US');
 export function money(amount: unknown): string {

@@ -15,12 +15,13 @@ import {
   websiteList,
 } from '../../shared/website-routes.ts';
 import type { StarterKind, Value } from '../../shared/website.ts';
+import { wholeAddress } from '../../shared/whole-address.ts';
 import { drawLeft, render } from './draw.ts';
 import { previewAddress, reloadFrame, sizeFrame } from './frame.ts';
 import { openSite } from './load.ts';
 import { leftOut, timeOf } from './publish-tab.ts';
 import { refreshChanges, saveNow, touch } from './saving.ts';
-import { byId, findBlock, freshId, kindOf, listOf, pageNow, S, setPath, wholeAddress, type Builder, type Tab } from './state.ts';
+import { byId, findBlock, freshId, kindOf, listOf, pageNow, S, setPath, type Builder, type Tab } from './state.ts';
 
 const trouble = (title: string, msg: string): void => void showToast({ kind: 'error', title, msg });
 

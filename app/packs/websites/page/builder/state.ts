@@ -85,13 +85,6 @@ export function setPath(path: string, value: Value): void {
   }
 }
 
-/** An address as people type it, with what a browser needs in front: without that the site would not keep it. */
-export function wholeAddress(typed: string): string {
-  const text = typed.trim();
-  if (/^[^\s@/:]+@[^\s@/:]+\.[^\s@/:]+$/.test(text)) return `mailto:${text}`;
-  return /^[^\s@/:]+\.[^\s@/:.]{2,}(?:[:/?#]|$)/.test(text) ? `https://${text}` : text;
-}
-
 /** One of a block's lists, made when it is missing. */
 export function listOf(block: Page['blocks'][number], key: string): Item[] {
   const list = block[key];

@@ -19,10 +19,11 @@ import {
   websiteList,
 } from '../../shared/website-routes.ts';
 import type { StarterKind } from '../../shared/website.ts';
+import { wholeAddress } from '../../shared/whole-address.ts';
 import { _wsPublish, takeNew } from '../builder/deeds.ts';
 import { load } from '../builder/load.ts';
 import { saveNow, touch } from '../builder/saving.ts';
-import { mount, S, setPath, wholeAddress } from '../builder/state.ts';
+import { mount, S, setPath } from '../builder/state.ts';
 import { launchView } from './launch-steps.ts';
 import { context, kit } from './pieces.ts';
 import { updateView } from './update-steps.ts';

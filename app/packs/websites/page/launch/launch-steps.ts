@@ -76,7 +76,7 @@ function stepFirebase(wiz: Walk): Html {
   const { site, status } = S;
   const { firebase, serviceAccounts, newServiceAccount } = links();
   const key = status?.firebase;
-  const project = wiz.projectDraft ?? site?.publish.project ?? status?.project ?? '';
+  const project = wiz.projectDraft ?? (site?.publish.project || status?.project || '');
   return html`${kit().card(
     context,
     html`${kit().h2(context, 'Your own place on the web')}

@@ -1,7 +1,7 @@
 import { seasonFor } from '#packs/club/shared/club.ts';
 import { _evTimeParse } from '#day/calendar/shared/event-time.ts';
 import { dayKey, num, str } from '#packs/registry/shared/fields.ts';
-import { html } from '../text.ts';
+import { hourText, html } from '../text.ts';
 import { countField, dayRow } from './general.ts';
 import {
   commonFields,
@@ -20,7 +20,7 @@ import {
 
 const weekMs = 7 * 86_400_000;
 const hours = ({ startTime, endTime }: { startTime?: string; endTime?: string }): string =>
-  [str(startTime), str(endTime)].filter(Boolean).join('–');
+  [str(startTime), str(endTime)].filter(Boolean).map(hourText).join('–');
 const clock = ({ startTime }: { startTime?: string }): string => _evTimeParse(str(startTime)).t;
 /** A practice for all names no group. */
 const groupOf = ({ group }: { group?: string }): string => (/^(?:everyone|all)$/i.test(str(group)) ? '' : str(group));

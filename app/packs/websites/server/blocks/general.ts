@@ -2,9 +2,10 @@ import { type AnyRecord, tableName } from '#core/shared/records.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { _evDateOf } from '#day/calendar/shared/event-clock.ts';
+import { _evFieldKeysOf } from '#day/calendar/shared/event-time.ts';
 import { dayKey } from '#packs/registry/shared/fields.ts';
 import type { Field, Post } from '../../shared/website.ts';
-import { html, type Markup } from '../text.ts';
+import { hourText, html, type Markup } from '../text.ts';
 import {
   commonFields,
   dots,
@@ -217,7 +218,7 @@ export const general: { [kind: string]: BlockKind } = {
         .map(({ event, day }) => ({
           date: day ? localDay(day) : dayKey(firstText(event, 'startsAt', 'eventDate')),
           name: firstText(event, 'name', 'title'),
-          when: firstText(event, 'time', 'startTime'),
+          when: hourText(firstText(event, _evFieldKeysOf(event).time)),
           place: firstText(event, 'location', 'venue'),
           // A page that was taken down keeps its address.
           address: event['unpublishedAt'] ? '' : firstText(event, 'registrationUrl'),
