@@ -85,21 +85,17 @@ const byType = once((custom: Handlers['_cmdkCache']['custom']) =>
   [...Map.groupBy(custom, ({ type }) => type)].map(([type, some]) => ({ type, records: some.map(({ rec }): Known => rec) })),
 );
 
-/** The row of a record stays the same one while the list is drawn anew, and so does a choice that was made. */
-const made = new WeakMap<Known, Row>();
-
 function rowOf(type: string, record: Known): Row {
   const definition = on._edtDef(type);
   const usual = { opportunity: 'handshake', lead: 'leads' }[type] ?? 'file';
-  const row = made.get(record) ?? {
+  return {
     kind: type,
+    of: record.id,
     icon: _entityIconHtml(definition?.icon || usual, 16),
     label: html`${nameOf(record)}`,
     sub: html`${record.company || singularLabel(type, definition)}`,
     run: () => on._openEntityPage(type, record.id),
   };
-  made.set(record, row);
-  return row;
 }
 
 /** The newest records of the types that a term names, but for those that `have` lists already. */

@@ -5,9 +5,7 @@ import { singularLabel } from '#book/records/shared/type-label.ts';
 import { companyMark } from '../company-mark.ts';
 import { _navItems } from '../items.ts';
 import { finders } from './cache.ts';
-import { makeRow, marked, type Row } from './row.ts';
-
-const open = (type: string, id: string) => (): unknown => on._openEntityPage(type, id);
+import { marked, recordRow, type Row } from './row.ts';
 
 /** The icon of a record type: that of its definition, else the one it has in the menus. */
 function iconOf(type: string): string {
@@ -21,33 +19,23 @@ export function _cmdkLocalHits(term: string): Row[] {
     ...companies
       .best(term, 6)
       .map(({ id, name, domain, url }) =>
-        makeRow(
-          'company',
-          companyMark(id, name || 'Company', 20),
-          marked(name || 'Company', term),
-          domain || url || 'Company',
-          open('company', id),
-        ),
+        recordRow('company', id, companyMark(id, name || 'Company', 20), marked(name || 'Company', term), domain || url || 'Company'),
       ),
     ...opps
       .best(term, 4)
-      .map(({ id, name, company }) =>
-        makeRow('opportunity', 'handshake', marked(name || 'Opportunity', term), company || 'Deal', open('opportunity', id)),
-      ),
+      .map(({ id, name, company }) => recordRow('opportunity', id, 'handshake', marked(name || 'Opportunity', term), company || 'Deal')),
     ...leads
       .best(term, 4)
-      .map(({ id, name, email, company }) =>
-        makeRow('lead', 'leads', marked(name || email || 'Lead', term), company || 'Lead', open('lead', id)),
-      ),
+      .map(({ id, name, email, company }) => recordRow('lead', id, 'leads', marked(name || email || 'Lead', term), company || 'Lead')),
     ...custom
       .best(term, 4)
       .map(({ type, rec }) =>
-        makeRow(
+        recordRow(
           type,
+          rec.id,
           html`${_entityIconHtml(iconOf(type), 16)}`,
           marked(rec.name || 'Record', term),
           singularLabel(type, on._edtDef(type)),
-          open(type, rec.id),
         ),
       ),
   ];

@@ -70,6 +70,24 @@ test('keys choose a row, and the choice stays on it when others come in between'
   expect(input()).toBeNull();
 });
 
+test('a list that comes late leaves the choice and what the server found where they are', async () => {
+  served.answers['/api/allcontacts'] = { contacts: [{ id: 'p1', email: 'bolt@x.example' }] };
+  type('bolt');
+  await vi.waitFor(() => expect(rows()).toContain('bolt@x.example'));
+  await userEvent.keyboard('{ArrowDown}');
+  const chosen = document.querySelector('#cmdkList .on')?.textContent;
+  await on._cmdkWarmCache();
+  expect(rows()).toContain('bolt@x.example');
+  expect(document.querySelector('#cmdkList .on')?.textContent).toBe(chosen);
+});
+
+test('Enter right after a name opens the person whom only the server knows', async () => {
+  served.answers['/api/allcontacts'] = { contacts: [{ id: 'p1', firstName: 'Ingrid', lastName: 'Moreau' }] };
+  type('ingrid mor');
+  await userEvent.keyboard('{Enter}');
+  await vi.waitFor(() => expect(opened).toHaveBeenCalledWith('contact', 'p1'));
+});
+
 test('nothing that answers says so, and Escape closes; no key leads away from under a question', async () => {
   on._cmdkRender([]);
   expect(document.getElementById('cmdkList')?.textContent).toBe('No matches');

@@ -2,6 +2,7 @@ import { call, event, on } from '#core/page/handlers.ts';
 import { attributes, html } from '#core/page/html.ts';
 import { icon } from '#core/page/icons/icon.ts';
 import { keyHint } from '#core/page/kit/marks.ts';
+import { holds } from '#core/shared/searched.ts';
 import { askChat } from '../commands/chat.ts';
 import { refill } from './cache.ts';
 import { _cmdkLocalHits } from './local-hits.ts';
@@ -18,10 +19,20 @@ export let _cmdkTimer: ReturnType<typeof setTimeout> | undefined;
 
 /** The pause in typing after which the server is asked. */
 const pauseMs = 160;
+/** What has led the list this long was read: Enter is meant for it, whatever comes late. */
+const readMs = 500;
+
+let typedAt = 0;
+/** What the server found for the text in the field, once it has answered. */
+let found: Row[] | undefined;
+/** The row on which Enter was pressed before that. */
+let entered: Row | undefined;
 
 function input(): HTMLInputElement | null {
   return document.querySelector<HTMLInputElement>('#cmdkInput');
 }
+
+const typed = (): string => input()?.value.trim() ?? '';
 
 export function openPalette(text = ''): void {
   const open = input();
@@ -67,33 +78,48 @@ export function _cmdkClose(): void {
 
 export async function _cmdkWarmCache(): Promise<void> {
   await refill();
-  if (input()?.value.trim()) _cmdkOnInput();
+  if (typed()) draw();
 }
 
 function askRow(term: string): Row {
-  return makeRow('ai', 'sparkle', html`Ask zovira: <b>${term}</b>`, 'AI', () => _cmdkAskAI(term));
+  return makeRow('ai', '', 'sparkle', html`Ask zovira: <b>${term}</b>`, 'AI', () => _cmdkAskAI(term));
 }
 
 /** Draws what is in memory on the very key, then adds what the server finds once the typing pauses. */
 export function _cmdkOnInput(): void {
-  const term = input()?.value.trim() ?? '';
+  typedAt = performance.now();
+  found = entered = undefined;
   _cmdkSel = 0;
+  _cmdkSeq++;
   clearTimeout(_cmdkTimer);
-  const seq = ++_cmdkSeq;
+  draw();
+  if (typed()) _cmdkTimer = setTimeout(askServer, pauseMs);
+}
+
+function draw(): void {
+  const term = typed();
   const fixed = _cmdkStaticItems(term);
-  if (!term) return on._cmdkRender(fixed);
-  const local = _cmdkLocalHits(term);
-  const last = [...fixed, askRow(term)];
-  on._cmdkRender([...local, ...last]);
-  _cmdkTimer = setTimeout(async () => {
-    const remote = await _cmdkRemoteHits(term, seq);
-    if (remote) on._cmdkRender([...local, ...remote, ...last]);
-  }, pauseMs);
+  on._cmdkRender(term ? [..._cmdkLocalHits(term), ...(found ?? []), ...fixed, askRow(term)] : fixed);
+}
+
+async function askServer(): Promise<void> {
+  const rows = await _cmdkRemoteHits(typed(), _cmdkSeq);
+  if (!rows) return;
+  found = rows;
+  draw();
+  if (entered) run(isNamed() ? _cmdkItems[0] : entered);
+}
+
+/** Whether the first row was found by the words that were typed, and not by their letters alone. */
+function isNamed(): boolean {
+  const { kind } = _cmdkItems[0] ?? {};
+  return kind === 'contact' || (kind !== 'ai' && holds(document.getElementById('cmdk-0')?.textContent ?? '', typed()));
 }
 
 export function _cmdkRender(rows: Row[]): void {
   // rows that come late go in between: a choice that was made stays on its row, else the best one is chosen
-  const selected = _cmdkSel ? rows.indexOf(_cmdkItems[_cmdkSel] as Row) : 0;
+  const chosen = _cmdkSel || (performance.now() - typedAt > readMs && isNamed()) ? _cmdkItems[_cmdkSel] : undefined;
+  const selected = chosen ? rows.findIndex(({ kind, of }) => kind === chosen.kind && of === chosen.of) : 0;
   _cmdkSel = Math.max(0, selected >= 0 ? selected : Math.min(_cmdkSel, rows.length - 1));
   _cmdkItems = rows;
   const list = document.getElementById('cmdkList');
@@ -122,24 +148,35 @@ export function _cmdkHover(index: number): void {
 export function _cmdkMove(delta: number): void {
   const count = _cmdkItems.length;
   if (!count) return;
+  entered = undefined;
   _cmdkHover((_cmdkSel + delta + count) % count);
   document.getElementById(`cmdk-${_cmdkSel}`)?.scrollIntoView({ block: 'nearest' });
 }
 
 export function _cmdkExec(index: number): void {
-  const row = _cmdkItems[index];
+  run(_cmdkItems[index]);
+}
+
+function run(row: Row | undefined): void {
   if (!row) return;
   _cmdkClose();
   row.run();
 }
 
+/** Who types a name and presses Enter at once means the record, though only the server may know it. */
+function enter(): void {
+  if (found || !typed() || _cmdkSel || isNamed()) return _cmdkExec(_cmdkSel);
+  if (entered) return;
+  entered = _cmdkItems[0];
+  clearTimeout(_cmdkTimer);
+  void askServer();
+}
+
 export function _cmdkKey(press: KeyboardEvent): void {
-  const run = { ArrowDown: () => _cmdkMove(1), ArrowUp: () => _cmdkMove(-1), Enter: () => _cmdkExec(_cmdkSel), Escape: _cmdkClose }[
-    press.key
-  ];
-  if (!run) return;
+  const act = { ArrowDown: () => _cmdkMove(1), ArrowUp: () => _cmdkMove(-1), Enter: enter, Escape: _cmdkClose }[press.key];
+  if (!act) return;
   press.preventDefault();
-  run();
+  act();
 }
 
 /** Hands a text to the chat on the home page. */

@@ -7,7 +7,7 @@ import { showToast } from '#core/page/toast.ts';
 import { contactSearch } from '#book/contacts/shared/contact-search.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { searchAll, type SearchHit } from '#book/search/shared/search-all.ts';
-import { makeRow, marked, type Row } from './row.ts';
+import { makeRow, marked, recordRow, type Row } from './row.ts';
 
 const most = 6;
 const hitIcons: Record<string, IconKey> = { email: 'mail', email_send: 'mail', note: 'note', activity: 'task' };
@@ -22,9 +22,7 @@ async function contactRows(term: string): Promise<Row[]> {
   return answer.contacts.slice(0, most).map((contact) => {
     const { id, email, company } = contact;
     const name = displayName('contact', contact) || 'Contact';
-    return makeRow('contact', avatar({ name, size: 20 }), marked(name, term), company || email || 'Contact', () =>
-      on._openEntityPage('contact', id || email || ''),
-    );
+    return recordRow('contact', id || email || '', avatar({ name, size: 20 }), marked(name, term), company || email || 'Contact');
   });
 }
 
@@ -33,7 +31,7 @@ async function contentRows(term: string): Promise<Row[]> {
   if (!('results' in answer)) return [];
   return answer.results.slice(0, most).map((hit) => {
     const note = [kindOf(hit), hit.snippet].filter(Boolean).join(' · ').slice(0, 150);
-    return makeRow('content', hitIcons[hit.type] ?? 'text', marked(hit.title || '(untitled)', term), note, () => _cmdkOpenContentHit(hit));
+    return makeRow('content', `${hit.type}:${hit.id}`, hitIcons[hit.type] ?? 'text', marked(hit.title || '(untitled)', term), note, () => _cmdkOpenContentHit(hit));
   });
 }
 

@@ -1,3 +1,4 @@
+import { on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { icon, type IconKey } from '#core/page/icons/icon.ts';
 
@@ -5,6 +6,8 @@ import { icon, type IconKey } from '#core/page/icons/icon.ts';
 export interface Row {
   /** A record type, `contact`, `content`, `page`, `command` or `ai`. */
   kind: string;
+  /** What it leads to: by this and the kind it is known again when the list is drawn anew. */
+  of: string;
   icon: Html;
   label: Html;
   /** What it belongs to, at the right. */
@@ -24,6 +27,11 @@ export function marked(name: string, term: string): Html {
   return html`${name.slice(0, at)}<b>${name.slice(at, at + term.length)}</b>${name.slice(at + term.length)}`;
 }
 
-export function makeRow(kind: string, mark: Html | IconKey, label: Html, sub: string, run: () => unknown): Row {
-  return { kind, icon: typeof mark === 'string' ? icon(mark) : mark, label, sub: html`${sub}`, run };
+export function makeRow(kind: string, of: string, mark: Html | IconKey, label: Html, sub: string, run: () => unknown): Row {
+  return { kind, of, icon: typeof mark === 'string' ? icon(mark) : mark, label, sub: html`${sub}`, run };
+}
+
+/** The row of a record, which opens its page. */
+export function recordRow(type: string, id: string, mark: Html | IconKey, label: Html, sub: string): Row {
+  return makeRow(type, id, mark, label, sub, () => on._openEntityPage(type, id));
 }

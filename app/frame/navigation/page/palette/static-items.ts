@@ -62,5 +62,5 @@ export function _cmdkStaticItems(term = ''): Row[] {
     }));
   return [...pages, ...settings, ...commands()]
     .filter(({ label, note }) => _cmdkFuzzy(`${label} ${note}`, term))
-    .map(({ label, note, icon, run }) => makeRow(note.toLowerCase(), icon, marked(label, term), note, run));
+    .map(({ label, note, icon, run }) => makeRow(note.toLowerCase(), label, icon, marked(label, term), note, run));
 }
