@@ -90,7 +90,10 @@ export async function _openEntityPage(type: string, id: string, record?: Partial
   // Mail, notes and meetings name companies and partners in one field.
   const isPartner = !stored && type === 'company' && Boolean(await readRecord('partner', id));
   if (own !== turn) return;
-  if (isPartner) return on._openEntityPage('partner', id);
+  if (isPartner) {
+    on._navRetype('partner');
+    return on._openEntityPage('partner', id);
+  }
   const found = stored ?? (record && { ...record, id });
   if (found) {
     noteVisit(type, found);
@@ -105,6 +108,7 @@ export async function _openEntityPage(type: string, id: string, record?: Partial
   const answer = await asked;
   // Only the server knows that a record is gone; whatever else went wrong may be over the next time.
   const failure = answer.ok || answer.error === noRecord ? '' : answer.error;
+  if (!failure) on._pruneRecentlyViewed(type, [id]);
   const action = failure
     ? tryAgain(call('_openEntityPage', type, id))
     : button({ label: 'Go back', small: true, press: call('_navGoBack') });

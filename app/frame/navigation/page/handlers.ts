@@ -7,7 +7,18 @@ export { _handleCmdNavigation } from './commands/navigate.ts';
 export { _cmdBarShow, closeCmdBar } from './commands/open-bar.ts';
 export { _buildRecordHtml, _openCmdRecord, activateContactsPanel, drillIntoContactByEmail } from './commands/record-chips.ts';
 export { _navDrawMe } from './header.ts';
-export { _navCur, _navFwd, _navGoBack, _navGoFwd, _navLocLabel, _navStack, _navTrack, _zvLastUserPanel } from './history.ts';
+export {
+  _navCur,
+  _navForget,
+  _navFwd,
+  _navGoBack,
+  _navGoFwd,
+  _navLocLabel,
+  _navRetype,
+  _navStack,
+  _navTrack,
+  _zvLastUserPanel,
+} from './history.ts';
 export {
   _navIconsOnly,
   _navItemHidden,

@@ -1,4 +1,7 @@
 import { on } from '#core/page/handlers.ts';
+import { panelOf } from '#core/page/panels.ts';
+import { _navResolvePanelId } from '../shared/default-items.ts';
+import { _zvModeGatePanel } from './mode.ts';
 import { pageLabel } from './names.ts';
 import { _recentlyViewed } from './recent.ts';
 
@@ -52,6 +55,27 @@ export function _navTrack(stop: Stop): void {
   if (stop.kind === 'panel' && stop.panel) _zvLastUserPanel = stop.panel;
 }
 
+/** The records of a type that are gone: no way leads back to them. */
+export function _navForget(type: string, ids: readonly string[]): void {
+  const isGone = (stop: Stop | null): boolean => stop?.kind === 'entity' && stop.type === type && ids.includes(stop.id);
+  for (const stops of [_navStack, _navFwd]) stops.splice(0, Infinity, ...stops.filter((stop) => !isGone(stop)));
+  if (isGone(_navCur)) _navCur = null;
+}
+
+/** The record where the window is turned out to be of another type. */
+export function _navRetype(type: string): void {
+  if (_navCur?.kind === 'entity') _navCur = { ..._navCur, type };
+}
+
+/** Takes the last stop that leads elsewhere: the mode may have changed since, and a page have gone with its pack. */
+function takeLast(stops: Stop[]): Stop | undefined {
+  for (let stop = stops.pop(); stop; stop = stops.pop()) {
+    if (stop.kind === 'panel') stop = { ...stop, panel: _zvModeGatePanel(_navResolvePanelId(stop.panel)) };
+    if (!isSame(stop, _navCur) && (stop.kind === 'entity' || panelOf(stop.panel))) return stop;
+  }
+  return undefined;
+}
+
 /** Opens a stop without tracking the way there; false when that fails. */
 function open(stop: Stop): boolean {
   _navCur = stop;
@@ -70,15 +94,14 @@ function open(stop: Stop): boolean {
 
 export function _navGoBack(): boolean {
   console.debug('[nav] back requested', _navCur, _navStack);
-  for (let stop = _navStack.pop(); stop; stop = _navStack.pop()) {
-    if (_navCur && !isSame(_navFwd.at(-1), _navCur)) push(_navFwd, _navCur, mostForward);
-    if (!isSame(stop, _navCur)) return open(stop);
-  }
-  return _navCur?.kind === 'entity' && _zvLastUserPanel !== '' && open({ kind: 'panel', panel: _zvLastUserPanel });
+  if (_navStack.length && _navCur && !isSame(_navFwd.at(-1), _navCur)) push(_navFwd, _navCur, mostForward);
+  const stop = takeLast(_navStack);
+  if (stop) return open(stop);
+  return _navCur?.kind !== 'panel' && _zvLastUserPanel !== '' && open({ kind: 'panel', panel: _zvLastUserPanel });
 }
 
 export function _navGoFwd(): boolean {
-  const stop = _navFwd.pop();
+  const stop = takeLast(_navFwd);
   if (!stop) return false;
   if (_navCur) push(_navStack, _navCur, mostBack);
   return open(stop);

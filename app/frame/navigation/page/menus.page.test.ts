@@ -51,6 +51,18 @@ test('a record that was opened first leads back to the last page the user chose'
   expect(on._navGoBack()).toBe(false);
 });
 
+test('no way leads back to a record that was deleted, or to a page that the mode lacks', async () => {
+  await on.goPanel('activities');
+  for (const id of ['c1', 'c2']) on._navTrack({ kind: 'entity', type: 'company', id });
+  await on.goPanel('companies');
+  on._pruneRecentlyViewed('company', ['c1', 'c2']);
+  await on.goPanel('config');
+  on._zvModeSet('life');
+  const back = (): string => (on._navGoBack() ? on._activePanel : 'nowhere');
+  expect([back(), back()]).toEqual(['home', 'activities']);
+  on._zvModeSet('work');
+});
+
 test('one swipe makes one step, and a table that scrolls sideways keeps its own', async () => {
   await on.goPanel('inbox');
   await on.goPanel('companies');
@@ -75,7 +87,18 @@ test('an item is moved, hidden and brought back from its own menu, by keyboard a
   document.activeElement?.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true }));
   expect(document.activeElement?.closest('#zvNavCtx')).not.toBeNull();
   await userEvent.keyboard('move d{Enter}');
-  expect(labels('leftNav').slice(0, 2)).toEqual(['Contacts', 'Companies']);
+  expect(labels('leftNav').slice(0, 3)).toEqual(['Contacts', 'Companies', '—']);
+  const choose = async (id: string, keys: string): Promise<void> => {
+    document.querySelector(`[data-nav-id=${id}]`)?.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true }));
+    await userEvent.keyboard(keys);
+  };
+  // Over the pages between that have no button here, and over the line.
+  await choose('companies', 'mm{Enter}');
+  expect(labels('leftNav').slice(0, 4)).toEqual(['Contacts', '—', 'Companies', 'Activities']);
+  await choose('companies', 'm{Enter}');
+  await choose('inbox', '{End}');
+  expect(document.getElementById('zvNavCtx')?.textContent).not.toContain('Hide');
+  await userEvent.keyboard('{Escape}');
   on._zvNavHide('companies', 'mode');
   expect(labels('leftNav')[1]).toBe('—');
   expect([toast(), saved()]).toEqual([

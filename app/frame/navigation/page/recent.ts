@@ -73,6 +73,7 @@ export function _trackPanelView(id: string): void {
 export function _pruneRecentlyViewed(type: string, ids: string | string[]): void {
   const left = pruned(_recentlyViewed, type, ids);
   if (left.length < _recentlyViewed.length) keep(left);
+  on._navForget(type, [ids].flat());
 }
 
 export function _rvCleanGhosts(): void {
