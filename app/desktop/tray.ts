@@ -29,7 +29,7 @@ async function trayMenu(shell: Shell): Promise<MenuItem[]> {
     { type: 'separator' },
     { label: 'Open zovira', click: () => void _trayFront(shell) },
     { label: 'Find…', click: () => void _qfToggle(shell) },
-    { label: 'Settings…', click: () => void runInFront(shell, `void window.goPanel?.('settings')`) },
+    { label: 'Settings…', click: () => void runInFront(shell, `void window.goPanel?.('config')`) },
     { type: 'separator' },
     { label: 'Check for updates…', click: () => void manualUpdateCheck(shell.platform) },
     { label: 'Quit zovira', click: () => shell.platform.quit() },

@@ -13,9 +13,10 @@ function unlessAsked(go: () => unknown, among = 'dialog:modal'): () => unknown {
 /** The keys that work on every page; typing in a field keeps all others. */
 function commandFor(press: KeyboardEvent): (() => unknown) | undefined {
   const key = latinKey(press);
-  const command = press.metaKey || press.ctrlKey;
-  if (command && !press.altKey && !press.shiftKey && key === 'k') return unlessAsked(() => on._cmdkShow(), 'dialog:modal:not(.cmdk-over)');
-  if (command && !press.altKey && !press.shiftKey && key === ',') return unlessAsked(() => on.goPanel('config'));
+  // with Alt they are others': a Mac pastes without the look by Command, Option, Shift and V
+  const command = (press.metaKey || press.ctrlKey) && !press.altKey;
+  if (command && !press.shiftKey && key === 'k') return unlessAsked(() => on._cmdkShow(), 'dialog:modal:not(.cmdk-over)');
+  if (command && !press.shiftKey && key === ',') return unlessAsked(() => on.goPanel('config'));
   if (command && press.shiftKey && key === 'v') return () => on._captureOpen();
   if (command && press.shiftKey && key === 'n') return () => on._zvNoteOpen();
   if (onMac ? press.metaKey && key === '[' : press.altKey && key === 'arrowleft') return unlessAsked(_navGoBack);
