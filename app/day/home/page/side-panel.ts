@@ -1,14 +1,15 @@
 import { followDrag } from '#core/page/follow-drag.ts';
 import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
+import { _zvZfix } from '#core/page/page-zoom.ts';
 import { _dashPanelApplyWidth, _dashPanelLoadWidths, type Side } from './side-widths.ts';
 
 function resize(side: Side, panel: HTMLElement, press: PointerEvent): void {
-  const start = panel.getBoundingClientRect().width;
+  const start = panel.offsetWidth;
   const outward = side === 'left' ? 1 : -1;
   followDrag(press, {
-    move: (x) => _dashPanelApplyWidth(side, Math.max(160, Math.min(440, start + x * outward))),
-    end: () => _dashPanelApplyWidth(side, Math.round(panel.getBoundingClientRect().width)),
+    move: (x) => _dashPanelApplyWidth(side, Math.max(160, Math.min(440, start + _zvZfix(x) * outward))),
+    end: () => _dashPanelApplyWidth(side, panel.offsetWidth),
   });
 }
 
@@ -16,7 +17,7 @@ function resizeByKey(side: Side, panel: HTMLElement, press: KeyboardEvent): void
   const step = { ArrowLeft: -20, ArrowRight: 20 }[press.key];
   if (!step) return;
   press.preventDefault();
-  const width = panel.getBoundingClientRect().width + (side === 'left' ? step : -step);
+  const width = panel.offsetWidth + (side === 'left' ? step : -step);
   _dashPanelApplyWidth(side, Math.max(160, Math.min(440, width)));
 }
 

@@ -24,11 +24,11 @@ function storedWidth(side: Side, least: number): number | undefined {
 /** Sets and stores the width of one of the home page's side panels. */
 export function _dashPanelApplyWidth(side: Side, width: number): void {
   if (!document.getElementById('dashCenter')) return;
-  const fitting = Math.max(40, Math.min(widest, width));
+  const fitting = Math.round(Math.max(40, Math.min(widest, width)));
   setTrack(side, `${fitting}px`);
   panelOf(side)
     ?.querySelector('.dash-resize')
-    ?.setAttribute('aria-valuenow', String(Math.round(fitting)));
+    ?.setAttribute('aria-valuenow', String(fitting));
   keep(`zovira_panel_${side}_w`, String(fitting));
 }
 

@@ -1,3 +1,5 @@
+import { _zvZfix } from '#core/page/page-zoom.ts';
+
 const gap = 12;
 const edge = 8;
 let box: HTMLElement | undefined;
@@ -11,8 +13,8 @@ function tipBox(): HTMLElement {
 function place(tip: HTMLElement, { clientX, clientY }: PointerEvent): void {
   const { width, height } = tip.getBoundingClientRect();
   const isPast = { x: clientX + gap + width > innerWidth - edge, y: clientY + gap + height > innerHeight - edge };
-  tip.style.left = `${isPast.x ? clientX - gap - width : clientX + gap}px`;
-  tip.style.top = `${isPast.y ? clientY - gap - height : clientY + gap}px`;
+  tip.style.left = `${_zvZfix(isPast.x ? clientX - gap - width : clientX + gap)}px`;
+  tip.style.top = `${_zvZfix(isPast.y ? clientY - gap - height : clientY + gap)}px`;
 }
 
 const followed = new WeakSet<HTMLElement>();

@@ -2,6 +2,7 @@
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { followDrag } from '#core/page/follow-drag.ts';
 import { keep, kept } from '#core/page/kept.ts';
+import { _zvZfix } from '#core/page/page-zoom.ts';
 
 interface Column {
   id: string;
@@ -177,7 +178,7 @@ function setWidth(id: string, width: number): void {
 function drag(press: PointerEvent): void {
   const { of: id = '' } = (press.currentTarget as HTMLElement).dataset;
   const start = document.getElementById(id)?.offsetWidth ?? 0;
-  followDrag(press, { cursor: 'col-resize', move: (x) => setWidth(id, start + x), end: () => storeWidth(id) });
+  followDrag(press, { cursor: 'col-resize', move: (x) => setWidth(id, start + _zvZfix(x)), end: () => storeWidth(id) });
 }
 
 function moveByKey(press: KeyboardEvent): void {
