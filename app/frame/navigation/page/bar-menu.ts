@@ -2,8 +2,9 @@ import { on } from '#core/page/handlers.ts';
 import type { Anchor } from '#core/page/kit/float.ts';
 import { type MenuEntry, openMenu } from '#core/page/kit/menu.ts';
 import { _zvAskModal } from '#core/page/questions.ts';
-import { barOf, isShortcut, type NavItem } from '../shared/nav-item.ts';
-import { _navItems, _zvNavHide, _zvNavMoveBefore } from './items.ts';
+import { _navFixedTop, barOf, isShortcut, type NavItem } from '../shared/nav-item.ts';
+import { rowWith } from './bars.ts';
+import { _zvNavHide, takePlaceOf } from './items.ts';
 import { _zvUiMode } from './mode.ts';
 import { _navShortcutAdd, _navShortcutRemove } from './shortcuts.ts';
 
@@ -35,22 +36,29 @@ async function addSite(beside: NavItem, before: Record<string, string> = {}): Pr
   _navShortcutAdd({ kind: 'link', label, url: address.href }, barOf(beside), beside.id);
 }
 
-/** Moves an item one place up or down among those of its bar. */
+/** Moves an item past the one drawn before or after it, be that a line. */
 function moveEntries(item: NavItem): MenuEntry[] {
-  const beside = _navItems.filter(
-    (other) => other.type !== 'divider' && barOf(other) === barOf(item) && Boolean(other.hidden) === Boolean(item.hidden),
-  );
-  const at = beside.indexOf(item);
-  const [back, on] =
-    item.hidden || barOf(item) === 'top' || barOf(item) === 'footer' ? (['left', 'right'] as const) : (['up', 'down'] as const);
+  const row = rowWith(item);
+  const at = row.indexOf(item);
+  const lies = item.hidden || barOf(item) === 'top' || barOf(item) === 'footer';
+  const entry = (to: 'left' | 'right' | 'up' | 'down', other: NavItem | undefined): MenuEntry => ({
+    label: `Move ${to}`,
+    icon: to,
+    disabled: !other,
+    run: () => other && takePlaceOf(item.id, other.id),
+  });
+  return [entry(lies ? 'left' : 'up', row[at - 1]), entry(lies ? 'right' : 'down', row[at + 1])];
+}
+
+function hideEntries(item: NavItem): MenuEntry[] {
+  // the header always shows its own two
+  if (_navFixedTop(item.id)) return [];
+  if (isShortcut(item)) return ['line', { label: 'Remove the shortcut', icon: 'close', run: () => _navShortcutRemove(item.id) }];
+  const here = _zvUiMode() === 'life' ? 'Hide in life mode' : 'Hide in work mode';
   return [
-    { label: `Move ${back}`, icon: back, disabled: at <= 0, run: () => _zvNavMoveBefore(item.id, beside[at - 1]?.id) },
-    {
-      label: `Move ${on}`,
-      icon: on,
-      disabled: at < 0 || at >= beside.length - 1,
-      run: () => _zvNavMoveBefore(beside[at + 1]?.id ?? '', item.id),
-    },
+    'line',
+    { label: here, icon: 'eyeoff', run: () => _zvNavHide(item.id, 'mode') },
+    { label: 'Hide everywhere', icon: 'ban', run: () => _zvNavHide(item.id) },
   ];
 }
 
@@ -63,17 +71,7 @@ export function openBarMenu(anchor: Anchor, item: NavItem): void {
       { label: 'Add a web site…', icon: 'globe', run: () => addSite(item) },
       'line',
       ...moveEntries(item),
-      'line',
-      ...(isShortcut(item)
-        ? [{ label: 'Remove the shortcut', icon: 'close' as const, run: () => _navShortcutRemove(item.id) }]
-        : [
-            {
-              label: _zvUiMode() === 'life' ? 'Hide in life mode' : 'Hide in work mode',
-              icon: 'eyeoff' as const,
-              run: () => _zvNavHide(item.id, 'mode'),
-            },
-            { label: 'Hide everywhere', icon: 'ban' as const, run: () => _zvNavHide(item.id) },
-          ]),
+      ...hideEntries(item),
       'line',
       { label: 'Menu manager', icon: 'menu', run: () => on.goPanel('menus') },
     ],

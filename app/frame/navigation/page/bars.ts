@@ -35,6 +35,16 @@ function itemsOn(bar: Bar): NavItem[] {
   return shown.filter((item, at) => !isLine(item) || (at > first && first >= 0 && at + 1 < shown.length && !isLine(shown[at + 1])));
 }
 
+/** The header's own pages. */
+const fixedItems = (): NavItem[] => _navItems.filter((item) => _navFixedTop(item.id) && leads(item));
+
+const pinnedItems = (): NavItem[] => _navItems.filter((item) => isPinned(item, _zvUiMode()) && leads(item) && isOfMode(item));
+
+/** Those beside which an item is drawn, in their order, and itself. */
+export function rowWith(item: NavItem): NavItem[] {
+  return [fixedItems(), pinnedItems(), itemsOn(barOf(item))].find((row) => row.includes(item)) ?? [];
+}
+
 function navButton(item: NavItem, iconsOnly: boolean, size: number): Html {
   if (item.type === 'divider') return html`<hr />`;
   const label = item.label || item.id;
@@ -65,8 +75,7 @@ function draw(into: HTMLElement, items: NavItem[], iconsOnly = false, size = 16)
 /** The menus of the four bars. The header names its own two pages before those that the user put there. */
 export function renderHomeNav(): void {
   const iconsOnly = _navIconsOnly || narrow.matches;
-  const fixed = _navItems.filter((item) => _navFixedTop(item.id) && leads(item));
-  draw(place('topNav'), [...fixed, ...itemsOn('top')], narrow.matches);
+  draw(place('topNav'), [...fixedItems(), ...itemsOn('top')], narrow.matches);
   refitTopBar();
   draw(place('footerMenu'), itemsOn('footer'), _navIconsOnly, 14);
   for (const side of ['left', 'right'] as const) {
@@ -79,11 +88,7 @@ export function renderHomeNav(): void {
 
 /** The header's row of pinned icons. */
 export function _renderTopbarIcons(): void {
-  draw(
-    place('topIcons'),
-    _navItems.filter((item) => isPinned(item, _zvUiMode()) && leads(item) && isOfMode(item)),
-    true,
-  );
+  draw(place('topIcons'), pinnedItems(), true);
   markPage();
 }
 

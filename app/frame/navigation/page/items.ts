@@ -62,6 +62,15 @@ export function _zvNavMoveBefore(dragId: string, targetId?: string): void {
   on.applyNav();
 }
 
+/** Gives an item the place of another on its bar, which makes room. */
+export function takePlaceOf(itemId: string, otherId: string): void {
+  const [from, to] = [itemId, otherId].map((id) => _navItems.findIndex((item) => item.id === id)) as [number, number];
+  if (from < 0 || to < 0) return;
+  _navItems.splice(to, 0, ..._navItems.splice(from, 1));
+  void saveNavItems();
+  on.applyNav();
+}
+
 /** Takes an item off the bars: with the scope `mode` in the current mode alone, else everywhere. */
 export function _zvNavHide(id: string, scope?: string): void {
   document.getElementById('zvNavCtx')?.hidePopover();

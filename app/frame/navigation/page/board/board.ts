@@ -30,7 +30,7 @@ export function _nmZone(section: Section, classes: string, hint: string, content
 }
 
 /** The items of each section. What the header shows itself and pages that aren't there have no card. */
-function placed(): Map<Section, Placed[]> {
+export function placed(): Map<Section, Placed[]> {
   const shown = _navItems
     .map((item, index) => ({ item, index }))
     .filter(({ item }) => item.type === 'divider' || (!_navFixedTop(item.id) && leads(item)));

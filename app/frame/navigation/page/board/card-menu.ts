@@ -3,6 +3,7 @@ import { type Section, sectionOf } from '../../shared/board.ts';
 import { isShortcut } from '../../shared/nav-item.ts';
 import { _navItems } from '../items.ts';
 import { _navShortcutRemove } from '../shortcuts.ts';
+import { placed } from './board.ts';
 import { _BAR_ORDER, _PLACE_NAMES } from './card.ts';
 import { _nmDrag, _nmMode, _nmMoveTo } from './state.ts';
 
@@ -21,7 +22,7 @@ export function _nmCardMenu(owner: HTMLElement, index: number): void {
     _nmDrag(here, index);
     _nmMoveTo(section, to);
   };
-  const beside = _navItems.flatMap((other, at) => (sectionOf(other, _nmMode) === here ? [at] : []));
+  const beside = (placed().get(here) ?? []).map((other) => other.index);
   const [up, down] = [beside[beside.indexOf(index) - 1], beside[beside.indexOf(index) + 1]];
   const entries: MenuEntry[] = [
     { label: 'Move up', icon: 'arrowup', disabled: up === undefined, run: () => go(here, up ?? null) },
