@@ -26,9 +26,7 @@ export function _dashPanelApplyWidth(side: Side, width: number): void {
   if (!document.getElementById('dashCenter')) return;
   const fitting = Math.round(Math.max(40, Math.min(widest, width)));
   setTrack(side, `${fitting}px`);
-  panelOf(side)
-    ?.querySelector('.dash-resize')
-    ?.setAttribute('aria-valuenow', String(fitting));
+  panelOf(side)?.querySelector('.dash-resize')?.setAttribute('aria-valuenow', String(fitting));
   keep(`zovira_panel_${side}_w`, String(fitting));
 }
 

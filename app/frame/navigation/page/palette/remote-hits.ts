@@ -31,7 +31,9 @@ async function contentRows(term: string): Promise<Row[]> {
   if (!('results' in answer)) return [];
   return answer.results.slice(0, most).map((hit) => {
     const note = [kindOf(hit), hit.snippet].filter(Boolean).join(' · ').slice(0, 150);
-    return makeRow('content', `${hit.type}:${hit.id}`, hitIcons[hit.type] ?? 'text', marked(hit.title || '(untitled)', term), note, () => _cmdkOpenContentHit(hit));
+    return makeRow('content', `${hit.type}:${hit.id}`, hitIcons[hit.type] ?? 'text', marked(hit.title || '(untitled)', term), note, () =>
+      _cmdkOpenContentHit(hit),
+    );
   });
 }
 
