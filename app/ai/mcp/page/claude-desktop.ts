@@ -3,6 +3,7 @@ import { call, element } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { showToast } from '#core/page/toast.ts';
 import { allowList, setAllowed, type GroupState } from '../shared/allow.ts';
 import { claudeDesktopState, connectClaudeDesktop } from '../shared/connections.ts';
@@ -27,7 +28,7 @@ export async function cdRow(): Promise<void> {
   const [state, allow] = await Promise.all([ask(claudeDesktopState, {}), ask(allowList, {})]);
   const [line, box] = [document.getElementById('connCdRow'), document.getElementById('connCdAllow')];
   if (!line || !box) return;
-  box.innerHTML = state.ok && allow.ok ? allowRow(allow.groups).text : '';
+  rewrite(box, state.ok && allow.ok ? allowRow(allow.groups) : html``);
   if (!state.ok) return void (line.textContent = 'Not available.');
   const { installed, port, thisPort } = state;
   const words = installed
@@ -38,7 +39,7 @@ export async function cdRow(): Promise<void> {
     kind: installed ? 'line' : 'primary',
     press: call('_connCd', installed, element),
   });
-  line.innerHTML = html`<span class="grow">${words}</span>${action}`.text;
+  rewrite(line, html`<span class="grow">${words}</span>${action}`);
 }
 
 export async function _connCd(remove: boolean, control?: HTMLButtonElement): Promise<void> {
@@ -53,6 +54,7 @@ export async function _connCd(remove: boolean, control?: HTMLButtonElement): Pro
         : `Connected on port ${answer.port}. Restart Claude Desktop and zovira appears in its tools.`,
     );
   await cdRow();
+  if (control) control.disabled = false;
 }
 
 export async function _connAllow(key: string, box: HTMLInputElement): Promise<void> {

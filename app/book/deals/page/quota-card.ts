@@ -1,6 +1,6 @@
 import { ask } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
-import { drawInto, formFoot, say, setValue, typed } from '#core/page/form-lines.ts';
+import { formFoot, rewriteInto, say, setValue, typed } from '#core/page/form-lines.ts';
 import { call, element, expose, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, field, select, textArea } from '#core/page/kit.ts';
@@ -54,8 +54,8 @@ function _oteRecalc(): void {
       `you clear ${money(yearly)} of bookings a year at 100% — ${((100 * commission) / yearly).toFixed(1)}% of that comes back as commission`,
   ].filter(Boolean);
   const hint = total ? parts.length > 0 && html`${parts.join(' · ')}.` : 'Enter your base and on-target commission to see your OTE.';
-  drawInto('cfgOteTotal', html`${total ? money(total) : '—'}`);
-  drawInto('cfgOteHint', html`${hint}`);
+  rewriteInto('cfgOteTotal', html`${total ? money(total) : '—'}`);
+  rewriteInto('cfgOteHint', html`${hint}`);
 }
 
 async function _compPlanFile(input: HTMLInputElement): Promise<void> {

@@ -1,9 +1,10 @@
 import { ask } from '#core/page/ask.ts';
-import { typed } from '#core/page/form-lines.ts';
+import { rewriteInto, typed } from '#core/page/form-lines.ts';
 import { call, checked, expose, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, empty, facts, field, figure, pageHead, sectionHead, toggle, tryAgain } from '#core/page/kit.ts';
 import { panelOf } from '#core/page/panels.ts';
+import { wasTouched } from '#core/page/rewrite.ts';
 import { capital } from '#core/shared/capital.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { writeConfig } from '#frame/settings/shared/config-routes.ts';
@@ -80,7 +81,10 @@ function statusHtml({ counts, why, lastIndexAt, autoIndex }: MemoryStatus): Html
 
 export async function _memLoadStatus(): Promise<void> {
   const answer = await ask(memoryStatus, {});
-  fill('memStatus', answer.ok ? statusHtml(answer) : empty({ text: answer.error, action: tryAgain(call('_memLoadStatus')), alert: true }));
+  rewriteInto(
+    'memStatus',
+    answer.ok ? statusHtml(answer) : empty({ text: answer.error, action: tryAgain(call('_memLoadStatus')), alert: true }),
+  );
   if (answer.ok && answer.job.running) void _memPollJob();
 }
 
@@ -88,6 +92,7 @@ export async function _memAutoSet(memAutoIndex: boolean): Promise<void> {
   const answer = await ask(writeConfig, { memAutoIndex });
   if (answer.ok) return;
   on.showToast({ kind: 'error', title: 'That was not saved', msg: answer.error });
+  wasTouched(document.getElementById('memStatus'));
   await _memLoadStatus();
 }
 

@@ -66,7 +66,8 @@ interface View<Row> {
 
 function measure<Row>(view: View<Row>): void {
   const { scrollTop, clientHeight } = view.parts.scroller;
-  Object.assign(view, { top: scrollTop, height: clientHeight });
+  // A list on a page that is out of sight keeps its rows for the way back.
+  if (clientHeight) Object.assign(view, { top: scrollTop, height: clientHeight });
 }
 
 function inView<Row>({ parts, rows, top, height }: View<Row>): [first: number, last: number] {

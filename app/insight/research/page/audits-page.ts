@@ -5,7 +5,7 @@ import { _setLogoState } from '#core/page/footer-line.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, field, openDialog, pageHead, sectionHead, select, tryAgain, waitingRows } from '#core/page/kit.ts';
-import { rewrite } from '#core/page/rewrite.ts';
+import { rewrite, wasTouched } from '#core/page/rewrite.ts';
 import { dismissToast, showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { Refused } from '#core/shared/route.ts';
@@ -93,9 +93,8 @@ async function load(from: number): Promise<void> {
   const more = total - _lhCompanies.size;
   const next =
     more > 0 && html`<p class="note-ways">${button({ label: `Show more of ${total}`, small: true, press: call('_lhMore') })}</p>`;
-  list.innerHTML = _lhCompanies.size
-    ? html`${[..._lhCompanies.values()].map(_lhCard)}${next}`.text
-    : empty({ text: 'No companies match this filter.' }).text;
+  const rows = html`${[..._lhCompanies.values()].map(_lhCard)}${next}`;
+  rewrite(list, _lhCompanies.size ? rows : empty({ text: 'No companies match this filter.' }));
   _lhUpdateCount();
 }
 
@@ -124,13 +123,15 @@ function _wireLhList(): void {
     if (!id) return;
     if (checked) _lhSelected.add(id);
     else _lhSelected.delete(id);
+    wasTouched(place('lhList'));
     _lhUpdateCount();
   });
 }
 
 function _lhUpdateCount(): void {
   const count = place('lhCount');
-  if (count) count.textContent = _lhSelected.size ? `${_lhSelected.size} of ${total} ticked` : counted(total, 'company', 'companies');
+  const words = _lhSelected.size ? `${_lhSelected.size} of ${total} ticked` : counted(total, 'company', 'companies');
+  if (count) rewrite(count, html`${words}`);
 }
 
 function say(text: string, tone: string, forMs = 0): void {

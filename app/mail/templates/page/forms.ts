@@ -3,6 +3,7 @@ import { cleanHtml } from '#core/page/clean-html.ts';
 import { attributes, type Call, html, type Html } from '#core/page/html.ts';
 import { type Choice, type DialogOptions, openDialog } from '#core/page/kit.ts';
 import { keepsTyped } from '#core/page/questions.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 
 export function byId<Type extends HTMLElement = HTMLElement>(id: string): Type | null {
   return document.getElementById(id) as Type | null;
@@ -38,7 +39,7 @@ export function setChoices(id: string, none: string, choices: readonly Choice[])
   if (!picker) return;
   const option = ({ value, label }: Choice): Html =>
     html`<option${attributes({ value, selected: value === picker.value })}>${label}</option>`;
-  picker.innerHTML = html`${[{ value: '', label: none }, ...choices].map(option)}`.text;
+  rewrite(picker, html`${[{ value: '', label: none }, ...choices].map(option)}`);
 }
 
 /** The white sheet on which a mail is previewed. */

@@ -2,7 +2,7 @@
 import { startWorker, type RunNews } from '#book/imports/shared/run.ts';
 import { normalizeLinkedinUrl } from '#book/records/shared/web-address.ts';
 import { ask } from '#core/page/ask.ts';
-import { show } from '#core/page/form-lines.ts';
+import { rewriteInto, show } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, iconButton, pageHead, pill, row, partHead, tryAgain } from '#core/page/kit.ts';
@@ -52,7 +52,7 @@ export function _followupsOpen(place: HTMLElement): Promise<void> {
 }
 
 export async function loadFollowups(): Promise<void> {
-  for (const id of Object.values(counters)) draw(id, html`...`);
+  if (!known) for (const id of Object.values(counters)) draw(id, html`...`);
   const answer = await ask(dueFollowUps, {});
   if (!answer.ok) return draw('followupList', empty({ text: answer.error, alert: true, action: tryAgain(call('loadFollowups')) }));
   known = answer;
@@ -63,11 +63,11 @@ export function renderFollowups(): void {
   if (!known) return;
   const { due, days, overdue } = known;
   const counts = [due.length, days[1]?.count ?? 0, days.reduce((sum, { count }) => sum + count, 0), overdue.length];
-  for (const [at, id] of Object.values(counters).entries()) draw(id, html`${counts[at]}`);
+  for (const [at, id] of Object.values(counters).entries()) rewriteInto(id, html`${counts[at]}`);
   const cell = ({ date, count }: DueFollowUps['days'][number], at: number): Html =>
     html`<button type="button" onclick="${call('_followupsDay', at)}"><span>${weekday(date)} ${monthDay(date)}</span>
       <b class="num ${count ? '' : 'muted'}">${count}</b><span class="muted sm">${count === 1 ? 'follow-up' : 'follow-ups'}</span></button>`;
-  draw('followupWeek', days.map(cell));
+  rewriteInto('followupWeek', html`${days.map(cell)}`);
   _followupsDay(overdue.length ? -1 : 0);
 }
 
@@ -90,8 +90,8 @@ export function renderFollowupDay(): void {
   const people = shownDay === -1 ? known?.overdue : day?.contacts;
   if (!people) return;
   const name = day ? `${['Today', 'Tomorrow'][shownDay] ?? weekday(day.date)} ${monthDay(day.date)}` : 'Overdue';
-  draw('followupDayLabel', html`${name} (${people.length})`);
-  draw('followupList', people.length ? people.map(personRow) : empty({ text: 'No followups for this day' }));
+  rewriteInto('followupDayLabel', html`${name} (${people.length})`);
+  rewriteInto('followupList', people.length ? html`${people.map(personRow)}` : empty({ text: 'No followups for this day' }));
   enable('followupPrevBtn', shownDay > -1);
   enable('followupNextBtn', shownDay < 6);
   onFollowupCheck();

@@ -1,7 +1,7 @@
 /** Tries a template on a made-up person before it goes to anyone. */
 import { companyList, type CompanyRow } from '#book/companies/shared/company-list.ts';
 import { ask } from '#core/page/ask.ts';
-import { show, typed } from '#core/page/form-lines.ts';
+import { rewriteInto, show, typed } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, field, pageHead, select } from '#core/page/kit.ts';
@@ -9,7 +9,7 @@ import { typedSearch } from '#core/page/typing-pause.ts';
 import { sub } from '#mail/templates/shared/merge-variables.ts';
 import { followupTemplates, renderPreview, type Followup } from '#mail/templates/shared/template.ts';
 import { testFollowUp } from '../shared/queue-routes.ts';
-import { byId, draw, enable, mailFrame, options, runLine, sayRun } from './parts.ts';
+import { byId, enable, mailFrame, options, runLine, sayRun } from './parts.ts';
 
 let templates: Followup[] = [];
 let companies: CompanyRow[] = [];
@@ -66,12 +66,15 @@ export async function loadTestFollowups(): Promise<void> {
   signature = await on._mailSignatureHtml();
   templates = library.ok ? library.followups : [];
   const first = { value: '', label: library.ok ? '— select template —' : 'Error loading templates' };
-  draw('testTemplate', options([first, ...templates.map(({ id, name }) => ({ value: id, label: name || id }))], typed('testTemplate')));
+  rewriteInto(
+    'testTemplate',
+    options([first, ...templates.map(({ id, name }) => ({ value: id, label: name || id }))], typed('testTemplate')),
+  );
   if ('companies' in accounts) companies = accounts.companies;
   const named = companies
     .map(({ id, name, url }) => ({ value: id, label: name || url || id }))
     .toSorted((a, b) => a.label.localeCompare(b.label));
-  draw('testCompany', options([noCompany, ...named], typed('testCompany')));
+  rewriteInto('testCompany', options([noCompany, ...named], typed('testCompany')));
   updateTest();
 }
 
@@ -82,7 +85,7 @@ const previewing = typedSearch(
     const answer = await ask(renderPreview, { body, companyId, fallbackVars: { FirstName, LastName, Email, Company, Url } });
     return answer.ok ? answer.rendered : _testSubstitute(body);
   },
-  (rendered) => draw('testBody', rendered.trim() ? mailFrame(rendered) : html`<i class="muted">No body in template</i>`),
+  (rendered) => rewriteInto('testBody', rendered.trim() ? mailFrame(rendered) : html`<i class="muted">No body in template</i>`),
 );
 
 export function updateTest(): void {
@@ -90,7 +93,7 @@ export function updateTest(): void {
   enable('testRunBtn', Boolean(template));
   show('testPreview', Boolean(template));
   if (!template) return previewing.cancel();
-  draw('testSubject', html`Subject: ${_testSubstitute(template.subject || '(no subject)', 'subject')}`);
+  rewriteInto('testSubject', html`Subject: ${_testSubstitute(template.subject || '(no subject)', 'subject')}`);
   previewing.search(template.body ?? '');
 }
 

@@ -162,7 +162,12 @@ const query = { id: text, status: text, contactId: text, accountId: text, type: 
 export const queueRoutes: Answered[] = [
   answer(scheduledEmails, query, async (sent, app, asked) => {
     const { store } = app;
-    const version = `${store.tableVersion('scheduled_email')}.${store.tableVersion('contact')}`;
+    // Whose mail an account's is hangs on links too.
+    const version = sent.accountId
+      ? `all.${store.version()}`
+      : (['scheduled_email', 'contact', 'lead'] as const).map((table) => store.tableVersion(table)).join('.');
+    const unchanged = listReply(asked, 'scheduled', version, () => []);
+    if (unchanged.status === 304) return unchanged;
     const rows = await matching(app, sent);
     const names = new Map<string, string>();
     await eachInSteps(

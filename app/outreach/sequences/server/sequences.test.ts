@@ -188,6 +188,21 @@ test('the queue’s actions change what they may, and say why not of the rest', 
   expect(app.store.get('contact', 'ann')?.currentSequence).toBe('');
 });
 
+test('whoever holds the queue gets it again only once a mail or a name in it has changed', async () => {
+  await startSequence(app, ['ann']);
+  const read = async (tag = ''): Promise<[status: number, tag: string]> => {
+    const answer = await app.request(scheduledEmails.path, { headers: { 'if-none-match': tag } });
+    return [answer.status, answer.headers.get('etag') ?? ''];
+  };
+  const [, tag] = await read();
+  expect(await read(tag)).toEqual([304, tag]);
+  await app.store.patch('contact', 'ann', { name: 'Ann Berg' });
+  const [status, next] = await read(tag);
+  expect([status, next === tag]).toEqual([200, false]);
+  await app.api(bulkScheduled, { ids: (await rowsOf(app, 'ann')).map(({ id }) => id), action: 'cancel' });
+  expect((await read(next))[0]).toBe(200);
+});
+
 test('without a mailbox a due mail becomes a draft, which can be put back', async () => {
   await startSequence(app, ['ann']);
   await sendStep(app, 1);

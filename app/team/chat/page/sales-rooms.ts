@@ -1,7 +1,7 @@
 // The page of the Sales Rooms, and a room within the page of chats.
 import './sales-rooms.css';
 import { ask } from '#core/page/ask.ts';
-import { drawInto, typed } from '#core/page/form-lines.ts';
+import { drawInto, rewriteInto, typed } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Call, type Html } from '#core/page/html.ts';
 import { button, checkbox, empty, field, openDialog, pageHead, tabs, tryAgain } from '#core/page/kit.ts';
@@ -82,7 +82,7 @@ function drawTop(): void {
     press: call('_wrTravelToggleClick', element),
     more: { title: 'Count the distance that you travel' },
   });
-  drawInto(
+  rewriteInto(
     'wrTop',
     html`<div class="wr-top">${tabs({ label: 'Sales Rooms', tabs: given, on: _wrPageActive, press: (key) => call('_wrPageOpen', key) })}<span class="grow"></span>
       <span class="muted">Travel</span>${travel}${settings}</div>`,
@@ -122,7 +122,7 @@ export async function _wrPageRefreshBoard(roomId: string, again: boolean = false
   if (!board.ok) return drawInto('wrBoardCol', unread('Failed to load.', call('_wrPageRefreshBoard', roomId)));
   _chatKeep.salesRoom(roomId, board);
   drawTop();
-  drawInto('wrBoardCol', boardHtml(board, planned));
+  rewriteInto('wrBoardCol', boardHtml(board, planned));
 }
 
 /** The board as it has come since, and nothing else on the page moves; or the first room that the user was put into. */

@@ -4,6 +4,7 @@ import { call, element, loader, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { button, partHead, pill, row, sectionHead } from '#core/page/kit.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { ZoneRow } from '#zones/hub/shared/zone.ts';
 import { campaignSetup, dueMails, sendMailNow, type CampaignView, type DueMail } from '../shared/campaign.ts';
@@ -106,7 +107,8 @@ export async function _zvZoneCampDue(place: HTMLElement): Promise<void> {
     });
   const { mails } = answer;
   place.className = 'zc-due';
-  place.innerHTML = mails.length ? html`${partHead({ title: 'Email series of zones', count: mails.length })}${mails.map(one)}`.text : '';
+  const head = partHead({ title: 'Email series of zones', count: mails.length });
+  rewrite(place, html`${mails.length > 0 && [head, ...mails.map(one)]}`);
 }
 
 export async function _zvZoneCampDueNow(id: string, ref: string, key: string, pressed: HTMLButtonElement): Promise<void> {
@@ -116,6 +118,7 @@ export async function _zvZoneCampDueNow(id: string, ref: string, key: string, pr
   if (answer.ok) on.showToast({ kind: 'success', title: 'Sent' });
   else on.showToast({ kind: 'error', title: 'Email series', msg: answer.error });
   if (place) await _zvZoneCampDue(place);
+  pressed.disabled = false;
 }
 
 const series = loader(() => import('./window.ts'));

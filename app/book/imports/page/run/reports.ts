@@ -2,6 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { call } from '#core/page/handlers.ts';
 import { attributes, html } from '#core/page/html.ts';
 import { empty, row, tryAgain } from '#core/page/kit.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { request } from '#core/shared/route.ts';
 import { workerReport, workerReports } from '../../shared/run.ts';
 import { _importLogWhen } from '../history/entry.ts';
@@ -18,7 +19,7 @@ export async function drawReports(): Promise<void> {
   const none = answer.ok
     ? empty({ text: 'No reports yet. “Audit” and “Reports” write them.' })
     : empty({ text: answer.error, action: tryAgain(call('drawReports')), alert: true });
-  list.innerHTML = html`${lines.length ? lines : none}`.text;
+  rewrite(list, html`${lines.length ? lines : none}`);
 }
 
 /** Shows a report of the worker under the log. */

@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, empty, figure, pageHead, row, tryAgain, waitingRows, icon as drawIcon } from '#core/page/kit.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { counted } from '#core/shared/counted.ts';
 import { dueLabel } from '#day/calendar/shared/due.ts';
 import { type EveningWrap, eveningWrap, type TaskRow, type ZoneActivity } from '../../shared/morning-brief.ts';
@@ -74,7 +75,7 @@ export function _wrapHtml(day: EveningWrap): Html {
 /** Draws the same day again, unless another was drawn since or the page is out of view. */
 function repaint(day: EveningWrap): void {
   const body = document.getElementById('wrapBody');
-  if (_wrapData === day && body?.offsetParent) body.innerHTML = _wrapHtml(day).text;
+  if (_wrapData === day && body?.offsetParent) rewrite(body, _wrapHtml(day));
 }
 
 export async function _wrapRenderPage(): Promise<void> {
@@ -89,7 +90,7 @@ export async function _wrapRenderPage(): Promise<void> {
       alert: true,
     })}`.text);
   _wrapData = answer;
-  body.innerHTML = _wrapHtml(answer).text;
+  rewrite(body, _wrapHtml(answer));
 }
 
 export async function openWrap(place: HTMLElement): Promise<void> {

@@ -1,5 +1,5 @@
 import { ask } from '#core/page/ask.ts';
-import { drawInto } from '#core/page/form-lines.ts';
+import { rewriteInto } from '#core/page/form-lines.ts';
 import { call, element, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, iconButton, openMenu, pageHead, pill, row, partHead, select, tryAgain, waitingRows } from '#core/page/kit.ts';
@@ -37,16 +37,16 @@ export function _txShowRecording(): void {
   const pressed = document.getElementById('txRecord');
   if (pressed) pressed.lastChild!.textContent = records ? 'Stop and transcribe' : 'Record a call';
   if (records) on._txTick();
-  else drawInto('txRecTime', html``);
+  else rewriteInto('txRecTime', html``);
 }
 
 /** Where the other side of a call is taken from. */
 async function showDevices(): Promise<void> {
   const inputs = await audioInputs().catch(() => []);
-  if (!inputs.length) return drawInto('txDevice', html``);
+  if (!inputs.length) return rewriteInto('txDevice', html``);
   const choices = [{ value: '', label: 'Found by itself' }, ...inputs.map(({ deviceId, label }) => ({ value: deviceId, label }))];
   const chosen = kept(chosenInput) ?? '';
-  drawInto('txDevice', select({ label: 'Call audio', value: chosen, choices, change: call('_txChooseDevice', value) }));
+  rewriteInto('txDevice', select({ label: 'Call audio', value: chosen, choices, change: call('_txChooseDevice', value) }));
 }
 export function _txChooseDevice(deviceId: string): void {
   keep(chosenInput, deviceId);
@@ -76,10 +76,10 @@ export async function _txStatus(): Promise<{ tools: SpeechTools } | null> {
   if (!document.getElementById('txTools')) return null;
   const answer = await ask(transcribeStatus, {});
   if (!answer.ok) {
-    drawInto('txTools', html`<p class="late">${answer.error || 'status failed'}</p>`);
+    rewriteInto('txTools', html`<p class="late">${answer.error || 'status failed'}</p>`);
     return null;
   }
-  drawInto('txTools', answer.tools.ready ? readyLine(answer.tools) : setUpSteps(answer.tools));
+  rewriteInto('txTools', answer.tools.ready ? readyLine(answer.tools) : setUpSteps(answer.tools));
   if (answer.job.running) void on._txPoll();
   return answer;
 }
@@ -126,10 +126,10 @@ export async function _txLoad(): Promise<void> {
   const answer = await ask(listCalls, {});
   const waiting = [...unsent].map(unsentRow);
   if (!answer.ok)
-    return drawInto('txCalls', html`${waiting}${empty({ text: answer.error, action: tryAgain(call('_txLoad')), alert: true })}`);
+    return rewriteInto('txCalls', html`${waiting}${empty({ text: answer.error, action: tryAgain(call('_txLoad')), alert: true })}`);
   const none = empty({ text: 'No call yet. Record one, or upload a recording that you have.' });
   const rows = answer.calls.map(callRow);
-  drawInto('txCalls', html`${waiting}${rows.length || waiting.length ? rows : none}`);
+  rewriteInto('txCalls', html`${waiting}${rows.length || waiting.length ? rows : none}`);
 }
 
 const access = button({ label: 'Allow it…', small: true, press: call('_zvMeetRequestAccess') });
@@ -166,9 +166,9 @@ export async function _zvMeetRecentLoad(): Promise<void> {
     ...(answer.ok && { count: answer.recent.length }),
   });
   if (!answer.ok)
-    return drawInto(
+    return rewriteInto(
       'zvMeetRecent',
       html`${head}${empty({ text: answer.error, action: tryAgain(call('_zvMeetRecentLoad')), alert: true })}`,
     );
-  drawInto('zvMeetRecent', html`${head}${watchLine(answer)}${answer.recent.map(recentRow)}`);
+  rewriteInto('zvMeetRecent', html`${head}${watchLine(answer)}${answer.recent.map(recentRow)}`);
 }

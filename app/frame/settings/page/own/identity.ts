@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { rewriteInto } from '#core/page/form-lines.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { facts } from '#core/page/kit.ts';
 import { identity, type Identity } from '../../shared/identity.ts';
@@ -28,6 +29,6 @@ export async function _loadIdentityIntoSettings(known?: Identity): Promise<void>
     cfgIdentInstall: installId || '—',
     cfgVersion: appVersion || '—',
   };
-  for (const [id, text] of Object.entries(texts)) document.getElementById(id)?.replaceChildren(text);
+  for (const [id, text] of Object.entries(texts)) rewriteInto(id, html`${text}`);
   document.getElementById('cfgIdentStatus')?.setAttribute('class', verified ? 'ok' : 'soon');
 }

@@ -1,13 +1,13 @@
 /** The page of sequences: each with its steps and figures, and on a second tab the templates that they send. */
 import { ask } from '#core/page/ask.ts';
-import { show } from '#core/page/form-lines.ts';
+import { rewriteInto, show } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, figure, icon, iconButton, pageHead, row, tabs, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import { followupTemplates } from '#mail/templates/shared/template.ts';
 import { sequenceList, type Sequence, type Step } from '../../shared/sequence.ts';
-import { byId, draw } from '../parts.ts';
+import { byId } from '../parts.ts';
 import { draft, shelf, templateOf } from '../state.ts';
 import { _zvArchBadge, _zvArchSwitch, tickedIds } from './actions.ts';
 import { drawTemplates, templatesPane } from './templates.ts';
@@ -61,7 +61,8 @@ export function _seqTicked(): void {
 function drawList(): void {
   const ticked = tickedIds('seq-bulk-cb');
   const none = empty({ text: 'No sequences yet. Line up a few emails once, and each person gets them on the right days.' });
-  draw('sequencesList', shelf.sequences.length ? shelf.sequences.map((sequence) => sequenceCard(sequence, ticked)) : none);
+  const cards = shelf.sequences.map((sequence) => sequenceCard(sequence, ticked));
+  rewriteInto('sequencesList', cards.length ? html`${cards}` : none);
   _seqTicked();
 }
 
@@ -72,7 +73,7 @@ export function _zvSeqTab(tab: string): void {
     { key: 'seq', label: `Sequences ${shelf.sequences.length}` },
     { key: 'tpl', label: `Email templates ${shelf.templates.length}` },
   ];
-  draw('seqTabs', tabs({ label: 'Sequences and templates', tabs: both, on: shelf.tab, press: (key) => call('_zvSeqTab', key) }));
+  rewriteInto('seqTabs', tabs({ label: 'Sequences and templates', tabs: both, on: shelf.tab, press: (key) => call('_zvSeqTab', key) }));
   if (hadFocus) byId('seqTabs')?.querySelector<HTMLElement>('[aria-selected=true]')?.focus();
   show('sequencesList', shelf.tab === 'seq');
   show('seqTplPane', shelf.tab === 'tpl');
@@ -97,8 +98,9 @@ export async function readShelf(): Promise<string> {
 export async function loadSequencesPanel(): Promise<void> {
   const error = await readShelf();
   if (!byId('sequencesList')) return;
-  if (error) return draw('sequencesList', empty({ text: `Error: ${error}`, alert: true, action: tryAgain(call('loadSequencesPanel')) }));
-  draw('seqArchived', _zvArchSwitch());
+  if (error)
+    return rewriteInto('sequencesList', empty({ text: `Error: ${error}`, alert: true, action: tryAgain(call('loadSequencesPanel')) }));
+  rewriteInto('seqArchived', _zvArchSwitch());
   drawList();
   _zvSeqTab(shelf.tab);
   void on._zvLoadTplStats(true).then(drawList);

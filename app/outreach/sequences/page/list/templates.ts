@@ -1,12 +1,13 @@
 /** The second tab: the templates in the order in which sequences send them, and how one looks. */
 import { ask } from '#core/page/ask.ts';
+import { rewriteInto } from '#core/page/form-lines.ts';
 import { call, on, value } from '#core/page/handlers.ts';
 import { escape, html, type Html } from '#core/page/html.ts';
 import { button, empty, field, pill, row, sectionHead } from '#core/page/kit.ts';
 import { holdsTags } from '#mail/mailbox/shared/signature.ts';
 import { _sub } from '#mail/templates/shared/merge-variables.ts';
 import { followupTemplates, type Followup } from '#mail/templates/shared/template.ts';
-import { draw, failed, mailFrame } from '../parts.ts';
+import { failed, mailFrame } from '../parts.ts';
 import { draft, shelf, templateOf } from '../state.ts';
 import { _zvArchBadge } from './actions.ts';
 
@@ -58,8 +59,11 @@ export function drawTemplates(): void {
   const none = words
     ? `No template matches “${shelf.search.trim()}”.`
     : html`<span>No templates yet. <b class="strong">+ New template</b> makes one.</span>`;
-  draw('seqTplList', picked ? html`${group('In your sequences', inUse)}${group('Not in a sequence', others)}` : empty({ text: none }));
-  draw('seqTplPreview', picked ? previewOf(picked) : '');
+  rewriteInto(
+    'seqTplList',
+    picked ? html`${group('In your sequences', inUse)}${group('Not in a sequence', others)}` : empty({ text: none }),
+  );
+  rewriteInto('seqTplPreview', picked ? previewOf(picked) : html``);
 }
 
 export function _zvSeqTplPick(id: string): void {

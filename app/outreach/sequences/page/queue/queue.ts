@@ -1,11 +1,11 @@
 /** The Scheduled Emails page: everything that waits, or has gone, in one table. */
 import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { ask } from '#core/page/ask.ts';
-import { show, typed } from '#core/page/form-lines.ts';
+import { rewriteInto, show, typed } from '#core/page/form-lines.ts';
 import { call, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, chip, field, iconButton, openTable, pageHead, rowsOf, select, steady, tryAgain, type TableView } from '#core/page/kit.ts';
-import { readAgain } from '#core/page/long-list.ts';
+import { type HeldList, readAgain } from '#core/page/long-list.ts';
 import { capital } from '#core/shared/capital.ts';
 import { request } from '#core/shared/route.ts';
 import { queueCounts, scheduledEmails, type QueuePeople, type QueueQuery, type QueueType } from '../../shared/queue-routes.ts';
@@ -91,14 +91,30 @@ export async function reload(): Promise<void> {
   await Promise.all([loadScheduledQueue(), loadScheduledStats(), showOthers()]);
 }
 
-/** Throws a sentence when the rows can't be had. */
-export async function readQueue(query: QueueQuery): Promise<QueueRow[]> {
+function read(path: string, before?: HeldList<QueueRow>): Promise<HeldList<QueueRow>> {
   const named = (row: ScheduledEmail, { names, leads }: QueuePeople): QueueRow => ({
     ...row,
     who: names[row.contactId ?? ''] || '(deleted)',
     isLead: leads.includes(row.contactId ?? ''),
   });
-  return (await readAgain(request(scheduledEmails, query).path, 'scheduled', named)).rows;
+  return readAgain(path, 'scheduled', named, before);
+}
+
+const addressOf = (query: QueueQuery): string => request(scheduledEmails, query).path;
+
+/** Throws a sentence when the rows can't be had. */
+export async function readQueue(query: QueueQuery): Promise<QueueRow[]> {
+  return (await read(addressOf(query))).rows;
+}
+
+/** The rows that the page showed last, and where they came from: they come again only once something in them has changed. */
+let held: { path: string; list: HeldList<QueueRow> } | undefined;
+
+async function readForPage(query: QueueQuery): Promise<QueueRow[]> {
+  const path = addressOf(query);
+  const list = await read(path, held?.path === path ? held.list : undefined);
+  held = { path, list };
+  return list.rows;
 }
 
 function markFilters(type: string, day: string): void {
@@ -115,7 +131,7 @@ export async function loadScheduledQueue(): Promise<void> {
   const [type, status, day] = [typed('scheduleTypeFilter') as QueueType | '', typed('scheduleStatusFilter'), typed('schedDateFilter')];
   markFilters(type, day);
   const turn = ++latestLoad;
-  const rows = await readQueue({ type: type || undefined, status, day }).catch((error: Error) => error);
+  const rows = await readForPage({ type: type || undefined, status, day }).catch((error: Error) => error);
   if (turn !== latestLoad || !table) return;
   const shown = rows instanceof Error ? [] : rows;
   // An action must never reach a row that the filters hide.
@@ -124,7 +140,7 @@ export async function loadScheduledQueue(): Promise<void> {
   table.show(rowsOf(shown));
   showSelection();
   const none = html`Nothing ${status ? `is ${status}` : 'is in the queue'}${day && ' on that day'}. Enroll people in a sequence, or schedule a follow-up from their page.`;
-  draw(
+  rewriteInto(
     'schedEmpty',
     rows instanceof Error ? html`<span class="late">${rows.message}</span> ${tryAgain(call('loadScheduledQueue'))}` : none,
   );
@@ -159,10 +175,9 @@ export async function loadScheduledStats(): Promise<void> {
   const answer = await ask(queueCounts, {});
   if (!answer.ok) return;
   _updateScheduledNavCount(answer.pending);
-  draw(
-    'schedToday',
-    tabNames.map(([type, label]) => chip({ label: `${label} today`, figure: answer.today[type], press: call('schedFilterToday', type) })),
-  );
+  const ofToday = ([type, label]: (typeof tabNames)[number]): Html =>
+    chip({ label: `${label} today`, figure: answer.today[type], press: call('schedFilterToday', type) });
+  rewriteInto('schedToday', html`${tabNames.map(ofToday)}`);
 }
 
 export function _updateScheduledNavCount(count: number): void {

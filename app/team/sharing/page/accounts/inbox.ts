@@ -4,6 +4,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { avatar, button, empty, iconButton, logoTile, row, partHead, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { acceptItem, dismissShare, shareInbox, type ReceivedShare } from '../../shared/received.ts';
@@ -78,7 +79,7 @@ export async function _loadShareInbox(): Promise<void> {
   const content = inbox.ok
     ? inboxHtml(inbox.items, rooms, read.ok ? inbox.trouble : read.error)
     : empty({ text: inbox.error, alert: true, action: tryAgain(call('loadSharesInbox')) });
-  for (const place of places()) place.innerHTML = content.text;
+  for (const place of places()) rewrite(place, content);
 }
 
 export async function loadSharesInbox(): Promise<void> {

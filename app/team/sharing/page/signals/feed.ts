@@ -1,5 +1,6 @@
 // The page of Shared Activities: what waits, and what others did.
 import { ask } from '#core/page/ask.ts';
+import { rewriteInto } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { avatar, button, empty, pageHead, row, partHead, tryAgain } from '#core/page/kit.ts';
@@ -31,7 +32,7 @@ export async function loadSharedFeed(): Promise<void> {
   const rows = updates.length
     ? updates.map(feedRow)
     : empty({ text: 'Nothing yet. What others share with you, and add to a shared account, is told here.' });
-  draw('suFeed', html`${partHead({ title: 'Activity', count: updates.length, actions })}${rows}`);
+  rewriteInto('suFeed', html`${partHead({ title: 'Activity', count: updates.length, actions })}${rows}`);
   const newest = updates.find(({ read }) => !read);
   if (newest && on._activePanel === 'shared') await ask(markRead, { seenAt: newest.createdAt });
 }
