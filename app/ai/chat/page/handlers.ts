@@ -37,6 +37,7 @@ export {
   _zvChatOpenThread,
   _zvChatRenderThread,
   _zvChatSendToThread,
+  refreshThread as _zvChatThreadAgain,
   _zvDockRenderMessages,
   _zvThreadHeadSet,
 } from './views/messages.ts';

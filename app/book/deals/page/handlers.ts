@@ -36,6 +36,6 @@ export {
   _productLinkSave,
 } from './deal/products.ts';
 export { _oppEditStarted, _oppMove, _oppSetStage } from './deal/stage.ts';
-export { openLeadFunnel } from './lead-funnel.ts';
+export { _leadFunnelLoad, openLeadFunnel } from './lead-funnel.ts';
 export { _oppReasonFields } from '../shared/close-reason.ts';
 export { _pipeNum, fmtAmount } from '../shared/money.ts';

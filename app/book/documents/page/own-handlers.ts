@@ -42,7 +42,15 @@ export {
   _zvNoteSrcCtx,
 } from './documents/text.ts';
 export { _zvFilePath } from './drop/file.ts';
-export { _zvOtherSideBadge, _zvFilesPickDest, _dropCancel, _dropPick, _dropCreateFolder, _dropCreateCompany } from './drop/picker.ts';
+export {
+  _zvOtherSideBadge,
+  _zvFilesPickDest,
+  _dropCancel,
+  _dropFindAgain,
+  _dropPick,
+  _dropCreateFolder,
+  _dropCreateCompany,
+} from './drop/picker.ts';
 export { _docSuggestRun } from './drop/suggestions.ts';
 export { _dropOpenPicker } from './drop/window-drop.ts';
 export {

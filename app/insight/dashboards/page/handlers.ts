@@ -28,6 +28,7 @@ export {
 } from './summary/modal.ts';
 export { _spAgo, _spFmtNum, _spThousands } from './summary/numbers.ts';
 export {
+  _spCardAgain,
   _spCloseTpl,
   _spDeletePage,
   _spNewPage,

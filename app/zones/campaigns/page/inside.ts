@@ -2,7 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { cleanHtml } from '#core/page/clean-html.ts';
 import { call, event, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { avatar, button, checkbox, empty, field, iconButton, pill, sectionHead, select } from '#core/page/kit.ts';
+import { avatar, button, checkbox, empty, field, iconButton, pill, sectionHead, select, tryAgain } from '#core/page/kit.ts';
 import { closeOrAsk, showConfirm } from '#core/page/questions.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
@@ -397,7 +397,10 @@ drawWith(() => {
   const campaign = changing ? null : setup?.campaign;
   const [words, acts]: [Html, Html] =
     !setup || error
-      ? [empty({ text: error || 'Could not read the zone.', alert: true }), html`<span class="grow"></span>`]
+      ? [
+          empty({ text: error || 'Could not read the zone.', action: tryAgain(call('_zvZoneCampOpen', state.id)), alert: true }),
+          html`<span class="grow"></span>`,
+        ]
       : mail
         ? [previewBody(mail), previewActions(mail)]
         : campaign

@@ -14,11 +14,11 @@ export {
   _wzUpdate,
 } from './panel/actions.ts';
 export { _zvWorkAcksHtml } from './panel/from-reader.ts';
-export { _zvAzDirty, _zvAzOff, _zvAzSave, _zvAzUpdate, _zvAzUpdateAll } from './files/account-zones.ts';
-export { _zvWorkAskRow, _zvWorkAskSet } from './files/chat-row.ts';
+export { _zvAzAgain, _zvAzDirty, _zvAzOff, _zvAzSave, _zvAzUpdate, _zvAzUpdateAll } from './files/account-zones.ts';
+export { _zvWorkAskAgain, _zvWorkAskRow, _zvWorkAskSet } from './files/chat-row.ts';
 export { _zvWorkAskDocs, _zvWorkAskDocsCount, _zvWorkAskDocsFilter, _zvWorkAskDocsSave } from './files/picker.ts';
 export { _tzAddFree, _tzPick, _tzReaders, _tzSearch, _tzShare } from './sheet/sheet.ts';
-export { _zvWtBulkRemove, _zvWtBulkState, _zvWtExport, _zvWtRemove, _zvWtState, _zvWtTicked } from './targets/card.ts';
+export { _zvWtBulkRemove, _zvWtBulkState, _zvWtExport, _zvWtRemove, _zvWtState, _zvWtTicked, load as _zvWtLoad } from './targets/card.ts';
 export { _zvWtAdd, _zvWtCheck, _zvWtDialog } from './targets/dialog.ts';
 export * from './written/about.ts';
 export * from './written/demo-plan.ts';

@@ -5,7 +5,7 @@ import { button, iconButton } from '#core/page/kit/button.ts';
 import { badge } from '#core/page/kit/marks.ts';
 import { avatar } from '#core/page/kit/portrait.ts';
 import { row } from '#core/page/kit/rows.ts';
-import { empty } from '#core/page/kit/waiting.ts';
+import { empty, tryAgain } from '#core/page/kit/waiting.ts';
 import { showToast } from '#core/page/toast.ts';
 import {
   type ChatMessage,
@@ -94,7 +94,7 @@ export async function refreshThread(): Promise<void> {
   const list = messageList();
   if (on._zvChatThread !== thread || !list) return;
   if (!answer.ok) {
-    list.innerHTML = empty({ text: answer.error, alert: true }).text;
+    list.innerHTML = empty({ text: answer.error, action: tryAgain(call('_zvChatThreadAgain')), alert: true }).text;
     return;
   }
   thread.title = answer.title || thread.title;

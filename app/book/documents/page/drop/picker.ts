@@ -1,7 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, empty, field, icon, openDialog, pill, row, sectionHead, type IconKey } from '#core/page/kit.ts';
+import { button, empty, field, icon, openDialog, pill, row, sectionHead, tryAgain, type IconKey } from '#core/page/kit.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
@@ -21,6 +21,8 @@ export function _zvOtherSideBadge(): Html {
 
 /** Takes the answer of the picker that is open. */
 let choose: (destination: Destination) => void = () => {};
+let findAgain = (): void => {};
+export const _dropFindAgain = (): void => findAgain();
 
 function choiceRow({ entityType, entityId, name }: Destination, mark: IconKey, detail: string, actions?: Html | false): Html {
   const more = { 'data-et': entityType, 'data-id': entityId, 'data-name': name };
@@ -101,13 +103,16 @@ export function _zvFilesPickDest(title: string, fileNames: readonly string[] = [
     ([answer, own], text) => {
       shownFor = text;
       dialog.querySelector('#dropResults')!.innerHTML = (
-        answer.ok ? resultsHtml(text, answer.results, own) : empty({ text: answer.error, alert: true })
+        answer.ok
+          ? resultsHtml(text, answer.results, own)
+          : empty({ text: answer.error, action: tryAgain(call('_dropFindAgain')), alert: true })
       ).text;
     },
   );
   search.addEventListener('input', () => finding.search(search.value.trim()));
   dialog.addEventListener('keydown', (press) => followKeys(press, search, shownFor === search.value.trim()));
   dialog.addEventListener('click', (press) => press.target === dialog && dialog.close());
+  findAgain = () => finding.search(search.value.trim());
   finding.search('');
   if (fileNames[0]) void _dropSuggest(dialog.querySelector('#dropSuggested')!, fileNames[0]);
   return promise;

@@ -3,7 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { download } from '#core/page/download.ts';
 import { call, element, event, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { button, checkbox, chip, empty, openDialog, select, waitingRows } from '#core/page/kit.ts';
+import { button, checkbox, chip, empty, openDialog, select, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import { accountsImport, accountsPreview, type AccountsPreview, type PreviewRow } from '#book/imports/shared/accounts.ts';
 import { _ACC_SYN } from '#book/imports/shared/column-names.ts';
@@ -84,7 +84,10 @@ function mappingHtml({ header, key, custom }: AccountsPreview['columns'][number]
 export async function _zvAccountsImportOpen(docId: string, sheet = 0): Promise<void> {
   const place = openOver('Import the accounts of this sheet');
   const answer = await ask(accountsPreview, { id: docId, sheet: String(sheet) });
-  if (!answer.ok) return void (place.innerHTML = empty({ text: answer.error, alert: true }).text);
+  if (!answer.ok) {
+    const action = tryAgain(call('_zvAccountsImportOpen', docId, sheet));
+    return void (place.innerHTML = empty({ text: answer.error, action, alert: true }).text);
+  }
   place.innerHTML = html`<p class="muted">${counted(answer.rows.length, 'row')}: ${legendOf(answer)}</p>
     <div class="sheet-scroll">${answer.columns.filter(({ header }) => header).map(mappingHtml)}</div>
     ${checkbox({ label: 'Create the new companies', checked: true, more: { id: 'zvAccNew' } })}

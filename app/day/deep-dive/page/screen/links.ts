@@ -3,7 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
 import { call, element } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, empty, row, partHead } from '#core/page/kit.ts';
+import { button, empty, row, partHead, tryAgain } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
 import { showToast } from '#core/page/toast.ts';
 import { type AnyRecord, tableName } from '#core/shared/records.ts';
@@ -28,7 +28,8 @@ export async function _ddLinkPicker(): Promise<void> {
   fill('ddCol4', empty({ text: 'Loading partners…' }));
   const answer = await ask(recordList, { type: tableName('partner') });
   if (companyId !== _ddState.companyId || _ddState.section !== 'linked') return;
-  if (!('records' in answer)) return void fill('ddCol4', empty({ text: answer.error, alert: true }));
+  if (!('records' in answer))
+    return void fill('ddCol4', empty({ text: answer.error, action: tryAgain(call('_ddLinkPicker')), alert: true }));
   const linked = new Set(_ddState.items.map(linkedId));
   const free = answer.records.filter(({ id }) => !linked.has(id));
   const one = (partner: AnyRecord): Html =>

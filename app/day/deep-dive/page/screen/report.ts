@@ -4,7 +4,7 @@ import { atWork } from '#core/page/at-work.ts';
 import { download } from '#core/page/download.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, trusted, type Html } from '#core/page/html.ts';
-import { button, empty, iconButton, row, partHead } from '#core/page/kit.ts';
+import { button, empty, iconButton, row, partHead, tryAgain } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -45,7 +45,7 @@ export async function _ddDealReport(): Promise<void> {
   const ratings = String(_ddRatingsReportHtml(a, rel, deals, _ddState.record));
   const answer = await ask(writeReport, { companyId, ratings });
   if (_ddState.companyId !== companyId) return;
-  if (!answer.ok) return void fill('ddCol5', empty({ text: answer.error, alert: true }));
+  if (!answer.ok) return void fill('ddCol5', empty({ text: answer.error, action: tryAgain(call('_ddDealReport')), alert: true }));
   if (answer.aiError) showToast({ kind: 'warning', title: 'The report has no AI summary', msg: answer.aiError });
   show(answer.report);
 }

@@ -2,7 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, empty, row, partHead } from '#core/page/kit.ts';
+import { button, empty, row, partHead, tryAgain } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
 import { counted } from '#core/shared/counted.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
@@ -37,7 +37,7 @@ export async function _ddZoneEdit(): Promise<void> {
     await on._roomOpen(companyId, entityType, { inline: true, mount: 'ddCol4' });
   } catch (error) {
     const why = error instanceof Error ? error.message : String(error);
-    fill('ddCol4', empty({ text: `Could not open the editor — ${why}`, alert: true }));
+    fill('ddCol4', empty({ text: `Could not open the editor — ${why}`, action: tryAgain(call('_ddZoneEdit')), alert: true }));
   }
 }
 

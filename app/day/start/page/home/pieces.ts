@@ -7,6 +7,11 @@ import type { CountBox, DayEntry } from '../../shared/day.ts';
 import type { NamedRecord } from '../../shared/records.ts';
 import type { RecordRef } from '../../shared/view.ts';
 
+/** A view that could not be read; the same request again takes its place. */
+export function unreadView(text: string, said = ''): Html {
+  return empty({ text, action: button({ label: 'Try again', small: true, press: call('_zvsAsk', said) }), alert: true });
+}
+
 export const iconOf = (name: string | undefined, otherwise: IconKey): Html => icon(isIcon(name) ? name : otherwise);
 
 function metricBox({ label, value, note, warn, go, on: isOn }: CountBox): Html {

@@ -1,11 +1,11 @@
 import { ask } from '#core/page/ask.ts';
 import { html } from '#core/page/html.ts';
-import { card, empty } from '#core/page/kit.ts';
+import { card } from '#core/page/kit.ts';
 import { touches } from '#core/page/panels.ts';
 import { ackMeeting } from '#day/calendar/shared/reminders.ts';
 import { type DayEntry, type DayKind, type DaySummary, type SentRow, startDay } from '../../shared/day.ts';
 import type { ViewState } from '../../shared/view.ts';
-import { agendaRows, metricBoxes } from '../home/pieces.ts';
+import { agendaRows, metricBoxes, unreadView } from '../home/pieces.ts';
 import { loadHome } from '../home/home.ts';
 import { onAnswer } from '../stage/openers.ts';
 import { done, isShown, render, show } from '../stage/stage.ts';
@@ -53,7 +53,7 @@ export async function _zvsMeetDone(press: Event, id: string): Promise<void> {
   const shown = current();
   await ask(ackMeeting, { id, action: 'done' });
   if (!shown) return loadHome();
-  const day = await readDay(shown.date, shown.only, '');
+  const day = await readDay(shown.date, shown.only, shown.said ?? '');
   if (current() === shown) done(day);
 }
 
@@ -71,8 +71,8 @@ function mailEntry({ at, subject, to, company, ref }: SentRow): DayEntry {
 
 onAnswer('day', ({ date }, said) => readDay(date, '', said));
 addView<DayView>('day', {
-  draw({ d, only, error }) {
-    if (!d) return empty({ text: error ?? 'The day could not be read.', alert: true });
+  draw({ d, only, said, error }) {
+    if (!d) return unreadView(error ?? 'The day could not be read.', said);
     const entries = only === 'emails' ? d.sent.map(mailEntry) : only ? d.items.filter(({ of }) => of === only) : d.items;
     const counts = d.metrics.map((box) => ({ ...box, on: box.go === only }));
     return html`<h1 class="zvs-title">${longDay.format(new Date(`${d.date}T12:00`))}</h1>${metricBoxes(counts)}${card({ title: 'The day', body: agendaRows(entries, 99, only === 'emails' ? 'No mail went out.' : undefined) })}`;

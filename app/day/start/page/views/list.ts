@@ -2,12 +2,12 @@
 import { ask } from '#core/page/ask.ts';
 import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, card, empty, pill, row } from '#core/page/kit.ts';
+import { card, empty, pill, row } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { type ListingRow, type Listings, type RecordList, startList, startListings } from '../../shared/records.ts';
 import type { ViewState } from '../../shared/view.ts';
-import { homePicture, rowsView } from '../home/pieces.ts';
+import { homePicture, rowsView, unreadView } from '../home/pieces.ts';
 import { onAnswer } from '../stage/openers.ts';
 import { addView } from '../stage/state.ts';
 
@@ -24,13 +24,6 @@ interface ListingsView extends ViewState {
 
 const chipsHtml = (chips: readonly string[]): Html | '' =>
   chips.length > 0 ? html`<p class="zvs-chips">${chips.map((chip) => pill(chip, 'muted'))}</p>` : '';
-/** The same request again, in the place of the failure. */
-const failed = (error: string | undefined, said = ''): Html =>
-  empty({
-    text: error ?? 'The list could not be read.',
-    action: button({ label: 'Try again', small: true, press: call('_zvsAsk', said) }),
-    alert: true,
-  });
 
 onAnswer('list', async ({ type, f: { buyers, ...filter } }, said): Promise<ListView> => {
   const answer = await ask(startList, { type, ...filter, ...(buyers && { buyers: '1' }) });
@@ -38,7 +31,7 @@ onAnswer('list', async ({ type, f: { buyers, ...filter } }, said): Promise<ListV
 });
 addView<ListView>('list', {
   draw({ d, said, error }) {
-    if (!d) return failed(error, said);
+    if (!d) return unreadView(error ?? 'The list could not be read.', said);
     const { rows, total, plural, chips, sum } = d;
     const more =
       total > rows.length &&
@@ -64,7 +57,7 @@ onAnswer('listings', async (_, said): Promise<ListingsView> => {
 });
 addView<ListingsView>('listings', {
   draw({ d, said, error }) {
-    if (!d) return failed(error, said);
+    if (!d) return unreadView(error ?? 'The list could not be read.', said);
     const { rows, total, chips } = d;
     const body = rows.length > 0 ? lateRows(rows, homeRow, 14) : empty({ text: 'No home on file fits that.' });
     return html`<h1 class="zvs-title">Homes for sale</h1>${chipsHtml(chips)}${card({ title: 'Homes', count: total, body })}`;

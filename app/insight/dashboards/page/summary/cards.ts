@@ -1,7 +1,7 @@
 import { ask, noServer } from '#core/page/ask.ts';
 import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, empty, figure, iconButton, row } from '#core/page/kit.ts';
+import { button, empty, figure, iconButton, row, tryAgain } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { cellText } from '#book/records/shared/cell-value.ts';
@@ -108,7 +108,10 @@ export async function _spRunCard(card: SummaryCard, body: HTMLElement, element: 
     kind === 'metric' ? { limit: 0, aggregate: { agg: metric.agg ?? 'count', field: metric.field ?? '' } } : { sort, limit, fields };
   const answer = await ask(queryRecords, { type, filters, match, ...asked });
   if (latest.get(body) !== run) return;
-  if (!answer.ok) return show(empty({ text: answer.error === noServer ? 'Query failed.' : 'Query error.', alert: true }));
+  if (!answer.ok) {
+    const text = answer.error === noServer ? 'Query failed.' : 'Query error.';
+    return show(empty({ text, action: tryAgain(call('_spCardAgain', card.id)), alert: true }));
+  }
   if (kind === 'metric') return show(_spMetricHtml(card, answer));
   const title = element.querySelector('h2');
   if (title) title.innerHTML = html`${card.title || 'Query'} <small>${figure(`${answer.count} of ${answer.total}`, 'muted')}</small>`.text;

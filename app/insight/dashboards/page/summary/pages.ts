@@ -40,11 +40,15 @@ const isKnown = (pages: SummaryPage[]): boolean => JSON.stringify(pages.map(core
 /** Reads anew what the cards show of these tables. */
 function runCards(changed: Set<string>): void {
   for (const card of _spActivePage()?.cards ?? []) {
-    const shown = place(`spcard_${card.id}`);
-    const body = shown?.querySelector<HTMLElement>('.sp-card-body');
-    if (shown && body && card.kind !== 'ai' && (changed.has(card.query?.type ?? '') || changed.has('*')))
-      void _spRunCard(card, body, shown);
+    if (card.kind !== 'ai' && (changed.has(card.query?.type ?? '') || changed.has('*'))) _spCardAgain(card.id);
   }
+}
+
+export function _spCardAgain(id: string): void {
+  const card = _spActivePage()?.cards.find((one) => one.id === id);
+  const shown = place(`spcard_${id}`);
+  const body = shown?.querySelector<HTMLElement>('.sp-card-body');
+  if (card && shown && body) void _spRunCard(card, body, shown);
 }
 
 function drawAll(): void {

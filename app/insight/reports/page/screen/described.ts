@@ -3,7 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { drawInto, formFoot, say, typed } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, card, empty, field, figure, openTable, rowsOf, select, textArea } from '#core/page/kit.ts';
+import { button, card, empty, field, figure, openTable, rowsOf, select, textArea, tryAgain } from '#core/page/kit.ts';
 import { _zvAskP } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
@@ -214,7 +214,7 @@ export async function _rbRun(): Promise<void> {
   const [turn, { fields, groupBy, agg }] = [++asked, _rbSpec];
   const answer = await ask(runReport, { spec: _rbSpec });
   if (turn !== asked) return;
-  if (!answer.ok) return drawInto('rbResult', empty({ text: answer.error, alert: true }));
+  if (!answer.ok) return drawInto('rbResult', empty({ text: answer.error, action: tryAgain(call('_rbRun')), alert: true }));
   const { rows, groups, total } = answer;
   const bars = groups
     .slice(0, 20)

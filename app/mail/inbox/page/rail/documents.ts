@@ -2,7 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, empty, row } from '#core/page/kit.ts';
+import { button, empty, row, tryAgain } from '#core/page/kit.ts';
 import { type FileEntry, recordFiles } from '#book/documents/shared/files.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { fileDocument, fileDocuments } from '../../shared/routes.ts';
@@ -97,6 +97,7 @@ export async function _zvRailLoadAcctDocs(companyId: string, placeId: string = p
   if (!read) return;
   const filed = read.answer.ok ? read.answer.files.filter(({ docId }) => docId) : undefined;
   filedAt.set(read.slot, filed);
+  read.slot.dataset['account'] = companyId;
   drawFiled(read.slot);
 }
 
@@ -104,7 +105,7 @@ export async function _zvRailLoadAcctDocs(companyId: string, placeId: string = p
 const filedAt = new WeakMap<Element, FileEntry[] | undefined>();
 
 /** A file of the open conversation stands among its files already, and is not listed twice. */
-function drawFiled(slot: Element): void {
+function drawFiled(slot: HTMLElement): void {
   const all = filedAt.get(slot);
   const above = _inboxAttsFromMsgs(messagesOf(inbox._inboxCurThreadHash)).filter(isFiled);
   const isAbove = ({ emailId, idx, name }: FileEntry): boolean =>
@@ -113,7 +114,8 @@ function drawFiled(slot: Element): void {
   const one = ({ docId = '', name, mime, at }: FileEntry): Html =>
     row({ title: name, detail: nearDay(at), press: call('_zvTlDocOpen', docId, name, mime) });
   const text = above.length ? 'Nothing beside the files above.' : 'No documents yet.';
-  const none = empty(all ? { text } : { text: 'Could not load the account’s files.', alert: true });
+  const again = tryAgain(call('_zvRailLoadAcctDocs', slot.dataset['account'] ?? '', slot.id));
+  const none = empty(all ? { text } : { text: 'Could not load the account’s files.', action: again, alert: true });
   slot.innerHTML = (filed?.length ? html`${filed.slice(0, mostListed).map(one)}` : none).text;
   inbox._inboxAcctDocN = filed?.length ?? null;
   _inboxDocsCountRefresh();

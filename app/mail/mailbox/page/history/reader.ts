@@ -2,7 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { avatar, button, empty, icon, iconButton, waitingRows } from '#core/page/kit.ts';
+import { avatar, button, empty, icon, iconButton, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { ownName } from '#core/shared/self.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { _clock } from '#book/records/shared/time-of-day.ts';
@@ -90,7 +90,10 @@ export async function showMessage(index: number): Promise<void> {
   if (!id || !place) return;
   if (!read.has(id)) place.innerHTML = waitingRows({ rows: 1 }).text;
   const answer = read.get(id) ?? (await ask(mailHtml, { id }));
-  if (!answer.ok) return void (place.innerHTML = empty({ text: answer.error, alert: true }).text);
+  if (!answer.ok) {
+    const action = tryAgain(call('_ehMsgAgain', index));
+    return void (place.innerHTML = empty({ text: answer.error, action, alert: true }).text);
+  }
   read.set(id, answer);
   if (place.isConnected && place.previousElementSibling?.ariaExpanded !== 'false')
     drawBody(place, id, answer, on._emailSenderTrusted(_ceEmailsCache[id]?.from ?? ''));

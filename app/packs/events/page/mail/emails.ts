@@ -5,6 +5,7 @@ import { call, checked, element, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, field, figure, select, toggle } from '#core/page/kit.ts';
 import { registerSection, type CardContext } from '#core/page/sections.ts';
+import { unread } from '#core/page/unread-card.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import type { Followup } from '#mail/templates/shared/template.ts';
 import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
@@ -164,7 +165,7 @@ export function addBetween(part: Between): void {
 
 export function _evEmailsHtml(data: EventEmails | null, context: Partial<CardContext>): Html {
   const { type = 'event', id = '' } = context;
-  if (!data?.ok) return empty({ text: 'The emails of this event could not be read.', alert: true });
+  if (!data?.ok) return unread('The emails of this event', 'event_emails');
   if (!data.minted)
     return empty({
       text: 'This event has no emails yet: invitations, confirmation, reminders and follow-ups. Publishing the page makes them too.',

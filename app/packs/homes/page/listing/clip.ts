@@ -4,7 +4,7 @@ import { _zvCtxClose } from '#core/page/context-menu.ts';
 import { drawInto, typed } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { empty, field, row } from '#core/page/kit.ts';
+import { empty, field, row, tryAgain } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import { clipQuestion, faqHomes, type FaqHome } from '../../shared/faq.ts';
@@ -20,7 +20,7 @@ const homes = typedSearch(
   (q) => ask(faqHomes, { q }),
   (answer) => {
     if (answer.ok) showHomes(answer.homes, answer.total);
-    else drawInto('faqClipList', empty({ text: answer.error, alert: true }));
+    else drawInto('faqClipList', empty({ text: answer.error, action: tryAgain(call('_faqClipFilter')), alert: true }));
   },
 );
 

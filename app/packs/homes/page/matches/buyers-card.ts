@@ -5,6 +5,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { empty, pill, row } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
 import { registerSection } from '#core/page/sections.ts';
+import { unreadFor } from '#core/page/unread-card.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { listingBuyers, type MatchedBuyer } from '../../shared/matches-routes.ts';
 import { packCards } from '../../shared/pack-cards.ts';
@@ -48,7 +49,7 @@ export function _lbRow(buyer: MatchedBuyer, scope: string, ticked?: ReadonlySet<
 }
 
 export function _lbHtml(answer: MatchedBuyers | Refused | null | undefined, scope = '#lbWrap'): Html {
-  if (!answer?.ok) return empty({ text: 'Could not score this home.', alert: true });
+  if (!answer?.ok) return unreadFor('Could not score this home.', section);
   const { searches, counts, rows } = answer;
   if (!searches) {
     const text = html`<span>No buyer profiles on file yet. Fill in a buyer’s <b>Buyer Profile</b> card and they are scored against this home from then on.</span>`;

@@ -3,7 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { drawInto, typed } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, empty, openDialog, row, sectionHead, select } from '#core/page/kit.ts';
+import { button, empty, openDialog, row, sectionHead, select, tryAgain } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import type { OrgMember } from '#team/organization/shared/organization.ts';
 import { lostList, markLost, type LostComputer } from '../../shared/lost.ts';
@@ -107,7 +107,9 @@ function lostRow(one: LostComputer): Html {
 export async function _ldRenderLost(): Promise<void> {
   if (!document.getElementById(mountId)) return;
   const answer = await ask(lostList, {});
-  const body = answer.ok ? html`${answer.lost.map(lostRow)}` : empty({ text: answer.error, alert: true });
+  const body = answer.ok
+    ? html`${answer.lost.map(lostRow)}`
+    : empty({ text: answer.error, action: tryAgain(call('_ldRenderLost')), alert: true });
   const isShown = !answer.ok || answer.lost.length > 0;
   drawInto(mountId, isShown ? html`${sectionHead({ title: 'Lost computers' })}${body}` : html``);
 }

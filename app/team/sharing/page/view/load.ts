@@ -1,7 +1,7 @@
 import { ask } from '#core/page/ask.ts';
-import { on } from '#core/page/handlers.ts';
+import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
-import { empty } from '#core/page/kit.ts';
+import { empty, tryAgain } from '#core/page/kit.ts';
 import { readRoom, type SharedRoom } from '../../shared/share-routes.ts';
 import { _roomContextHtml, roomBar } from '../accounts/frame.ts';
 import { _roomLifecycleTypes, _roomLoadCardData } from './card-data.ts';
@@ -21,7 +21,10 @@ export function _roomMountFor(roomId: string): HTMLElement | null {
 export async function loadSharedRoom(roomId: string, mount: HTMLElement | null = _roomMountFor(roomId)): Promise<void> {
   if (!mount) return;
   const [answer] = await Promise.all([ask(readRoom, { roomId }), _ensureMyIdentity()]);
-  if (!answer.ok) return void (mount.innerHTML = empty({ text: answer.error, alert: true }).text);
+  if (!answer.ok) {
+    const action = tryAgain(call('loadSharedRoom', roomId));
+    return void (mount.innerHTML = empty({ text: answer.error, action, alert: true }).text);
+  }
   const room: SharedRoom = { ...answer.room, nodes: answer.nodes };
   const context = contextOf(room);
   if (isPortal(room)) {

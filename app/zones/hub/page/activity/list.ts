@@ -1,7 +1,7 @@
 import { ask } from '#core/page/ask.ts';
-import { on } from '#core/page/handlers.ts';
+import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { empty, icon, row, waitingRows } from '#core/page/kit.ts';
+import { empty, icon, row, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { roomInbox, verbOf, type ZoneEvent } from '../../shared/room-inbox.ts';
 
@@ -39,6 +39,6 @@ export async function _edZoneActToggle(button: HTMLElement | null, zoneId: strin
   const events = answer.ok ? (answer.items ?? []).filter((event) => event.roomId === zoneId && passes(event, filter)) : [];
   const none = answer.ok
     ? empty({ text: filter ? 'Nothing of this kind yet.' : 'Nobody has been here yet.' })
-    : empty({ text: answer.error, alert: true });
+    : empty({ text: answer.error, action: tryAgain(call('_edZoneActToggle', null, zoneId, true)), alert: true });
   place.innerHTML = events.length ? html`${events.slice(0, most).map(line)}`.text : none.text;
 }

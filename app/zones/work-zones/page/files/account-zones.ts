@@ -3,7 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
 import { call, element } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { button, card, empty, pill, row } from '#core/page/kit.ts';
+import { button, card, empty, pill, row, tryAgain } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { rewrite } from '#core/page/rewrite.ts';
 import { counted } from '#core/shared/counted.ts';
@@ -88,7 +88,11 @@ export async function drawAccountZones(place: HTMLElement): Promise<void> {
   if (place.dataset['az'] !== cid) return;
   if (answer.ok) return draw(place, answer);
   const why = answer.error ? `: ${answer.error}` : '';
-  place.innerHTML = empty({ text: `Could not read this account’s zones${why.replace(/\.$/, '')}.`, alert: true }).text;
+  place.innerHTML = empty({
+    text: `Could not read this account’s zones${why.replace(/\.$/, '')}.`,
+    action: tryAgain(call('_zvAzAgain', element)),
+    alert: true,
+  }).text;
 }
 
 /** Whoever left the account's page meanwhile may have it open in the Deep Dive. */
@@ -97,6 +101,8 @@ async function reload(place: HTMLElement | null): Promise<void> {
   const now = place?.isConnected ? place : document.querySelector<HTMLElement>(`#ddCol3 [data-az="${CSS.escape(cid)}"]`);
   if (now) await drawAccountZones(now);
 }
+export const _zvAzAgain = (pressed: HTMLElement): Promise<void> => reload(placeOf(pressed));
+
 function say(inside: Element, text: string): void {
   placeOf(inside)?.querySelector('.az-said')?.replaceChildren(text);
 }

@@ -2,7 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call, checked, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, empty, toggle } from '#core/page/kit.ts';
+import { button, empty, toggle, tryAgain } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
@@ -50,8 +50,15 @@ export async function _zvWorkAskRow(holder: HTMLElement | null | undefined, wzId
   if (row.state) draw(wzId, row.state);
   const answer = await ask(chatStatus, { id: wzId });
   if (answer.ok) draw(wzId, answer);
-  else if (row.holder === holder) holder.innerHTML = empty({ text: answer.error || 'This can’t be read.', alert: true }).text;
+  else if (row.holder === holder)
+    holder.innerHTML = empty({
+      text: answer.error || 'This can’t be read.',
+      action: tryAgain(call('_zvWorkAskAgain', wzId)),
+      alert: true,
+    }).text;
 }
+
+export const _zvWorkAskAgain = (id: string): Promise<void> => _zvWorkAskRow(row.holder, id);
 
 /** Draws what was saved, and updates a live page that is behind; tells whether it was. */
 export async function follow(id: string, state: ChatStatus): Promise<boolean> {
@@ -63,7 +70,7 @@ export async function follow(id: string, state: ChatStatus): Promise<boolean> {
     return false;
   }
   if (byId('wzPage')) await on._wzOpen(id);
-  else await _zvWorkAskRow(row.holder, id);
+  else await _zvWorkAskAgain(id);
   return true;
 }
 
@@ -72,7 +79,7 @@ const terms =
   'The words of this page, and of any files you tick, are copied to zovira’s cloud so questions can be answered while this app is closed. Answers are written by an AI model and paid from your AI allowance.';
 
 export async function _zvWorkAskSet(id: string, isOn: boolean): Promise<void> {
-  const again = (): Promise<void> => _zvWorkAskRow(row.holder, id);
+  const again = (): Promise<void> => _zvWorkAskAgain(id);
   if (isOn && !(await showConfirm(question, [terms], 'Turn it on'))) return again();
   const answer = await ask(setChat, { id, on: isOn });
   if (!answer.ok) {

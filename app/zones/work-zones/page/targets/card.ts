@@ -3,7 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, element } from '#core/page/handlers.ts';
 import { download } from '#core/page/download.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { button, empty, figure, icon, iconButton, row } from '#core/page/kit.ts';
+import { button, empty, figure, icon, iconButton, row, tryAgain } from '#core/page/kit.ts';
 import { rewrite } from '#core/page/rewrite.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { phrase } from '#core/shared/phrase.ts';
@@ -64,7 +64,7 @@ function contentOf({ rows, asks, error }: typeof shown): Html {
     ${button({ label: offLabel, small: true, kind: 'danger', press: call('_zvWtBulkRemove', element) })}</span>`;
   const none = empty({ text: 'No targets yet. Add accounts that the reader of this page should work on.' });
   return html`<header><h2>Targets</h2>${rows.length > 0 && figure(rows.length, 'muted')}<span class="grow"></span>${usual}${bulk}</header>
-    ${open.map(askRow)}<div class="wz-rows">${rows.length ? rows.map(targetRow) : open.length === 0 && !error && none}</div>${error && empty({ text: error, alert: true })}`;
+    ${open.map(askRow)}<div class="wz-rows">${rows.length ? rows.map(targetRow) : open.length === 0 && !error && none}</div>${error && empty({ text: error, action: tryAgain(call('_zvWtLoad')), alert: true })}`;
 }
 
 /** What is known of the zone stands at once, and is read anew behind it. */
