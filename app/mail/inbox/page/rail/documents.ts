@@ -123,5 +123,5 @@ function drawFiled(slot: HTMLElement): void {
 
 /** Another conversation is open, with other files. */
 export function followFiles(): void {
-  for (const slot of document.querySelectorAll('#insec_wcfiles > div')) if (filedAt.has(slot)) drawFiled(slot);
+  for (const slot of document.querySelectorAll<HTMLElement>('#insec_wcfiles > div')) if (filedAt.has(slot)) drawFiled(slot);
 }
