@@ -87,7 +87,7 @@ export function makePublishing(app: App): Publishing {
   async function publishFirst(publication: Publication): ReturnType<Publishing['publish']> {
     const { entityType = '', entityId = '', variant = '' } = publication.fields;
     const start = [entityType, entityId, variant].join('|');
-    const { zoneId } = store.get('zone_start', start) ?? (await store.put('zone_start', { id: start, zoneId: newId('Room', 5) }));
+    const { zoneId } = store.get('zone_start', start) ?? (await store.put('zone_start', { id: start, zoneId: newId('Room-', 5) }));
     const published = await inTurn(zoneId, () => publish(zoneId, publication));
     await store.remove('zone_start', start);
     return published;

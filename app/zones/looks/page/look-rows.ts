@@ -20,7 +20,6 @@ const swatches: Record<LookName, string[]> = {
 };
 
 let saved: SavedLook[] = [];
-let isLoaded = false;
 let usual = 'clean';
 let busy = '';
 /** Look values by zone: what was picked in this page, and what the zone had picked when its row was drawn. */
@@ -29,10 +28,12 @@ const [picks, worn] = [new Map<string, string>(), new Map<string, string>()];
 const openZone = (): string => `${on._roomState?.entityType ?? ''}:${on._roomState?.companyId ?? ''}`;
 const isSaved = (id: string): boolean => saved.some((look) => look.id === id);
 const exists = (value: string | undefined): value is string => Boolean(normLook(value)) || isSaved(siteId(value));
+const pick = (): string | undefined => [picks.get(openZone())].find(exists);
 const addressBox = (): HTMLInputElement | null => document.querySelector('#roomSiteLookUrl');
 
 function tile(value: string, label: string, colours: (string | undefined)[], actions: Html | false = false): Html {
-  const isOn = value === ([picks.get(openZone()), worn.get(openZone())].find(exists) ?? usual);
+  // A zone goes on wearing a saved look that was deleted, so no tile is lit then.
+  const isOn = value === (pick() ?? (worn.get(openZone()) || usual));
   const id = siteId(value);
   const makeUsual = id ? call('_zvSiteLookMine', id) : call('_zvZoneLookMine', value);
   return html`<div class="zone-look">
@@ -74,7 +75,7 @@ export function _zvZoneLookRepaint(): void {
 
 async function load(): Promise<void> {
   const [list, standing] = await Promise.all([ask(savedLooks, {}), ask(defaultLook, {})]);
-  if (list.ok) [saved, isLoaded] = [list.looks, true];
+  if (list.ok) saved = list.looks;
   if (standing.ok) usual = standing.look;
   _zvZoneLookRepaint();
 }
@@ -83,13 +84,14 @@ async function load(): Promise<void> {
 export function _zvZoneLookRow(content?: ZonePayload | null): Html {
   const { look = '', lookSet, siteLookId } = content ?? {};
   worn.set(openZone(), !lookSet ? '' : look === 'site' ? `site:${siteLookId}` : look);
-  if (!isLoaded) void load();
+  // Another window may have saved or deleted one.
+  void load();
   return html`<div id="roomLookTiles" class="zone-looks" role="group" aria-label="Look">${tiles()}</div><div id="roomSiteLookRow">${siteRow()}</div>`;
 }
 
 /** What goes with the open zone's publish. Without a new pick the zone keeps the look that it has. */
 export function _zvZoneLookVal(): string | undefined {
-  return [picks.get(openZone())].find(exists);
+  return pick();
 }
 
 export function _zvZoneLookPick(name: string): void {
@@ -158,7 +160,7 @@ export async function _zvSiteLookMatch(): Promise<void> {
   const answer = await (zvSiteLook ? takeInWindow(zvSiteLook, url) : takeFromServer(url));
   busy = '';
   if (answer.ok) {
-    [saved, isLoaded] = [answer.looks, true];
+    saved = answer.looks;
     picks.set(zone, `site:${answer.id}`);
     const name = answer.saved?.name || answer.saved?.host || 'the site';
     on.showToast({ kind: 'success', title: siteTitle, msg: `Saved the look of ${name}. It shows on the page the next time you publish.` });

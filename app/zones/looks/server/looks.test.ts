@@ -87,6 +87,13 @@ test.for<[string, ZonePayload, string, string | undefined, object]>([
     undefined,
     { ...site, siteLookId: 'gone', lookSet: 1 },
   ],
+  [
+    'so it does when it is picked again',
+    { ...site, siteLookId: 'gone', lookSet: 1 },
+    'midnight',
+    'site:gone',
+    { ...site, siteLookId: 'gone', lookSet: 1 },
+  ],
   ['a booking page wears none', { booking: {} }, 'site:a', 'midnight', { booking: {} }],
   ['a partner’s page wears their site', partner, 'midnight', undefined, { ...partner, ...site }],
   ['a Work Zone wears no built-in look', { zoneKind: 'work' }, 'midnight', 'editorial', { zoneKind: 'work' }],

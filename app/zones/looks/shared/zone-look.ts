@@ -80,7 +80,9 @@ function workLook({ work }: ZonePayload, config: Config): Worn | undefined {
 function lookFor(payload: ZonePayload, config: Config, chosen: string | undefined): Worn | undefined {
   if (payload.booking) return undefined;
   if (payload.zoneKind === 'work') return workLook(payload, config);
-  const picked = chosen === undefined ? earlierPick(payload, config) : (wearSite(config, siteId(chosen)) ?? wearNamed(chosen));
+  // The same look once more is no new pick: it may have been deleted meanwhile.
+  const isNew = chosen !== undefined && !(payload.lookSet && payload.siteLookId && siteId(chosen) === payload.siteLookId);
+  const picked = isNew ? (wearSite(config, siteId(chosen)) ?? wearNamed(chosen)) : earlierPick(payload, config);
   if (picked) return { ...picked, lookSet: 1 };
   return wearSite(config, siteId(config.zoneLook)) ?? (normLook(config.zoneLook) === 'clean' ? undefined : wearNamed(config.zoneLook));
 }
