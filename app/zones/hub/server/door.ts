@@ -98,8 +98,8 @@ export const zoneDesk: Service<ZoneDesk> = service('zone desk');
 /** What a record holds that its zone can show; without a type it is a company. */
 export interface ZoneMaterial {
   /**
-   * The latest threads, each message without what it quotes and without its repeated signature. What the user's side wrote to
-   * itself is no part of them.
+   * The latest threads, each message without what it quotes and without its repeated signature. What was written around the
+   * record's people, among the user's side or to a supplier, is no part of them.
    */
   _roomEntityEmails(entityType: string, entityId: string): Promise<AccountThread[]>;
   /** The calls and meetings that were held, each once, the latest first. */

@@ -167,6 +167,7 @@ test('a payload gets the account’s material, and two presses make one zone', a
   for (const [n, body] of ['<b>Yes</b>, please', 'It is cold'].entries())
     await store.put('email', {
       id: `m${n}`,
+      messageId: `<m${n}@marsvik.example>`,
       subject: 'Re: Cold',
       from: 'elin@marsvik.example',
       contactEmail: 'elin@marsvik.example',
@@ -175,16 +176,15 @@ test('a payload gets the account’s material, and two presses make one zone', a
       body: `${body}\nElin\nPlant Manager\n\nOn Monday, Ann <ann@quill.example> wrote:\n> Our margin`,
     });
   const on = { entityType: 'company', entityId: 'Comp-1', companyId: 'Comp-1' };
-  await store.put('email_send', {
-    id: 's1',
+  const asked = {
     companyId: 'Comp-1',
-    subject: 'Fwd: Cold',
     from: 'ann@quill.example',
-    to: 'ben@quill.example',
     sentAt: '2026-03-03T10:00:00Z',
     status: 'sent',
     body: 'How low can we go?',
-  });
+  };
+  await store.put('email_send', { ...asked, id: 's1', subject: 'Fwd: Cold', to: 'ben@quill.example' });
+  await store.put('email_send', { ...asked, id: 's2', subject: 'Re: Cold', to: 'ida@kestrel.example', references: '<m0@marsvik.example>' });
   await store.put('activity', { id: 'a1', ...on, activityType: 'meeting', subject: 'Kick-off', status: 'done', date: '2026-03-04' });
   await store.put('activity', { id: 'a2', ...on, activityType: 'call', subject: 'Planned', status: 'open', date: '2026-03-09' });
   await store.put('note', { id: 'n1', ...on, title: 'Kick-off', isTranscript: true, date: '2026-03-04', text: 'Hello' });

@@ -5,7 +5,9 @@ import { askSelf } from '#core/server/own-route.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
+import { domOf } from '#core/shared/domain.ts';
 import { isTableName } from '#core/shared/records.ts';
+import { people } from '#book/contacts/server/door.ts';
 import type { Transcript } from '#book/memory/shared/transcript.ts';
 import { activitiesWith, notes, notesOn } from '#book/notes/server/door.ts';
 import { isAmongUs, type Activity } from '#book/notes/shared/activity.ts';
@@ -16,6 +18,8 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { _mailGroupThreads } from '#mail/inbox/shared/turns/threads.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
+import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import { _cAddrs } from '#mail/mailbox/shared/inbox-lists.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { _emailThreadSegments } from '#mail/mailbox/shared/reading/segments.ts';
 import { mailTexts, recordMail, type HistoryMail } from '#mail/mailbox/shared/record-mail.ts';
@@ -45,12 +49,19 @@ const blankCall = { txId: '', summary: '', text: '', transcript: '', full: '', m
 const withoutTimeline = new Set(['buyer_zone', 'seller_zone', 'work_zone', 'booking']);
 const isMeeting = (type: string): boolean => /meeting|demo|onsite/i.test(type);
 
-/** What the user's side wrote to itself, such as a mail sent on for advice, is filed with the account too. */
-function makeIsMailAmongUs({ loadConfig }: App): (mail: HistoryMail) => boolean {
-  const { emails, domains } = _ownMailIdentity(loadConfig());
+/** Whether a mail has somebody of the record on it, only the user's own side, or others besides: all may be filed with it. */
+async function makeSideOf(app: App, type: string, id: string): Promise<(mail: HistoryMail) => 'theirs' | 'ours' | 'others'> {
+  const own = _ownMailIdentity(app.loadConfig());
+  const record = (isTableName(type) && app.store.get(type, id)) || { id };
+  const known = new Set((await app.use(people).around(type, { ...record })).flatMap(_cAddrs));
+  const domains = [domOf(firstText(record, 'companyUrl')), ...[...known].map(_domainFromEmail)];
+  const sites = new Set(domains.filter((domain) => domain && !isFreeMail(domain)));
+  const isOurs = (address: string): boolean => own.emails.includes(address) || own.domains.includes(_domainFromEmail(address));
   return ({ from, to, cc, contactEmail }) => {
-    const people = [from, to, cc, contactEmail].flatMap(_emailHeaderAddrs);
-    return people.length > 0 && people.every(({ email }) => emails.includes(email) || domains.includes(_domainFromEmail(email)));
+    const addresses = [from, to, cc, contactEmail].flatMap(_emailHeaderAddrs).map(({ email }) => email);
+    const outside = addresses.filter((address) => !isOurs(address));
+    if (outside.some((address) => known.has(address) || sites.has(_domainFromEmail(address)))) return 'theirs';
+    return addresses.length && !outside.length ? 'ours' : 'others';
   };
 }
 
@@ -114,11 +125,18 @@ export function makeZoneMaterial(app: App): ZoneMaterial {
   const { store } = app;
 
   async function _roomEntityEmails(entityType: string, id: string): Promise<AccountThread[]> {
-    const { emails } = await askSelf(app, recordMail, { id, type: entityType || 'company' });
-    const isAmongOurs = makeIsMailAmongUs(app);
-    const theirs = emails.filter((mail) => !isAmongOurs(mail)).map((mail) => ({ ...mail, at: mail.sentAt }));
-    const grouped = _mailGroupThreads(theirs).slice(0, mostThreads);
-    const ids = grouped.flatMap((thread) => thread.ids);
+    const type = entityType || 'company';
+    const { emails } = await askSelf(app, recordMail, { id, type });
+    const sideOf = await makeSideOf(app, type, id);
+    const sided = emails.map((mail) => ({ ...mail, at: mail.sentAt, side: sideOf(mail) })).filter(({ side }) => side !== 'ours');
+    const grouped = _mailGroupThreads(sided)
+      .slice(0, mostThreads)
+      .map(({ title, msgs }) => {
+        // What was asked of a supplier or a partner in the midst of it was not for them.
+        const withThem = msgs.filter(({ side }) => side === 'theirs');
+        return { title, msgs: withThem.length ? withThem : msgs };
+      });
+    const ids = grouped.flatMap(({ msgs }) => msgs.map((mail) => mail.id));
     const texts: Record<string, string> = {};
     for (let at = 0; at < ids.length; at += messagesAtOnce)
       Object.assign(texts, (await askSelf(app, mailTexts, { ids: ids.slice(at, at + messagesAtOnce).join() })).texts);
