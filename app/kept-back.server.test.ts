@@ -106,6 +106,15 @@ async function fillAccount({ store }: TestApp): Promise<void> {
     meetingStart: ago(90),
     status: 'done',
   });
+  await put('activity', {
+    id: 'Act-3',
+    ...on,
+    activityType: 'meeting',
+    subject: 'TEAM-review',
+    meetingStart: ago(70),
+    status: 'done',
+    attendees: [{ email: 'ann@quill.example' }, { email: 'Ben@quill.example' }],
+  });
   await put('activity', { id: 'Act-2', ...on, activityType: 'meeting', subject: 'TOLD-visit', meetingStart: ago(30), status: 'done' });
   const text = 'TEAM-page of a file that stays off Work Zones, long enough to be read by a chat and to be told by a page.';
   await put('document', {

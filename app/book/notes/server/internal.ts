@@ -5,24 +5,16 @@ import { activitiesFor, activityList } from '#day/calendar/shared/activity-route
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
-import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { noteList } from '#book/records/shared/record-routes.ts';
 import { _isAiNote } from '../shared/ai-note.ts';
 import type { Activity } from '../shared/activity.ts';
-import {
-  internalActivity,
-  internalSummary,
-  notesSummary,
-  type Colleague,
-  type InternalItem,
-  type WrittenSummary,
-} from '../shared/internal-routes.ts';
+import { internalActivity, internalSummary, notesSummary, type InternalItem, type WrittenSummary } from '../shared/internal-routes.ts';
 import { textOf, type Note } from '../shared/note.ts';
 import { _noteTs, _sortNotesDesc, _zvNoteFirstLine } from '../shared/row.ts';
-import { _meetingScope } from '../shared/scope.ts';
+import { _meetingScope, guestsOf, isInternalMeeting } from '../shared/scope.ts';
 import { _ntPrefix, _zvSellerIdentityLines, _zvShapeSummary } from '../shared/summary-rules.ts';
 
 interface Found {
@@ -34,22 +26,6 @@ function isInternalNote(note: Note, domains: readonly string[]): boolean {
   const { scopeOverride, internal, system } = note;
   if (scopeOverride || system) return scopeOverride === 'internal';
   return internal === true || _meetingScope(textOf(note), domains).internal;
-}
-
-/** The guests of a meeting, as invitations and people write them. */
-function guestsOf({ attendees }: Activity): Colleague[] {
-  const list = Array.isArray(attendees) ? attendees : [attendees];
-  return list.flatMap((one) => {
-    if (typeof one !== 'object' || one === null) return _emailHeaderAddrs(one);
-    const { email = '', name = '' } = one as Partial<Colleague>;
-    return email ? [{ email: email.toLowerCase(), name }] : [];
-  });
-}
-
-function isInternalMeeting(activity: Activity, domains: readonly string[]): boolean {
-  if (activity.activityType === 'internal_meeting') return true;
-  const guests = guestsOf(activity).map(({ email }) => email);
-  return guests.length > 0 && _meetingScope(`${activity.subject ?? ''} ${guests.join(' ')}`, domains).internal;
 }
 
 async function find(app: App, companyId: string): Promise<Found> {

@@ -1,5 +1,7 @@
-import { everyAddress } from '#core/shared/header-addresses.ts';
+import { _emailHeaderAddrs, everyAddress } from '#core/shared/header-addresses.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
+import { isAmongUs, type Activity } from './activity.ts';
+import type { Colleague } from './internal-routes.ts';
 
 /** Whom a note or a meeting is between: the user's own team, or the team and an account. */
 export interface MeetingScope {
@@ -24,4 +26,21 @@ export function _meetingScope(given: string, ownDomain?: string | readonly strin
   if (!externalEmails && teamEmails.length) return { ...found, internal: true, reason: 'same-domain attendees' };
   if (!externalEmails && amongUs.test(text) && !withThem.test(text)) return { ...found, internal: true, reason: 'internal phrasing' };
   return { ...found, internal: false, reason: '' };
+}
+
+/** The guests of a meeting, as invitations and people write them. */
+export function guestsOf({ attendees }: Activity): Colleague[] {
+  const list = Array.isArray(attendees) ? attendees : [attendees];
+  return list.flatMap((one) => {
+    if (typeof one !== 'object' || one === null) return _emailHeaderAddrs(one);
+    const { email = '', name = '' } = one as Partial<Colleague>;
+    return email ? [{ email: email.toLowerCase(), name }] : [];
+  });
+}
+
+/** Whether the user's own side was among itself: by its type, or because nobody else was asked to come. */
+export function isInternalMeeting(activity: Activity, domains: readonly string[]): boolean {
+  if (isAmongUs(activity)) return true;
+  const guests = guestsOf(activity).map(({ email }) => email);
+  return guests.length > 0 && _meetingScope(`${activity.subject ?? ''} ${guests.join(' ')}`, domains).internal;
 }

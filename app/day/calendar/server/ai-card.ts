@@ -2,8 +2,10 @@ import type { Store } from '#core/server/store.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import type { CardContract } from '#ai/models/server/door.ts';
 import { activitiesWith } from '#book/notes/server/door.ts';
-import { isAmongUs, type Activity } from '#book/notes/shared/activity.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
+import { isInternalMeeting } from '#book/notes/shared/scope.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 
 const most = { open: 20, done: 6 };
 
@@ -16,21 +18,22 @@ async function activitiesOf(store: Store, type: string, id: string): Promise<Act
 
 const isDone = ({ status = '' }: Activity): boolean => /^(done|completed|closed)$/i.test(status);
 
-function lineOf(activity: Activity, today: string): string {
+function lineOf(activity: Activity, today: string, ownDomains: readonly string[]): string {
   const { activityType, subject, status, dueDate = '' } = activity;
   const due = dueDate.slice(0, 10);
   const isOverdue = due && due < today && !isDone(activity) && status !== 'cancelled';
-  return `- ${activityType || 'task'}${phrase(': ', subject)}${phrase(' (due ', due, ')')} [${status || 'open'}]${isOverdue ? ' [OVERDUE]' : ''}${isAmongUs(activity) ? ' (internal)' : ''}`;
+  return `- ${activityType || 'task'}${phrase(': ', subject)}${phrase(' (due ', due, ')')} [${status || 'open'}]${isOverdue ? ' [OVERDUE]' : ''}${isInternalMeeting(activity, ownDomains) ? ' (internal)' : ''}`;
 }
 
 export const activitiesCard: CardContract = {
-  async aiContext(type, id, { store, now }) {
+  async aiContext(type, id, { store, now, loadConfig }) {
+    const { domains } = _ownMailIdentity(loadConfig());
     const today = localDay(new Date(now()));
     const groups = Object.groupBy(await activitiesOf(store, type, id), (activity) => (isDone(activity) ? 'done' : 'open'));
     const lines = (group: 'open' | 'done'): string =>
       (groups[group] ?? [])
         .slice(0, most[group])
-        .map((one) => lineOf(one, today))
+        .map((one) => lineOf(one, today, domains))
         .join('\n');
     return phrase('=== ACTIVITIES / TASKS ===', phrase('\nOpen:\n', lines('open')) + phrase('\nRecently completed:\n', lines('done')));
   },

@@ -1,8 +1,11 @@
 // What the book holds on an account, read once for all the pages that show it.
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
+import { isAmongUs } from '#book/notes/shared/activity.ts';
+import { isInternalMeeting } from '#book/notes/shared/scope.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { briefIdOf } from '#day/briefs/shared/account-brief.ts';
+import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { workZoneHelpers, zoneMaterial } from '#zones/hub/server/door.ts';
 import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
 import { isOfPage } from '../shared/from-reader.ts';
@@ -64,12 +67,14 @@ export function makeFactsReader(app: App): FactsReader {
     const company = store.get('company', cid);
     if (!company) return undefined;
     const about = { entityId: [cid], companyId: [cid] };
+    const { domains } = _ownMailIdentity(app.loadConfig());
     const confirmed = async <One extends object>(found: Promise<One[]>): Promise<One[]> =>
       (await found).filter((one) => !isUnderReview(one));
     const [opps, contacts, activities, notes, calls, mails] = await Promise.all([
       confirmed(store.find('opportunity', { companyId: cid })),
       confirmed(store.find('contact', { companyId: cid })),
-      confirmed(store.findAny('activity', about)),
+      // Those that are marked as such stay for the tasks among them.
+      confirmed(store.findAny('activity', about)).then((all) => all.filter((one) => isAmongUs(one) || !isInternalMeeting(one, domains))),
       confirmed(store.findAny('note', about)),
       app
         .use(zoneMaterial)

@@ -10,9 +10,10 @@ import { isTableName } from '#core/shared/records.ts';
 import { people } from '#book/contacts/server/door.ts';
 import type { Transcript } from '#book/memory/shared/transcript.ts';
 import { activitiesWith, notes, notesOn } from '#book/notes/server/door.ts';
-import { isAmongUs, type Activity } from '#book/notes/shared/activity.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
 import { isKeptToTeam, textOf, type Note } from '#book/notes/shared/note.ts';
 import { noteBehind } from '#book/notes/shared/promise.ts';
+import { isInternalMeeting } from '#book/notes/shared/scope.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
@@ -94,18 +95,13 @@ function callOfNote(note: Note): AccountCall | [] {
 
 /** What a note tells of stands in the note, where it is kept to the team or not. */
 function callOfActivity(activity: Activity, now: number): AccountCall | [] {
-  if (isAmongUs(activity) || noteBehind(activity)) return [];
+  if (noteBehind(activity)) return [];
   const { id, activityType = '', status = '', subject, notes: text = '', transcriptId = '', meetingStart = '' } = activity;
   const meeting = isMeeting(activityType);
   const wasHeld = /done|complete|closed/i.test(status) || (status !== 'cancelled' && Date.parse(meetingStart) < now);
   if (!wasHeld || !(meeting || /call/i.test(activityType))) return [];
   const at = firstText(activity, 'meetingStart', 'date', 'completedAt', 'createdAt');
   return { ...blankCall, id, subject: subject || (meeting ? 'Meeting' : 'Call'), at, txId: transcriptId, text, meeting, rank: 1 };
-}
-
-/** Whether the user's own side was among itself in what a recording or a note tells of. */
-function makeIsOfUs({ store }: App): (record: { activityId?: string | undefined }) => boolean {
-  return ({ activityId = '' }) => isAmongUs(store.get('activity', activityId) ?? {});
 }
 
 /** Records are of one call when they name one transcript, or one subject on one day. */
@@ -166,11 +162,13 @@ export function makeZoneMaterial(app: App): ZoneMaterial {
     ]);
     // A call was recorded and noted: kept to the team on one, it is on the other.
     const kept = new Set(noted.filter(isKeptToTeam).map(({ transcriptId }) => transcriptId));
-    const isOfUs = makeIsOfUs(app);
+    const { domains } = _ownMailIdentity(app.loadConfig());
+    const isAmongUs = (activity: Activity | null): boolean => activity !== null && isInternalMeeting(activity, domains);
+    const tellsOfUs = ({ activityId = '' }: { activityId?: string | undefined }): boolean => isAmongUs(store.get('activity', activityId));
     return folded([
-      ...recorded.filter((one) => !kept.has(one.id) && !isOfUs(one)).map(callOfTranscript),
-      ...noted.filter((note) => !isOfUs(note) && !isUnderReview(note)).flatMap(callOfNote),
-      ...logged.filter((one) => !isUnderReview(one)).flatMap((one) => callOfActivity(one, app.now())),
+      ...recorded.filter((one) => !kept.has(one.id) && !tellsOfUs(one)).map(callOfTranscript),
+      ...noted.filter((note) => !tellsOfUs(note) && !isUnderReview(note)).flatMap(callOfNote),
+      ...logged.filter((one) => !isAmongUs(one) && !isUnderReview(one)).flatMap((one) => callOfActivity(one, app.now())),
     ]);
   }
 
