@@ -5,6 +5,7 @@ import { button, openFromList } from './kit/go.ts';
 
 test('nothing is approved until the agents are on; then a change is, and a mail without a mailbox opens in the composer', async () => {
   await using app = await startApp({ companies: 6 });
+  await app.request('/api/config', { method: 'POST', body: JSON.stringify({ signature: '<p>Elin Hale, Quill</p>' }) });
   const page = await app.open();
   await page.locator('#qvlPill', { hasText: 'agents · dry · 3' }).click();
   await page.getByText('The agents are off').waitFor();
@@ -24,8 +25,23 @@ test('nothing is approved until the agents are on; then a change is, and a mail 
 
   await page.getByRole('tab', { name: 'Waiting' }).click();
   await button(page, 'Send').click();
-  await page.locator('[contenteditable]', { hasText: 'one gateway is enough' }).waitFor();
+  await page.locator('[contenteditable]', { hasText: /one gateway is enough[^]*Elin Hale, Quill/ }).waitFor();
   expect(await page.locator('#qvlMount [data-pid]').count()).toBe(2);
+
+  // A draft that was only looked at is still the agents', and one that was edited shows so.
+  const draft = async () => (await (await app.request('/api/entity/email_send/proposal-1-draft')).json()) as { record: { kind: string } };
+  await page.evaluate('_inboxComposeClose()');
+  const before = (await draft()).record.kind;
+  // The first press is at work until the list is read again.
+  await vi.waitFor(async () => {
+    await button(page, 'Edit').click();
+    await page.locator('#inbCmpBody2').waitFor({ timeout: 2000 });
+  });
+  await page.locator('#inbCmpBody2').press('Control+Home');
+  await page.keyboard.type('Gladly. ');
+  await page.evaluate('_inboxComposeClose()');
+  await page.locator('#qvlMount .qvl-words', { hasText: 'Gladly. Hi Dana' }).waitFor();
+  expect([before, (await draft()).record.kind]).toEqual([expect.not.stringContaining('user_draft'), 'user_draft']);
 });
 
 test('rows of Needs doing are cleared one by one and together, and come back with Undo', async () => {

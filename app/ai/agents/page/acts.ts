@@ -128,18 +128,26 @@ async function saveAsEml(draftId: string): Promise<void> {
 
 const cantSend = 'zovira can’t send from your address on its own: send it from the composer';
 
-/** The composer's own send tells the queue of an edited mail. */
-async function act(id: string, verb: Verb, { draftId, _qvlHandoff, why = cantSend }: ActOptions): Promise<void> {
+/** Opens the proposal's mail in the composer, whose own send tells the queue of it. */
+async function edit(id: string, { draftId, _qvlHandoff, why = cantSend }: ActOptions): Promise<void> {
+  if (_qvlHandoff) showToast({ kind: 'info', title: 'Not sent yet', msg: `${why}.` });
+  await on._inboxOpenDraft(draftId || (await draftOf(id)));
+}
+
+/** Gives false when the card stays. */
+async function act(id: string, verb: Verb, options: ActOptions): Promise<boolean> {
+  const { draftId } = options;
   if (verb === 'edit') {
-    if (_qvlHandoff) showToast({ kind: 'info', title: 'Not sent yet', msg: `${why}.` });
-    return on._inboxOpenDraft(draftId || (await draftOf(id)));
+    await edit(id, options);
+    return false;
   }
   if (verb === 'eml') await saveAsEml(draftId || (await draftOf(id)));
   const answer = await ask(actOnProposal, { verb, id });
   if (!answer.ok) sayFailed(answer.error, 'Not done');
-  else if (answer.handoff) await act(id, 'edit', { draftId: answer.draftId ?? '', _qvlHandoff: true, why: answer.note });
+  else if (answer.handoff) await edit(id, { draftId: answer.draftId ?? '', _qvlHandoff: true, why: answer.note });
   else showToast({ kind: verb === 'skip' ? 'info' : 'success', title: capital(answer.note) });
   await reload();
+  return !(answer.ok && answer.handoff);
 }
 
 interface ActOptions {

@@ -12,7 +12,7 @@ const sendTheDraft: Executor = async ({ draftId, alreadySent }, { how = '' }, { 
   if (!draftId) throw new Error('there is no draft to send');
   // Only the composer sends all that was put into a mail there, such as its files and its follow-ups.
   if (db.get('email_send', draftId)?.kind === 'user_draft')
-    return { ok: true, handoff: true, draftId, review: true, note: 'you edited this email: send it from the composer' };
+    return { ok: true, handoff: true, draftId, review: true, note: 'You edited this email: send it from the composer' };
   const answer = await self(sendDraft, { id: draftId });
   if (answer.eml)
     return { ok: true, handoff: true, draftId, note: 'zovira can’t send from your address on its own: send it from the composer' };

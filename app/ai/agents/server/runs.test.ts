@@ -72,7 +72,7 @@ test('a drafted reply shows what the user made of it, and goes from the composer
   await app.api(saveDraft, { id: draftId, ...own });
   await expect.poll(() => app.store.get('automation_pending', id)).toMatchObject({ preview: { body: 'Down to -40.' } });
   expect(await app.api(readDraft, { id: draftId })).toMatchObject({ draft: { bodyHtml: '<p>Down to -40.</p>' } });
-  const results = [{ id, ok: true, handoff: true, review: expect.stringContaining('you edited') }];
+  const results = [{ id, ok: true, handoff: true, review: expect.stringContaining('You edited') }];
   expect(await app.api(approveProposals, { verb: 'bulk', ids: [id] })).toEqual({ ok: true, results });
   expect([smtp.deliveries.length, app.store.get('automation_pending', id)?.status]).toEqual([0, 'pending']);
   expect(await app.api(draftReply, { action: 'draft', id: 'm1' })).toMatchObject({ draftId });

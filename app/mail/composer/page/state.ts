@@ -65,6 +65,11 @@ const atStart: ComposerState = {
 };
 Object.assign(on, atStart);
 
+export interface DraftState {
+  text: string;
+  files: readonly MailAttachment[];
+}
+
 /** The mail that is being written. It holds its own elements, so it can still be saved after its host was drawn over. */
 export interface Writing {
   context: MailContext;
@@ -78,8 +83,9 @@ export interface Writing {
   turn: Promise<unknown>;
   /** The subject that it began with. */
   subject: string;
-  /** What the last save held. */
-  saved?: { text: string; files: readonly MailAttachment[] };
+  /** The draft that was opened, and what the last save held. */
+  opened?: DraftState;
+  saved?: DraftState;
   /** The id under which it is first saved. */
   newId: string;
   pause?: ReturnType<typeof setTimeout>;

@@ -26,7 +26,7 @@ test('a request for a meeting is answered with times, and gets no plain reply be
   const [offer] = await app.use(proposals).pending();
   const [first = 0] = (offer?.payload?.['offers'] ?? []) as number[];
   await app.store.put('activity', { id: 'b', meetingStart: new Date(first).toISOString() });
-  expect(await approve(app, offer)).toMatchObject({ handoff: true, note: expect.stringMatching(/^you are not free on /) });
+  expect(await approve(app, offer)).toMatchObject({ handoff: true, note: expect.stringMatching(/^You are not free on /) });
   await app.receive('own', 1, { dir: 'out', from: 'elin@quill.example', to: 'ann@harlow.example', inReplyTo: '<m1@x>' });
   await app.runFor('meeting_reply', 'reply_draft');
   expect(await app.use(proposals).pending()).toEqual([]);

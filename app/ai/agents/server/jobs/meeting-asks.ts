@@ -165,7 +165,7 @@ export const meetingAsks: Job = {
     const busy = action.alreadySent ? [] : await busyFrom({ app, now });
     const taken = offers.find((start) => start < now || isTaken(busy, start, start + minutes * 60_000));
     if (action.alreadySent || !taken) return run({ ...action, type: 'send_draft' });
-    const note = `you are not free on ${slot.format(taken)} any more: change the time, and send it from the composer`;
+    const note = `You are not free on ${slot.format(taken)} any more: change the time, and send it from the composer`;
     return { ok: true, handoff: true, draftId: action.draftId ?? '', review: true, note };
   },
 };

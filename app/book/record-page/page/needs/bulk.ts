@@ -43,11 +43,19 @@ export function pickable(rows: Html): Html {
 const boxes = (): HTMLInputElement[] => [...document.querySelectorAll<HTMLInputElement>('#zvnb .zvnb-chk')];
 const picked = (): Need[] => boxes().flatMap((box) => (box.checked && shown.items[Number(box.dataset['ix'])]) || []);
 
+/** While somebody picks, the card stays as it is: what came meanwhile shows once they are done. */
+function setPicking(wrapper: HTMLElement, isPicking: boolean): void {
+  for (const name of ['zvnb-on', 'editing']) wrapper.classList.toggle(name, isPicking);
+}
+
 export function _zvNeedsBulk(): void {
   const wrapper = document.getElementById('zvnb');
   if (isBusy || !wrapper) return;
-  document.getElementById('zvnbToggle')?.replaceChildren(wrapper.classList.toggle('zvnb-on') ? 'Cancel' : 'Select');
+  const isPicking = !wrapper.classList.contains('zvnb-on');
+  setPicking(wrapper, isPicking);
+  document.getElementById('zvnbToggle')?.replaceChildren(isPicking ? 'Cancel' : 'Select');
   _zvNeedsBulkAll(false);
+  if (!isPicking) void _zvNeedsRefresh();
 }
 
 export function _zvNeedsBulkPick(): void {
@@ -86,6 +94,8 @@ export async function _zvNeedsBulkGo(mode: Mode): Promise<Result | undefined> {
     if (outcome === 'cleared') result.keys.push(need.key);
   }
   [isBusy, lastKeys] = [false, result.keys];
+  const wrapper = document.getElementById('zvnb');
+  if (wrapper) setPicking(wrapper, false);
   const { done, cleared, failed } = result;
   const undo = {
     msg: 'Cleared rows are only off this list; nothing was deleted or sent.',

@@ -10,7 +10,7 @@ import { saveDraft, type WrittenDraft } from '../../shared/routes.ts';
 import { byId } from '../editor/dom.ts';
 import { _zvHtmlToPlain } from '../editor/plain.ts';
 import { _zvComposeStyleHint, noteOf } from '../quote/island.ts';
-import { composer, envelopeOf, inTurn, statusLine, type Writing } from '../state.ts';
+import { composer, type DraftState, envelopeOf, inTurn, statusLine, type Writing } from '../state.ts';
 
 const pauseMs = 2000;
 const unsavedKey = 'zovira_unsaved_draft_';
@@ -18,7 +18,7 @@ const notSaved = 'The draft could not be saved';
 
 /** Whether there is anything to keep. A signature counts only where the user asked for the mail to be kept. */
 export function holdsWork(writing: Writing, { signed }: { signed?: boolean } = {}): boolean {
-  if (on._mailJustSent) return false;
+  if (on._mailJustSent || (!writing.saved && writing.opened && isAt(writing, writing.opened))) return false;
   const { editor } = writing;
   const { subject } = envelopeOf(writing);
   if (subject !== writing.subject && subject.length >= 3) return true;
@@ -39,12 +39,21 @@ function draftOf(writing: Writing): WrittenDraft {
   };
 }
 
+const holdsFilesOf = ({ files }: DraftState): boolean =>
+  files.length === on._mailAtts.length && files.every((file, at) => file === on._mailAtts[at]);
+
+const isAt = (writing: Writing, state: DraftState): boolean => holdsFilesOf(state) && state.text === JSON.stringify(draftOf(writing));
+
+/** A draft that was only looked at stays as it was, and whose it was. */
+export function rememberAsOpened(writing: Writing): void {
+  writing.opened = { text: JSON.stringify(draftOf(writing)), files: [...on._mailAtts] };
+}
+
 /** What the server doesn't have yet; nothing when it has it all. */
-function unsaved(writing: Writing): { draft: WrittenDraft & { id: string }; state: NonNullable<Writing['saved']> } | undefined {
+function unsaved(writing: Writing): { draft: WrittenDraft & { id: string }; state: DraftState } | undefined {
   const written = draftOf(writing);
   const state = { text: JSON.stringify(written), files: [...on._mailAtts] };
-  const before = writing.saved?.files;
-  const hasSameFiles = before?.length === state.files.length && before.every((file, at) => file === state.files[at]);
+  const hasSameFiles = writing.saved !== undefined && holdsFilesOf(writing.saved);
   if (hasSameFiles && writing.saved?.text === state.text) return undefined;
   return { draft: { ...written, id: on._mailDraftId || writing.newId, ...(!hasSameFiles && { attachments: state.files }) }, state };
 }

@@ -20,10 +20,10 @@ import { composer, drawerId, envelopeOf, fieldOf, isReply, type MailContext, typ
 import { draftIntoComposer } from './ai.ts';
 import { _mailArrived, bring } from './arriving.ts';
 import { _mailAttachAll, _mailAttRender, _mailDocPick, attachFilesOf } from './attachments.ts';
-import { dropDraft, holdsWork, saveAfterPause, saveAloud } from './drafts.ts';
+import { dropDraft, holdsWork, rememberAsOpened, saveAfterPause, saveAloud } from './drafts.ts';
 import { _mailEnsureModalHost, bringForward, hostFor, leaveHost } from './host.ts';
 import { _mailFromPickerHtml, mailboxFor } from './recipients.ts';
-import { _mailAutoSignature } from './signature.ts';
+import { _mailAutoSignature, signedText } from './signature.ts';
 import { viewHtml } from './view.ts';
 
 const titles: Record<ComposeMode, string> = { new: 'New email', reply: 'Reply', replyall: 'Reply', forward: 'Forward' };
@@ -157,6 +157,7 @@ export function _inboxThreadCompose(hash: string, mode: ComposeMode = 'new', ai 
   if (context.source !== 'drafts' && !isQuoted) _inboxQuoteToggle(hash);
   _zvComposeStyleHint();
   _mailAttRender();
+  if (draft) rememberAsOpened(writing);
   if (mode !== 'new') void bring(editor, _mailAutoSignature());
   if (mode === 'forward' && answered && !draft) void attachFilesOf(writing, answered);
   if (!on._zvCfgCache) void addFromPicker(writing, fromAccount);
@@ -254,9 +255,25 @@ export async function _inboxOpenDraft(id: string): Promise<void> {
     msgs: conversation?.ok ? conversation.messages : [],
     replyToId: answers?.id ?? '',
   };
+  // What the user saved is signed as they left it.
+  const isPrepared = draft.kind !== 'user_draft' && !bodyHtml;
+  const html = isPrepared ? await signedText(body ?? '', on._inboxThreadData[hash]) : bodyHtml;
   const kind = isReply(answers?.mode) ? 'reply' : draft.kind === 'followup' ? 'followup' : 'oneoff';
   await open(
-    { mode: answers?.mode ?? 'new', hash, to, cc, subject, companyId, kind, source: 'drafts', draftId: id, bodyHtml, body, followUps },
+    {
+      mode: answers?.mode ?? 'new',
+      hash,
+      to,
+      cc,
+      subject,
+      companyId,
+      kind,
+      source: 'drafts',
+      draftId: id,
+      bodyHtml: html,
+      body,
+      followUps,
+    },
     draft,
   );
 }

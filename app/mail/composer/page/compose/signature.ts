@@ -4,8 +4,10 @@ import { on } from '#core/page/handlers.ts';
 import { showToast } from '#core/page/toast.ts';
 import { readConfig } from '#frame/settings/shared/config-routes.ts';
 import { logoOf, logoToken, signatureHtml, type Signing } from '#mail/mailbox/shared/signature.ts';
+import { _inboxTextToHtml } from '../../shared/text.ts';
 import { announceInput, byId, composerBody } from '../editor/dom.ts';
 import { _zvComposerLook } from '../quote/island.ts';
+import type { ThreadContext } from '../state.ts';
 
 declare module '#core/page/handlers.ts' {
   interface Handlers {
@@ -47,6 +49,11 @@ function addAboveQuote(editor: HTMLElement, block: string): void {
   while (below?.previousSibling instanceof HTMLBRElement) below = below.previousSibling;
   if (below) below.insertAdjacentHTML('beforebegin', block);
   else editor.insertAdjacentHTML('beforeend', editor.hasChildNodes() ? block : `<div><br></div>${block}`);
+}
+
+/** A text that the app prepared, as the user's own mail: signed, where no style of its own closes it. */
+export async function signedText(body: string, thread: ThreadContext): Promise<string> {
+  return _inboxTextToHtml(body) + (_zvComposerLook(thread) === 'messages' ? '' : await _mailSignatureHtml());
 }
 
 /** Signs a reply or a forward that has just opened. */

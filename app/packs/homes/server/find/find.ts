@@ -283,7 +283,7 @@ async function send(app: App, id: string): Promise<NonNullable<typeof sendFind.a
   const written = store.get('email_send', row.draftId ?? '');
   // What the user made of the mail in the composer goes from there.
   if (written?.kind === 'user_draft' && isWaitingDraft(written))
-    return { ok: true, handoff: true, draftId: written.id, proposalId: row.proposalId, reason: 'you edited this email' };
+    return { ok: true, handoff: true, draftId: written.id, proposalId: row.proposalId, reason: 'You edited this email' };
   const published = await app.api(publishBuyerZone, { id: row.zoneId });
   if (!published.ok) return refuse(502, published.error);
   const url = published.links[contact.id] || published.url;
