@@ -71,8 +71,9 @@ test.each([
     '[PERSON_1] will name a price at Harlow Foods. Ask [PERSON_2], not Willa.',
   ],
   ['415.555.0134, +1 415 555 0135, not 115.555.0134', '[PHONE_1], [PHONE_2], not 115.555.0134'],
+  ['Attendees: Ann Lee, Bo Kim. Team: Nora Moreau', 'Attendees: [PERSON_1], [PERSON_2]. Team: [PERSON_3]'],
 ])('of “%s” a vendor reads no person, unless the user switched that off', async (prompt, masked) => {
-  await use('anthropic');
+  await use('anthropic', { localOrgRoster: [{ key: 'nora', name: 'Nora Moreau' }] });
   await app.store.put('contact', { id: 'will', firstName: 'Will', lastName: 'Price' });
   await app.store.put('company', { id: 'harlow', companyName: 'Harlow Foods' });
   model.say((asked) => asked.prompt);

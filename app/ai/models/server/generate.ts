@@ -1,7 +1,10 @@
 import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Config } from '#core/shared/config.ts';
+import { isTableName } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { teamOf } from '#team/organization/shared/account-team.ts';
 import type { Turn } from '../shared/assistant.ts';
 import { roomFor, type AiCall, type Generated, type Generation } from '../shared/call.ts';
 import { _clampAiRequest, inputChars } from '../shared/clamp.ts';
@@ -25,9 +28,17 @@ function masks(config: Config): boolean {
   return (config as { qvl?: { mask?: boolean } }).qvl?.mask !== false;
 }
 
-async function maskFor(app: App, config: Config, { system, messages }: Request): Promise<Mask> {
-  const people = await peopleIn(app, [system, ...messages.map(({ content }) => content)].join('\n'));
-  return makeMask([ownName(config), ...people].filter(Boolean));
+/** The people whom the user works with: they are no contacts, and stand on teams. */
+function colleagues({ store }: App, { localOrgRoster }: Config, { entityType = '', entityId = '' }: Request): string[] {
+  const record = isTableName(entityType) && entityId ? store.get(entityType, entityId) : null;
+  const company = store.get('company', firstText(record ?? {}, 'companyId'));
+  const teams = [record, company, store.get('org', 'org_main')].map((one) => teamOf(Object(one).accountTeam));
+  return [...teams.flat(), ...(localOrgRoster ?? [])].flatMap(({ name }) => name?.trim() || []);
+}
+
+async function maskFor(app: App, config: Config, request: Request): Promise<Mask> {
+  const people = await peopleIn(app, [request.system, ...request.messages.map(({ content }) => content)].join('\n'));
+  return makeMask([ownName(config), ...colleagues(app, config, request), ...people].filter(Boolean));
 }
 
 function hidden(mask: Mask, { system, messages }: Request): Pick<Request, 'system' | 'messages'> {

@@ -15,9 +15,9 @@ const phone = String.raw`(?<![\w+])(?:\+?1[ .-]?)?(?:\([2-9]\d\d\)|[2-9]\d\d)[ .
 const word = String.raw`[\p{L}\p{M}]+`;
 
 const fullName = String.raw`(?<![\p{L}\p{M}])\p{Lu}[\p{L}\p{M}'’-]{1,30}(?: \p{Lu}[\p{L}\p{M}'’-]{1,30}){1,2}`;
-/** Colleagues and strangers are not in the book: they are known by where they stand, before an address or after a label. */
+/** Strangers are not in the book: they are known by where they stand, before an address or in the list after a label. */
 const placedName = new RegExp(
-  String.raw`${fullName}(?="? ?<[^\s<>@]{1,64}@)|(?<=(?:[Oo]wner|[Aa]ssignee|[Aa]ttendees|From): )${fullName}`,
+  String.raw`${fullName}(?="? ?<[^\s<>@]{1,64}@)|(?<=(?:[Oo]wner|[Aa]ssignee|[Aa]ttendees|From|with): (?:${fullName}, )*)${fullName}`,
   'gu',
 );
 const pieceSize = 3000;
