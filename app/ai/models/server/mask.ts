@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { nameIndex } from '#book/search/server/door.ts';
 
 /** Hides people from a vendor for the length of one call. */
@@ -23,26 +24,42 @@ const placedName = new RegExp(
 const pieceSize = 3000;
 const longestName = 200;
 
-/** The people whom a text names in full: those of the book, and those whose place tells that they are people. */
+/**
+ * The people whom a text is about: those of the book whom it names in full or by their address, and those whose place tells
+ * that they are people.
+ */
 export async function peopleIn(app: App, text: string): Promise<Set<string>> {
   const names = await app.use(nameIndex)();
   const people = new Set<string>();
+  for (const address of new Set(text.toLowerCase().match(new RegExp(email, 'gu'))))
+    for (const { type, id } of names.withAddress(address)) {
+      const [person] = app.store.findLiteIds(type, ['name', 'firstName', 'lastName'], [id]);
+      if (person) people.add(displayName(type, person));
+    }
   const starts = Array.from({ length: Math.ceil(text.length / pieceSize) }, (_, place) => place * pieceSize);
   await eachInSteps(starts, (start) => {
     // The pieces overlap, so that each name is whole in one of them.
     const piece = text.slice(start, start + pieceSize + longestName);
-    for (const { text: name, records } of names?.mentionedIn(piece) ?? [])
-      if (records.some(({ type }) => type !== 'company')) people.add(name);
+    for (const { text: name, records } of names.mentionedIn(piece)) if (records.some(({ type }) => type !== 'company')) people.add(name);
     for (const [name] of piece.matchAll(placedName)) people.add(name);
   });
   return people;
+}
+
+const eastern = /^[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\s]{2,}$/u;
+
+/** In the East Asian scripts a name stands in the text without a space: within it, around it, and with the family first. */
+function unspaced(name: string): string[] {
+  const words = name.split(/\s+/).filter(Boolean);
+  return eastern.test(name) ? [words.toReversed().join(''), words.join('')] : [];
 }
 
 function pattern(names: readonly string[]): RegExp {
   const literal = (name: string): string => name.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&').replace(/\s+/g, '\\s+');
   const longestFirst = [...new Set(names)].sort((a, b) => b.length - a.length).map(literal);
   const person = longestFirst.length ? String.raw`(?<![\p{L}\p{N}])(?:${longestFirst.join('|')})(?![\p{L}\p{N}])` : '(?!)';
-  return new RegExp(`(${email})|(${phone})|${person}`, 'giu');
+  const within = [...new Set(names.flatMap(unspaced))].filter(({ length }) => length > 1).map(literal);
+  return new RegExp([`(${email})|(${phone})`, person, ...within].join('|'), 'giu');
 }
 
 /**
