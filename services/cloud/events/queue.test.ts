@@ -5,29 +5,31 @@ import { features } from '#features.server.ts';
 import { startWorld } from '../testing.ts';
 import { sendQueued } from './queue.ts';
 
-const mail = { to: 'mia@oak.example', subject: 'Your zone', html: '<p>It is ready.</p>', sendAt: 1000 };
+const mail = { purpose: 'personal' as const, to: 'mia@oak.example', subject: 'Your zone', html: '<p>It is ready.</p>', sendAt: 1000 };
 
 test('a queued mail leaves once, at its time, and can be taken back until then', async () => {
   await using world = await startWorld(features, ['ann@quill.example']);
   const [[app], { cloud, smtp }] = [world.installs, world];
   const config = app.loadConfig();
-  const { call } = app.use(_seqCloud);
-  const queue = (...items: (Partial<typeof mail> & { id: string })[]): ReturnType<typeof call<'/seqQueue'>> =>
-    call(config, '/seqQueue', { items: items.map((one) => ({ ...mail, ...one })) });
+  const { call, hand } = app.use(_seqCloud);
+  const queue = (id: string, sendAt = mail.sendAt): ReturnType<typeof hand> => hand(config, '/seqQueue', { ...mail, id, sendAt });
 
   const later = Date.now() + 3_600_000;
-  expect(await queue({ id: 'now' }, { id: 'later', sendAt: later }, { id: 'gone' }, { id: 'bad id' })).toMatchObject({
-    results: [{ ok: true }, { ok: true }, { ok: true }, { ok: false }],
-  });
+  expect([await queue('now'), await queue('later', later), await queue('gone'), await queue('bad id')]).toMatchObject([
+    { ok: true },
+    { ok: true },
+    { ok: true },
+    { ok: false },
+  ]);
   expect(await call(config, '/seqCancel', { ids: ['gone', 'never'], final: true })).toMatchObject({
     items: [{ status: 'cancelled' }, { status: 'cancelled' }],
   });
   // A request that was held up comes after its withdrawal.
-  expect(await queue({ id: 'never' })).toMatchObject({ results: [{ ok: false, error: 'This mail was withdrawn.' }] });
+  expect(await queue('never')).toMatchObject({ ok: false, error: 'This mail was withdrawn.' });
 
   await Promise.all([sendQueued(cloud), sendQueued(cloud)]);
   expect(smtp.deliveries).toHaveLength(1);
-  expect(await queue({ id: 'now' })).toMatchObject({ results: [{ error: 'already sent', sentAt: expect.any(Number) as number }] });
+  expect(await queue('now')).toMatchObject({ error: 'already sent', sentAt: expect.any(Number) as number });
   expect(await call(config, '/seqFate', { ids: ['now', 'later', 'other'] })).toMatchObject({
     items: [{ status: 'sent', messageId: expect.any(String) as string }, { status: 'waiting' }, { status: 'unknown' }],
   });

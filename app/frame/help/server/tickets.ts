@@ -18,6 +18,7 @@ async function mail(app: App, ticket: Ticket): Promise<string> {
   const facts = [`Request: ${id}`, phrase('From: ', replyTo), phrase('Severity: ', severity), phrase('Page: ', page)];
   const log = includeLog && `--- App log ---\n${app.use(supportLog)._supportLogTail(logLines) || '(empty)'}`;
   const sent = await relay._sendSystemEmail(config, {
+    purpose: 'personal',
     to,
     replyTo,
     subject: `[${(type || 'other').toUpperCase()}] ${subject || '(no subject)'}`.replace(/\s+/g, ' '),

@@ -5,7 +5,7 @@ import type { Company } from '#book/companies/shared/company.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { ImportedFile } from '../shared/import.ts';
 import type { AnyMail, Email, EmailSend } from '../shared/message.ts';
-import type { Accepted, MailToSend, NotSent, OutgoingMessage, SendAnswer, SendChoice, Sent } from '../shared/outgoing.ts';
+import type { Accepted, MailToSend, MailToWrite, NotSent, OutgoingMessage, SendAnswer, SendChoice, Sent } from '../shared/outgoing.ts';
 import type { MailHtml } from '../shared/mail-html.ts';
 import type { LoginTest } from '../shared/sending.ts';
 import type { SyncAnswer } from '../shared/sync.ts';
@@ -25,6 +25,8 @@ import type { SalesforceAccess } from './oauth/salesforce.ts';
 
 /** How other features take part in the mail that comes and goes. */
 export interface MailHooks {
+  /** Why a message must stay here; empty when it may go. */
+  whyHeld?(message: MailToSend, app: App): string | Promise<string>;
   /** Changes a message before it leaves the user's own mailbox; to throw stops it, with the error's sentence. */
   beforeSend?(message: MailToSend, app: App): MailToSend | Promise<MailToSend>;
   /** Changes a stored mail's HTML or text before a window shows it, or quotes it in another mail. */
@@ -153,7 +155,7 @@ export interface Sending {
   /** Sends from the user's own mailbox; never fails. Puts nothing on file. */
   _sendEmailDirect(config: Config, message: MailToSend): Promise<SendAnswer>;
   /** The message as a file that a mail program opens for sending. */
-  asFile(config: Config, message: MailToSend): Promise<string>;
+  asFile(config: Config, message: MailToWrite): Promise<string>;
   /** Tells the features that keep a draft in mind that it has gone, or that the user let it go. */
   draftSent(id: string): Promise<void>;
   draftDiscarded(id: string): Promise<void>;

@@ -49,7 +49,7 @@ export interface Tracked {
 }
 
 /** A message as the rest of the app hands it over: who it is from follows from the mailbox that sends it. */
-export interface MailToSend extends Omit<OutgoingMessage, 'from'> {
+export interface MailToWrite extends Omit<OutgoingMessage, 'from'> {
   from?: string;
   /** `smtp`, `gmail`, `outlook` and the like; as the settings say when absent. */
   method?: string;
@@ -60,7 +60,18 @@ export interface MailToSend extends Omit<OutgoingMessage, 'from'> {
   /** False where neither opens nor clicks are to be reported. */
   track?: boolean;
   /** Awaited at the last moment at which the message, given as it leaves, has certainly not gone. */
-  onLeaving?(message: MailToSend): unknown;
+  onLeaving?(message: MailToWrite): unknown;
+}
+
+/**
+ * What a mail is to those who get it, which every sender says. `personal`: the user presses Send for this one, and any warning
+ * stood on their screen. `service`: it answers what they did, or they count on it. `outreach`: it goes by itself, or to many with
+ * one press, and so only to whom may still be written to. That is asked at the last moment, for the mail may have waited.
+ */
+export type MailPurpose = 'personal' | 'service' | 'outreach';
+
+export interface MailToSend extends MailToWrite {
+  purpose: MailPurpose;
 }
 
 /** How a message leaves: the user's SMTP server, the Gmail API or Microsoft Graph. */
@@ -94,8 +105,11 @@ export interface Sent extends Accepted {
 export interface NotSent {
   ok: false;
   error: string;
-  /** `later`: nothing went out, and nobody refused it for good. `unknown`: the connection broke while it was leaving. Absent for a refusal. */
-  outcome?: 'later' | 'unknown';
+  /**
+   * `later`: nothing went out, and nobody refused it for good. `unknown`: the connection broke while it was leaving. `held`: the
+   * person is not to be written to, and `error` says why; it neither went nor failed. Absent for a refusal.
+   */
+  outcome?: 'later' | 'unknown' | 'held';
   /** The trouble is the mailbox's and not this message's: the next would fare no better. */
   isOffline?: boolean;
   /** The mailbox refused the sign-in. To be asked again and again it would lock the account. */

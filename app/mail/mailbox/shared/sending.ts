@@ -27,6 +27,8 @@ export interface SendRequest {
   method?: string | undefined;
   /** False where neither opens nor clicks are to be reported. */
   track?: boolean | undefined;
+  /** `outreach` where one press writes to many; `personal` when absent. */
+  purpose?: 'personal' | 'outreach' | undefined;
   /** The test message of the settings. */
   test?: boolean | undefined;
   /** Sends nothing; only tells whether and how mail would leave. */

@@ -18,7 +18,7 @@ import { nameIndex } from '#book/search/server/door.ts';
 import type { MailAttachment } from '#mail/composer/shared/compose.ts';
 import { _inboxTextToHtml } from '#mail/composer/shared/text.ts';
 import { sending } from '#mail/mailbox/server/door.ts';
-import type { MailToSend } from '#mail/mailbox/shared/outgoing.ts';
+import type { MailToWrite } from '#mail/mailbox/shared/outgoing.ts';
 import { readTemplate } from '#mail/message-files/shared/routes.ts';
 import { _applyEmailVarMap } from '../shared/merge-variables.ts';
 import { checkContacts, generateEmls, generateOneoff } from '../shared/message-files.ts';
@@ -80,7 +80,7 @@ async function warningsFor({ store }: App, people: readonly Person[], { followup
   return people.flatMap(({ name, email }) => (had.has(email) ? [{ name, email, reason: 'was written to with this template before' }] : []));
 }
 
-async function writeFile(app: App, stem: string, message: MailToSend): Promise<{ ok: true; file: string } | Refused> {
+async function writeFile(app: App, stem: string, message: MailToWrite): Promise<{ ok: true; file: string } | Refused> {
   const eml = await app.use(sending).asFile(app.loadConfig(), message);
   const saved = await app.api(saveEml, { filename: `${safeFileName(stem, 100) || 'email'}.eml`, eml });
   return saved.ok ? { ok: true, file: basename(saved.path) } : saved;

@@ -2,12 +2,12 @@ import { service, type Service } from '#core/server/feature.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { Email, EmailSend } from '#mail/mailbox/shared/message.ts';
-import type { NotSent, OutgoingFile } from '#mail/mailbox/shared/outgoing.ts';
+import type { MailPurpose, NotSent, OutgoingFile } from '#mail/mailbox/shared/outgoing.ts';
 import type { CallTest, StartTest, StepRef, TestedStep, TestSummary } from '../shared/ab-test.ts';
 import type { Claim, QueueStatus, ScheduledEmail } from '../shared/scheduled-email.ts';
 import type { Sequence } from '../shared/sequence.ts';
 
-export { whyNoMail } from './person.ts';
+export { whyHeld, whyNoMail } from './person.ts';
 
 /** Every message that waits. Rows may also be written straight to the store: the queue hears of every write. */
 export interface SendQueue {
@@ -78,6 +78,7 @@ export interface FollowUps {
 export const followUps: Service<FollowUps> = service('follow-ups that are due');
 
 export interface RenderedMail {
+  purpose: MailPurpose;
   to: string;
   subject: string;
   /** With its footer, pixel and tracked links. */

@@ -13,7 +13,7 @@ import { _anchorSpreadMs, dayMs, minuteMs } from '../shared/schedule.ts';
 import { hasStatus, type ScheduledEmail } from '../shared/scheduled-email.ts';
 import type { Sequence, Step } from '../shared/sequence.ts';
 import { eventMail, sendQueue, type Enrolled, type Enrolment, type EnrolOptions } from './door.ts';
-import { isBarred, personOf, sharingAddress } from './person.ts';
+import { isBarred, personOf, sharingAddress, whyNoMail } from './person.ts';
 import { outOfSequence } from './status-effects.ts';
 
 export function _seqTimingDeps(app: App, sequence: Sequence): Timing {
@@ -80,6 +80,8 @@ async function whyNot(app: App, contact: Contact, { id: sequenceId, enrollRules 
   if (!contact.email?.trim()) return 'no email address';
   if (isUnderReview(contact)) return 'waits for your review';
   if (await isBarred(app, contact)) return 'do not contact';
+  const noMail = await whyNoMail(app, contact.email);
+  if (noMail) return noMail;
   if (hasCallBooked(contact) && enrollRules?.stopOnCallBooked !== false) return 'call booked';
   if ((await waitingSteps(app, contact.id)).some((row) => !force || row.sequenceId === sequenceId)) return 'already in a sequence';
   // Of a couple each may be a guest of an event.

@@ -7,6 +7,7 @@ import { abTests, bounces, claimJudge, enrolment, followUps, hearAnswers, queueW
 import { makeEnrolment } from './enrolment.ts';
 import { followPerson } from './follow-person.ts';
 import { followUpRoutes, makeFollowUps } from './follow-ups.ts';
+import { whyHeld } from './person.ts';
 import { makePendingRows, pendingRows } from './pending.ts';
 import { makeHearAnswers } from './hear-answers.ts';
 import { queueRoutes } from './queue-routes.ts';
@@ -42,6 +43,7 @@ export const sequences: ServerFeature = {
   },
   config: { fromPage: (sent) => (sent.signature ? { ...sent, signature: _zvSigSafe(sent.signature) } : sent) },
   mail: {
+    whyHeld: (message, app) => whyHeld(app, message),
     beforeSend: (message, { use }) =>
       message.html ? { ...message, html: use(remotePictures)._zvBakeKnownRemoteImgAttrs(message.html) } : message,
   },

@@ -1,9 +1,12 @@
 import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
 import { nameIndex } from '#book/search/server/door.ts';
 import type { App } from '#core/server/app.ts';
 import type { Store } from '#core/server/store.ts';
+import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
+import type { MailPurpose } from '#mail/mailbox/shared/outgoing.ts';
 import { _doNotContact } from '../shared/do-not-contact.ts';
 
 /** Whom a queued message goes to: a contact, or somebody who registered for an event and is no contact yet. */
@@ -29,21 +32,45 @@ function asContact(lead: Lead | null): Contact | null {
 }
 
 /** The other people on file with a person's address: often the same person once more. */
-export async function sharingAddress({ store, use }: App, { id, email = '' }: Contact): Promise<(Contact | Lead)[]> {
+export async function sharingAddress({ store, use }: App, { id, email = '' }: Pick<Contact, 'id' | 'email'>): Promise<(Contact | Lead)[]> {
   const known = email.trim() ? (await use(nameIndex)()).withAddress(email) : [];
   return known.flatMap((one) => (one.type !== 'company' && one.id !== id && store.get(one.type, one.id)) || []);
 }
+
+/** Whoever has left where they worked may stand on file once more, where they are now. */
+const isGone = ({ status }: Contact | Lead): boolean => comparable(status) === 'inactive';
 
 /**
  * Why nothing may go to an address by itself; empty when it may. Somebody who is not on file as a person can have unsubscribed
  * from a mail too, and an address is dead while the last mail to it came back.
  */
-export async function whyNoMail({ store, use }: App, email: string): Promise<string> {
-  const [known, sends] = [(await use(nameIndex)()).withAddress(email), await store.find('email_track', { toKey: email })];
-  if (known.some(({ type, id }) => _doNotContact(store.get(type, id))) || sends.some(({ unsubscribedAt }) => unsubscribedAt))
-    return 'opted out of email';
+export async function whyNoMail(app: App, address: string): Promise<string> {
+  const { store } = app;
+  const toKey = comparable(address);
+  if (!toKey) return '';
+  const people = await sharingAddress(app, { id: '', email: toKey });
+  const barred = people.find((person) => hasOptedOut(person) || (_doNotContact(person) && !isGone(person)));
+  if (barred) return hasOptedOut(barred) || !/undeliver|bounced/i.test(barred.status ?? '') ? optedOut : cameBack;
+  if (people.length && people.every(isGone)) return 'no longer there';
+
+  // Whoever was on file by then bears it on their record, where the user may have mended it since.
+  const since = (at: string, those: readonly (Contact | Lead)[]): boolean => those.some(({ createdAt = at }) => createdAt < at);
+  const sends = await store.find('email_track', { toKey });
+  if (sends.some(({ unsubscribedAt = '' }) => unsubscribedAt && !since(unsubscribedAt, people))) return optedOut;
   const last = sends.toSorted((a, b) => String(b.sentAt ?? '').localeCompare(String(a.sentAt ?? '')))[0];
-  return last?.bounced ? 'their email came back' : '';
+  const inUse = people.filter(({ id, email }) => store.get('contact', id) && comparable(email) === toKey);
+  return last?.bounced && !since(last.bounce?.at || (last.sentAt ?? ''), inUse) ? cameBack : '';
+}
+const [optedOut, cameBack] = ['opted out of email', 'their email came back'];
+
+/** Why a mail must stay here; empty when it may go. Each way out of the app asks this as a mail leaves. */
+export async function whyHeld(app: App, { purpose, to }: { purpose: MailPurpose; to: string | readonly string[] }): Promise<string> {
+  const addresses = purpose === 'outreach' ? _emailHeaderAddrs([to].flat().join(',')) : [];
+  for (const { email } of addresses) {
+    const why = await whyNoMail(app, email);
+    if (why) return why;
+  }
+  return '';
 }
 
 /** Whether a person must never be mailed, by their own record or by another with their address. */

@@ -1,4 +1,5 @@
 import { counted } from '#core/shared/counted.ts';
+import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { App } from '#core/server/app.ts';
@@ -6,6 +7,7 @@ import type { Write } from '#core/server/store.ts';
 import { tableName } from '#core/shared/records.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { sendQueue, type Effects, type StatusEffects } from './door.ts';
+import { sharingAddress } from './person.ts';
 import { goesOn } from './queue.ts';
 import { resuming } from './resume.ts';
 
@@ -37,13 +39,20 @@ export function makeStatusEffects(app: App): StatusWatch {
     _statusStopSideEffects,
     after: async (contactId) => (await underWay.get(contactId)) ?? none,
     noteWrite({ action, table, record, previous }) {
+      if (action === 'delete' || (table !== 'contact' && table !== 'lead')) return;
       const { id, status = '' } = record as Contact;
       const before = previous?.['status'] ?? '';
       // A guest's status tells of their seat.
-      const isPerson = table === 'contact' || (table === 'lead' && !record['eventId']);
-      if (!isPerson || action === 'delete' || status === before) return;
+      const isNews = status !== before && !(table === 'lead' && record['eventId']);
+      // A flag says it as well as a status, and it holds for all records with their address.
+      const leaves = hasOptedOut(record) && !hasOptedOut(previous ?? {});
+      if (!isNews && !leaves) return;
       const goesOnNow = before === 'paused' && (!status || status === 'active');
-      const effects = (goesOnNow ? resumePaused(app, id) : _statusStopSideEffects(status, [{ id }])).finally(() => {
+      const stop = async (): Promise<Effects> =>
+        leaves
+          ? _statusStopSideEffects(stopping.has(status) ? status : 'opt-out', [{ id }, ...(await sharingAddress(app, record as Contact))])
+          : _statusStopSideEffects(status, [{ id }]);
+      const effects = (goesOnNow && !leaves ? resumePaused(app, id) : stop()).finally(() => {
         if (underWay.get(id) === effects) underWay.delete(id);
       });
       underWay.set(id, effects);

@@ -182,6 +182,7 @@ test('the relay sends for verified installs alone, and what comes back to it is 
   await startSequence(app, ['ann', 'ben']);
   const send = (to: string, config = app.loadConfig()) =>
     app.use(systemMail)._sendSystemEmail(config, {
+      purpose: 'service',
       to,
       subject: 'Invite',
       text: 'Come',

@@ -1,8 +1,8 @@
 import { service, type Service } from '#core/server/feature.ts';
 import type { Config } from '#core/shared/config.ts';
-import type { SendAbout, Tracked } from '#mail/mailbox/shared/outgoing.ts';
+import type { MailPurpose, NotSent, SendAbout, Tracked } from '#mail/mailbox/shared/outgoing.ts';
 import type { Refused } from '#core/shared/route.ts';
-import type { QueueOperations, SystemMail } from '../shared/hosted.ts';
+import type { QueuedMail, QueueOperations, QueueResult, SystemMail } from '../shared/hosted.ts';
 import type { MailAsks } from '../shared/intent.ts';
 
 export { postTo, type Failed } from './cloud-call.ts';
@@ -55,7 +55,7 @@ export const teamMail: Service<TeamMail> = service('the team’s share in sent m
 
 export interface SystemMailer {
   /** Sends one mail through the product's relay, and not the user's mailbox; never throws. */
-  _sendSystemEmail(config: Config, mail: SystemMail): Promise<{ ok: true } | Refused>;
+  _sendSystemEmail(config: Config, mail: SystemMail): Promise<{ ok: true } | NotSent>;
 }
 export const systemMail: Service<SystemMailer> = service('system mail');
 
@@ -63,10 +63,19 @@ export type QueueAnswer<Operation extends keyof QueueOperations> =
   | ({ ok: true } & QueueOperations[Operation][1])
   /** `lost`: no answer came, so nobody knows whether it was done. `notDeployed`: the service has no such queue. */
   | (Refused & { lost?: boolean; notDeployed?: boolean });
-/** The queue of the events service, which sends mail at its time while this computer may be off. */
+/** What became of one mail for the cloud; `isOffline` where that took none at all. */
+export interface HandedMail extends QueueResult {
+  /** It never left here: the person is not to be written to, as `error` says. */
+  held?: boolean;
+  isOffline?: boolean;
+  lost?: boolean;
+  notDeployed?: boolean;
+}
+/** The queue of the events service, which sends mail at its time while this computer may be off. Nothing here ever throws. */
 export interface CloudQueue {
-  /** Never throws. */
-  call<Operation extends keyof QueueOperations>(
+  /** Hands a mail over for its time, or has it sent at once. */
+  hand(config: Config, operation: '/seqQueue' | '/seqSend', mail: QueuedMail & { purpose: MailPurpose }): Promise<HandedMail>;
+  call<Operation extends '/seqFate' | '/seqCancel'>(
     config: Config,
     operation: Operation,
     fields: QueueOperations[Operation][0],

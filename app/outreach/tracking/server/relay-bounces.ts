@@ -75,6 +75,7 @@ async function issueMail(app: App, { items }: RelayRun): Promise<void> {
   if (!lines.length || config.bounceMailOff || !config.userEmail) return;
   const subject = `${counted(lines.length, 'address', 'addresses')} to fix`;
   await _sendSystemEmail(app, config, {
+    purpose: 'service',
     to: config.userEmail,
     subject,
     text: `${lines.join('\n')}\n\nEach has a task in zovira.`,

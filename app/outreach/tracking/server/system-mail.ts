@@ -2,6 +2,8 @@ import type { App } from '#core/server/app.ts';
 import { address } from '#core/shared/addresses.ts';
 import type { Config } from '#core/shared/config.ts';
 import type { Refused } from '#core/shared/route.ts';
+import type { NotSent } from '#mail/mailbox/shared/outgoing.ts';
+import { whyHeld } from '#outreach/sequences/server/door.ts';
 import type { SystemMail } from '../shared/hosted.ts';
 import { postTo } from './cloud-call.ts';
 
@@ -19,7 +21,9 @@ export async function askRelay<Answer extends { ok: true }>(app: App, config: Co
 }
 
 /** The relay checks the message; nothing is tried twice here. */
-export async function _sendSystemEmail(app: App, config: Config, mail: SystemMail): Promise<{ ok: true } | Refused> {
+export async function _sendSystemEmail(app: App, config: Config, mail: SystemMail): Promise<{ ok: true } | NotSent> {
+  const held = await whyHeld(app, mail);
+  if (held) return { ok: false, error: held, outcome: 'held' };
   const {
     to,
     subject,

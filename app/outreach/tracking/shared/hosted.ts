@@ -2,6 +2,7 @@
 import { address } from '#core/shared/addresses.ts';
 import type { Config } from '#core/shared/config.ts';
 import { route, type Route } from '#core/shared/route.ts';
+import type { MailPurpose } from '#mail/mailbox/shared/outgoing.ts';
 import type { Figures } from './track.ts';
 
 export const unsubscribePage = '/unsubscribe.html';
@@ -38,7 +39,8 @@ export interface MailFile {
   mime: 'text/calendar' | 'text/csv';
   text: string;
 }
-export interface SystemMail {
+/** A mail for the relay. */
+export interface RelayedMail {
   to: string;
   subject: string;
   html?: string;
@@ -57,8 +59,12 @@ export interface SystemMail {
   headers?: { [name: string]: string };
 }
 
+export interface SystemMail extends RelayedMail {
+  purpose: MailPurpose;
+}
+
 /** A mail that the cloud sends at its time, also while this computer is off. */
-export interface QueuedMail extends SystemMail {
+export interface QueuedMail extends RelayedMail {
   /** Letters, digits, `_` and `-`, at most 80. Under one id a mail goes once; while it waits, the same id puts another in its place. */
   id: string;
   /** In milliseconds. */

@@ -55,7 +55,7 @@ async function addHere(app: App, { rec }: FoundEvent, guests: Map<string, Lead[]
     name,
     lines: [...lines, ...(when ? [{ text: when, muted: true }] : [])],
   });
-  const mail = { to: [email], subject: `You’re on the waiting list — ${title}`, ...body, track: false };
+  const mail = { purpose: 'service' as const, to: [email], subject: `You’re on the waiting list — ${title}`, ...body, track: false };
   const mailed = notify && known < 0 && (await app.use(sending)._sendEmailDirect(app.loadConfig(), mail)).ok;
   return { ok: true as const, already: known >= 0, position, mailed };
 }

@@ -40,6 +40,7 @@ async function send(app: App, list: Listed, to: readonly string[], message: stri
   const size = counted(rows.length, 'person', 'people');
   const content = [message && paragraph(message), paragraph([_evWhenWords(event), size].filter(Boolean).join(' · ')), attendeeHtml(list)];
   const mail = {
+    purpose: 'personal' as const,
     subject: `Attendee list: ${title}`,
     html: frame({ accent, eyebrow: 'Attendee list', title, content: content.filter(Boolean).join('') }),
     text: [message, title, ...rows.map(([name, , , email, company, status]) => [name, company, email, status].filter(Boolean).join(', '))]

@@ -86,7 +86,7 @@ function inviteFor(app: App, row: ScheduledEmail, to: string, from: string): Mai
   return text ? [{ name: isOff ? 'cancel.ics' : 'invite.ics', mime: 'text/calendar', text }] : [];
 }
 
-function itemFor(app: App, row: ScheduledEmail, mail: RenderedMail, sendAt: number): QueuedMail {
+function itemFor(app: App, row: ScheduledEmail, mail: RenderedMail, sendAt: number): QueuedMail & RenderedMail {
   const [config, event] = [app.loadConfig(), eventOf(app, row)];
   const from = config.userEmail ?? '';
   return {
@@ -210,13 +210,12 @@ export function makeEventMail(app: App): EventMail {
     },
     async hand(row, mail) {
       const sendAt = Math.max(app.now() + noticeMs, Date.parse(row.dueAt ?? '') || 0);
-      const answer = await use(_seqCloud).call(app.loadConfig(), '/seqQueue', { items: [itemFor(app, row, mail, sendAt)] });
-      const [result] = answer.ok ? answer.results : [];
-      if (result?.ok) {
+      const result = await use(_seqCloud).hand(app.loadConfig(), '/seqQueue', itemFor(app, row, mail, sendAt));
+      if (result.ok) {
         app.log(`[seq-cloud] handed to the cloud: ${mail.to} at ${iso(sendAt)} (${row.sequenceName} step ${row.stepNum})`);
         return { ok: true, cloudSendAt: iso(sendAt) };
       }
-      const { error = (!answer.ok && answer.error) || 'not queued', sentAt, messageId } = result ?? {};
+      const { error = 'not queued', sentAt, messageId } = result;
       return {
         ok: false,
         error,
@@ -227,11 +226,11 @@ export function makeEventMail(app: App): EventMail {
     },
     async send(row, mail) {
       // Under the id of the hand-off, so that a mail whose answer was lost on the way goes no second time.
-      const answer = await use(_seqCloud).call(app.loadConfig(), '/seqSend', { items: [itemFor(app, row, mail, app.now())] });
-      if (!answer.ok) return { ok: false, error: answer.error, outcome: 'later', isOffline: true };
-      const [result] = answer.results;
-      if (result?.ok || result?.error === 'already sent') return { ok: true, ...(result.messageId && { messageId: result.messageId }) };
-      return { ok: false, error: result?.error ?? 'The relay gave no answer.', ...(result?.waits && { outcome: 'later' as const }) };
+      const result = await use(_seqCloud).hand(app.loadConfig(), '/seqSend', itemFor(app, row, mail, app.now()));
+      const { error = 'The relay gave no answer.', messageId, isOffline = false, held, waits } = result;
+      if (result.ok || error === 'already sent') return { ok: true, ...(messageId && { messageId }) };
+      const outcome = held ? 'held' : (isOffline || waits) && 'later';
+      return { ok: false, error, isOffline, ...(outcome && { outcome }) };
     },
     async leftHanded({ id }) {
       const back = await use(retries).ensure(withdrawing, id, { id });

@@ -51,6 +51,7 @@ async function tellGuest(app: App, lead: Lead, event: EventRecord | undefined): 
   const mail = cancelMail({ title, name, accent, when, ics: Boolean(calendar), replyTo: Boolean(replyTo) });
   const file = { name: 'cancel.ics', mime: 'text/calendar; charset=utf-8; method=CANCEL', data: Buffer.from(calendar).toString('base64') };
   const sent = await app.use(sending)._sendEmailDirect(config, {
+    purpose: 'service',
     to: [to],
     ...mail,
     track: false,

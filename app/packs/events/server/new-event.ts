@@ -186,6 +186,7 @@ export const answerNewEvent: Answered[] = [
           to: [to],
           subject: `It’s live: ${text(event.name)}`,
           text: body.join('\n\n'),
+          purpose: 'outreach',
           kind: 'oneoff',
           source: 'event-kickoff',
         }),

@@ -124,7 +124,7 @@ const ofAdministrators: Answered[] = [
       const [to, from] = [okEmail(email), ownName(config)];
       const orgName = (await app.use(standing).known())?.name ?? app.store.get('org', own)?.name ?? '';
       const letter = inviteLetter({ invite, email: to, name, from, orgName, it }, downloads(config));
-      const mail = { ...letter, to, fromName: from, replyTo: config.userEmail ?? '', kind: 'team_invite' };
+      const mail = { ...letter, purpose: 'personal' as const, to, fromName: from, replyTo: config.userEmail ?? '', kind: 'team_invite' };
       const sent = await app.use(systemMail)._sendSystemEmail(config, mail);
       return sent.ok ? { ok: true, to } : sent;
     },

@@ -9,7 +9,7 @@ import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { zoneUsage, type Usage } from '#zones/desk/shared/routes.ts';
-import { correctReader, inviteByAddress, sendInvites, sendUpdate } from '#zones/mails/shared/invite-routes.ts';
+import { correctReader, inviteByAddress, sendInvites, sendUpdate, type Undelivered } from '#zones/mails/shared/invite-routes.ts';
 import { _roomBlocks, _roomState, boxes, byId, tell, writeLine } from './state.ts';
 
 export interface Invited {
@@ -100,6 +100,12 @@ export async function _roomInvitesOffer(id: string = '', afterPublish: boolean =
   showDialog('roomInvitesModal', `Invite them to ${found.usage.title}`, body, send);
 }
 
+/** Who takes no mail is no failure. */
+function heldIn(errors: readonly Undelivered[]): string {
+  const held = errors.filter((one) => one.held);
+  return held.length ? `${held.length} held back - ${held[0]?.error}` : '';
+}
+
 export async function _roomInvitesSend(pressed: HTMLButtonElement): Promise<void> {
   const refs = ticked('zinvPick', _roomInvState.rows).map(({ ref }) => ref);
   if (!refs.length) return tell('error', 'Tick at least one person');
@@ -111,7 +117,8 @@ export async function _roomInvitesSend(pressed: HTMLButtonElement): Promise<void
   const parts = [
     counted(sent, 'invite') + ' sent',
     skipped.length > 0 && `${skipped.length} skipped`,
-    failed > 0 && `${failed} FAILED - ${errors[0]?.error}`,
+    failed > 0 && `${failed} FAILED - ${errors.find(({ held }) => !held)?.error}`,
+    heldIn(errors),
   ];
   tell(failed ? 'warn' : 'success', 'Zone invites', parts.filter(Boolean).join(', '));
   closeDialog('roomInvitesModal');
@@ -258,8 +265,9 @@ export async function _roomUpdateSend(pressed: HTMLButtonElement): Promise<void>
   if (!answer?.ok) return status(problem || (answer?.error ?? '') || 'Could not send', 'late');
   closeDialog('roomUpdateModal');
   const { sent, failed, errors } = answer;
-  if (!failed) return tell('success', `Update sent to ${people(sent)}`, headline);
+  if (!errors.length) return tell('success', `Update sent to ${people(sent)}`, headline);
   const nameOf = (ref: string): string => updateRows.find((one) => one.ref === ref)?.name || ref;
   const reasons = errors.map(({ email, ref, error }) => `${email || nameOf(ref)}: ${error}`).join('; ');
-  tell('warn', `${sent} sent, ${failed} failed`, reasons.slice(0, 200));
+  const title = [`${sent} sent`, failed > 0 && `${failed} failed`, heldIn(errors)].filter(Boolean).join(', ');
+  tell('warn', title, reasons.slice(0, 200));
 }

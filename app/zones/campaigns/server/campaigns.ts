@@ -275,7 +275,7 @@ export async function sendNow(app: App, roomId: string, { ref, key }: MailRef): 
     if (campaign?.status !== 'active' || !eligible(app.store.get('prospect_room', roomId), app))
       return refusal('That series is not running.');
     const { track, step } = stepAt(campaign, { ref, key });
-    if (track?.status !== 'active' || (await whyNoMail(app, track.email))) return refusal('The series has stopped for that person.');
+    if (track?.status !== 'active') return refusal('The series has stopped for that person.');
     if (!step) return refusal('That email is not in the series.');
     if (step.status === 'handed' || step.handing)
       return refusal('zovira’s cloud is holding this one to send on its date. Hold it in the series first, then approve it again.');

@@ -89,6 +89,7 @@ async function sendOwn(app: App, { to, subject, html, text, place }: Outgoing): 
   const config = app.loadConfig();
   const messageId = `<${randomUUID()}@${(config.gmailEmail || config.userEmail || '').split('@')[1]?.trim() || 'zovira.app'}>`;
   const sent = await app.use(sending)._sendEmailDirect(config, {
+    purpose: 'outreach',
     to: [to],
     subject,
     html,
@@ -115,7 +116,7 @@ async function sendRelay(app: App, { to, subject, html, text, place }: Outgoing)
   await changeStep(app, place, (step) => step.claim && Object.assign(step.claim, { leaving: true }));
   const sent = await app
     .use(systemMail)
-    ._sendSystemEmail(config, { to, subject, html: body, text, fromName: ownName(config), kind: 'zone_series' });
+    ._sendSystemEmail(config, { purpose: 'outreach', to, subject, html: body, text, fromName: ownName(config), kind: 'zone_series' });
   if (!sent.ok) return sent;
   await tracks(app)._trackRecordSend(trk, { ...aboutOf(app, place.roomId), to, subject, via: 'relay' });
   return { ok: true, via: 'relay', ...(trk && { trackToken: trk.token }) };
@@ -147,6 +148,7 @@ export async function sendStep(app: App, place: Place): Promise<{ ok: true } | N
     }
     delete step.claim;
     if (step.status === 'held') return;
+    if (sent.outcome === 'held') return void Object.assign(step, { status: 'held', heldWhy: error });
     // Nothing went out, and a later pass may fare better; until then the owner sees why it waits.
     Object.assign(step, { error, ...(sent.outcome !== 'later' && { status: 'error' }) });
   });
@@ -160,7 +162,7 @@ const cloudIdOf = ({ roomId, ref, key }: Place, hands: number): string =>
  * Hands one mail to the cloud; true when the cloud took it. What is under way is written down first: where no answer comes,
  * the mail is taken back before anybody else sends it.
  */
-export async function handStep(app: App, place: Place, sendAt: number): Promise<'taken' | 'refused' | 'off'> {
+export async function handStep(app: App, place: Place, sendAt: number): Promise<'taken' | 'held' | 'refused' | 'off'> {
   let mail: { to: string; id: string; step: Step } | undefined;
   await changeStep(app, place, (step, campaign, track) => {
     if (!canLeave(campaign, track, step)) return;
@@ -173,24 +175,27 @@ export async function handStep(app: App, place: Place, sendAt: number): Promise<
   const { subject, text } = words;
   const config = app.loadConfig();
   const { html, trk } = await prepared(app, { to, html: words.html });
-  const item = { id, sendAt, to, subject, html, text, fromName: ownName(config), kind: 'zone_series' };
-  const answer = await app.use(_seqCloud).call(config, '/seqQueue', { items: [item] });
-  const result = answer.ok ? answer.results[0] : undefined;
-  if (result?.ok)
+  const item = { purpose: 'outreach' as const, id, sendAt, to, subject, html, text, fromName: ownName(config), kind: 'zone_series' };
+  const result = await app.use(_seqCloud).hand(config, '/seqQueue', item);
+  if (result.ok)
     await tracks(app)._trackRecordSend(trk, { ...aboutOf(app, place.roomId), to, subject, via: 'relay', sendAt: iso(sendAt) });
-  const sentAt = result?.error === 'already sent' ? iso(result.sentAt ?? app.now()) : '';
+  const sentAt = result.error === 'already sent' ? iso(result.sentAt ?? app.now()) : '';
   await changeStep(app, place, (step, campaign) => {
     // Taken back meanwhile: its id is on the list of what the cloud must give up.
     if (step.handing !== app.use(thisRun) || step.cloudId !== id) return;
-    if (!answer.ok && answer.lost) return recall(campaign, step);
+    if (result.lost) return recall(campaign, step);
     delete step.handing;
     if (sentAt) went(step, sentAt, { via: 'relay' });
-    else if (result?.ok)
+    else if (result.ok)
       Object.assign(step, { status: 'handed', cloudSendAt: iso(sendAt), handedAt: iso(app.now()), ...(trk && { trackToken: trk.token }) });
-    else delete step.cloudId;
+    else {
+      delete step.cloudId;
+      if (result.held) Object.assign(step, { status: 'held', heldWhy: result.error });
+    }
   });
-  if (result?.ok || sentAt) return 'taken';
-  return !answer.ok && (answer.notDeployed || answer.lost) ? 'off' : 'refused';
+  if (result.ok || sentAt) return 'taken';
+  if (result.held) return 'held';
+  return result.notDeployed || result.lost ? 'off' : 'refused';
 }
 
 async function sentByCloud(app: App, place: Place, at: string, unconfirmed = false): Promise<void> {

@@ -169,19 +169,20 @@ async function sendDue(app: App, { roomId }: Campaign, report: PassReport, lines
       if (!isDue(byCloud ? aheadMs : 0) || (lines.mailboxOff && read()?.via === 'own')) continue;
       await freshen(app, place);
       const [campaign, track] = [read(), read()?.tracks[ref]];
-      if (!campaign || !track || (await whyNoMail(app, track.email))) continue;
+      if (!campaign || !track) continue;
       if (byCloud && isDue(aheadMs)) {
         const handed = await handStep(app, place, Math.max(app.now(), dueAt(campaign, track, { key })));
         if (handed === 'taken') report.handed += 1;
         if (handed === 'off') lines.cloudOff = true;
-        if (handed === 'taken') continue;
+        if (handed === 'taken' || handed === 'held') continue;
         // A hand-off whose answer was lost is taken back before anybody else sends the mail.
         await flushCancel(app, roomId);
       }
       if (!isDue(0)) continue;
       const sent = await sendStep(app, place);
       if (!sent.ok && sent.isOffline) lines.mailboxOff = true;
-      report[sent.ok ? 'sent' : 'failed'] += 1;
+      if (sent.ok) report.sent += 1;
+      else if (sent.outcome !== 'held') report.failed += 1;
     }
 }
 

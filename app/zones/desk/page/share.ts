@@ -139,12 +139,12 @@ export async function _saZoneUnshare(shareId: string, id: string, toEmail: strin
 }
 
 function readerRow(
-  { ref, name, visits, minutes, sections, lastAt, invitedAt, reminders, takenAt }: Reader,
+  { ref, name, visits, minutes, sections, lastAt, invitedAt, reminders, noMail, takenAt }: Reader,
   id: string,
   canReset: boolean,
 ): Html {
   const came = [counted(visits, 'visit'), minutes > 0 && `${minutes} min`, sections.slice(0, 3).join(', ')];
-  const waits = ['Not opened yet', phrase('invited ', dayText(invitedAt)), reminders > 0 && counted(reminders, 'reminder')];
+  const waits = ['Not opened yet', phrase('invited ', dayText(invitedAt)), reminders > 0 && counted(reminders, 'reminder'), noMail];
   const reset =
     canReset &&
     takenAt &&

@@ -31,7 +31,8 @@ function tell(app: App, to: string, title: string): Promise<{ ok: true } | Refus
   const subject = `${config.userName || config.userEmail} shared the zone “${title}” with you`;
   const text = `${subject}. Open zovira and accept it in your share inbox: it lands under Shares → Zones, with its live activity.`;
   const html = mailPage(`<p>${xmlText(text)}</p>`, 'zone_share');
-  return app.use(systemMail)._sendSystemEmail(config, { to, subject, text, html, fromName: config.userName ?? '', kind: 'zone_share' });
+  const mail = { to, subject, text, html, fromName: config.userName ?? '', kind: 'zone_share' };
+  return app.use(systemMail)._sendSystemEmail(config, { purpose: 'personal', ...mail });
 }
 
 export async function share(

@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import type { Config } from '#core/shared/config.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { whyNoMail } from '#outreach/sequences/server/door.ts';
 import { seriesResults } from '#zones/campaigns/server/door.ts';
 import { zoneDesk } from '#zones/hub/server/door.ts';
 import { _roomInternalView, viewerOf, type Act } from '#zones/hub/shared/acts.ts';
@@ -41,7 +42,8 @@ export function readersOf(zone: Zone, config: Config): Reader[] {
   }));
 }
 
-export async function usageOf({ store, use, loadConfig }: App, zone: Zone): Promise<Usage> {
+export async function usageOf(app: App, zone: Zone): Promise<Usage> {
+  const { store, use, loadConfig } = app;
   const config = loadConfig();
   const unlisted = (zone.activity ?? []).filter(
     (act) => act.kind === 'view' && !viewerOf(zone, act.ref) && !_roomInternalView(zone, config, act),
@@ -55,7 +57,7 @@ export async function usageOf({ store, use, loadConfig }: App, zone: Zone): Prom
     mine: !zone.teamZone,
     passwordSet: zone.passwordSet === true,
     remindersOff: zone.remindersOff === true,
-    readers: readersOf(zone, config),
+    readers: await Promise.all(readersOf(zone, config).map(async (one) => ({ ...one, noMail: await whyNoMail(app, one.email) }))),
     others: [...Map.groupBy(unlisted, (act) => authorOf(zone, act))].map(([name, acts]) => ({ name, ...presenceOf(acts) })),
     shares: await store.find('zone_share', { zoneId: zone.id }),
     series: use(seriesResults).sentFor(zone.id),

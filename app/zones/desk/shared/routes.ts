@@ -94,6 +94,8 @@ export interface Reader {
   link: string;
   invitedAt: string;
   reminders: number;
+  /** Why they get no reminder and no other mail that goes by itself. */
+  noMail?: string;
   visits: number;
   lastAt: string;
   minutes: number;

@@ -158,6 +158,7 @@ async function sweep(app: App): Promise<void> {
     const digest = { zones, sinceText: timeText(since), hour, forOwner: email === plainAddress(config.userEmail), automations };
     const subject = `Zones: ${zones[0]?.lead}${zones.length > 1 ? ` and ${zones.length - 1} more` : ''} had activity`;
     const mail = {
+      purpose: auto ? ('outreach' as const) : ('service' as const),
       to: email,
       subject,
       text: digestText(digest),
@@ -167,7 +168,7 @@ async function sweep(app: App): Promise<void> {
     };
     const answer = await app.use(systemMail)._sendSystemEmail(config, mail);
     if (!answer.ok) app.log(`[zones] a digest was not sent: ${answer.error}`);
-    results.push(answer.ok);
+    if (answer.ok || answer.outcome !== 'held') results.push(answer.ok);
   }
   if (results.length && !results.includes(true)) await app.saveConfig({ zoneDigestDay, zoneDigestUntil });
 }

@@ -10,6 +10,7 @@ import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { ownName } from '#core/shared/self.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { systemMail, trackedSends } from '#outreach/tracking/server/door.ts';
+import type { SystemMail } from '#outreach/tracking/shared/hosted.ts';
 import { memberAddresses } from '#team/organization/server/door.ts';
 import { publishing } from '#zones/hub/server/door.ts';
 import { _roomPreviewUrl, personalLink } from '#zones/hub/shared/addresses.ts';
@@ -34,29 +35,41 @@ function openZone(app: App, id: string): Zone {
 const readerOf = ({ content }: Zone, ref: string): Viewer | undefined =>
   content?.viewers && Object.hasOwn(content.viewers, ref) ? content.viewers[ref] : undefined;
 
-/** Gives why the mail did not go, or an empty text. */
-async function post(app: App, zone: Zone, ref: string, { kind, write, attachments }: Mailing, copy = false): Promise<string> {
+/** Why a mail did not go; `held` where the reader is not to be written to. */
+interface Missed {
+  error: string;
+  held?: boolean;
+}
+type Round = Mailing & Pick<SystemMail, 'purpose'>;
+
+/** Several readers at once are written to only while they take mail; whether one alone is, is for the user to say. */
+const roundTo = ({ size }: ReadonlySet<string>, mailing: Mailing): Round => ({ ...mailing, purpose: size > 1 ? 'outreach' : 'personal' });
+
+async function post(app: App, zone: Zone, ref: string, round: Round, copy = false): Promise<Missed | undefined> {
+  const { kind, write, attachments } = round;
   const [reader, config] = [readerOf(zone, ref), app.loadConfig()];
-  const to = plainAddress(reader?.email);
-  if (!reader || !to) return reader ? `${reader.name || 'This reader'} has no email address.` : 'This reader is not on the zone any more.';
-  const send = async (letter: Letter, address: string): Promise<string> => {
-    const mail = { ...letter, to: address, fromName: ownName(config), kind, attachments };
+  const email = plainAddress(reader?.email);
+  if (!reader || !email)
+    return { error: reader ? `${reader.name || 'This reader'} has no email address.` : 'This reader is not on the zone any more.' };
+  const send = async (letter: Letter, about: Pick<SystemMail, 'to' | 'purpose'>): Promise<Missed | undefined> => {
+    const mail = { ...letter, ...about, fromName: ownName(config), kind, attachments };
     const answered = await app.use(systemMail)._sendSystemEmail(config, mail);
-    return answered.ok ? '' : answered.error;
+    return answered.ok ? undefined : { error: answered.error, held: answered.outcome === 'held' };
   };
   const [url, tracking] = [personalLink(zone.url ?? '', ref), app.use(trackedSends)];
   const letter = await write(reader, url);
   // Who opened their invite and clicked through stands in the digest, and starts the user's rules.
   const { html, trk } = await tracking._trackPrepare(config, letter.html);
-  const error = await send({ ...letter, html }, to);
+  const missed = await send({ ...letter, html }, { to: email, purpose: round.purpose });
+  if (missed) return missed;
   const about = { contactId: app.store.get('contact', reader.id ?? '')?.id, entityType: zone.entityType, entityId: zone.entityId };
-  if (!error)
-    await tracking._trackRecordSend(trk, { ...about, to, subject: letter.subject, via: kind, viewerKind: reader.kind || 'buyer' });
+  await tracking._trackRecordSend(trk, { ...about, to: email, subject: letter.subject, via: kind, viewerKind: reader.kind || 'buyer' });
   const own = plainAddress(config.userEmail);
   // The sender's copy opens the page as its owner.
-  const lost = !error && copy && own && own !== to && (await send(await write(reader, _roomPreviewUrl(url, zone.previewKey)), own));
-  if (lost) app.log(`[zone-invite] the copy to the sender was not sent: ${lost}`);
-  return error;
+  if (!copy || !own || own === email) return undefined;
+  const lost = await send(await write(reader, _roomPreviewUrl(url, zone.previewKey)), { to: own, purpose: 'service' });
+  if (lost) app.log(`[zone-invite] the copy to the sender was not sent: ${lost.error}`);
+  return undefined;
 }
 
 /** Notes when a reader was invited, and gives what was noted before. */
@@ -67,11 +80,11 @@ function stamp({ store }: App, id: string, ref: string, at: string | undefined):
 }
 
 /** Noted before it goes, so that two presses send one; the note is taken back when it did not go. */
-async function invite(app: App, zone: Zone, ref: string, mailing: Mailing, copy?: boolean): Promise<string> {
+async function invite(app: App, zone: Zone, ref: string, round: Round, copy?: boolean): Promise<Missed | undefined> {
   const before = stamp(app, zone.id, ref, new Date(app.now()).toISOString());
-  const error = await post(app, zone, ref, mailing, copy);
-  if (error) stamp(app, zone.id, ref, before);
-  return error;
+  const missed = await post(app, zone, ref, round, copy);
+  if (missed) stamp(app, zone.id, ref, before);
+  return missed;
 }
 
 /** Whoever has a new address on file is a reader under that one; where the cloud can't be told, the next publish does it. */
@@ -90,6 +103,8 @@ export async function followReader({ table, record, previous }: Write, app: App)
   }
 }
 
+const failuresIn = (missed: readonly Undelivered[]): number => missed.filter(({ held }) => !held).length;
+const notThere = 'Not on the published page yet. Publish the zone first.';
 const refs = z.array(z.string());
 const text = z.string().trim().optional();
 
@@ -102,10 +117,11 @@ export const answerInvites: Answered[] = [
       const mailing = await inviteMailing(app, zone, note);
       const readers = Object.entries(zone.content?.viewers ?? {});
       const results: NonNullable<typeof inviteByAddress.answer>['results'] = [];
-      for (const email of new Set(recipients.map((one) => plainAddress(one.email)))) {
+      const wanted = new Set(recipients.map((one) => plainAddress(one.email)));
+      for (const email of wanted) {
         const [ref] = readers.find(([, one]) => plainAddress(one.email) === email) ?? [];
-        const error = ref ? await invite(app, zone, ref, mailing, true) : 'Not on the published page yet. Publish the zone first.';
-        results.push(error ? { email, ok: false, error } : { email, ok: true });
+        const missed = ref ? await invite(app, zone, ref, roundTo(wanted, mailing), true) : { error: notThere };
+        results.push(missed ? { email, ok: false, error: missed.error } : { email, ok: true });
       }
       const sent = results.filter(({ ok }) => ok).length;
       if (!sent) throw new Refusal(results[0]?.error ?? 'send failed', { sent, results });
@@ -120,18 +136,19 @@ export const answerInvites: Answered[] = [
       skipped: [],
       errors: [],
     };
-    for (const ref of new Set(chosen)) {
+    const wanted = new Set(chosen);
+    for (const ref of wanted) {
       const email = plainAddress(readerOf(zone, ref)?.email);
       const at = app.store.get('prospect_room', id)?.inviteLog?.[ref]?.at;
       if (at && !resend) {
         result.skipped.push({ ref, email, reason: `already invited on ${_cfDayOf(at)}` });
         continue;
       }
-      const error = await invite(app, zone, ref, mailing);
-      if (error) result.errors.push({ ref, email, error });
+      const missed = await invite(app, zone, ref, roundTo(wanted, mailing));
+      if (missed) result.errors.push({ ref, email, ...missed });
       else result.sent += 1;
     }
-    return { ok: true, ...result, failed: result.errors.length };
+    return { ok: true, ...result, failed: failuresIn(result.errors) };
   }),
   answer(
     sendUpdate,
@@ -141,13 +158,13 @@ export const answerInvites: Answered[] = [
       if (!news.headline && !news.message) throw new Refusal('Add a headline or a message — there is nothing to tell them otherwise.');
       const mailing = updateMailing(app, zone, news);
       const errors: Undelivered[] = [];
-      const wanted = [...new Set(chosen)];
+      const wanted = new Set(chosen);
       for (const ref of wanted) {
-        const error = await post(app, zone, ref, mailing);
-        if (error) errors.push({ ref, email: plainAddress(readerOf(zone, ref)?.email), error });
+        const missed = await post(app, zone, ref, roundTo(wanted, mailing));
+        if (missed) errors.push({ ref, email: plainAddress(readerOf(zone, ref)?.email), ...missed });
       }
-      if (errors.length === wanted.length) throw new Refusal(errors[0]?.error ?? 'Tick at least one person.', { errors });
-      return { ok: true, sent: wanted.length - errors.length, failed: errors.length, errors };
+      if (errors.length === wanted.size) throw new Refusal(errors[0]?.error ?? 'Tick at least one person.', { errors });
+      return { ok: true, sent: wanted.size - errors.length, failed: failuresIn(errors), errors };
     },
   ),
   answer(correctReader, { id: z.string(), ref: z.string(), email: z.string() }, async ({ id, ref, email: given }, app) => {

@@ -5,6 +5,8 @@ export interface Undelivered {
   ref: string;
   email: string;
   error: string;
+  /** They are not to be written to: no failure. */
+  held?: boolean;
 }
 
 /** Invites readers by their addresses, each with a copy to the sender. */

@@ -4,8 +4,8 @@ import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { ownName } from '#core/shared/self.ts';
 import { xmlText as e } from '#core/shared/xml-text.ts';
-import { whyNoMail } from '#outreach/sequences/server/door.ts';
 import { systemMail } from '#outreach/tracking/server/door.ts';
+import { wasDeleted } from '#zones/hub/server/door.ts';
 import { personalLink } from '#zones/hub/shared/addresses.ts';
 import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
 import type { UpdateEntry, WorkZone } from '#zones/hub/shared/work-zone.ts';
@@ -107,15 +107,14 @@ interface Recipient {
   name: string;
 }
 
-/** The page's own reader, and of the others those who were sent the link; all only while they take mail. */
-async function recipientsOf(app: App, zone: WorkZone, { content, inviteLog = {} }: Zone): Promise<Recipient[]> {
+/** The page's own reader, and of the others those who were sent the link. */
+function recipientsOf({ store }: App, zone: WorkZone, { content, inviteLog = {} }: Zone): Recipient[] {
   const others = new Set(readersOf(zone).map(({ email }) => email));
-  const readers = Object.entries(content?.viewers ?? {}).flatMap(([ref, { email: given, name = '' }]) => {
-    const email = personKey(given);
-    return email === zone.email || (others.has(email) && inviteLog[ref]?.at) ? { ref, email, name: name.trim().split(/\s+/)[0] ?? '' } : [];
+  return Object.entries(content?.viewers ?? {}).flatMap(([ref, viewer]) => {
+    const email = personKey(viewer.email);
+    const isReader = email === zone.email || (others.has(email) && inviteLog[ref]?.at);
+    return isReader && !wasDeleted(store, viewer) ? { ref, email, name: viewer.name?.trim().split(/\s+/)[0] ?? '' } : [];
   });
-  const refused = await Promise.all(readers.map(({ email }) => whyNoMail(app, email)));
-  return readers.filter((_, at) => !refused[at]);
 }
 
 export function makeNotify(app: App, { get, change }: Pick<WorkZones, 'get' | 'change'>): WorkZones['notify'] {
@@ -131,18 +130,20 @@ export function makeNotify(app: App, { get, change }: Pick<WorkZones, 'get' | 'c
     // Noted before it goes, so that it goes once; taken back when nobody got it.
     await change(zone, () => ({ updatesMailedAt: new Date(app.now()).toISOString() }));
     const errors: string[] = [];
-    const recipients = await recipientsOf(app, zone, room);
-    for (const { ref, email, name } of recipients) {
+    let sent = 0;
+    for (const { ref, email, name } of recipientsOf(app, zone, room)) {
       const letter = updateLetter({ name, url: personalLink(room.url ?? '', ref), sender: ownName(config), due, changed });
-      const answer = await app.use(systemMail)._sendSystemEmail(config, { ...letter, to: email, fromName: ownName(config), kind });
-      if (!answer.ok) errors.push(answer.error);
+      const mail = { ...letter, purpose: 'outreach' as const, to: email, fromName: ownName(config), kind };
+      const answer = await app.use(systemMail)._sendSystemEmail(config, mail);
+      if (answer.ok) sent += 1;
+      else if (answer.outcome !== 'held') errors.push(answer.error);
     }
-    if (errors.length && errors.length === recipients.length) {
+    if (errors.length && !sent) {
       await change(zone, () => ({ updatesMailedAt: before }));
       throw new Error(errors[0]);
     }
     if (errors.length)
-      app.log(`[work-zone] ${errors.length} of ${recipients.length} update emails for ${zone.email} were not sent: ${errors[0]}`);
-    return { sent: recipients.length > 0 };
+      app.log(`[work-zone] ${errors.length} of ${errors.length + sent} update emails for ${zone.email} were not sent: ${errors[0]}`);
+    return { sent: sent > 0 };
   };
 }

@@ -179,6 +179,7 @@ function confirmation(app: App, booking: Booking, meeting: Activity): MailToSend
     host.name,
   ];
   return {
+    purpose: 'service',
     to: people.map(({ email }) => email),
     subject: `Booked: ${subject}`,
     text: words.filter(Boolean).join('\n\n'),
@@ -197,7 +198,8 @@ function apology(app: App, booking: Booking, url = ''): MailToSend {
     `These times are open now: ${url}`,
     name,
   ];
-  return { to: [booking.email], subject: 'That time was just taken', text: words.filter(Boolean).join('\n\n'), track: false };
+  const text = words.filter(Boolean).join('\n\n');
+  return { purpose: 'service', to: [booking.email], subject: 'That time was just taken', text, track: false };
 }
 
 function notice(app: App, booking: Booking, meeting: Activity): MailToSend {
@@ -209,7 +211,7 @@ function notice(app: App, booking: Booking, meeting: Activity): MailToSend {
     'The meeting is on your calendar in zovira.',
   ];
   const to = [hostOf(app.loadConfig()).email];
-  return { to, subject: `New booking: ${booking.name}`, text: words.filter(Boolean).join('\n\n'), track: false };
+  return { purpose: 'service', to, subject: `New booking: ${booking.name}`, text: words.filter(Boolean).join('\n\n'), track: false };
 }
 
 export interface BookingSweep {

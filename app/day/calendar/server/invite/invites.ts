@@ -133,6 +133,7 @@ async function callOff(app: App, activityId: string): Promise<{ ok: true; told: 
   );
   const when = new Date(start).toLocaleString('en-US', { dateStyle: 'full', timeStyle: 'short' });
   const sent = await app.use(sending)._sendEmailDirect(config, {
+    purpose: 'service',
     to: guests.map(({ email }) => email),
     subject: `Called off: ${subject}`,
     text: `${subject}\n${when}\n\nThis meeting will not take place. The attached update takes it off your calendar.`,

@@ -155,6 +155,7 @@ async function answerByMail(app: App, { config }: Environment, { given, activity
     ...when,
   });
   const sent = await app.use(sending)._sendEmailDirect(config, {
+    purpose: 'personal',
     to: [organizer],
     subject: `${word}: ${state.subject || 'Meeting'}`,
     text: `${name || state.invitedAs} has answered this invitation: ${word.toLowerCase()}.`,

@@ -2,7 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Config } from '#core/shared/config.ts';
 import { ownName } from '#core/shared/self.ts';
-import type { Accepted, MailToSend, NotSent, OutgoingMessage, SendAnswer, SendMethod } from '../../shared/outgoing.ts';
+import type { Accepted, MailToSend, MailToWrite, NotSent, OutgoingMessage, SendAnswer, SendMethod } from '../../shared/outgoing.ts';
 import { mailAccounts } from '../accounts.ts';
 import { sendByGmail } from '../gmail/send.ts';
 import { _graphSend } from '../graph/send.ts';
@@ -44,6 +44,10 @@ const transports: Record<SendMethod, Transport> = {
 export async function _sendEmailDirect(app: App, config: Config, asked: MailToSend): Promise<SendAnswer> {
   let message = asked;
   try {
+    for (const hooks of app.gather('mail')) {
+      const error = await hooks.whyHeld?.(asked, app);
+      if (error) return { ok: false, error, outcome: 'held' };
+    }
     for (const hooks of app.gather('mail')) message = (await hooks.beforeSend?.(message, app)) ?? message;
   } catch (error) {
     return { ok: false, error: reasonOf(error) };
@@ -54,7 +58,7 @@ export async function _sendEmailDirect(app: App, config: Config, asked: MailToSe
 }
 
 async function transmit(app: App, config: Config, asked: MailToSend): Promise<SendAnswer> {
-  const { method: requested, fromAccount, about: _about, tracked, track: _track, onLeaving, ...message } = asked;
+  const { method: requested, fromAccount, purpose: _purpose, about: _about, tracked, track: _track, onLeaving, ...message } = asked;
   const { method } = _resolveSendMethod(config, requested);
   if (!method) return noMailbox;
   if (!isTransport(method)) return { ok: false, error: `There is no way of sending called “${method}”.` };
@@ -77,7 +81,7 @@ async function transmit(app: App, config: Config, asked: MailToSend): Promise<Se
   }
 }
 
-export async function asFile(config: Config, { method, fromAccount, ...message }: MailToSend): Promise<string> {
+export async function asFile(config: Config, { method, fromAccount, ...message }: MailToWrite): Promise<string> {
   const account = accountEmail(config, _resolveSendMethod(config, method).method, fromAccount) || config.userEmail;
   const from = message.from || (account ? named(account, ownName(config)) : '');
   const prepared = message.html ? _inlineImagePrep(message.html, message.attachments) : {};

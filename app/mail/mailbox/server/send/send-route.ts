@@ -39,6 +39,7 @@ const request = z.object({
   method: text,
   track: z.boolean().optional(),
   test: z.boolean().optional(),
+  purpose: z.enum(['personal', 'outreach']).optional(),
   dryRun: z.boolean().optional(),
 });
 /** The files of a mail in base64, and the pictures in its text. */
@@ -123,9 +124,11 @@ function messageOf({
   fromAccount,
   method,
   track,
+  purpose = 'personal',
 }: SendRequest): MailToSend {
   const list = (given: string | string[] = []): string[] => [given].flat().filter((line) => line.trim());
   return {
+    purpose,
     to: list(to),
     cc: list(cc),
     bcc: list(bcc),

@@ -7,7 +7,7 @@ import { safeFileName } from '#core/server/file-names.ts';
 import { newId } from '#core/shared/records.ts';
 import { sending } from '#mail/mailbox/server/door.ts';
 import type { EmailSend } from '#mail/mailbox/shared/message.ts';
-import type { MailToSend, NotSent, OutgoingFile, SendAbout, Tracked } from '#mail/mailbox/shared/outgoing.ts';
+import type { MailPurpose, MailToSend, MailToWrite, NotSent, OutgoingFile, SendAbout, Tracked } from '#mail/mailbox/shared/outgoing.ts';
 import { trackedSends } from '#outreach/tracking/server/door.ts';
 import type { Claim, ScheduledEmail } from '../../shared/scheduled-email.ts';
 import { remotePictures } from '../body/pictures.ts';
@@ -37,6 +37,9 @@ export function relayFor(app: App, row: ScheduledEmail): EventMail | undefined {
 export function senderOf({ store }: App, { fromAccount, sequenceId = '' }: ScheduledEmail): string {
   return fromAccount || store.get('sequence', sequenceId)?.fromAccount || '';
 }
+
+/** Who comes to an event is told of it as long as they take mail at all; what else waits goes only to whom may still be written to. */
+export const purposeOf = ({ kind }: ScheduledEmail): MailPurpose => (kind === 'event_notice' ? 'service' : 'outreach');
 
 function recordOf({ to, letter: { subject, body, html, text, parent } }: Parcel): Partial<EmailSend> {
   return { to, subject, body, html, bodyText: text, ...(parent && { parentSendId: parent.id }) };
@@ -68,7 +71,7 @@ async function fileTracked(
 async function byRelay(app: App, parcel: Parcel, relay: EventMail): Delivery {
   const { row, to, letter } = parcel;
   const { html, trk } = await prepared(app, parcel);
-  const [mail, via] = [{ to, subject: letter.subject, html, text: letter.text }, 'events-relay'];
+  const [mail, via] = [{ purpose: purposeOf(row), to, subject: letter.subject, html, text: letter.text }, 'events-relay'];
   if (relay.wants(row, app.now())) {
     const handed = await relay.hand(row, mail);
     if (handed.ok) {
@@ -108,6 +111,7 @@ async function byMailbox(app: App, parcel: Parcel): Delivery {
   const messageId = `<${randomUUID()}@${domain.trim()}>`;
   const attachments = filesFor(app, row, to, fromAccount);
   const message: MailToSend = {
+    purpose: purposeOf(row),
     to: [to],
     subject,
     html,
@@ -125,7 +129,7 @@ async function byMailbox(app: App, parcel: Parcel): Delivery {
 }
 
 /** Writes a message into `out/`, for the user's mail program to open; gives the file's name. */
-export async function writeDraft(app: App, message: MailToSend): Promise<string> {
+export async function writeDraft(app: App, message: MailToWrite): Promise<string> {
   const folder = join(workingFolder(app), 'out');
   const name = `${safeFileName(`${message.to.join(' ')} - ${message.subject}`, 60)} ${newId('', 3)}.eml`;
   await mkdir(folder, { recursive: true });

@@ -16,9 +16,9 @@ import { armFor } from '../ab-tests.ts';
 import { eventMail, hearAnswers, sendQueue, teamStops, type QueueWorker } from '../door.ts';
 import { keepDistance } from '../keep-distance.ts';
 import { pendingRows } from '../pending.ts';
-import { isBarred, personOf } from '../person.ts';
+import { isBarred, personOf, whyHeld } from '../person.ts';
 import { settleClaims } from './claims.ts';
-import { deliver, relayFor, senderOf } from './deliver.ts';
+import { deliver, purposeOf, relayFor, senderOf } from './deliver.ts';
 import { noteFinish } from './file-sent.ts';
 import { isTooLate, tooLate } from './late.ts';
 import { composeLetter, type Insights } from './letter.ts';
@@ -82,6 +82,8 @@ export function makeQueueWorker(app: App): QueueWorker {
   async function sendMail(row: ScheduledEmail, contact: Contact, { insights, offline }: Pass): Promise<unknown> {
     const to = firstAddress(contact.email || contact.emailCandidates?.find(({ deliverable }) => deliverable !== 'bounced')?.address || '');
     if (!to) return fail(row, 'This contact has no email address.');
+    const held = await whyHeld(app, { purpose: purposeOf(row), to });
+    if (held) return drop(row, held);
     const sender = relayFor(app, row) ? 'the relay' : senderOf(app, row);
     if (offline.has(sender) || (shutUntil.get(sender) ?? 0) > app.now()) return;
     const letter = await composeLetter(app, row, contact, insights);
@@ -93,6 +95,7 @@ export function makeQueueWorker(app: App): QueueWorker {
       const { matchListingIds } = letter;
       return matchListingIds && store.patch('scheduled_email', row.id, { matchListingIds });
     }
+    if (failed.outcome === 'held') return drop(row, failed.error);
     if (!failed.outcome) return fail(row, failed.error);
     if (failed.isOffline) offline.add(sender);
     if (failed.isShut) shutUntil.set(sender, app.now() + shutMs);

@@ -138,9 +138,10 @@ export async function _epSummaryPreview(recId: string): Promise<void> {
 export async function _epSummarySendNow(pressed: Button, recId: string): Promise<void> {
   const answer = await sending(pressed, sendSummaryNow, { recordId: recId });
   if (!answer.ok) return fail('Not sent', answer);
-  const { sent, failed } = answer;
-  const msg = failed.length ? `Not sent: ${failed.join('; ')}` : 'The morning one still goes out tomorrow.';
-  on.showToast({ kind: failed.length ? 'warning' : 'success', title: `Summary sent to ${sent}`, msg });
+  const { sent, failed, held } = answer;
+  const missed = [...failed, ...held].join('; ');
+  const msg = missed ? `Not sent: ${missed}` : 'The morning one still goes out tomorrow.';
+  on.showToast({ kind: missed ? 'warning' : 'success', title: `Summary sent to ${sent}`, msg });
 }
 
 /** The event that the open kickoff dialog is about. */

@@ -50,6 +50,7 @@ async function briefFor(app: App, event: EventRecord): Promise<(to: string, link
   const roster = guests.map((lead) => ({ name: displayName('lead', lead), detail: lead.company || lead.email || '–' }));
   const reminder = 'Use your check-in link on the night: mark who came, rate whom you met, and write down what you talked about.';
   return (to, link) => ({
+    purpose: 'service',
     to,
     subject: `Host brief: ${title}`,
     html: frame({
@@ -114,6 +115,7 @@ export const answerHostTools: Answered[] = [
     const [title, { accent }] = [titleOf(event), await _evBrandFor(app, event)];
     const words = 'This link is yours alone: what you mark with it is recorded under your name. Open it on your phone during the event.';
     const mails = hosts.map(({ email: to, link }) => ({
+      purpose: 'service' as const,
       to,
       subject: `Your check-in link: ${title}`,
       html: frame({
@@ -173,7 +175,7 @@ export const answerHostTools: Answered[] = [
     const { sent: to, failed } = await mailAll(
       app,
       event,
-      hosts.map(({ email }) => ({ to: email, subject: `Feedback: ${title}`, html, text: [title, ...lines].join('\n') })),
+      hosts.map(({ email }) => ({ purpose: 'service', to: email, subject: `Feedback: ${title}`, html, text: [title, ...lines].join('\n') })),
     );
     if (!to.length) return refuse(502, failed.join('; '));
     return { ok: true, sent: to.length, to, failed };

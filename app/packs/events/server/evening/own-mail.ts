@@ -1,5 +1,6 @@
 /** Mail about an event to its own people; each gets a copy of their own. */
 import type { App } from '#core/server/app.ts';
+import type { MailPurpose } from '#mail/mailbox/shared/outgoing.ts';
 import { _seqCloud } from '#outreach/tracking/server/door.ts';
 import type { MailFile, QueueResult } from '#outreach/tracking/shared/hosted.ts';
 import type { EventRecord } from '../../shared/event.ts';
@@ -10,6 +11,7 @@ import { isOnPage } from '../pull.ts';
 import { askEvents } from '../service.ts';
 
 export interface OwnMail {
+  purpose: MailPurpose;
   /** Given where a mail may be tried again: under one id it goes once. */
   id?: string;
   to: string;
@@ -18,8 +20,8 @@ export interface OwnMail {
   text: string;
   file?: MailFile | undefined;
 }
-/** `lost`: no answer came. */
-export type Relayed = { ok: true; fileSkipped: boolean } | { ok: false; error: string; lost?: boolean };
+/** `lost`: no answer came. `held`: the person is not to be written to. */
+export type Relayed = { ok: true; fileSkipped: boolean } | { ok: false; error: string; lost?: boolean; held?: boolean };
 
 export async function _evSeqRelay(app: App, event: EventRecord, { file, ...mail }: OwnMail): Promise<Relayed> {
   const config = app.loadConfig();
@@ -31,13 +33,20 @@ export async function _evSeqRelay(app: App, event: EventRecord, { file, ...mail 
     fromName: _evFromNameFor(event, config),
     replyTo: _evReplyToFor(event, config),
   };
-  const answer = await app.use(_seqCloud).call(config, '/seqSend', { items: [{ ...item, files: file ? [file] : [] }] });
-  if (!answer.ok) return { ok: false, error: answer.error, lost: answer.lost === true };
+  const result = await app.use(_seqCloud).hand(config, '/seqSend', { ...item, files: file ? [file] : [] });
+  const { ok, error = 'not sent', lost = false, held = false } = result;
   // A relay of before says that it left the files out.
-  const [result] = answer.results as (QueueResult & { filesSkipped?: boolean })[];
-  return result?.ok || result?.error === 'already sent'
-    ? { ok: true, fileSkipped: result.filesSkipped === true }
-    : { ok: false, error: result?.error || 'not sent' };
+  const { filesSkipped: fileSkipped = false } = result as QueueResult & { filesSkipped?: boolean };
+  return ok || error === 'already sent' ? { ok: true, fileSkipped } : { ok: false, error, lost, held };
+}
+
+interface Mailed {
+  sent: string[];
+  failed: string[];
+  /** Who is not to be written to, and why. */
+  held: string[];
+  fileSkipped: boolean;
+  isLost: boolean;
 }
 
 /** One mail after the other; whoever isn't reached doesn't keep it from the others. */
@@ -45,15 +54,15 @@ export async function mailAll(
   app: App,
   event: EventRecord,
   mails: readonly OwnMail[],
-): Promise<{ sent: string[]; failed: string[]; fileSkipped: boolean; isLost: boolean }> {
-  const all = { sent: [] as string[], failed: [] as string[], fileSkipped: false, isLost: false };
+): Promise<Mailed> {
+  const all: Mailed = { sent: [], failed: [], held: [], fileSkipped: false, isLost: false };
   for (const mail of mails) {
     const answer = await _evSeqRelay(app, event, mail);
     if (answer.ok) {
       all.sent.push(mail.to);
       all.fileSkipped ||= answer.fileSkipped;
     } else {
-      all.failed.push(`${mail.to}: ${answer.error}`);
+      all[answer.held ? 'held' : 'failed'].push(`${mail.to}: ${answer.error}`);
       all.isLost ||= answer.lost === true;
     }
   }

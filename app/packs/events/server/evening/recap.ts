@@ -175,7 +175,7 @@ export const answerRecap: Answered[] = [
     const { sent: reached, failed } = await mailAll(
       app,
       event.rec,
-      to.map((one) => ({ to: one, subject, html, text: words })),
+      to.map((one) => ({ purpose: 'personal', to: one, subject, html, text: words })),
     );
     return { ok: true, sent: reached.length, failed };
   }),

@@ -122,6 +122,7 @@ async function buildSummary(app: App, event: EventRecord): Promise<Summary> {
 export interface SummarySent {
   sent: number;
   failed: string[];
+  held: string[];
   /** The attachment's name. */
   file: string;
   fileSkipped: boolean;
@@ -131,13 +132,14 @@ export interface SummarySent {
 export async function _evSummarySend(app: App, { rec, type }: FoundEvent, why: string, morning = ''): Promise<SummarySent> {
   const { subject, html, text: words, file } = await buildSummary(app, rec);
   const mails = readersOf(app, rec).map(({ id, email: to }) => ({
+    purpose: 'outreach' as const,
     ...(morning && { id: `evs-${morning}-${id}-${rec.id}`.replace(/[^\w-]/g, '').slice(0, 80) }),
     to,
     subject,
     file,
     ..._evYourLink(html, words, text(rec.eventUrl), id),
   }));
-  const { sent, failed, fileSkipped, isLost } = await mailAll(app, rec, mails);
+  const { sent, failed, held, fileSkipped, isLost } = await mailAll(app, rec, mails);
   const now = new Date(app.now());
   const stamp = {
     ...(!(morning && isLost) && { summaryLastDay: localDay(now) }),
@@ -147,9 +149,9 @@ export async function _evSummarySend(app: App, { rec, type }: FoundEvent, why: s
   await app.store.patch(type, rec.id, stamp as object).catch(() => undefined);
   const withFile = fileSkipped ? ' (attendee list NOT attached: the eventRooms relay needs the files update)' : ` with ${file?.name}`;
   app.log(
-    `[events] daily summary ${why} for ${rec.id}: ${sent.length} sent${failed.length ? `, ${failed.length} failed` : ''}${file ? withFile : ''}`,
+    `[events] daily summary ${why} for ${rec.id}: ${sent.length} sent${failed.length ? `, ${failed.length} failed` : ''}${held.length ? `, ${held.length} held` : ''}${file ? withFile : ''}`,
   );
-  return { sent: sent.length, failed, file: file?.name ?? '', fileSkipped };
+  return { sent: sent.length, failed, held, file: file?.name ?? '', fileSkipped };
 }
 
 const morningHour = 7;
@@ -191,7 +193,7 @@ export const answerSummary: Answered[] = [
     const event = app.use(eventRecords).byId(sent.recordId);
     if (!event) return refuse(404, gone);
     if (!readersOf(app, event.rec).length) return refuse(409, 'No one is ticked yet.');
-    const { sent: reached, failed } = await _evSummarySend(app, event, 'on demand');
-    return { ok: true, sent: reached, failed };
+    const { sent: reached, failed, held } = await _evSummarySend(app, event, 'on demand');
+    return { ok: true, sent: reached, failed, held };
   }),
 ];

@@ -3,6 +3,8 @@ import { route, type Route } from '#core/shared/route.ts';
 type ForEvent = { recordId: string };
 /** Each failure is an address and why it was not reached. */
 type Sent = { ok: true; sent: number; failed: string[] };
+/** And of those who get it by themselves, who is not to be written to any more. */
+type SentOrHeld = Sent & { held: string[] };
 
 /** A cost without a receipt in the mailbox. */
 export const addCost: Route<ForEvent & { what: string; amount: string }, { ok: true; amount: number; total: number }> = route(
@@ -41,7 +43,7 @@ export const eventSummary: Route<
   ForEvent,
   { ok: true; to: { name: string; email: string }[]; lastDay: string; subject: string; html: string }
 > = route('GET', '/api/events/summary');
-export const sendSummaryNow: Route<ForEvent, Sent> = route('POST', '/api/events/summary-send-now');
+export const sendSummaryNow: Route<ForEvent, SentOrHeld> = route('POST', '/api/events/summary-send-now');
 
 declare module '../event.ts' {
   interface EventRecord {

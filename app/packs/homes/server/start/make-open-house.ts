@@ -14,7 +14,6 @@ import { personName } from '#book/records/shared/record-name.ts';
 import { homesForSale } from '#day/start/server/door.ts';
 import type { Part } from '#day/start/shared/walkthrough.ts';
 import { sendEmail } from '#mail/mailbox/shared/sending.ts';
-import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { publishEvent } from '#packs/events/shared/routes.ts';
 import { clockWords, openHouseFault, openHouseWhen } from '../../shared/open-house.ts';
 import { makeOpenHouse, type NewOpenHouse } from '../../shared/start-routes.ts';
@@ -33,14 +32,14 @@ async function mailAll(app: App, ids: readonly string[], { subject, lines }: Tol
     const person = app.store.get('contact', contactId);
     const name = (person && personName(person)) || 'Somebody';
     const to = text(person?.email);
-    const why = !person || !to ? 'no email address' : _doNotContact(person) ? 'asked not to be written to' : '';
-    if (!person || why) {
-      missed.push(`${name} (${why})`);
+    if (!person || !to) {
+      missed.push(`${name} (no email address)`);
       continue;
     }
     const body = [`Hi ${text(person.firstName) || 'there'},`, ...lines(person), ownName(app.loadConfig())].join('\n\n');
+    const about = { contactId, contactEmail: to, kind: 'oneoff', source: 'open-house' };
     const answered = await app
-      .api(sendEmail, { to: [to], subject, text: body, contactId, contactEmail: to, kind: 'oneoff', source: 'open-house' })
+      .api(sendEmail, { purpose: 'outreach', to: [to], subject, text: body, ...about })
       .catch((error: unknown) => ({ ok: false as const, error: reasonOf(error) }));
     if (answered.ok) sent.push(name);
     else missed.push(`${name} (${answered.error})`);

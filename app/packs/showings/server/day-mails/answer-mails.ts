@@ -66,7 +66,7 @@ export const answerDayMails: Answered[] = [
       const done = await sendAll(app, recordId, 'summarySent', fresh);
       const { to, subject, text, html } = _sdBuyerSummaryMail(app, rated, words);
       if (done.sent && to) {
-        const answered = await app.use(sending)._sendEmailDirect(app.loadConfig(), { to: [to], subject, text, html });
+        const answered = await app.use(sending)._sendEmailDirect(app.loadConfig(), { purpose: 'service', to: [to], subject, text, html });
         if (!answered.ok) app.log(`[showing-day] the agent's copy did not go out: ${answered.error}`);
       }
       return {

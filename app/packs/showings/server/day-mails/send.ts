@@ -24,15 +24,16 @@ export async function sendAll(
   dayId: string,
   marks: Marks,
   mails: readonly DayMail[],
-): Promise<{ sent: number; failed: string[] }> {
-  const failed: string[] = [];
+): Promise<{ sent: number; failed: string[]; note?: string }> {
+  const [failed, held]: [string[], string[]] = [[], []];
   for (const { key, stamp, to, ...message } of mails) {
     const before = app.store.get('showing_day', dayId)?.[marks]?.[key];
     await mark(app, dayId, marks, key, stamp);
-    const answer = await app.use(sending)._sendEmailDirect(app.loadConfig(), { ...message, to: [to] });
-    if (!answer.ok) failed.push(`${to}: ${answer.error}`);
+    const answer = await app.use(sending)._sendEmailDirect(app.loadConfig(), { ...message, purpose: 'outreach', to: [to] });
+    if (!answer.ok) (answer.outcome === 'held' ? held : failed).push(`${to}: ${answer.error}`);
     // What may have gone out is not sent again.
     if (!answer.ok && answer.outcome !== 'unknown') await mark(app, dayId, marks, key, before);
   }
-  return { sent: mails.length - failed.length, failed };
+  const sent = mails.length - failed.length - held.length;
+  return { sent, failed, ...(held.length > 0 && { note: `Not written to: ${held.join('; ')}` }) };
 }

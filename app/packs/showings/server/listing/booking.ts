@@ -47,6 +47,7 @@ async function mailHost(app: App, dayId: string): Promise<Booked['mail']> {
   const from = [card.name, card.firm, card.phone, card.email].filter(Boolean);
   const lines = (parts: readonly string[]): string => parts.map((part) => xmlText(part)).join('<br>');
   const answer = await app.use(sending)._sendEmailDirect(config, {
+    purpose: 'service',
     to: [to],
     subject: `Showing of ${where} · ${when}`.slice(0, 200),
     text: [hello, opening, access.join('\n'), about && `${about}\n${link}`, from.join('\n')].filter(Boolean).join('\n\n'),

@@ -8,7 +8,6 @@ import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { plainAddress } from '#mail/mailbox/shared/account-query.ts';
 import { sendQueue, whyNoMail } from '#outreach/sequences/server/door.ts';
-import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import type { Property } from '#packs/homes/shared/home-records.ts';
 import { neighbourhoodOf } from '#packs/market/shared/neighbourhood.ts';
 import { turns } from '#zones/hub/server/door.ts';
@@ -92,7 +91,6 @@ export function makeHomeValues(app: App): HomeValues {
     if (!contact || !property) return { why: 'not on file any more' };
     if (hasMoved(client, contact, property)) return { why: 'sold this home since' };
     if (!text(contact.email)) return { why: 'no email address on file' };
-    if (_doNotContact(contact)) return { why: 'asked not to be written to' };
     const barred = await whyNoMail(app, plainAddress(contact.email));
     if (barred) return { why: barred };
     if (await hasMail(client)) return { why: 'this month’s mail is there already' };
