@@ -103,7 +103,7 @@ export function outwardActs({ name, chance, promises }: Hand, outside: Outside, 
   return [
     async (count) => {
       const subject = `Hello from ${name} ${count}`;
-      mail(subject, (await ask(sendEmail, { to: 'mia@oak.example', subject, text: 'Hello' })) !== undefined);
+      mail(subject, (await ask(sendEmail, { purpose: 'personal', to: 'mia@oak.example', subject, text: 'Hello' })) !== undefined);
     },
     async (count) => {
       const subject = `Proposed by ${name} ${count}`;

@@ -52,7 +52,13 @@ test('a draft that is sent from the composer settles its proposal, and its task 
   await app.store.put('opportunity', { id: 'o', name: 'Sensors', contactId: 'ann', closeDate: '2020-01-01' });
   const [slip] = await app.runFor('deal_slip');
   expect(slip?.preview).toMatchObject({ body: 'Hi Ann, yes they do.' });
-  await app.api(sendEmail, { to: 'ann@harlow.example', subject: 'Mine', html: 'My words', draftId: slip?.action?.draftId });
+  await app.api(sendEmail, {
+    purpose: 'personal',
+    to: 'ann@harlow.example',
+    subject: 'Mine',
+    html: 'My words',
+    draftId: slip?.action?.draftId,
+  });
   expect(app.store.get('automation_pending', slip!.id)).toMatchObject({
     how: 'edited',
     result: { note: '1 task added; sent from the composer' },

@@ -25,7 +25,9 @@ export async function remindOfUnread(app: App): Promise<void> {
   const text = due.map(({ title, unread }) => `${counted(unread, 'unread message')} from ${title}`).join('\n');
   const told: boolean[] = [];
   if (mailTo) {
-    const sent = await app.use(systemMail)._sendSystemEmail(config, { purpose: 'service', to: mailTo, subject: 'New messages in zovira', text });
+    const sent = await app
+      .use(systemMail)
+      ._sendSystemEmail(config, { purpose: 'service', to: mailTo, subject: 'New messages in zovira', text });
     told.push(sent.ok);
     if (!sent.ok) app.log(`[chat] the reminder was not mailed: ${sent.error}`);
   }

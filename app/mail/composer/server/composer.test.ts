@@ -59,7 +59,8 @@ test('a draft that is open in two windows goes from one of them', async () => {
   onTestFinished(() => smtp.close());
   await app.saveConfig(smtp.settings);
   await app.api(saveDraft, { id: 'Draft-3', to: 'ann@a.example', subject: 'Prices', body: 'As agreed' });
-  const send = () => app.api(sendEmail, { to: 'ann@a.example', subject: 'Prices', text: 'As agreed', draftId: 'Draft-3' });
+  const send = () =>
+    app.api(sendEmail, { purpose: 'personal', to: 'ann@a.example', subject: 'Prices', text: 'As agreed', draftId: 'Draft-3' });
   const answers = [...(await Promise.all([send(), send()])), await send()];
   expect(answers.map(({ ok }) => ok)).toEqual([true, false, false]);
   expect(answers.at(-1)).toMatchObject({ draftGone: true });

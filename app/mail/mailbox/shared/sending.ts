@@ -1,6 +1,8 @@
 import { route, type Route } from '#core/shared/route.ts';
 
 export interface SendRequest {
+  /** `personal` for what the user sends with a press of its own, `outreach` where one press writes to many. */
+  purpose: 'personal' | 'outreach';
   /** Addresses between commas, or a list of them; names may stand before addresses in angle brackets. */
   to?: string | string[] | undefined;
   cc?: string | string[] | undefined;
@@ -27,8 +29,6 @@ export interface SendRequest {
   method?: string | undefined;
   /** False where neither opens nor clicks are to be reported. */
   track?: boolean | undefined;
-  /** `outreach` where one press writes to many; `personal` when absent. */
-  purpose?: 'personal' | 'outreach' | undefined;
   /** The test message of the settings. */
   test?: boolean | undefined;
   /** Sends nothing; only tells whether and how mail would leave. */

@@ -62,7 +62,7 @@ test('who reads their own mail, or an answer that quotes it, counts as no reader
   await app.store.put('contact', { id: 'ann', email: 'ann@other.example' });
   const html = '<p>See <a href="https://quill.example/offer?a=1&amp;b=2">the offer</a></p>';
   await app.saveConfig(world.smtp.settings);
-  expect(await app.api(sendEmail, { to: 'ann@other.example', subject: 'Ice', html })).toMatchObject({ ok: true });
+  expect(await app.api(sendEmail, { purpose: 'personal', to: 'ann@other.example', subject: 'Ice', html })).toMatchObject({ ok: true });
   const [offer = '', leave = '', pixel = ''] = linksTo('ann').map((url) => url.replaceAll('&', '&amp;'));
   const quoted = `<p>Yes</p><a href="${offer}">the offer</a><a href="${leave}">Unsubscribe</a><img src="${pixel}" width="1" height="1">`;
   await app.store.put('email', { id: 'answer', direction: 'in', subject: 'Re: Ice', html: quoted });
@@ -118,7 +118,7 @@ test('the unsubscribe link cancels the rest, even of a step that is due before t
 test('a mail written by hand is tracked and told to the team too; without tracking its footer asks for a reply', async () => {
   await app.store.put('company', { id: 'x', companyName: 'X', space: 'work' });
   await app.store.put('contact', { id: 'ann', email: 'ann@x.io', companyId: 'x' });
-  await app.api(sendEmail, { to: 'Ann <ANN@x.io>', subject: 'Hi', html: '<html><body>Hi</body></html>' });
+  await app.api(sendEmail, { purpose: 'personal', to: 'Ann <ANN@x.io>', subject: 'Hi', html: '<html><body>Hi</body></html>' });
   const [send] = await app.store.find('email_send');
   expect(app.store.get('email_track', send?.trackId ?? '')).toMatchObject({ toKey: 'ann@x.io', via: 'smtp', openCount: 0 });
   const told = async (): Promise<unknown> => (await app.store.find('journal', { companyId: 'x' })).at(-1);

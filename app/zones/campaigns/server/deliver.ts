@@ -177,8 +177,7 @@ export async function handStep(app: App, place: Place, sendAt: number): Promise<
   const { html, trk } = await prepared(app, { to, html: words.html });
   const item = { purpose: 'outreach' as const, id, sendAt, to, subject, html, text, fromName: ownName(config), kind: 'zone_series' };
   const result = await app.use(_seqCloud).hand(config, '/seqQueue', item);
-  if (result.ok)
-    await tracks(app)._trackRecordSend(trk, { ...aboutOf(app, place.roomId), to, subject, via: 'relay', sendAt: iso(sendAt) });
+  if (result.ok) await tracks(app)._trackRecordSend(trk, { ...aboutOf(app, place.roomId), to, subject, via: 'relay', sendAt: iso(sendAt) });
   const sentAt = result.error === 'already sent' ? iso(result.sentAt ?? app.now()) : '';
   await changeStep(app, place, (step, campaign) => {
     // Taken back meanwhile: its id is on the list of what the cloud must give up.

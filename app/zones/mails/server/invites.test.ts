@@ -96,6 +96,16 @@ test('word of what is new goes to those who were ticked, and a failed mail count
   const [mail] = world.smtp.deliveries;
   expect(mail?.source.toString()).toMatch(/Subject: Pricing <is> in[^]*New in the zone: Quote[^]*Pricing &lt;is&gt; =?\s*in/);
 
+  // Several at once get it while they take mail; to write to one alone is up to the user.
+  const both = await publish(app, [elin, tom]);
+  const refs = Object.keys(app.store.get('prospect_room', both)?.content?.viewers ?? {});
+  const ofTom = refs.find((one) => app.store.get('prospect_room', both)?.content?.viewers?.[one]?.email === tom.email) ?? '';
+  await app.store.put('contact', { ...tom, status: 'opt-out' });
+  const news = { id: both, headline: 'The plan' };
+  const held = { ref: ofTom, error: 'opted out of email', held: true };
+  expect(await app.api(sendUpdate, { ...news, refs })).toMatchObject({ sent: 1, failed: 0, errors: [held] });
+  expect(await app.api(sendUpdate, { ...news, refs: [ofTom] })).toMatchObject({ sent: 1, errors: [] });
+
   await world.restartCloud(async () => {
     expect(await app.api(sendInvites, { id, refs: [ref] })).toMatchObject({ ok: true, sent: 0, failed: 1 });
   });

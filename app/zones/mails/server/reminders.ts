@@ -48,7 +48,12 @@ async function remind(app: App, id: string, ref: string): Promise<void> {
   if (!reader) return;
   const at = new Date(app.now()).toISOString();
   await changeReminders(app, id, ref, (sent) => [...sent, at]);
-  const mail = { ...(await build(app, zone, reader)), purpose: 'outreach' as const, fromName: config.userName ?? '', kind: 'zone_reminder' };
+  const mail = {
+    ...(await build(app, zone, reader)),
+    purpose: 'outreach' as const,
+    fromName: config.userName ?? '',
+    kind: 'zone_reminder',
+  };
   const answer = await app.use(systemMail)._sendSystemEmail(config, mail);
   if (answer.ok) return;
   // An address that its mail server refuses would be tried every hour.

@@ -53,7 +53,7 @@ async function send(app: App, id: string): Promise<DraftSent | Reply> {
 
   // Nothing is awaited between the look at the draft and this claim, so two presses send it once.
   await app.store.patch('email_send', id, { status: 'queued' });
-  const about = { contactId, companyId, source, kind: kind === 'auto_draft' ? 'followup' : kind };
+  const about = { purpose: 'personal' as const, contactId, companyId, source, kind: kind === 'auto_draft' ? 'followup' : kind };
   const sent = await app.api(sendEmail, { to, cc, bcc, subject, html, inReplyTo, references, fromAccount, ...about });
   // The mail that left has a row of its own.
   const after = sent.ok ? { status: 'superseded', sentAt: new Date(app.now()).toISOString() } : { status: draft.status };

@@ -69,6 +69,7 @@ export function inviteMail({ subject, start, description = '', emails }: InviteR
   const when = whenOf(start);
   const lines = (text: string): Html[] => text.split('\n').map((line, at) => html`${at > 0 && html`<br />`}${line}`);
   return {
+    purpose: 'personal',
     to: emails.slice(0, 50),
     subject: `Invitation: ${subject} (${when})`,
     track: false,

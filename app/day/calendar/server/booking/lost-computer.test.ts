@@ -19,7 +19,9 @@ test('bookings, tasks and wishes for no more mail go on at the new computer, and
   await old.store.put('activity', { id: 'To-do', subject: 'Send the plan', status: 'open', contactId: 'Cont-1' });
   await old.store.put('activity', { id: 'Own', subject: 'Call the dentist', status: 'open', teamSyncOff: true });
   const html = '<html><body><a href="https://homes.example/plan">The plan</a></body></html>';
-  expect(await old.api(sendEmail, { to: 'ana@marsvik.example', subject: 'The plan', html })).toMatchObject({ ok: true });
+  expect(await old.api(sendEmail, { purpose: 'personal', to: 'ana@marsvik.example', subject: 'The plan', html })).toMatchObject({
+    ok: true,
+  });
   const [, unsubscribe = ''] = [
     ...String(world.smtp.deliveries.at(-1)?.source)
       .replaceAll('=\r\n', '')

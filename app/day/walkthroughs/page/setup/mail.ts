@@ -195,7 +195,7 @@ export async function _zvsMlGo(): Promise<void> {
     say('Sending a test message…');
     const text = 'This is the test message that you sent from zovira. It arrived, so your mailbox is connected.';
     const method = o.provider === 'outlook_oauth' ? 'outlook' : 'smtp';
-    const sent = await ask(sendEmail, { to, subject, html: `<p>${text}</p>`, method, test: true, track: false });
+    const sent = await ask(sendEmail, { purpose: 'personal', to, subject, html: `<p>${text}</p>`, method, test: true, track: false });
     if (!sent.ok) return [...parts, { ok: false, text: `The test message did not go out: ${kit.err(sent)}` }];
     return [...parts, { ok: true, text: `A test message went out to ${to}.` }, { ok: null, text: 'Waiting for it to arrive…' }];
   });

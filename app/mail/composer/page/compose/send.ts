@@ -68,11 +68,11 @@ export interface SendOptions {
 const mayHaveGone = 'zovira did not answer, so the email may have gone: look under Sent before you send it again.';
 
 /** Sends past the guard, marks what was answered, and tells of anything that did not go along. */
-export async function _mailSend(request: SendRequest, { answers, onSending }: SendOptions = {}): Promise<SendOutcome> {
+export async function _mailSend(request: Omit<SendRequest, 'purpose'>, { answers, onSending }: SendOptions = {}): Promise<SendOutcome> {
   if (!(await _zvSendGuard(request.to, request.cc, request.bcc))) return declined;
   onSending?.();
   const headers = isReply(answers?.mode) && { inReplyTo: answers?.messageId, references: answers?.references };
-  const answer = await ask(sendEmail, { ...headers, ...request });
+  const answer = await ask(sendEmail, { purpose: 'personal', ...headers, ...request });
   if (!answer.ok) return answer.error === noServer ? { ok: false, error: mayHaveGone } : answer;
   if (answers) void _zvMarkReplyTarget(answers.id, answers.mode);
   if (answer.warning) showToast({ kind: 'warning', title: 'Sent, but not all of it', msg: answer.warning, persistent: true });

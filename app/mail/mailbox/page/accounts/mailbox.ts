@@ -108,7 +108,7 @@ export async function sendTestEmail(method: 'smtp' | 'outlook'): Promise<void> {
   say(line, `Sending test to ${to}...`, 'soon');
   const way = method === 'smtp' ? 'SMTP' : 'Outlook (Microsoft Graph)';
   const html = `<p>This is a test email from zovira, sent via ${way}.</p>`;
-  const answer = await ask(sendEmail, { to, subject: 'zovira test email', html, method, test: true });
+  const answer = await ask(sendEmail, { purpose: 'personal', to, subject: 'zovira test email', html, method, test: true });
   if (answer.ok) say(line, `✓ Test sent via ${answer.via ?? method}`, 'ok');
   else say(line, `Failed: ${answer.error}`, 'late');
 }

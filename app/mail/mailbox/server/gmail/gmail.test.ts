@@ -122,7 +122,9 @@ test('what is done here is done in the mailbox, with a token that lasts', async 
 test('a mail that Google gives a name of its own counts once, and by that name its answer is known', async () => {
   const signIn = { refreshToken: 'refresh', accessToken: 'access', expiresAt: Date.now() + 3_600_000, email: 'me@gmail.com', mail: true };
   await app.saveConfig({ googleOAuth: signIn });
-  expect(await app.api(sendEmail, { to: 'ann@harlow.example', subject: 'Offer', text: 'Hello' })).toMatchObject({ via: 'gmailapi' });
+  expect(await app.api(sendEmail, { purpose: 'personal', to: 'ann@harlow.example', subject: 'Offer', text: 'Hello' })).toMatchObject({
+    via: 'gmailapi',
+  });
   const headers = { 'Message-ID': '<CA@mail.gmail.com>', From: 'me@gmail.com', To: 'ann@harlow.example', Subject: 'Offer' };
   const payload = { headers: Object.entries(headers).map(([name, value]) => header(name, value)) };
   google.put({ ...letter('copy', ['SENT'], payload), internalDate: String(Date.now()) });
@@ -134,7 +136,7 @@ test('a mail that Google gives a name of its own counts once, and by that name i
 test('without a connection a mail stays here, and the user reads why', async () => {
   const signIn = { refreshToken: 'refresh', accessToken: 'access', expiresAt: Date.now() + 3_600_000, email: 'me@gmail.com', mail: true };
   await app.saveConfig({ googleOAuth: signIn, gmailUrl: `http://127.0.0.1:${await freePort()}` });
-  const answer = await app.api(sendEmail, { to: 'ann@harlow.example', subject: 'Offer', text: 'Hello' });
+  const answer = await app.api(sendEmail, { purpose: 'personal', to: 'ann@harlow.example', subject: 'Offer', text: 'Hello' });
   expect(answer).toMatchObject({ ok: false, error: 'Gmail could not be reached' });
 });
 

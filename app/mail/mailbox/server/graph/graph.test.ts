@@ -83,7 +83,7 @@ test('a message that another program has moved is found again', async () => {
 
 test('an answer keeps to its conversation, and its blind copies arrive', async () => {
   const answered = { to: 'ann@harlow.example', bcc: 'bo@quill.example', subject: 'Re: Ice', html: '<p>Yes</p>', inReplyTo: '<ice@x>' };
-  expect(await app.api(sendEmail, answered)).toMatchObject({ ok: true, via: 'graph' });
+  expect(await app.api(sendEmail, { purpose: 'personal', ...answered })).toMatchObject({ ok: true, via: 'graph' });
   const [{ source }] = microsoft.sent as [{ source: string }];
   expect(source).toMatch(/^In-Reply-To: <ice@x>\r$/m);
   expect(source).toMatch(/^Bcc: bo@quill\.example\r$/m);

@@ -39,7 +39,7 @@ const request = z.object({
   method: text,
   track: z.boolean().optional(),
   test: z.boolean().optional(),
-  purpose: z.enum(['personal', 'outreach']).optional(),
+  purpose: z.enum(['personal', 'outreach']).default('personal'),
   dryRun: z.boolean().optional(),
 });
 /** The files of a mail in base64, and the pictures in its text. */
@@ -124,7 +124,7 @@ function messageOf({
   fromAccount,
   method,
   track,
-  purpose = 'personal',
+  purpose,
 }: SendRequest): MailToSend {
   const list = (given: string | string[] = []): string[] => [given].flat().filter((line) => line.trim());
   return {

@@ -28,6 +28,7 @@ test('a message with a picture, a file and a reply header reads at the other end
   await app.store.put('company', { id: 'c1', companyName: 'Harlow', companyUrl: 'harlow.example' });
   await app.store.put('contact', { id: 'p1', email: 'Ann@Harlow.example', companyId: 'c1' });
   const letter = {
+    purpose: 'personal' as const,
     subject: `Größe und Preis — ${'ein langes Angebot '.repeat(8).trim()}`,
     text: `Grüße aus Köln = schön\n\n.\n.. ${'lang '.repeat(60)}`,
     html: `<p>Grüße</p><img src="data:image/png;base64,${base64(picture)}">`,
@@ -81,7 +82,7 @@ test('a message with a picture, a file and a reply header reads at the other end
   expect(Buffer.concat([...app.use(mailFiles).read(sent!, 0)!]).equals(plan)).toBe(true);
 });
 
-const letter = { to: 'ann@harlow.example', subject: 'Hello', text: 'Hello' };
+const letter = { purpose: 'personal' as const, to: 'ann@harlow.example', subject: 'Hello', text: 'Hello' };
 
 test('what was refused is said, and a mail that went to some is not sent again', async () => {
   expect(await app.api(sendEmail, { ...letter, to: 'nobody@harlow.example' })).toEqual({

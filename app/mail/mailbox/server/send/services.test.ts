@@ -19,7 +19,7 @@ afterEach(async () => {
 });
 
 const signIn = { refreshToken: 'refresh', accessToken: 'access', expiresAt: Date.now() + 3_600_000 };
-const letter = { to: 'Ann Lee <ann@harlow.example>', subject: 'Grüße', text: 'Hello' };
+const letter = { purpose: 'personal' as const, to: 'Ann Lee <ann@harlow.example>', subject: 'Grüße', text: 'Hello' };
 
 test('Outlook sends a mail with its files, and its copy in the mailbox is no second one', async () => {
   await app.saveConfig({ outlookOAuth: { ...signIn, account: 'me@quill.example' } });
@@ -66,7 +66,7 @@ test('Outlook sends a mail with its files, and its copy in the mailbox is no sec
 });
 
 test('whether and how mail would leave is told without sending any', async () => {
-  expect(await app.api(sendEmail, { dryRun: true })).toEqual({ ok: true, dryRun: true });
+  expect(await app.api(sendEmail, { purpose: 'personal', dryRun: true })).toEqual({ ok: true, dryRun: true });
   expect(await app.api(sendReady, {})).toEqual({ ready: false, from: '' });
   await app.saveConfig({ outlookOAuth: { ...signIn, account: 'Me@quill.example' } });
   expect(await app.api(sendEmail, { ...letter, dryRun: true })).toEqual({ ok: true, dryRun: true, method: 'graph' });

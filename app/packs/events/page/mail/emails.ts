@@ -85,6 +85,7 @@ export async function _evEmailTest(id: string, pressed: Button): Promise<void> {
   const rest = atWork(pressed, 'Sending…');
   const { subject = '', body = '' } = mail;
   const answer = await ask(sendEmail, {
+    purpose: 'personal',
     to,
     subject: `[test] ${subject}`,
     html: body,

@@ -178,6 +178,9 @@ test('what two hosts mark at the door and what a guest says comes into the book,
   expect(await app.api(sendSummaryNow, { recordId })).toMatchObject({ sent: 2, failed: [] });
   expect(mailTo('el@elm.example')).toContain('?ref=el');
   expect(mailTo('el@elm.example')).not.toContain('?ref=bo');
+  // Who wants no mail any more gets none of these that come each morning either.
+  await app.store.patch('contact', 'el', { status: 'opt-out' });
+  expect(await app.api(sendSummaryNow, { recordId })).toMatchObject({ sent: 1, failed: [], held: ['el@elm.example: opted out of email'] });
   await app.store.unlink('dinner', 'bo');
   await expect.poll(() => app.store.get(events, 'dinner')).toMatchObject({ teamRoles: { el: 'support' }, summaryTo: ['el'] });
 });

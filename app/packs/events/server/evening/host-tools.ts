@@ -175,7 +175,13 @@ export const answerHostTools: Answered[] = [
     const { sent: to, failed } = await mailAll(
       app,
       event,
-      hosts.map(({ email }) => ({ purpose: 'service', to: email, subject: `Feedback: ${title}`, html, text: [title, ...lines].join('\n') })),
+      hosts.map(({ email }) => ({
+        purpose: 'service',
+        to: email,
+        subject: `Feedback: ${title}`,
+        html,
+        text: [title, ...lines].join('\n'),
+      })),
     );
     if (!to.length) return refuse(502, failed.join('; '));
     return { ok: true, sent: to.length, to, failed };

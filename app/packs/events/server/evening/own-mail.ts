@@ -50,11 +50,7 @@ interface Mailed {
 }
 
 /** One mail after the other; whoever isn't reached doesn't keep it from the others. */
-export async function mailAll(
-  app: App,
-  event: EventRecord,
-  mails: readonly OwnMail[],
-): Promise<Mailed> {
+export async function mailAll(app: App, event: EventRecord, mails: readonly OwnMail[]): Promise<Mailed> {
   const all: Mailed = { sent: [], failed: [], held: [], fileSkipped: false, isLost: false };
   for (const mail of mails) {
     const answer = await _evSeqRelay(app, event, mail);

@@ -193,7 +193,15 @@ export async function _zvsApMailSend(): Promise<void> {
   const to = mail.to.trim();
   if (!isMailAddress(to)) return tell('Who to?', 'That email doesn’t look right.');
   const { subject, html: body, text } = mail;
-  const sent = { to: [to], subject, html: body, text, contactId: view.result?.contactId ?? '', contactEmail: to };
+  const sent = {
+    purpose: 'personal' as const,
+    to: [to],
+    subject,
+    html: body,
+    text,
+    contactId: view.result?.contactId ?? '',
+    contactEmail: to,
+  };
   if (!(await send(view, 'sent', () => ask(sendEmail, sent), to))) return;
   drawn(view, { mail: undefined });
   tell('Sent', `The form is on its way to ${to}.`, 'success');

@@ -78,7 +78,9 @@ test('who writes by the agent’s link becomes a contact with a search and a pag
   expect(handed).toMatchObject({ ok: true, handoff: true });
   await ida.saveConfig(world.smtp.settings);
   const { draftId } = handed as { draftId: string };
-  expect(await ida.api(sendEmail, { to: ['eve@mail.example'], subject: 'Your home search', text: 'Here', draftId })).toMatchObject({
+  expect(
+    await ida.api(sendEmail, { purpose: 'personal', to: ['eve@mail.example'], subject: 'Your home search', text: 'Here', draftId }),
+  ).toMatchObject({
     ok: true,
   });
   expect(ida.store.get('find_inbox', eve!.id)?.sentAt).toBeTruthy();

@@ -114,8 +114,7 @@ test('a mail that waits loses the home that was sold, and tells the new price of
     skipped: [{ name: 'Ana Whitfield', why: 'Their search is set to “Paused”.' }],
   });
 
-  const { email } = app.store.get('contact', idOf('Priya'))!;
-  await app.store.put('email_track', { id: 'back', toKey: email!, sentAt: new Date().toISOString(), bounced: true });
+  await app.store.patch('contact', idOf('Priya'), { status: 'undeliverable' });
   expect(await queue([other.id], 'Priya')).toMatchObject({ queued: [], skipped: [{ why: 'Their email came back.' }] });
   await app.close();
 });

@@ -65,6 +65,10 @@ test('agents read what was said of their own homes and no name, buyers their own
   const bens = world.smtp.deliveries.findIndex(({ to }) => to[0] === 'ben@mail.example');
   expect(textOf(bens)).not.toMatch(/Lovely light/);
   expect(await ida.api(summaryOut, { recordId })).toMatchObject({ sent: 0 });
+  await ida.store.patch('contact', 'ben', { status: 'opt-out' });
+  await say('ben', 'Three', 'want');
+  const note = 'Not written to: ben@mail.example: opted out of email';
+  expect(await ida.api(summaryOut, { recordId })).toMatchObject({ failed: [], note });
   expect(await ida.api(summaryOut, { recordId: 'gone' })).toMatchObject({ ok: false, error: 'That showing day is gone.' });
 });
 

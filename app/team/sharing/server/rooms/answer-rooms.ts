@@ -44,7 +44,16 @@ async function invite(app: App, to: string, { title }: SharedRoom, message: stri
   const paragraphs = [`${subject}.`, message, how].filter(Boolean);
   const body = paragraphs.map((text) => `<p style="white-space:pre-wrap">${xmlText(text)}</p>`).join('');
   const html = mailPage(body + mailButton('Get zovira', makersSite), 'share_invite');
-  const mail = { purpose: 'personal' as const, to, subject, text: paragraphs.join('\n\n'), html, fromName: name, replyTo: email, kind: 'invite' };
+  const mail = {
+    purpose: 'personal' as const,
+    to,
+    subject,
+    text: paragraphs.join('\n\n'),
+    html,
+    fromName: name,
+    replyTo: email,
+    kind: 'invite',
+  };
   const sent = await app.use(systemMail)._sendSystemEmail(config, mail);
   return sent.ok ? [] : [`${to}: ${sent.error}`];
 }

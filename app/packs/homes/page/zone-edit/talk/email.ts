@@ -237,6 +237,7 @@ export async function _ztSend(zoneId: string, pressed: HTMLButtonElement): Promi
   for (const to of isOwnEach ? people.map((one) => [one]) : [people]) {
     const text = isOwnEach ? body.replaceAll(linkToken, () => linkOf(zone, to[0])) : body;
     const answer = await ask(sendEmail, {
+      purpose: 'personal',
       to: to.map(({ email }) => email),
       subject,
       text,
