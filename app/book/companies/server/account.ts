@@ -1,4 +1,7 @@
 import type { Incoming, Store } from '#core/server/store.ts';
+import { isTableName, type AnyRecord } from '#core/shared/records.ts';
+import { isAccount } from '#book/records/shared/entity-type.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { Company } from '../shared/company.ts';
@@ -16,6 +19,14 @@ export function accountWith({ get }: Pick<Store, 'get'>, id: string | undefined)
   const company = get('company', id);
   const record = company ?? get('partner', id);
   return record ? { type: company ? 'company' : 'partner', id, name: displayName('company', record), record } : undefined;
+}
+
+/** The account of a record, or of the one that it is filed on; empty for none. */
+export function accountIdOf({ get }: Pick<Store, 'get'>, record: AnyRecord): string {
+  const own = firstText(record, 'companyId', 'partnerId');
+  const [type, id] = [firstText(record, 'entityType'), firstText(record, 'entityId')];
+  if (own || isAccount(type)) return own || id;
+  return firstText((isTableName(type) && get(type, id)) || {}, 'companyId', 'partnerId');
 }
 
 /** Takes a person off the partner where they worked. */

@@ -1,10 +1,9 @@
 import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import type { Config } from '#core/shared/config.ts';
-import { isTableName, tableName, type AnyRecord } from '#core/shared/records.ts';
-import { accountWith } from '#book/companies/server/door.ts';
+import { tableName, type AnyRecord } from '#core/shared/records.ts';
+import { accountIdOf, accountWith } from '#book/companies/server/door.ts';
 import { orgShelf } from '#book/documents/shared/document.ts';
-import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { mailFiling, mailReading } from '#mail/mailbox/server/door.ts';
@@ -71,11 +70,7 @@ type Words = Pick<Tags, 'title'> & { text: string; date?: string; companyId?: st
 
 /** The account of a record, or of the one that it is filed on. */
 export function accountOf({ store }: App, record: AnyRecord): string {
-  const [type, id] = [firstText(record, 'entityType'), firstText(record, 'entityId')];
-  if (type === orgShelf.entityType) return ownOrg;
-  const own = firstText(record, 'companyId', 'partnerId');
-  if (own || isAccount(type)) return own || id;
-  return firstText((isTableName(type) && store.get(type, id)) || {}, 'companyId', 'partnerId');
+  return record['entityType'] === orgShelf.entityType ? ownOrg : accountIdOf(store, record);
 }
 
 async function mailReader(app: App, table: MailTable): Promise<(mail: AnyRecord) => Words | null> {

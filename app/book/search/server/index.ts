@@ -23,7 +23,7 @@ export const search: ServerFeature = {
     provide(textSearch, (app) => app.use(searches)),
   ],
   routes: [
-    answer(searchAll, { q: text }, async ({ q = '' }, app) => ({ results: await app.use(searches).find(q) })),
+    answer(searchAll, { q: text, mode: text }, async ({ q = '', mode }, app) => ({ results: await app.use(searches).find(q, mode) })),
     answer(linkableSearch, { q: z.string() }, async ({ q }, { use }) => {
       const found = await Promise.all(linkable.map((type) => use(recordSearches).search({ q, type })));
       return {

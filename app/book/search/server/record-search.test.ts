@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
+import { searchAll } from '../shared/search-all.ts';
 import { accountTypes, recordSearch, type RecordHit, type RecordQuery } from '../shared/record-search.ts';
 
 test('records are found by their names and addresses, the near ones first', async () => {
@@ -66,4 +67,18 @@ test('a name is found by a word within it, and however its marks are typed', asy
   expect(((await app.api(recordSearch, { q: '田中太郎' })) as { results: RecordHit[] }).results).toMatchObject([{ id: 'p1' }]);
   const typed = ['日本', 'jp morgan', 'loreal', 'McDonald’s', 'lodz strasse'];
   expect(await Promise.all(typed.map(found))).toEqual(names.map((name) => [name]));
+});
+
+test('what is on the other side of the wall takes no place among the texts', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  await app.store.put('company', { id: 'shop', companyName: 'Bakery', space: 'life' });
+  await app.store.put('contact', { id: 'baker', firstName: 'Bo', companyId: 'shop' });
+  await app.store.put('note', { id: 'work', text: 'harbour', date: '2026-01-01' });
+  const owner = { entityType: 'contact', entityId: 'baker' };
+  for (let at = 0; at < 25; at++) await app.store.put('note', { id: `n${at}`, text: 'harbour', date: '2026-02-01', ...owner });
+  const found = async (mode: string): Promise<string[]> =>
+    ((await app.api(searchAll, { q: 'harbour', mode })) as { results: { id: string }[] }).results.map(({ id }) => id);
+  await expect.poll(() => found('work')).toEqual(['work']);
+  expect(await found('life')).toHaveLength(20);
 });

@@ -1,15 +1,23 @@
 import type { App } from '#core/server/app.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
+import { accountIdOf } from '#book/companies/server/door.ts';
+import { wall } from '#mail/filing/server/door.ts';
+import { isSide } from '#mail/filing/shared/wall.ts';
 import type { SearchHit } from '../shared/search-all.ts';
 import type { TextSearch } from './door.ts';
 import { _FTS_SOURCES, _ftsDocFor, _ftsResultRow, excerpt, searchedFields } from './search-text.ts';
-import { isEnough, makeTextIndex, wordsOf, type TextIndex } from './text-index.ts';
+import { isEnough, makeTextIndex, wordsOf, type Found, type TextIndex } from './text-index.ts';
 
 export interface Search extends Omit<TextIndex, 'find'>, TextSearch {
-  /** The records that hold every word of the term, its words taken as beginnings. */
-  find(term: string): Promise<SearchHit[]>;
+  /** The records that hold every word of the term, its words taken as beginnings; with a mode those on that side of the wall. */
+  find(term: string, mode?: string): Promise<SearchHit[]>;
 }
 
+type Hit = Found & { record: AnyRecord };
+
 const most = 20;
+/** How far down the list is looked for hits on the wanted side. */
+const mostLooked = 320;
 const hiding = ['inboxHidden', 'deletedAt'] as const;
 
 export function makeSearch(app: App): Search {
@@ -22,29 +30,40 @@ export function makeSearch(app: App): Search {
     docFor: (table, record) => (hiding.some((field) => record[field]) ? null : _ftsDocFor(table, record)),
     dates: ['date', 'sentAt', 'uploadedAt', 'createdAt'],
   });
+  /** With their records; the index may be a moment late. */
+  async function look(words: readonly string[], upTo: number): Promise<{ hits: Hit[]; isAll: boolean }> {
+    const found = await index.findTitled(words, upTo);
+    const records = new Map(
+      [...Map.groupBy(found, ({ table }) => table)].flatMap(([table, hits]) => {
+        const ids = hits.map(({ id }) => id);
+        return app.store.findLeanIds(table, ids).map((record) => [`${table}/${record.id}`, record as AnyRecord]);
+      }),
+    );
+    const hits = found.flatMap((one) => {
+      const record = records.get(`${one.table}/${one.id}`);
+      return record && !hiding.some((field) => record[field]) ? { ...one, record } : [];
+    });
+    return { hits, isAll: found.length < upTo };
+  }
+
+  async function onSide(hits: readonly Hit[], mode: string): Promise<Hit[]> {
+    const placed = hits.map((hit) => ({ hit, kind: hit.table, refId: hit.id, companyId: accountIdOf(app.store, hit.record) }));
+    return (await app.use(wall)._memWallHits(placed, mode)).map(({ hit }) => hit);
+  }
+
   return {
     ...index,
     holding: (table, words, atMost) => index.find(words.flatMap(wordsOf), atMost, table),
-    async find(term) {
+    async find(term, mode) {
       const words = wordsOf(term);
       if (!isEnough(words)) return [];
-      const found = await index.findTitled(words, most);
-      const records = new Map(
-        [...Map.groupBy(found, ({ table }) => table)].flatMap(([table, hits]) =>
-          app.store
-            .findLeanIds(
-              table,
-              hits.map(({ id }) => id),
-            )
-            .map((record) => [`${table}/${record.id}`, record]),
-        ),
-      );
-      return found.flatMap(({ table, id, title, body }) => {
-        const record = records.get(`${table}/${id}`);
-        // The index may be a moment late.
-        if (!record || hiding.some((field) => Reflect.get(record, field))) return [];
-        return _ftsResultRow(table, record, title, excerpt(body, words));
-      });
+      let kept: Hit[] = [];
+      for (let upTo = most; upTo <= mostLooked; upTo *= 4) {
+        const { hits, isAll } = await look(words, upTo);
+        kept = isSide(mode) ? await onSide(hits, mode) : hits;
+        if (isAll || kept.length >= most || !isSide(mode)) break;
+      }
+      return kept.slice(0, most).map(({ table, record, title, body }) => _ftsResultRow(table, record, title, excerpt(body, words)));
     },
   };
 }

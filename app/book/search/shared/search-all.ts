@@ -13,5 +13,5 @@ export interface SearchHit {
   date: string;
 }
 
-/** Titles that hold the words come first, then the rest; within both the newest lead. */
-export const searchAll: Route<{ q?: string }, { results: SearchHit[] }> = route('GET', '/api/search-all');
+/** Titles that hold the words come first, then the rest; within both the newest lead. With a `mode` only what is on that side of the wall. */
+export const searchAll: Route<{ q?: string; mode?: string }, { results: SearchHit[] }> = route('GET', '/api/search-all');

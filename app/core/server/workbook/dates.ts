@@ -52,6 +52,6 @@ export function dateText(serial: number, from1904: boolean): string {
   const days = serial + (from1904 ? 1462 : 0);
   const [day = '', time = ''] = new Date(Math.round((days - unixDay) * 86_400) * 1000).toISOString().slice(0, 19).split('T');
   const shown = time.endsWith(':00') ? time.slice(0, 5) : time;
-  if (serial < 1 && serial > 0) return shown;
+  if (serial < 1) return shown;
   return Number.isInteger(serial) ? day : `${day} ${shown}`;
 }

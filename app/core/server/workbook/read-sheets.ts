@@ -56,9 +56,12 @@ function parse(bytes: Buffer): WorkBook {
 const lastDay = 2_958_465;
 /** Postcodes and article numbers are numbers that a format fills up with zeros. */
 const padded = /^0[0\\ -]*0$/;
+/** Hours that go on past a day, as `36:00`. */
+const isDuration = /\[[hms]+\]/i;
 
 function numberText(number: number, format: string, from1904: boolean): string {
   if (!Number.isFinite(number)) return '';
+  if (isDuration.test(format)) return SSF.format(format, number);
   if (number >= 0 && number <= lastDay && SSF.is_date(format)) return dateText(number, from1904);
   if (padded.test(format) && Number.isInteger(number)) return SSF.format(format, number);
   return isPercent(format) ? `${fifteenDigits(number * 100)}%` : String(fifteenDigits(number));

@@ -117,12 +117,16 @@ test('a postcode keeps its zero, a percentage its sign, and an odd cell costs no
     { t: 'n', v: 2134, z: '00000' },
     { t: 'n', v: 0.075, z: '0.0%' },
     { t: 'n', v: 2, z: '0" %"' },
+    { t: 'n', v: 1.5, z: '[h]:mm' },
+    { t: 'n', v: 0, z: 'h:mm' },
     { t: 'n', v: 1e20, z: 'yyyy-mm-dd' },
     { t: 'e', v: 7 },
     'fine',
   ];
   writeFileSync(join(folder, 'odd.xlsx'), workbookOf({ One: [cells] }));
-  expect((await readWorkbook(join(folder, 'odd.xlsx')))[0]?.rows).toEqual([['02134', '7.5%', '2', '100000000000000000000', '', 'fine']]);
+  expect((await readWorkbook(join(folder, 'odd.xlsx')))[0]?.rows).toEqual([
+    ['02134', '7.5%', '2', '36:00', '00:00', '100000000000000000000', '', 'fine'],
+  ]);
 });
 
 test('a sheet that is lost is no empty one', async () => {

@@ -7,6 +7,7 @@ import { showToast } from '#core/page/toast.ts';
 import { contactSearch } from '#book/contacts/shared/contact-search.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { searchAll, type SearchHit } from '#book/search/shared/search-all.ts';
+import { _zvUiMode } from '../mode.ts';
 import { makeRow, marked, recordRow, type Row } from './row.ts';
 
 const most = 6;
@@ -27,7 +28,7 @@ async function contactRows(term: string): Promise<Row[]> {
 }
 
 async function contentRows(term: string): Promise<Row[]> {
-  const answer = await ask(searchAll, { q: term });
+  const answer = await ask(searchAll, { q: term, mode: _zvUiMode() });
   if (!('results' in answer)) return [];
   return answer.results.slice(0, most).map((hit) => {
     const note = [kindOf(hit), hit.snippet].filter(Boolean).join(' · ').slice(0, 150);
