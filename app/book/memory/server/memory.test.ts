@@ -101,13 +101,16 @@ test('what was deleted, or put on another account, is recalled no more before th
   };
   await app.store.put('company', { id: 'co-3', companyName: 'Tern' });
   await app.store.put('email', { id: 'm3', companyId: 'co-3', subject: 'Turbot', body: 'Ten turbot.' });
+  await app.store.put('email_send', { id: 's4', companyId: 'co-3', messageId: 'a@x', subject: 'Our turbot', body: 'Ten turbot.' });
+  await app.store.put('email', { id: 'm4', companyId: 'co-3', messageId: '<a@x>', subject: 'Our turbot', body: 'Ten turbot.' });
   await app.store.put('note', { id: 'n3', companyId: 'co-3', text: 'Turbot on Monday.' });
   await build();
   await app.store.patch('company', 'co-3', { companyName: 'Gull' });
-  expect(await recalled()).toEqual(['m3 Gull', 'n3 Gull']);
+  expect(await recalled()).toEqual(['m3 Gull', 'n3 Gull', 's4 Gull']);
   await app.store.patch('email', 'm3', { inboxHidden: true, deletedAt: '2026-03-03' });
   await app.store.patch('note', 'n3', { companyId: 'co-1' });
-  expect(await recalled()).toEqual([]);
+  expect(await recalled()).toEqual(['s4 Gull']);
+  await Promise.all(['m4', 's4'].map((id) => app.store.remove(id === 's4' ? 'email_send' : 'email', id)));
   await Promise.all([app.store.remove('email', 'm3'), app.store.remove('note', 'n3'), app.store.remove('company', 'co-3')]);
 });
 

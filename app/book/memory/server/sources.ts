@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
+import { indexedValue } from '#core/server/store/field-sql.ts';
 import type { Config } from '#core/shared/config.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import { accountIdOf, accountWith } from '#book/companies/server/door.ts';
@@ -73,13 +74,24 @@ export function accountOf({ store }: App, record: AnyRecord): string {
   return record['entityType'] === orgShelf.entityType ? ownOrg : accountIdOf(store, record);
 }
 
+const bodyOf = (mail: AnyMail): string => mail.bodyText || mail.body || mail.html || mail.snippet || '';
+
+/** What the app sent comes back with the mailbox, and would be remembered twice. */
+function isOwnCopy({ store }: App, { messageId = '' }: AnyMail): boolean {
+  const name = messageId.replace(/[<>]/g, '').trim();
+  if (!name) return false;
+  const sends = store.rawAll<{ id: string }>(`SELECT id FROM email_send WHERE ${indexedValue('messageId')} IN (?, ?)`, [name, `<${name}>`]);
+  return sends.some(({ id }) => bodyOf(store.get('email_send', id) ?? { id }));
+}
+
 async function mailReader(app: App, table: MailTable): Promise<(mail: AnyRecord) => Words | null> {
   const filing = app.use(mailFiling);
   const context = await filing._mailCtxCached(app.loadConfig());
+  app.store.ensureTable('email_send');
   return (record) => {
     const mail = record as AnyMail;
-    if (mail.inboxHidden || mail.deletedAt || !_mailHappened(mail)) return null;
-    const body = (mail.bodyText || mail.body || mail.html || mail.snippet || '').slice(0, 50_000);
+    if (mail.inboxHidden || mail.deletedAt || !_mailHappened(mail) || (table === 'email' && isOwnCopy(app, mail))) return null;
+    const body = bodyOf(mail).slice(0, 50_000);
     const words = /<(p|div|br|table)\b/i.test(body) ? app.use(mailReading)._emlStripHtml(body) : body;
     const companyId = mail.companyId || filing._mailResolveCompanyMemo(mail, directionOf(mail, table), context);
     const head = lines(mail.subject, mail.from && `From: ${mail.from}`, mail.to && `To: ${mail.to}`);

@@ -52,6 +52,13 @@ test('the newest mail leads, whichever was stored first, and those that were del
   await expect.poll(() => ids('harbour')).toEqual(['m1', 'm3', 'm2']);
 });
 
+test('a mail that the app sent is found once, as the mailbox has it', async () => {
+  await put('email_send', { id: 's1', subject: 'Harbour fees', messageId: 'a@x.example' });
+  await put('email', { id: 'm1', subject: 'Harbour fees', messageId: '<a@x.example>', dir: 'out' });
+  await put('email_send', { id: 's2', subject: 'Harbour news' });
+  await expect.poll(() => ids('harbour')).toEqual(['s2', 'm1']);
+});
+
 test('finds words within scripts that part none', async () => {
   await put('note', { id: 'n1', text: '株式会社日本製鋼の見積もり。森さんへ' });
   await put('note', { id: 'n2', title: '삼성전자 ABC방문', text: 'การประชุม' });

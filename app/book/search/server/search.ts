@@ -20,6 +20,8 @@ const most = 20;
 const mostLooked = 320;
 const hiding = ['inboxHidden', 'deletedAt'] as const;
 
+const nameOf = ({ id, messageId }: AnyRecord): string => String(messageId || id).replace(/[<>]/g, '');
+
 export function makeSearch(app: App): Search {
   const index = makeTextIndex(app, {
     name: 'search_fts',
@@ -43,7 +45,9 @@ export function makeSearch(app: App): Search {
       const record = records.get(`${one.table}/${one.id}`);
       return record && !hiding.some((field) => record[field]) ? { ...one, record } : [];
     });
-    return { hits, isAll: found.length < upTo };
+    // What the app sent comes back with the mailbox.
+    const copies = new Set(hits.flatMap(({ table, record }) => (table === 'email' ? nameOf(record) : [])));
+    return { hits: hits.filter(({ table, record }) => table !== 'email_send' || !copies.has(nameOf(record))), isAll: found.length < upTo };
   }
 
   async function onSide(hits: readonly Hit[], mode: string): Promise<Hit[]> {
