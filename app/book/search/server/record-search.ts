@@ -9,8 +9,9 @@ import { wall } from '#mail/filing/server/door.ts';
 import { isSide, showsIn } from '#mail/filing/shared/wall.ts';
 import type { Side } from '#mail/mailbox/shared/mailbox-side.ts';
 import type { RecordHit, RecordQuery } from '../shared/record-search.ts';
+import { parted } from '../shared/unspaced.ts';
 import { nearTo } from './near.ts';
-import { isEnough, makeTextIndex, parted, wordsOf, type TextIndex } from './text-index.ts';
+import { isEnough, makeTextIndex, wordsOf, type TextIndex } from './text-index.ts';
 
 export interface RecordSearch extends Omit<TextIndex, 'find' | 'begin'> {
   search(query: RecordQuery): Promise<RecordHit[]>;

@@ -1,4 +1,5 @@
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
+import { searched } from '#core/shared/searched.ts';
 import type { SearchHit } from '../shared/search-all.ts';
 
 /** The tables whose text can be searched, with the only fields that are read of each. */
@@ -56,8 +57,11 @@ export function _ftsResultRow(table: string, record: AnyRecord, title: string, s
 
 /** The part of a text around the first of the words, without the marks of an HTML mail. */
 export function excerpt(body: string, words: string[]): string {
-  const lower = body.toLowerCase();
-  const found = words.map((word) => lower.indexOf(word.toLowerCase())).filter((at) => at >= 0);
+  const placesIn = (text: string, as: (word: string) => string): number[] =>
+    words.map((word) => text.indexOf(as(word))).filter((at) => at >= 0);
+  const asTyped = placesIn(body.toLowerCase(), (word) => word.toLowerCase());
+  // Accents may have been left out.
+  const found = asTyped.length ? asTyped : placesIn(searched(body).normalize(), (word) => searched(word).normalize());
   const start = Math.max(0, Math.min(...found, body.length) - 60);
   const near = body.slice(found.length ? start : 0).slice(0, 2000);
   return near

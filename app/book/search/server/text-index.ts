@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
+import { isUnspaced, joined, parted } from '../shared/unspaced.ts';
 import { _makeFtsSync, type FtsSync, type Indexed } from './fts-sync.ts';
 import type { SearchText } from './search-text.ts';
 
@@ -27,19 +28,9 @@ export function wordsOf(term: string): string[] {
   return term.match(/[\p{L}\p{M}\p{N}]+/gu) ?? [];
 }
 
-/** Scripts that put no blanks between their words, or few. */
-const unspaced = String.raw`[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}\p{scx=Hangul}\p{scx=Thai}\p{scx=Lao}\p{scx=Khmer}\p{scx=Myanmar}]`;
-const [isUnspaced, letterEdge] = [new RegExp(unspaced, 'u'), new RegExp(`(?=${unspaced})|(?<=${unspaced})`, 'gu')];
-/** Parts letters, and is seen by nobody. */
-const mark = '\u200b';
-
-/** Each letter of such a script becomes a word of its own, or nothing would be found but how a sentence begins. */
-export const parted = (text: string): string => (isUnspaced.test(text) ? text.replace(letterEdge, mark) : text);
-const joined = (text: string): string => text.replaceAll(mark, '');
-
 /** Whether there is enough to look for: two letters, or one that is a word. */
 export function isEnough(words: readonly string[]): boolean {
-  return words.join('').length > 1 || isUnspaced.test(words[0] ?? '');
+  return words.join('').length > 1 || isUnspaced(words[0] ?? '');
 }
 
 const phrase = (words: string): string => `"${parted(words).replaceAll('"', '""')}"`;

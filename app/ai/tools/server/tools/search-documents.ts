@@ -2,7 +2,9 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { isTableName } from '#core/shared/records.ts';
+import { searched } from '#core/shared/searched.ts';
 import { textSearch } from '#book/search/server/door.ts';
+import { isUnspaced } from '#book/search/shared/unspaced.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { aText, inputOf } from '../../shared/tool.ts';
@@ -26,13 +28,14 @@ export function termsOf(query: string): string[] {
 
 const endsInWord = /[\p{L}\p{N}]$/u;
 
-/** A term, in lower case, counts where a word begins with it. Nothing for a text that holds none. */
+/** A term, in lower case, counts where a word begins with it, with or without its accents. Nothing for a text that holds none. */
 export function scoreText(text: string, terms: readonly string[]): Score | undefined {
-  const lower = text.toLowerCase();
-  const places = terms.filter(Boolean).map((term) => {
+  const plain = searched(text).normalize();
+  const places = terms.filter(Boolean).map((given) => {
     const found: number[] = [];
-    for (let at = lower.indexOf(term); at >= 0; at = lower.indexOf(term, at + term.length))
-      if (!endsInWord.test(lower.charAt(at - 1))) found.push(at);
+    const term = searched(given).normalize();
+    for (let at = plain.indexOf(term); at >= 0; at = plain.indexOf(term, at + term.length))
+      if (isUnspaced(term) || !endsInWord.test(plain.charAt(at - 1))) found.push(at);
     return found;
   });
   const firsts = places.flatMap((found) => found[0] ?? []);
