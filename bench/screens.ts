@@ -72,15 +72,16 @@ async function messageFigure(page: Page): Promise<Figure> {
     .waitFor();
   const times = (await page.evaluate(`(async () => {
     const times = [];
-    const rows = [...document.querySelectorAll('#inboxFlat [data-rowsel*=","]')].slice(0, ${rounds + 1});
+    const texts = '#inboxMsgPane :is(.turn, .original)';
+    const rows = [...document.querySelectorAll('#inboxFlat [data-rowid]')].slice(0, ${rounds + 1});
     for (const [at, row] of rows.entries()) {
-      for (const turn of document.querySelectorAll('#inboxMsgPane .turn')) turn.dataset.read = '';
+      for (const text of document.querySelectorAll(texts)) text.dataset.read = '';
       performance.clearResourceTimings();
       const since = performance.now();
       row.click();
       await new Promise((shown, failed) => {
         setTimeout(() => failed(new Error('The mail did not come.')), 10000);
-        const look = () => document.querySelector('#inboxMsgPane .turn:not([data-read])') && shown(watch.disconnect());
+        const look = () => document.querySelector(texts + ':not([data-read])') && shown(watch.disconnect());
         const watch = new MutationObserver(look);
         watch.observe(document.body, { subtree: true, childList: true });
       });

@@ -182,6 +182,9 @@ export function makeAhead(app: App): Ahead {
   return {
     async candidates(days) {
       const { rows, activities } = ahead(days);
+      const onBooks = alone(rows, activities);
+      // Without a meeting the whole book need not be read.
+      if (!rows.length && !onBooks.length) return [];
       const book = await bookFor(ownOf(rows), false);
       const found: MeetingCandidate[] = [];
       for (const row of rows) {
@@ -192,7 +195,7 @@ export function makeAhead(app: App): Ahead {
         const direct = (prepAt && rec?.type ? (rec as RecordRef) : undefined) ?? (activity && recordOf(activity));
         found.push(joined(row, book, direct));
       }
-      for (const activity of alone(rows, activities)) {
+      for (const activity of onBooks) {
         await pause();
         found.push(joined({ ...meetingOf(activity), attendees: peopleOn(app, activity) }, book, recordOf(activity)));
       }
