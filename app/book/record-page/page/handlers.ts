@@ -117,6 +117,7 @@ export { _zvBootT, _zvCardWatermark, _zvWatermarkGone } from './marks/watermark.
 export { _edGoRecordFor } from './go-record.ts';
 export {
   _clearContactState,
+  _edGoBack,
   _entityOpenContact,
   _entityOpenLinked,
   _navOpenEntity,

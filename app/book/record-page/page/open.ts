@@ -27,6 +27,11 @@ export function listPage(): string {
   return listPages[opened] ?? `custom:${opened}`;
 }
 
+/** Leaves the record by the way that led to it; one that was opened first, for the list of its kind. */
+export function _edGoBack(): void {
+  if (!on._navGoBack()) void on.goPanel(listPage());
+}
+
 /** The place of record pages; it is there once its panel has been shown. */
 export function viewEntityDetail(): HTMLElement | null {
   return document.getElementById('viewEntityDetail');
@@ -111,7 +116,7 @@ export async function _openEntityPage(type: string, id: string, record?: Partial
   if (!failure) on._pruneRecentlyViewed(type, [id]);
   const action = failure
     ? tryAgain(call('_openEntityPage', type, id))
-    : button({ label: 'Go back', small: true, press: call('_navGoBack') });
+    : button({ label: 'Go back', small: true, press: call('_edGoBack') });
   mount.innerHTML = empty({ text: failure || noRecord, action, alert: true }).text;
 }
 

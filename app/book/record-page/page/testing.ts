@@ -27,6 +27,7 @@ const others = {
   _zvUiMode: () => 'work',
   switchPanel: showPanel,
   trackRecentView: () => {},
+  _pruneRecentlyViewed: () => {},
 };
 
 export interface Board extends Served {

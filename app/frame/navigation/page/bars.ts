@@ -7,13 +7,15 @@ import { _navResolvePanelId } from '../shared/default-items.ts';
 import { _navFixedTop, type Bar, barOf, isPinned, isShortcut, type NavItem } from '../shared/nav-item.ts';
 import { _navAttachBadge, _navAttachIconBadge } from './badges.ts';
 import { _zvNavBarDragProps } from './bar-drag.ts';
+import { refitBars } from './bar-overflow.ts';
 import { _navIconsOnly, _navItemHidden, _navItems } from './items.ts';
 import { _zvUiMode, hasPage } from './mode.ts';
-import { refitTopBar } from './top-overflow.ts';
 import { markPage } from './travel.ts';
 
 /** Windows too narrow for words beside the page. */
 const narrow: MediaQueryList = matchMedia('(max-width: 900px)');
+/** And those whose header has no room for its first words beside the find field. */
+const tight: MediaQueryList = matchMedia('(max-width: 1040px)');
 
 /** Whether an item leads anywhere: a page that isn't there, or not yet, gets no button. */
 export function leads(item: NavItem): boolean {
@@ -75,9 +77,9 @@ function draw(into: HTMLElement, items: NavItem[], iconsOnly = false, size = 16)
 /** The menus of the four bars. The header names its own two pages before those that the user put there. */
 export function renderHomeNav(): void {
   const iconsOnly = _navIconsOnly || narrow.matches;
-  draw(place('topNav'), [...fixedItems(), ...itemsOn('top')], narrow.matches);
-  refitTopBar();
+  draw(place('topNav'), [...fixedItems(), ...itemsOn('top')], tight.matches);
   draw(place('footerMenu'), itemsOn('footer'), _navIconsOnly, 14);
+  refitBars();
   for (const side of ['left', 'right'] as const) {
     const bar = place(`${side}Nav`);
     bar.classList.toggle('icons', iconsOnly);
@@ -97,4 +99,4 @@ export function applyNav(): void {
   _renderTopbarIcons();
 }
 
-narrow.addEventListener('change', () => on.applyNav());
+for (const width of [narrow, tight]) width.addEventListener('change', () => on.applyNav());

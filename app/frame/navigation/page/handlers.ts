@@ -55,7 +55,7 @@ export {
 } from './recent.ts';
 export { _navActivate, _navOpenApp, _navShortcutAdd, _navShortcutRemove } from './shortcuts.ts';
 export { _navSwipeFlash } from './swipe.ts';
-export { _navMore } from './top-overflow.ts';
+export { _navMore } from './bar-overflow.ts';
 export { _navAvailableTargets, _navReservedLabels, _QA_PANELS, goPanel, switchPanel } from './travel.ts';
 export { _navFixedTop } from '../shared/nav-item.ts';
 export { _navResolvePanelId } from '../shared/default-items.ts';

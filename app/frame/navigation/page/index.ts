@@ -1,9 +1,11 @@
 import { ask } from '#core/page/ask.ts';
 import { expose } from '#core/page/handlers.ts';
 import { followPages, panel, panelOf, panels, shownPanel } from '#core/page/panels.ts';
+import { settingsCard } from '#core/page/settings-cards.ts';
 import { completePage } from '#core/page/whole-page.ts';
 import { readConfig } from '#frame/settings/shared/config-routes.ts';
 import { _navResolvePanelId } from '../shared/default-items.ts';
+import { watchBars } from './bar-overflow.ts';
 import { applyNav } from './bars.ts';
 import * as handlers from './handlers.ts';
 import { drawHeader } from './header.ts';
@@ -14,7 +16,6 @@ import { _zvModePaint, followOtherWindows } from './mode.ts';
 import { loadPalette } from './open-palette.ts';
 import { takeCount } from './recent.ts';
 import { watchSwipes } from './swipe.ts';
-import { watchTopBar } from './top-overflow.ts';
 import { goPanel, markPage } from './travel.ts';
 
 type Own = typeof handlers;
@@ -26,6 +27,7 @@ declare module '#core/page/handlers.ts' {
 }
 expose(handlers);
 Object.defineProperty(window, '_activePanel', { get: shownPanel });
+settingsCard({ tab: 'look', label: 'Menus', icon: 'menu', open: async (place) => (await import('./board/index.ts')).openCard(place) });
 panel({ key: 'menus', label: 'Menu manager', icon: 'menu', open: async (place) => (await import('./board/index.ts')).openBoard(place) });
 
 /** The dashboard, else the first page on the menus that is there. */
@@ -54,7 +56,7 @@ async function start(): Promise<void> {
   drawHeader(config ?? {});
   _zvModePaint();
   applyNav();
-  watchTopBar();
+  watchBars();
   // Some pages come into view without a way through the menus.
   followPages(markPage);
   requestIdleCallback(() => void loadRest());

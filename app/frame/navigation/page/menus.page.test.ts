@@ -110,6 +110,16 @@ test('an item is moved, hidden and brought back from its own menu, by keyboard a
   expect(served.asked).toEqual([]);
 });
 
+test('pages without room in the footer wait in a menu at its end', async () => {
+  await page.viewport(500, 800);
+  await on.saveNavPlacement('footer');
+  document.querySelector<HTMLElement>('#footerMenu [data-nav-more]')?.click();
+  expect(document.querySelector('.menu:popover-open')?.textContent).toContain('Settings');
+  await page.viewport(1280, 800);
+  await on.saveNavPlacement('left');
+  expect(document.querySelector('[data-nav-more]')).toBeNull();
+});
+
 test('a shortcut that can not be opened says why', async () => {
   on._navShortcutAdd({ kind: 'app', label: 'Ledger' }, 'left', 'activities');
   expect([toast(), labels('leftNav')]).toEqual(['Added Ledger', expect.arrayContaining(['Ledger'])]);

@@ -24,6 +24,7 @@ settingsCard({
   tab: 'look',
   label: 'Appearance',
   icon: 'palette',
+  first: true,
   open: async (place) => (await import('./theme/card.ts')).openLook(place),
 });
 

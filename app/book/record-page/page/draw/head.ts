@@ -27,7 +27,7 @@ function ways(state: PageState): Html {
 function topRow(state: PageState): Html {
   const back = on._navLocLabel(on._navStack.at(-1));
   const leave = state.mountEl
-    ? button({ label: back || 'Back', icon: 'back', press: call('_navGoBack'), more: { id: 'edBack' } })
+    ? button({ label: back || 'Back', icon: 'back', press: call('_edGoBack'), more: { id: 'edBack' } })
     : button({ label: 'Open its page', icon: 'external', press: call('_edOpenPreviewed') });
   const refresh = iconButton({ label: 'Refresh', icon: 'refresh', press: call('_entityReloadRecord'), more: { id: 'edRefresh' } });
   const { beside, end } = state.mountEl ? recordRow(html`${ways(state)}${refresh}`) : { beside: '', end: refresh };

@@ -1,6 +1,7 @@
 import { call, checked, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { pageHead } from '#core/page/kit/card.ts';
+import { button } from '#core/page/kit/button.ts';
+import { card, pageHead } from '#core/page/kit/card.ts';
 import { select, toggle } from '#core/page/kit/field.ts';
 import { chip } from '#core/page/kit/marks.ts';
 import { rewrite } from '#core/page/rewrite.ts';
@@ -90,4 +91,13 @@ export function renderNavManager(): void {
 export function openBoard(place: HTMLElement): void {
   rewrite(place, html`<div id="navManager"></div>`);
   renderNavManager();
+}
+
+/** The way to the board from the settings. */
+export function openCard(place: HTMLElement): void {
+  place.innerHTML = card({
+    title: 'Menus',
+    body: html`<p class="muted">Which pages the menus show, where, and in which order.</p>
+      <div class="acts">${button({ label: 'Menu manager', icon: 'menu', kind: 'line', press: call('goPanel', 'menus') })}</div>`,
+  }).text;
 }

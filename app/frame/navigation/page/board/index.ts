@@ -14,4 +14,4 @@ wrap('applyNav', 'menu manager', (before) => () => {
   renderNavManager();
 });
 
-export { openBoard } from './board.ts';
+export { openBoard, openCard } from './board.ts';
