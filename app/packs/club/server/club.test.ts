@@ -85,6 +85,8 @@ test('days are read as people write them, and a long season is finished by press
   ];
   for (const [text, days] of rows) expect([text, club.daysOf(text)]).toEqual([text, days]);
   const app = await start();
+  const november = { days: 'Thu', startDate: '2026-11-19', endDate: '2026-12-10' };
+  expect(club.practiceDates({ ...november, skipDates: 'Nov 26, 2026-12-03' }, '2026-01-01')).toEqual(['2026-11-19', '2026-12-10']);
   const endDate = new Date(Date.now() + 400 * 86_400_000).toISOString().slice(0, 10);
   await app.store.put('practice_series', { id: 'p', name: 'Devo', days: 'Tue, Thu, Sat', endDate });
   const { toMake } = await ask(app, club.seriesPlan, { id: 'p' });
@@ -107,6 +109,8 @@ test('roll call counts riders alone, two racers of one name are entered once eac
   await app.store.put('race', { id: 'r', name: 'Classic' });
   expect(await ask(app, club.addRacers, { id: 'r', memberIds: ['a'] })).toMatchObject({ made: 1, notYet: [{ id: 'b' }] });
   expect(await ask(app, club.addRacers, { id: 'r' })).toMatchObject({ made: 1, notYet: [] });
+  await app.store.put('race', { id: 'next year', name: 'Classic' });
+  expect(await ask(app, club.racers, { id: 'next year' })).toMatchObject({ entries: [], notYet: { length: 2 } });
 
   const { lists } = await ask(app, club.syncGroups, { seasonId: 's' });
   const everyone = lists.find(({ key }) => key === 'everyone')!;
@@ -115,6 +119,8 @@ test('roll call counts riders alone, two racers of one name are entered once eac
   await app.store.patch('club_member', 'a', { status: 'Left' });
   const again = (await ask(app, club.syncGroups, { seasonId: 's' })).lists.find(({ key }) => key === 'everyone');
   expect(again).toMatchObject({ id: everyone.id, name: 'All of us', count: 0, removed: 1 });
+  await ask(app, club.saveRollCall, { id: 'p', attended: ['b'] });
+  expect(app.store.get('practice', 'p')).toMatchObject({ attendedIds: ['b', 'a'], attendanceCount: 2 });
 });
 
 test('dues follow the member whom a payment is given to, and are filed once by two looks at the mails', async () => {

@@ -1,7 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { capital } from '#core/shared/capital.ts';
-import { newId } from '#core/shared/records.ts';
+import { newId, type RecordOf } from '#core/shared/records.ts';
 import { dayKey, dayLabel, normal } from '#packs/registry/shared/fields.ts';
 import {
   daysOf,
@@ -9,6 +9,7 @@ import {
   type ClubMember,
   type Practice,
   type PracticeSeries,
+  type Race,
   type Racers,
   type RollCall,
   type RollMember,
@@ -20,11 +21,22 @@ import { isActive, isRider, num, pointsAt, str, yes } from './records.ts';
 const isCancelled = ({ status }: Practice): boolean => /cancel/i.test(str(status));
 const mostAtOnce = 120;
 
-/** By the link that was made with them, or by the name: a series that was renamed keeps its practices. */
-function practicesOf({ store }: App, series: PracticeSeries): Practice[] {
-  const linked = new Set(store.getLinked(series.id));
-  return store.getAll('practice').filter((practice) => linked.has(practice.id) || pointsAt(practice, 'series', series));
+/**
+ * The practices of a series, the entries of a race. A link tells whose they are, also after a rename; the name counts for
+ * those without one, since a race that is held each year keeps its name.
+ */
+function belongingTo<Type extends 'practice' | 'race_entry'>(
+  { store }: App,
+  type: Type,
+  field: 'series' | 'race',
+  owner: PracticeSeries | Race,
+): RecordOf<Type>[] {
+  const linked = new Set(store.getLinked(owner.id));
+  const owners = field === 'race' ? 'race' : 'practice_series';
+  const isAnothers = (id: string): boolean => store.getLinked(id).some((one) => store.get(owners, one));
+  return store.getAll(type).filter(({ id, ...record }) => linked.has(id) || (pointsAt(record, field, owner) && !isAnothers(id)));
 }
+const practicesOf = (app: App, series: PracticeSeries): Practice[] => belongingTo(app, 'practice', 'series', series);
 
 export function planSeries(app: App, id: string): SeriesPlan | Reply {
   const series = app.store.get('practice_series', id);
@@ -85,9 +97,9 @@ export async function seriesGenerate(app: App, id: string): Promise<{ ok: true; 
   const held = new Set(practicesOf(app, series).map(({ practiceDate }) => dayKey(practiceDate)));
   const dates = practiceDates(series, today(app), mostAtOnce, (day) => held.has(day));
   const { name = '', startTime, endTime, location, group, coach, capacity } = series;
+  const copied = { startTime, endTime, location, group, coach, capacity: str(capacity), series: name, vertical: 'club' };
   for (const practiceDate of dates) {
-    const own = { name: `${name} · ${dayLabel(practiceDate)}`, status: 'Scheduled', practiceDate, series: name, vertical: 'club' };
-    const copied = { startTime, endTime, location, group, coach, capacity: str(capacity) };
+    const own = { name: `${name} · ${dayLabel(practiceDate)}`, status: 'Scheduled', practiceDate };
     const practice = await store.put('practice', { id: newId('Practice-'), ...copied, ...own });
     await store.link(practice.id, id);
   }
@@ -141,8 +153,12 @@ export async function rollCallSave(
   { id, status = '', attended }: { id: string; status?: string; attended?: string[] },
 ): Promise<RollCall | Reply> {
   const { store } = app;
-  if (!store.get('practice', id)) return refuse(200, 'no such practice');
-  const attendedIds = attended?.map(str).filter(Boolean).slice(0, 500);
+  const before = readRollCall(app, id);
+  if (!('riders' in before)) return before;
+  // Who has left the club since was there all the same, and has no box to tick any more.
+  const listed = new Set([...before.riders, ...before.coaches].map((member) => member.id));
+  const gone = store.get('practice', id)?.attendedIds?.filter((one) => !listed.has(one)) ?? [];
+  const attendedIds = attended && [...new Set([...attended.map(str).filter(Boolean), ...gone])].slice(0, 500);
   const riders = attendedIds && new Set(store.getAll('club_member').flatMap((member) => (isRider(member) ? member.id : [])));
   await store.patch('practice', id, {
     ...(attendedIds && { attendedIds, attendanceCount: String(attendedIds.filter((one) => riders!.has(one)).length) }),
@@ -155,8 +171,7 @@ export function readRacers(app: App, id: string): Racers | Reply {
   const { store } = app;
   const race = store.get('race', id);
   if (!race) return refuse(200, 'no such race');
-  const linked = new Set(store.getLinked(id));
-  const entries = store.getAll('race_entry').filter((entry) => linked.has(entry.id) || pointsAt(entry, 'race', race));
+  const entries = belongingTo(app, 'race_entry', 'race', race);
   const members = store.getAll('club_member');
   const byId = new Map(members.map((member) => [member.id, member]));
   // Two members may bear one name, so the link tells who is entered.

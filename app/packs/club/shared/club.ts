@@ -313,11 +313,12 @@ export function practiceDates(
   const [first, last] = [dayKey(startDate), dayKey(endDate)];
   const start = first > from ? first : from;
   const end = Date.parse(last || start) + (last ? 0 : usualDays * dayMs);
-  const skipped = new Set(skipDates.split(/[\n,;]/).map(dayKey));
+  // A day without its year is skipped in every year.
+  const skipped = new Set(skipDates.split(/[\n,;]/).map((one) => (/\d{4}/.test(one) ? dayKey(one) : dayKey(one).slice(4))));
   const dates: string[] = [];
   for (let at = Date.parse(start); weekdays.size && at <= end && dates.length < most; at += dayMs) {
     const day = new Date(at).toISOString().slice(0, 10);
-    if (weekdays.has(new Date(at).getUTCDay()) && !skipped.has(day) && !isHeld(day)) dates.push(day);
+    if (weekdays.has(new Date(at).getUTCDay()) && !skipped.has(day) && !skipped.has(day.slice(4)) && !isHeld(day)) dates.push(day);
   }
   return dates;
 }

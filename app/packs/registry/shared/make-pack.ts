@@ -17,7 +17,7 @@ export interface PackSketch extends Omit<Pack, 'types' | 'sampleLinks'> {
   sample?: { [type: string]: SampleRow[] };
 }
 
-const wide = /description|notes?$|summary|scope|terms|about|reason|comments/i;
+const wide = /description|notes?$|summary|scope|terms|about|reason|comments|deliverables/i;
 
 /**
  * Writes a pack out in full. Where a field of one type names a record of another, that other's page lists the first, and

@@ -73,7 +73,8 @@ const longText = 60;
 
 /** One line of a card: what the field is called, and its value. A long text takes a few. */
 export function _edtRenderFieldVal(key: string, value: unknown, type: string, label: string = labelOf(key)): Html {
-  const own = { class: type === 'text' && String(value).length > longText ? 'long' : 'cut' };
+  const text = type === 'text' ? String(value) : '';
+  const own = { class: text.length > longText || text.includes('\n') ? 'long' : 'cut' };
   const editable = isEditable(key, value);
   const edit =
     editable &&

@@ -69,6 +69,7 @@ function leftOut(dropped: readonly LeftOut[]): string {
 }
 
 export async function _vpExport(): Promise<void> {
+  if (_VP_PICK?.size === 0) return void showToast({ kind: 'warning', title: 'Choose what goes into the pack' });
   const label = find('vpLabel')?.value.trim() || 'My pack';
   const id = packId(label);
   const answer = await ask(exportPack, {
