@@ -17,6 +17,7 @@ const words = {
     make: 'Create my beacon',
     question: 'Rotate the beacon key?',
     loss: 'Any page still running the OLD snippet stops reporting until you paste the new one in.',
+    also: '',
     created: 'Beacon created',
     next: 'Paste the snippet before </body> on your site.',
     about: 'Counts who visits your website, and where they come from. The figures show under Site visits on the home page.',
@@ -28,6 +29,7 @@ const words = {
     make: 'Create my form',
     question: 'Rotate the form key?',
     loss: 'Any page still running the OLD snippet stops sending you leads until you paste the new one in.',
+    also: 'So do the forms of a site that you built here, until you publish it again.',
     created: 'Form created',
     next: 'Paste the snippet into your site.',
     about: 'A form for your website. What visitors send comes into your leads, graded.',
@@ -56,8 +58,8 @@ export const _siteBeaconLoad = (): Promise<void> => load('beacon');
 export const _leadFormLoad = (): Promise<void> => load('form');
 
 async function make(kind: Kind, rotate: boolean, pressed: Button): Promise<void> {
-  const { name, question, loss, created, next } = words[kind];
-  const lines = ['A new key is minted and the old one is retired immediately.', loss];
+  const { name, question, loss, also, created, next } = words[kind];
+  const lines = ['A new key is minted and the old one is retired immediately.', loss, ...(also ? [also] : [])];
   if (rotate && !(await on.showConfirm(question, lines, 'Rotate'))) return;
   const rest = atWork(pressed, rotate ? 'Rotating…' : 'Creating…');
   const answer = await ask(makeKey[kind], { rotate });

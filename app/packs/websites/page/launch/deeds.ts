@@ -18,7 +18,7 @@ import {
   websiteChanges,
   websiteList,
 } from '../../shared/website-routes.ts';
-import type { StarterKind } from '../../shared/website.ts';
+import type { StarterKind, Website } from '../../shared/website.ts';
 import { wholeAddress } from '../../shared/whole-address.ts';
 import { _wsPublish, takeNew } from '../builder/deeds.ts';
 import { load } from '../builder/load.ts';
@@ -174,6 +174,12 @@ async function saveThenRead(): Promise<void> {
   await refreshStatus();
 }
 
+/** Takes a project over; a name that the site has only from the one before goes with it. */
+function takeProject({ publish }: Website, project: string): void {
+  if (!publish.firebaseSite || publish.firebaseSite === publish.project) publish.firebaseSite = project;
+  publish.project = project;
+}
+
 export async function _wsWzProject(text: string): Promise<void> {
   const { wiz, site } = S;
   if (!wiz || !site) return;
@@ -185,8 +191,7 @@ export async function _wsWzProject(text: string): Promise<void> {
   }
   delete wiz.projectDraft;
   delete wiz.projectErr;
-  site.publish.project = project;
-  site.publish.firebaseSite ||= project;
+  takeProject(site, project);
   await saveThenRead();
 }
 
@@ -198,14 +203,7 @@ export async function _wsWzKey(): Promise<void> {
   if (S.wiz !== wiz) return;
   wiz.error = answer.ok ? '' : answer.error || 'That key was not saved.';
   if (!answer.ok) return draw();
-  const { projectId } = answer;
-  const { publish } = site;
-  if (projectId) {
-    // A name that was only taken from the typed project goes with it.
-    if (!publish.firebaseSite || (publish.firebaseSite === publish.project && publish.project !== projectId))
-      publish.firebaseSite = projectId;
-    publish.project = projectId;
-  }
+  if (answer.projectId) takeProject(site, answer.projectId);
   await saveThenRead();
   await _wsWzTest();
 }
@@ -245,7 +243,13 @@ export function _wsWzSettings(): void {
 }
 
 export function _wsWzChoice(choice: Walk['choice']): void {
-  if (S.wiz) S.wiz.choice = choice;
+  const { wiz, site } = S;
+  if (wiz && site && choice !== wiz.choice) {
+    // The pages name the address that was chosen; the one that was typed waits for another change of mind.
+    [site.domain, wiz.domain] = [wiz.domain ?? '', site.domain];
+    touch();
+  }
+  if (wiz) wiz.choice = choice;
   draw();
 }
 

@@ -10,6 +10,8 @@ export interface Walk {
   /** Counted from 1. */
   step: number;
   choice: 'free' | 'own';
+  /** The site's own address, while the free one is chosen. */
+  domain?: string;
   /** For a site that is still to be made. */
   kind?: StarterKind;
   newName?: string;
