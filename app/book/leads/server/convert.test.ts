@@ -36,3 +36,18 @@ test('a contact keeps what was known of the lead, also that they want no mail', 
   expect(await app.api(hotList, {})).toMatchObject({ hot: [{ type: 'contact', id: contactId, hotReason: 'Clicked a link' }] });
   expect(await app.api(recordNotes, { id: contactId })).toMatchObject({ notes: [{ text: more.notes, date: more.createdAt }] });
 });
+
+test('tags, clicks and a drafted answer go along, also to a contact who was there', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const ada = { email: 'ada@marsvik.example', tags: ['Fair', 'vip'] };
+  await app.store.put('lead', { id: 'l1', name: 'Ada Lund', ...ada } as { id: string });
+  await app.store.put('contact', { id: 'c1', firstName: 'Ada', email: ada.email, tags: ['VIP'] } as { id: string });
+  await app.store.put('email_track', { id: 't1', contactId: 'l1', clickCount: 1 });
+  const reply = { ruleId: 'qvl', kind: 'qvl.reply_draft', status: 'pending', entityType: 'lead', entityId: 'l1' } as const;
+  await app.store.put('automation_pending', { id: 'p1', ...reply });
+  expect(await app.api(convertLead, { leadId: 'l1' })).toMatchObject({ contactId: 'c1' });
+  expect(app.store.get('contact', 'c1')).toMatchObject({ tags: ['VIP', 'Fair'] });
+  expect(app.store.get('email_track', 't1')?.contactId).toBe('c1');
+  expect(app.store.get('automation_pending', 'p1')).toMatchObject({ entityType: 'contact', entityId: 'c1' });
+});

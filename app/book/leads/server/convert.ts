@@ -14,6 +14,8 @@ import { splitName } from '#book/contacts/shared/person-name.ts';
 import { refileDocument } from '#book/documents/shared/document.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { columns } from '#book/records/server/door.ts';
+import { bulkTags } from '#book/records/shared/bulk-routes.ts';
+import { tagsIn } from '#book/records/shared/tags.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { convertLead, type LeadConverted } from '../shared/convert.ts';
 import type { Lead } from '../shared/lead.ts';
@@ -49,6 +51,17 @@ export async function _leadCarryOver(app: App, lead: Lead, contactId: string): P
       for (const { id } of await store.find(table, { contactId: lead.id }))
         if (await attempt(() => store.patch(table, id, { contactId }))) moved.movedMail += 1;
     });
+  // The opens and clicks of those mails, and what is drafted for the lead and waits for a yes.
+  for (const table of ['email_track', 'engagement_signal'] as const)
+    await attempt(async () => {
+      for (const { id } of await store.find(table, { contactId: lead.id }))
+        await store.patch(table, id, { contactId }, { actor: 'system' });
+    });
+  await attempt(async () => {
+    for (const { id, entityType } of await store.find('automation_pending', { entityId: lead.id, status: 'pending', ruleId: 'qvl' }))
+      if (entityType === 'lead')
+        await store.patch('automation_pending', id, { entityType: 'contact', entityId: contactId }, { actor: 'system' });
+  });
   const address = lead.email?.trim().toLowerCase();
   if (address)
     await attempt(async () => {
@@ -87,6 +100,7 @@ const kept = [
   ...CONTACT_CORE_FIELDS.flatMap(({ key, or = [] }) => [key, ...or]),
   'owner',
   'leadScore',
+  'tags',
   'textConsent',
   'textConsentAt',
   'textConsentVia',
@@ -119,6 +133,7 @@ async function convert(app: App, lead: Lead, owner: string): Promise<LeadConvert
     const isNews = ([key, value]: [string, unknown]): boolean => Boolean(value) && !(found[key as keyof Contact] ?? '');
     const news = Object.entries({ ...about, phone, jobTitle, ...home }).filter(isNews);
     if (news.length) await store.patch('contact', found.id, Object.fromEntries(news));
+    await app.api(bulkTags, { type: 'contact', ids: [found.id], add: tagsIn(Reflect.get(lead, 'tags')), remove: [] });
   }
   // Nobody is written to again because they became a contact.
   if (hasOptedOut(lead) && !hasOptedOut(contact)) await store.patch('contact', contact.id, { status: 'opt-out' });
