@@ -121,9 +121,14 @@ async function draftOf(id: string): Promise<string> {
 async function saveAsEml(draftId: string): Promise<void> {
   const answer = await ask(readDraft, { id: draftId });
   if (!answer.ok) throw new Error(answer.error);
-  const { to = '', subject = '', body = '', bodyHtml, attachments = [] } = answer.draft;
+  const { to = '', cc = '', bcc = '', subject = '', body = '', bodyHtml, attachments = [], answers } = answer.draft;
   const html = bodyHtml || `${_inboxTextToHtml(body)}<br><br>${await on._mailSignatureHtml()}`;
-  await on._ddBuildAndDownloadEml(to, subject, html, '', { attachments });
+  // The file stays in the thread that it answers, and the open composer in its own.
+  const { _zvReplyRef } = on;
+  on._zvReplyRef = answers ?? null;
+  const saving = on._ddBuildAndDownloadEml(to, subject, html, '', { reply: true, attachments, cc, bcc });
+  on._zvReplyRef = _zvReplyRef;
+  await saving;
 }
 
 const cantSend = 'zovira can’t send from your address on its own: send it from the composer';

@@ -1,9 +1,10 @@
 /** The page Waiting on you, and its list where other pages show it. */
 import { ask } from '#core/page/ask.ts';
+import { rememberFocus } from '#core/page/focus-again.ts';
 import { call, element, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, empty, field, pageHead, pill, row, partHead, select, tabs, tryAgain } from '#core/page/kit.ts';
-import { rewrite } from '#core/page/rewrite.ts';
+import { rewrite, wasTouched } from '#core/page/rewrite.ts';
 import { shownPanel } from '#core/page/panels.ts';
 import { counted } from '#core/shared/counted.ts';
 import { CHAT_TOOL, CLAUDE_DRAFT, kindOf, mayBeAutomatic } from '../shared/kinds.ts';
@@ -135,9 +136,13 @@ function drawPage(mount: HTMLElement, read: Loaded): void {
     input.type === 'checkbox' ? input.checked !== input.defaultChecked : input.value !== input.defaultValue,
   );
   const scrollTop = before?.scrollTop ?? 0;
-  mount.innerHTML = pageHtml(read).text;
+  const focusAgain = rememberFocus();
+  // A choice that was refused must not stand there as if it held.
+  if (tab === 'settings') wasTouched(mount);
+  if (!rewrite(mount, pageHtml(read))) return;
   for (const { id, value: entered, checked } of typed) Object.assign(mount.querySelector(`#${id}`) ?? {}, { value: entered, checked });
   mount.querySelector('.qvl-body')?.scrollTo({ top: scrollTop });
+  focusAgain(mount);
 }
 
 function renderWaitingInto(place: HTMLElement, { status: { dry }, queue: { pending } }: Loaded): void {

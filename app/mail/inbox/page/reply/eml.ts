@@ -46,7 +46,12 @@ export async function _ddBuildAndDownloadEml(
   subject: string,
   html: string,
   text = '',
-  { reply, attachments = on._mailAtts }: { reply?: boolean; attachments?: typeof on._mailAtts } = {},
+  {
+    reply,
+    attachments = on._mailAtts,
+    cc = '',
+    bcc = '',
+  }: { reply?: boolean; attachments?: typeof on._mailAtts; cc?: string; bcc?: string } = {},
 ): Promise<void> {
   if (!reply) on._zvReplyRef = null;
   const words = multipart('alternative', [
@@ -54,7 +59,10 @@ export async function _ddBuildAndDownloadEml(
     part(['Content-Type: text/html; charset=utf-8'], base64Of(html)),
   ]);
   const body = attachments.length ? multipart('mixed', [words, ...attachments.map(filePart)]) : words;
-  const head = ['X-Unsent: 1', `To: ${to.replace(/\s+/g, ' ')}`, `Subject: ${headerWords(subject)}`, 'MIME-Version: 1.0'];
+  const people = Object.entries({ To: to, Cc: cc, Bcc: bcc }).flatMap(([line, them]) =>
+    them || line === 'To' ? `${line}: ${them.replace(/\s+/g, ' ')}` : [],
+  );
+  const head = ['X-Unsent: 1', ...people, `Subject: ${headerWords(subject)}`, 'MIME-Version: 1.0'];
   const eml = on._zvEmlIdentityHeaders(CRLF) + [...head, body, ''].join(CRLF);
   const name =
     subject
