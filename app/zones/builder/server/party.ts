@@ -3,12 +3,12 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { domOf } from '#core/shared/domain.ts';
-import { isTableName, tableName } from '#core/shared/records.ts';
+import { tableName } from '#core/shared/records.ts';
 import { companies } from '#book/companies/server/door.ts';
-import type { Company } from '#book/companies/shared/company.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { _deriveOrg } from '#mail/mailbox/shared/own-mail.ts';
+import { accountOf } from '#zones/hub/server/door.ts';
 import { mine, readParty, theirs, type Party } from '../shared/party.ts';
 
 const mostExamples = 3;
@@ -51,20 +51,13 @@ async function ownParty(app: App): Promise<Party> {
   };
 }
 
-function accountOf({ store }: App, entityType: string, entityId: string): Company | null {
-  const record = isTableName(entityType) ? store.get(entityType, entityId) : null;
-  return entityType === 'company' ? store.get('company', entityId) : store.get('company', firstText(record ?? {}, 'companyId'));
-}
-
 export const answerParty: Answered = answer(
   readParty,
   { party: z.string().optional(), entityType: z.string().optional(), entityId: z.string().default('') },
   async ({ party, entityType, entityId }, app) => {
     if (!party || party === mine) return { ok: true, ...(await ownParty(app)) };
     const other =
-      party === theirs
-        ? accountOf(app, entityType || 'company', entityId)
-        : (app.store.get('partner', party) ?? app.store.get('company', party));
+      party === theirs ? accountOf(app, { entityType, entityId }) : (app.store.get('partner', party) ?? app.store.get('company', party));
     return { ok: true, ...partyOf(other) };
   },
 );

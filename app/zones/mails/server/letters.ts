@@ -6,6 +6,7 @@ import { xmlText as e } from '#core/shared/xml-text.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import { accountOf } from '#zones/hub/server/door.ts';
 import { isShownTo } from '#zones/hub/shared/blocks.ts';
 import type { Viewer } from '#zones/hub/shared/payload.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
@@ -32,9 +33,9 @@ export interface Mailing {
 const paragraph = (text: string): string => phrase('<p>', e(text).replaceAll('\n', '<br>'), '</p>');
 
 /** The logos are gathered once for all readers; one that can't be had stands as text. */
-async function assetsFor(app: App, { content = {}, entityId = '' }: Zone, ownAddress: string): Promise<MailAssets> {
+async function assetsFor(app: App, { content = {}, ...zone }: Zone, ownAddress: string): Promise<MailAssets> {
   const assets = app.use(zoneMails)._zoneMailAssets();
-  const account = app.store.get('company', entityId) ?? {};
+  const account = accountOf(app, zone) ?? {};
   const site = firstText(account, 'companyUrl', 'website', 'domain').replace(/^(?!https?:)/i, 'https://');
   const ownDomain = _domainFromEmail(ownAddress);
   const theirs = [

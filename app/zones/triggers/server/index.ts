@@ -3,11 +3,10 @@ import type { App } from '#core/server/app.ts';
 import type { ServerFeature } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
 import { isTableName } from '#core/shared/records.ts';
-import { firstText } from '#book/records/shared/first-text.ts';
 import { rules, type Subject } from '#outreach/automations/server/door.ts';
 import type { Details } from '#outreach/automations/shared/rule.ts';
 import { type Kind, kindOf } from '#zones/desk/shared/kinds.ts';
-import { zoneDesk, type Arrival } from '#zones/hub/server/door.ts';
+import { accountOf, zoneDesk, type Arrival } from '#zones/hub/server/door.ts';
 import { _roomInternalView, viewerOf, type Act } from '#zones/hub/shared/acts.ts';
 import type {} from '#zones/hub/shared/work-zone.ts';
 import { closesAt, type Zone } from '#zones/hub/shared/zone.ts';
@@ -45,10 +44,10 @@ function subjectAtWork({ store }: App, { entityId = '' }: Zone, { about = '', fi
 function subjectOf(app: App, zone: Zone, zoneKind: Kind, act: Partial<Act>): Subject | undefined {
   if (zoneKind === 'home' || zoneKind === 'seller') return buyerOf(app, zone, act.ref);
   if (zone.entityType === 'work_zone') return subjectAtWork(app, zone, act);
-  const type = zone.entityType || 'company';
-  const rec = isTableName(type) ? app.store.get(type, zone.entityId ?? '') : null;
-  const company = rec && type !== 'company' && app.store.get('company', firstText(rec, 'companyId', 'clientId'));
-  if (company) return { type: 'company', rec: company };
+  const account = accountOf(app, zone);
+  if (account) return { type: 'company', rec: account };
+  const { entityType: type = '', entityId = '' } = zone;
+  const rec = isTableName(type) ? app.store.get(type, entityId) : null;
   return rec ? { type, rec } : undefined;
 }
 

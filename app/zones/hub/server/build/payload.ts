@@ -12,6 +12,7 @@ import { isPicked, type AccountThread } from '../../shared/material.ts';
 import type { AgendaEntry, PublishBody, ZonePayload } from '../../shared/payload.ts';
 import { _qfTrim, headingIn, type QuoteGroup } from '../../shared/quote-fields.ts';
 import type { Zone } from '../../shared/zone.ts';
+import { accountOf } from '../account-of.ts';
 import { zoneMaterial } from '../door.ts';
 import { nextBuild } from '../next-build.ts';
 import { stampLook } from '../service/rooms.ts';
@@ -103,17 +104,13 @@ function makeResolver(
 }
 
 /** The record that a zone is about, by its own name and its account's. */
-export function subjectOf({ store }: App, { entityType, entityId }: PublishBody): { entityName: string; companyName: string } {
-  const type = entityType || 'company';
-  const record = isTableName(type) && store.get(type, entityId);
+export function subjectOf(app: App, subject: PublishBody): { entityName: string; companyName: string } {
+  const type = subject.entityType || 'company';
+  const record = isTableName(type) && app.store.get(type, subject.entityId);
   if (!record) throw new Refusal('The record that this zone is about is not on file any more.');
   const entityName = displayName(type, record);
-  const account = store.get('company', firstText(record, 'companyId', 'clientId'));
-  return {
-    entityName,
-    companyName:
-      type === 'company' ? entityName : account ? displayName('company', account) : firstText(record, 'company', 'client') || entityName,
-  };
+  const account = accountOf(app, subject);
+  return { entityName, companyName: account ? displayName('company', account) : firstText(record, 'company', 'client') || entityName };
 }
 
 /** A page's content with what its record holds now in the place of what it held. A failed read fails, for the page is up. */
