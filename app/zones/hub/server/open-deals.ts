@@ -8,6 +8,7 @@ import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { itemTexts } from '#book/notes/shared/evaluation.ts';
 import '#book/notes/shared/internal-routes.ts';
+import { isKeptToTeam } from '#book/notes/shared/note.ts';
 import { columns } from '#book/records/server/door.ts';
 import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
@@ -69,13 +70,15 @@ async function whatIsFiled(app: App): Promise<{ newest: Map<string, string>; eva
   const note = (account: string, day: string): void => {
     if (day > (newest.get(account) ?? '') && day <= today) newest.set(account, day);
   };
-  const fields = ['companyId', 'entityId', 'meetingDate', 'date', 'createdAt', 'aiEvaluation'];
+  const fields = ['companyId', 'entityId', 'meetingDate', 'date', 'createdAt', 'aiEvaluation', 'internal', 'scopeOverride', 'noteType'];
   for (const table of ['note', 'activity', 'document'] as const)
     await eachInSteps(await store.findLiteSoon(table, fields), (row) => {
       const account = firstText(row, 'companyId', 'entityId');
       const day = _cfDayOf(firstText(row, 'meetingDate', 'date', 'createdAt'));
       note(account, day);
-      if (row['aiEvaluation'] && day >= (evaluated.get(account)?.day ?? '')) evaluated.set(account, { id: row.id, day });
+      // The table goes into mails, whoever they are to.
+      if (row['aiEvaluation'] && !isKeptToTeam(row) && day >= (evaluated.get(account)?.day ?? ''))
+        evaluated.set(account, { id: row.id, day });
     });
   await eachInSteps(await app.use(inboxLists).mails(''), ({ acct, at }) => note(acct, localDay(new Date(at))));
   return { newest, evaluated };

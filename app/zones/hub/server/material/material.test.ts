@@ -102,6 +102,13 @@ test('an open deal’s row carries what is known of its account', async () => {
   const { store } = app;
   await store.patch('company', 'c1', { notesSummary: { text: 'line\n'.repeat(12), generatedAt: '2026-01-02T10:00:00Z' } });
   await store.put('note', { id: 'n1', companyId: 'c1', date: '2026-02-03', aiEvaluation: 'Went well', aiHighlights: ['Budget'] });
+  await store.put('note', {
+    id: 'n2',
+    companyId: 'c1',
+    date: '2026-02-03',
+    noteType: 'Internal meeting',
+    aiEvaluation: 'They can pay more',
+  });
   await store.put('opportunity', {
     id: 'o1',
     companyId: 'gone',
@@ -120,7 +127,7 @@ test('an open deal’s row carries what is known of its account', async () => {
         amount: 5000,
         summary: `${'line\n'.repeat(8)}…`,
         knownAt: '2026-02-03',
-        meetingEval: { at: '2026-02-03', highlights: ['Budget'] },
+        meetingEval: { at: '2026-02-03', text: 'Went well', highlights: ['Budget'] },
       },
       { company: '(no account)', knownAt: '', companyId: '' },
     ],
