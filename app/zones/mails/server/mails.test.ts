@@ -2,6 +2,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import type { App } from '#core/server/app.ts';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
+import { zoneUsage } from '#zones/desk/shared/routes.ts';
 import { publishing } from '#zones/hub/server/door.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
@@ -88,6 +89,9 @@ test('a reminder goes once, with the reader’s own link, not to one who opened 
   await world.post('/transport', { op: 'roomGet', room: zone.roomToken, ref: 't', sid: 'one', dev: 'phone' });
   await Promise.all([sendReminders(app), sendReminders(app)]);
   expect(mailsOf(world)).toEqual([[dana.email, expect.stringContaining('p=d&utm_source=zone_reminder')]]);
+  // Where the owner looks for reminders, it stands why she gets none.
+  const usage = await app.api(zoneUsage, { id: zone.id });
+  expect(usage.ok && usage.readers.map(({ name, noMail }) => [name, noMail])).toContainEqual(['Eva', 'opted out of email']);
 });
 
 test('a reminder that was due when a backup was put back went out before, and the next one comes a week later', async () => {
