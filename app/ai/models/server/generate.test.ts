@@ -167,6 +167,12 @@ test('a silent provider, a missing Ollama and a missing key each have their sent
   expect(await generate()).toMatchObject({ ok: false, needsSetup: true });
 });
 
+test('in the hybrid mode without any cloud provider, all runs here', async () => {
+  await use('ollama', { aiProvider: '', aiMode: 'auto', aiModelLocal: 'medium' });
+  expect(await generate({ task: 'draft' })).toMatchObject({ ok: true, text: 'Hello.' });
+  expect(model.asked).toMatchObject([{ dialect: 'ollama', model: 'medium' }]);
+});
+
 test('in the hybrid mode the cloud does the work of an Ollama that is not running', async () => {
   await use('openai', { aiMode: 'auto', aiModelLocal: 'medium', ollamaUrl: 'http://127.0.0.1:2' });
   expect(await generate({ task: 'classify', tier: 'light' })).toMatchObject({ ok: true, text: 'Hello.' });

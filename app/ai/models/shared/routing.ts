@@ -1,7 +1,18 @@
 import type { Config } from '#core/shared/config.ts';
 import { route, type Route } from '#core/shared/route.ts';
 import { AI_TASKS, taskClass, taskClasses, type TaskClass } from './call.ts';
-import { chosenProvider, defaultModel, heavyBudget, isOllama, isVendor, keyOf, vendors, type Vendor } from './vendors.ts';
+import {
+  chosenProvider,
+  defaultModel,
+  heavyBudget,
+  isManaged,
+  isOllama,
+  isVendor,
+  keyOf,
+  lacksAi,
+  vendors,
+  type Vendor,
+} from './vendors.ts';
 
 export type AiMode = 'cloud' | 'local' | 'auto';
 export const defaultLocalTasks: readonly TaskClass[] = ['extract', 'classify', 'summarize'];
@@ -64,6 +75,10 @@ export interface AiRoute {
   spilled: boolean;
 }
 
+function hasCloud(config: Config, provider: string): boolean {
+  return provider === 'custom' || Boolean(keyOf(config, provider)) || (isManaged(config) && !lacksAi(config));
+}
+
 /** Where a task with an input of `chars` characters runs. In the mode `local`, a route that is not local is refused. */
 export function _aiRoute(config: Config, task: string | undefined, chars: number): AiRoute {
   const [mode, provider, kind, budget] = [_aiMode(config), chosenProvider(config), taskClass(task), localBudget(config)];
@@ -82,6 +97,7 @@ export function _aiRoute(config: Config, task: string | undefined, chars: number
     return onOllama
       ? here('Everything is kept on this computer.')
       : away('Everything is kept on this computer, and no local model is set up.');
+  if (onOllama && !hasCloud(config, provider)) return here('No cloud AI is set up, so all runs on this computer.');
   if (!localTasks(config).includes(kind)) return away(`The task “${kind}” is set to run in the cloud.`);
   if (!onOllama) return away(`The task “${kind}” is set to run on this computer, but no local model is set up.`);
   if (chars > budget)

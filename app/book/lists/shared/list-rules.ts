@@ -53,7 +53,7 @@ export function _recLite(record: AnyRecord, entityType: string): MatchedRecord {
   return {
     id: String(record.id ?? ''),
     name: displayName(entityType, record) || firstText(record, 'email', 'id') || '(record)',
-    sub: firstText(record, 'company', 'companyIndustry', 'industry', 'email', 'companyUrl', 'url', 'stage'),
+    sub: firstText(record, 'company', 'companyIndustry', 'industry', 'email', 'companyUrl', 'url', 'stage', 'companyCity'),
     entityType,
   };
 }

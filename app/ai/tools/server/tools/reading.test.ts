@@ -146,10 +146,15 @@ test('what belongs to the user’s own life is no company of theirs, and their p
   await expect.poll(found).toContain('Blood oranges');
   expect(await found()).not.toContain('Blood test');
   expect(await ids({ entity_type: 'company' })).not.toContain('gym');
+  await app.store.put('document', { id: 'scan', filename: 'scan.txt', entityType: 'company', entityId: 'gym', extractedText: 'Knee scan' });
+  const scans = (more = {}): Promise<string> => app.read('search_documents', { query: 'knee', ...more });
+  await expect.poll(() => scans({ entity_id: 'gym' })).toContain('scan.txt');
+  expect(await scans()).toBe('No document holds any of: knee.');
   // Who has no other mailbox works from that one.
   await app.saveConfig({ gmailEmail: 'me@gmail.com', extraInboxes: [] });
   expect(await found()).toContain('Blood test');
   await app.store.remove('company', 'gym');
+  await app.store.remove('document', 'scan');
 });
 
 test('a report is filed under Reports, with its values as text and its addresses as links', async () => {

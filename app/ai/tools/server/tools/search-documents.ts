@@ -6,6 +6,7 @@ import { searched } from '#core/shared/searched.ts';
 import { textSearch } from '#book/search/server/door.ts';
 import { isUnspaced } from '#book/search/shared/unspaced.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { aText, inputOf } from '../../shared/tool.ts';
 import { ToolRefusal, type AiTool } from '../door.ts';
@@ -58,10 +59,12 @@ export const searchDocuments: AiTool = {
     const ids = new Set(entityId ? (await store.find('document', { entityId })).map(({ id }) => id) : []);
     for (const words of entityId ? [] : [terms, ...terms.map((term) => [term])])
       for (const { id } of await app.use(textSearch).holding('document', words, most.candidates)) ids.add(id);
+    const sideOf = await app.use(wall)._wallSideMap();
     const scored: (Score & { line: string })[] = [];
     await eachInSteps(ids, (id) => {
       const { filename = '', extractedText = '', entityType: type = '', entityId: on = '' } = store.get('document', id) ?? {};
-      const score = scoreText(extractedText, terms);
+      // What is filed with a place of the user's own life is read only where that place is asked about.
+      const score = (on === entityId || sideOf(on) !== 'life') && scoreText(extractedText, terms);
       const owner = score && isTableName(type) && store.get(type, on);
       if (score)
         scored.push({

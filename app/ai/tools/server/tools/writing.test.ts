@@ -165,6 +165,13 @@ test('a person is put on no account by a guess', async () => {
   expect(unplaced.companyId).toBeFalsy();
 });
 
+test('an outside assistant, whom no review card follows, adds nobody twice but on the user’s word', async () => {
+  const fields = { name: 'Ann Lee', email: 'ann@harlow.test' };
+  const add = (more = {}) => withCallerMark(outsideMark, () => app.read('create_record', { entityType: 'contact', fields, ...more }));
+  expect(await add()).toMatch(/^Nothing was added: Ann Lee may be on file already: Ann Lee \(id: ann\)/);
+  expect(await add({ anyway: true })).toMatch(/^✓ Added the contact Ann Lee/);
+});
+
 test('many people are added in one call, each once; enrichment needs its provider', async () => {
   const people = [
     { name: 'Bo Van Dyke' },

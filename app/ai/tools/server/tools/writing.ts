@@ -21,7 +21,7 @@ import { deleteRecord, linkRecords, saveField } from '#book/records/shared/recor
 import { createActivity, placeOn } from '#day/calendar/shared/activity-routes.ts';
 import { customers } from '#mail/filing/server/door.ts';
 import { isAiProtected } from '../../shared/protected-fields.ts';
-import { anObject, aText, inputOf, type RecordTouched, type ToolInput } from '../../shared/tool.ts';
+import { aFlag, anObject, aText, inputOf, type RecordTouched, type ToolInput } from '../../shared/tool.ts';
 import { ToolRefusal, type AiTool, type ToolCall } from '../door.ts';
 import { aRecord, findCompany, recordIn, recordWith, typeIn, typeNamed, type Target } from './arguments.ts';
 import { _aiUpdateOpportunity, _oppDate, changeOf, readDealFields } from './deal-update.ts';
@@ -88,7 +88,15 @@ const createRecord: AiTool = {
   name: 'create_record',
   description:
     'Creates one new record of any type. Where the answer says that it is staged, it waits in the review card for the user’s yes: say so. Call it once for each record. For a contact give firstName, lastName and company.',
-  input_schema: inputOf({ entityType: aRecord['entity_type'], fields: anObject('The fields, by name.') }, 'entityType', 'fields'),
+  input_schema: inputOf(
+    {
+      entityType: aRecord['entity_type'],
+      fields: anObject('The fields, by name.'),
+      anyway: aFlag('Adds it though one like it is on file; only on the user’s word.'),
+    },
+    'entityType',
+    'fields',
+  ),
   async run(input, { app, actions }) {
     const type = typeNamed(app, typeIn(input));
     if (['note', 'activity'].includes(type)) throw new ToolRefusal('Use add_note for a note, and create_task for a task.');
@@ -99,11 +107,15 @@ const createRecord: AiTool = {
     const id = newId(`${type.slice(0, 1).toUpperCase()}${type.slice(1, 4)}-`, 8);
     // The review card belongs to the chat. An outside assistant asks in its own window, before it calls.
     const staged = callerMark() !== outsideMark;
+    const known = repeats.map((one) => `${displayName(type, one.record)} (id: ${one.id})`).join(', ');
+    if (!staged && known && input['anyway'] !== true)
+      throw new ToolRefusal(
+        `Nothing was added: ${label} may be on file already: ${known}. Ask the user, then change that one or give anyway.`,
+      );
     const row = staged ? { ...fields, id, _pendingConfirm: true } : { ...fields, id };
     const record = await app.store.put(type, row, { reason: `${staged ? 'staged' : 'added'} by the AI` });
     audit(app, 'create', { type, record, label }, { staged });
     if (staged) actions.push({ type: 'pending_create', entityType: type, entityId: id, label, record, duplicates: repeats });
-    const known = repeats.map((one) => `${displayName(type, one.record)} (id: ${one.id})`).join(', ');
     const place = phrase(' at ', type !== 'company' && record['company']);
     return `✓ ${staged ? 'Staged' : 'Added'} the ${type} ${label}${place}${staged ? ' for review' : ''} (id: ${id}).${phrase(' It may repeat: ', known, '.')}`;
   },
