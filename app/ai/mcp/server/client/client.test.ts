@@ -70,6 +70,13 @@ test('a server that is killed during a call fails that call at once, and starts 
   expect(await app.api(removeServer, { op: 'remove', id: 'my_calendar' })).toEqual({ ok: true, total: 0 });
 });
 
+test('a server that quotes the key which it refuses does not bring it onto the page', async () => {
+  const args = ['-e', 'console.error("Bad token", process.env.TOKEN); process.exitCode = 1'];
+  const server = { name: 'Wiki', command: process.execPath, args, env: { TOKEN: 'open sesame' } };
+  await app.api(saveServer, { op: 'save', server });
+  expect(await app.api(testServer, { op: 'test', id: 'wiki' })).toEqual({ ok: false, error: 'Wiki stopped: Bad token •••' });
+});
+
 test('a server whose long name begins like another’s does not take its place; one of the same name does', async () => {
   const save = (name: string) => app.api(saveServer, { op: 'save', server: { name, command: '/bin/x' } });
   for (const name of ['Salesforce of the European team', 'Salesforce of the European shop', 'salesforce of the european-team'])

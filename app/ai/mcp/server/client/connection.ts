@@ -28,8 +28,11 @@ export async function connect({ name, command, args, env }: McpServer, ended: ()
   // A launcher such as npx looks for its runtime on the PATH, and lies beside it.
   const PATH = [isAbsolute(command) && dirname(command), process.env['PATH']].filter(Boolean).join(delimiter);
   const transport = new StdioClientTransport({ command, args, env: { PATH, ...env }, stderr: 'pipe' });
+  // Some quote the key that they refuse, and their words end up on the page and in the log.
+  const withoutKeys = (said: string): string =>
+    Object.values(env).reduce((text, value) => (value.length < 8 ? text : text.replaceAll(value, '•••')), said);
   let lastWords = '';
-  transport.stderr?.on('data', (bytes: Buffer) => (lastWords = String(bytes).trim().split('\n').at(-1) || lastWords));
+  transport.stderr?.on('data', (bytes: Buffer) => (lastWords = withoutKeys(String(bytes)).trim().split('\n').at(-1) || lastWords));
   const client = new Client({ name: 'zovira', version: appVersion });
   let hasEnded = false;
   client.onclose = () => {
