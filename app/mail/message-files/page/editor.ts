@@ -1,7 +1,7 @@
 /** The page on which the templates for message files are written. */
 import { ask } from '#core/page/ask.ts';
 import { changedFields } from '#core/page/changed-fields.ts';
-import { say, show, typed } from '#core/page/form-lines.ts';
+import { rewriteInto, say, show, typed } from '#core/page/form-lines.ts';
 import { call, element } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, empty, field, openDialog, pageHead, row, tabs, textArea, tryAgain } from '#core/page/kit.ts';
@@ -28,7 +28,7 @@ async function listTemplates(): Promise<void> {
   const rows = answer.templates.map(({ rel }) =>
     row({ title: nameOf(rel), detail: rel, press: call('openTemplate', rel), more: { 'aria-current': rel === currentTplRel && 'true' } }),
   );
-  fill(
+  rewriteInto(
     'tplList',
     rows.length
       ? html`${rows}`

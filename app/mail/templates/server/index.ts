@@ -4,9 +4,9 @@ import { libraryRoutes } from './library.ts';
 import { valuesFor } from './merge.ts';
 import { messageFileRoutes } from './message-files.ts';
 import { outlookRoutes } from './outlook.ts';
-import { answerSendStats } from './send-stats.ts';
+import { answerSendStats, makeSendTally, sendTally } from './send-stats.ts';
 
 export const templates: ServerFeature = {
-  services: [provide(mergeValues, (app) => (filling) => valuesFor(app, filling))],
+  services: [provide(mergeValues, (app) => (filling) => valuesFor(app, filling)), provide(sendTally, makeSendTally)],
   routes: [...libraryRoutes, answerSendStats, ...messageFileRoutes, ...outlookRoutes],
 };

@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
-import { answer, type Answered } from '#core/server/feature.ts';
+import { answer, type Answered, service, type Service } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
+import { keptBy } from '#core/server/perf/table-watch.ts';
 import { sendOutcomes, type SendOutcome } from '#insight/reports/server/door.ts';
 import { bare } from '#mail/inbox/shared/turns/threads.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
@@ -51,4 +52,12 @@ async function tally(app: App): Promise<AllSendStats> {
   return { templates: Object.fromEntries(templates), sequences: Object.fromEntries(sequences) };
 }
 
-export const answerSendStats: Answered = answer(sendStats, {}, async (_, app) => ({ ok: true, ...(await tally(app)) }));
+/** What became of the mails of each template and sequence; counted again once a mail or an opening was written. */
+export const sendTally: Service<() => Promise<AllSendStats>> = service('what became of the mails of templates');
+
+export function makeSendTally(app: App): () => Promise<AllSendStats> {
+  const version = (): string => (['email', 'email_send', 'email_track'] as const).map((table) => app.store.tableVersion(table)).join('.');
+  return keptBy(app, 'mails of templates', version, () => tally(app));
+}
+
+export const answerSendStats: Answered = answer(sendStats, {}, async (_, { use }) => ({ ok: true, ...(await use(sendTally)()) }));

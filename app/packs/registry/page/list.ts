@@ -3,6 +3,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { _entityIconHtml } from '#core/page/icons/stored.ts';
 import { button, checkbox, empty, openDialog, row, partHead, tryAgain } from '#core/page/kit.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { Refused } from '#core/shared/route.ts';
@@ -37,7 +38,7 @@ export async function _vpRender(): Promise<void> {
   const content = answer.ok
     ? answer.packs.map(packRow)
     : empty({ text: html`Error: ${answer.error}`, action: tryAgain(call('_vpRender')), alert: true });
-  place.innerHTML = html`${partHead({ title: 'Industry packs' })}${content}`.text;
+  rewrite(place, html`${partHead({ title: 'Industry packs' })}${content}`);
 }
 
 function typeChoice({ plan }: PackRow, { type, label, description }: PackRow['types'][number]): Html {
