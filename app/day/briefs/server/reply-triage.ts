@@ -30,13 +30,24 @@ import { isWaitingDraft, waitingStatuses } from '../shared/send-draft.ts';
 const windowMs = 21 * 86_400_000;
 const isReply = (subject = ''): boolean => /^\s*re:/i.test(subject);
 
+/** What was found in a list of mails: the index gives out another one once a mail has changed. */
+const openIn = new WeakMap<readonly IndexedMail[], Promise<IndexedMail[]>>();
+
 /** The received mails of the last weeks after which the user has not written to their sender, the newest first. */
-async function unanswered({ store, use, now }: App): Promise<IndexedMail[]> {
-  const since = new Date(now() - windowMs).toISOString();
+async function unanswered(app: App): Promise<IndexedMail[]> {
+  const mails = await app.use(mailIndex).mails();
+  const since = new Date(app.now() - windowMs).toISOString();
+  const found = openIn.get(mails) ?? openAmong(app, mails, since);
+  openIn.set(mails, found);
+  found.catch(() => openIn.delete(mails));
+  return (await found).filter(({ at }) => at >= since);
+}
+
+async function openAmong({ store }: App, mails: readonly IndexedMail[], since: string): Promise<IndexedMail[]> {
   const received: { mail: IndexedMail; later: number }[] = [];
   /** What went to each address, the newest first. */
   const sent = new Map<string, IndexedMail[]>();
-  await eachInSteps(await use(mailIndex).mails(), (mail) => {
+  await eachInSteps(mails, (mail) => {
     if (mail.at < since) return false;
     if (mail.dir === 'out' && mail.bok) {
       if (!sent.get(mail.addr)?.push(mail)) sent.set(mail.addr, [mail]);
