@@ -36,7 +36,7 @@ export function stylesheet(site: Website): string {
 
 const rules = `*{box-sizing:border-box}
 html{scroll-behavior:smooth;-webkit-text-size-adjust:100%}
-body{margin:0;font:400 17px/1.6 var(--body);color:#1f2937;background:#fff}
+body{margin:0;font:400 17px/1.6 var(--body);color:#1f2937;background:#fff;overflow-wrap:break-word}
 h1,h2,h3{font-family:var(--headings);line-height:1.2;color:#111827;margin:0 0 .6em;text-wrap:balance}
 h1{font-size:clamp(2rem,6vw,3.2rem);letter-spacing:-.02em}
 h2{font-size:clamp(1.45rem,4vw,2rem);letter-spacing:-.01em}
@@ -68,6 +68,7 @@ img{max-width:100%;display:block}
 .muted,small{color:#6b7280}
 .beside{display:grid;gap:32px;grid-template-columns:3fr 2fr;align-items:start}
 .beside>:only-child{grid-column:1/-1}
+.beside>*{min-width:0}
 .wide{width:100%;max-height:520px;object-fit:cover;border-radius:16px;margin-top:28px}
 .beside img,.person img{border-radius:14px}
 .button,form button{display:inline-block;font:600 1rem/1.2 var(--body);color:var(--on-accent);background:var(--accent);border:0;border-radius:10px;padding:14px 22px;text-decoration:none;cursor:pointer}
@@ -85,6 +86,7 @@ form button:disabled{opacity:.6}
 a.card:hover{border-color:var(--accent)}
 .card>img,.no-photo{width:100%;aspect-ratio:3/2;object-fit:cover;background:#eef0f3}
 .card>.tag{position:absolute;top:12px;left:12px}
+.card>[hidden]+.tag{position:static;margin:16px 16px 0}
 .card-text{display:flex;flex-direction:column;gap:4px;padding:16px}
 .price,.large{font-size:1.35rem}
 .tag{display:inline-block;background:#111827;color:#fff;border-radius:99px;padding:3px 11px;font-size:.8rem;font-weight:600;align-self:start}

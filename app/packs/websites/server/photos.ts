@@ -46,9 +46,17 @@ export async function dropPhotos({ store }: App, siteId: string): Promise<void> 
   for (const { id } of await store.find('website_photo', { siteId })) await store.remove('website_photo', id);
 }
 
-/** A document's picture, when it is one and not too large. */
+/** What every browser shows, also under another ending. */
+const shownAsIs = /^image\/(?:jpe?g|png|webp|gif|avif)$/i;
+
+/** A document's picture, when it is one and not too large. What only some browsers show becomes a JPEG. */
 export async function readDoc({ store, use }: App, id: string): Promise<Uint8Array | undefined> {
-  if (!/^image\//i.test(store.get('document', id)?.mimeType ?? '')) return undefined;
+  const type = store.get('document', id)?.mimeType ?? '';
+  if (!/^image\//i.test(type)) return undefined;
   const path = await use(documentFiling).pathOf(id);
-  return path && (await stat(path)).size <= largest ? readFile(path) : undefined;
+  if (!path || (await stat(path)).size > largest) return undefined;
+  if (shownAsIs.test(type)) return readFile(path);
+  const { default: sharp } = await import('sharp');
+  const picture = sharp(path).rotate().resize(1800, 1800, { fit: 'inside', withoutEnlargement: true });
+  return picture.flatten({ background: '#fff' }).jpeg({ quality: 84 }).timeout({ seconds: 25 }).toBuffer();
 }

@@ -4,6 +4,7 @@ import { tableName } from '#core/shared/records.ts';
 import type { Refused, Route } from '#core/shared/route.ts';
 import { saveEvent } from '#day/calendar/shared/events.ts';
 import { features } from '#features.server.ts';
+import { documentFiling } from '#book/documents/server/door.ts';
 import { installPack, packList } from '#packs/registry/shared/pack.ts';
 import { startHosting, type Hosting } from '../../../../services/stand-ins/hosting.ts';
 import * as routes from '../shared/website-routes.ts';
@@ -133,6 +134,21 @@ test('the preview shows the site as it stands, its photos too, and runs no scrip
   expect(await app.api(routes.websiteImage, { siteId: site.id, dataB64: pixel, mime: 'image/svg+xml' })).toMatchObject({ ok: false });
   await ask(app, routes.deleteWebsite, { id: site.id });
   expect(app.store.count('website_photo')).toBe(0);
+});
+
+test('a photo that not every browser shows goes out as a JPEG, and one that can’t be read is told', async () => {
+  const { app, site } = await start();
+  await ask(app, installPack, { id: 'real_estate' });
+  const listing = tableName('on_market');
+  await app.store.put(listing, { id: 'home-1', name: '12 Elm', address: '12 Elm St', listingStatus: 'Active' });
+  const svg = '<svg xmlns="http://www.w3.org/2000/svg" width="8" height="6"><rect width="8" height="6" fill="red"/></svg>';
+  const filed = { entityType: listing, entityId: 'home-1' };
+  const files = app.use(documentFiling);
+  await files.file({ ...filed, filename: 'a.svg', mimeType: 'image/svg+xml' }, Buffer.from(svg));
+  const { id } = await files.file({ ...filed, filename: 'b.heic', mimeType: 'image/heic' }, Buffer.from('no picture'));
+  const built = await buildSite(app, { ...site, pages: [{ ...site.pages[0]!, blocks: [{ id: 'b-0001', kind: 'listings' }] }] });
+  const [photo, ...more] = Object.entries(built.files).filter(([path]) => path.startsWith('/assets/img/'));
+  expect([(photo![1].body as Buffer).subarray(0, 3).toString('hex'), more, built.missing]).toEqual(['ffd8ff', [], [`doc:${id}`]]);
 });
 
 test('the Website page is there for whoever has a site, until it is switched', async () => {
