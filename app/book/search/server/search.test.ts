@@ -55,8 +55,9 @@ test('the newest mail leads, whichever was stored first, and those that were del
 test('a mail that the app sent is found once, as the mailbox has it', async () => {
   await put('email_send', { id: 's1', subject: 'Harbour fees', messageId: 'a@x.example' });
   await put('email', { id: 'm1', subject: 'Harbour fees', messageId: '<a@x.example>', dir: 'out' });
-  await put('email_send', { id: 's2', subject: 'Harbour news' });
+  await put('email_send', { id: 's2', subject: 'Harbour news', status: 'draft' });
   await expect.poll(() => ids('harbour')).toEqual(['s2', 'm1']);
+  expect((await find('harbour')).map(({ unsent }) => unsent)).toEqual([true, undefined]);
 });
 
 test('finds words within scripts that part none', async () => {

@@ -3,6 +3,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { accountIdOf } from '#book/companies/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { isSide } from '#mail/filing/shared/wall.ts';
+import { _mailHappened } from '#mail/mailbox/shared/message.ts';
 import type { SearchHit } from '../shared/search-all.ts';
 import type { TextSearch } from './door.ts';
 import { _FTS_SOURCES, _ftsDocFor, _ftsResultRow, excerpt, searchedFields } from './search-text.ts';
@@ -67,7 +68,10 @@ export function makeSearch(app: App): Search {
         kept = isSide(mode) ? await onSide(hits, mode) : hits;
         if (isAll || kept.length >= most || !isSide(mode)) break;
       }
-      return kept.slice(0, most).map(({ table, record, title, body }) => _ftsResultRow(table, record, title, excerpt(body, words)));
+      return kept.slice(0, most).map(({ table, record, title, body }) => ({
+        ..._ftsResultRow(table, record, title, excerpt(body, words)),
+        ...(table === 'email_send' && !_mailHappened(record) && { unsent: true as const }),
+      }));
     },
   };
 }

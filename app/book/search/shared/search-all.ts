@@ -11,6 +11,8 @@ export interface SearchHit {
   entityType: string;
   entityId: string;
   date: string;
+  /** A draft, or a mail that waits, failed or was called off. */
+  unsent?: true;
 }
 
 /** Titles that hold the words come first, then the rest; within both the newest lead. With a `mode` only what is on that side of the wall. */

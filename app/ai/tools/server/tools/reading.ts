@@ -10,6 +10,7 @@ import { fieldsOf, isProtected, SUPERSEDED } from '#book/records/shared/columns.
 import { firstText } from '#book/records/shared/first-text.ts';
 import { pluralLabel } from '#book/records/shared/type-label.ts';
 import { textSearch } from '#book/search/server/door.ts';
+import { _mailHappened } from '#mail/mailbox/shared/message.ts';
 import { recordSearch } from '#book/search/shared/record-search.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { _lveVal } from '../../shared/query.ts';
@@ -42,8 +43,9 @@ async function searchWritings(app: App, q: string, tables: readonly string[]): P
     for (const { id, title, body, record } of (await app.use(wall)._memWallHits(found, 'work')).slice(0, 20 / tables.length)) {
       const day = firstText(record, 'date', 'sentAt', 'createdAt').slice(0, 10);
       const owner = firstText(record, 'entityId', 'contactId', 'companyId');
+      const isUnsent = table === 'email_send' && !_mailHappened({ id, ...record });
       lines.push(
-        `- ${title}${phrase(' (', day, ')')}${phrase(', on the record ', owner)}${phrase(': ', scoreText(body, terms)?.snippet)} (id: ${id})`,
+        `- ${title}${phrase(' (', day, ')')}${isUnsent ? ', which was not sent' : ''}${phrase(', on the record ', owner)}${phrase(': ', scoreText(body, terms)?.snippet)} (id: ${id})`,
       );
     }
   }

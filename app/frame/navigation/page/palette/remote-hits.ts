@@ -14,7 +14,8 @@ const most = 6;
 const hitIcons: Record<string, IconKey> = { email: 'mail', email_send: 'mail', note: 'note', activity: 'task' };
 
 /** What kind of thing was found, in the user's words. */
-const kindOf = ({ type }: SearchHit): string => (type === 'email_send' ? 'sent email' : type.replaceAll('_', ' '));
+const kindOf = ({ type, unsent }: SearchHit): string =>
+  type === 'email_send' ? (unsent ? 'unsent email' : 'sent email') : type.replaceAll('_', ' ');
 
 /** People, partners' included. */
 async function contactRows(term: string): Promise<Row[]> {
