@@ -44,10 +44,10 @@ export {
 export {
   _pruneRecentlyViewed,
   _recentlyViewed,
-  _recentViewedMax,
   _rvCleanGhosts,
   _rvItem,
   _rvOpen,
+  _rvShown,
   _trackPanelView,
   renderRecentlyViewed,
   saveRecentViewedCount,

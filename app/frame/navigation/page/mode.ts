@@ -1,6 +1,6 @@
 import { on } from '#core/page/handlers.ts';
 import { keep, kept } from '#core/page/kept.ts';
-import { shownPanel } from '#core/page/panels.ts';
+import { panelOf, shownPanel } from '#core/page/panels.ts';
 import type { Mode } from '../shared/nav-item.ts';
 
 const storedUnder = 'zovira_mode';
@@ -87,8 +87,10 @@ export function _zvModeApply(next: Mode): void {
   attempt(() => on.applyNav());
   const shown = shownPanel();
   if (shown === 'inbox') attempt(() => on.loadInboxPage());
-  if (next === 'life' && _ZV_LIFE_HIDE.has(shown)) attempt(() => on.goPanel('home'));
-  if (next === 'work' && _ZV_WORK_HIDE.has(shown)) attempt(() => on.goPanel('summary'));
+  // A record belongs to the list of its kind.
+  const isOn = (pages: ReadonlySet<string>): boolean => pages.has(shown) || pages.has(panelOf(shown)?.within?.() ?? '');
+  if (next === 'life' && shown !== 'home' && isOn(_ZV_LIFE_HIDE)) attempt(() => on.goPanel('home'));
+  if (next === 'work' && isOn(_ZV_WORK_HIDE)) attempt(() => on.goPanel('summary'));
 }
 
 export function _zvModePaint(): void {

@@ -22,7 +22,16 @@ async function typedDuring(wait: Promise<unknown>): Promise<string> {
   return text;
 }
 
+let opening: Promise<void> | undefined;
+
+/** Opens the palette once, however often or long the key is pressed. */
 export async function _cmdkShow(): Promise<void> {
+  const open = document.querySelector<HTMLInputElement>('#cmdkInput');
+  if (open) return open.focus();
+  await (opening ??= show().finally(() => (opening = undefined)));
+}
+
+async function show(): Promise<void> {
   const palette = loadPalette();
   const text = await typedDuring(palette);
   (await palette).openPalette(text);

@@ -11,6 +11,7 @@ import { _RV_NOT_PAGES, mostKept, pageName, pruned, type RecentEntry, visited, w
 import { writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { companyMark } from './company-mark.ts';
 import { _navItems } from './items.ts';
+import { hasPage } from './mode.ts';
 import { knownLabel } from './names.ts';
 
 const listKey = 'zovira_recent';
@@ -108,13 +109,18 @@ export function _rvOpen(type: string, id: string): void {
   else on._openEntityPage(type, id);
 }
 
+/** The newest visits, as many as the user wants to see, without the pages that the current mode lacks. */
+export function _rvShown(): RecentEntry[] {
+  return _recentlyViewed.filter(({ type, id }) => type !== 'panel' || hasPage(id)).slice(0, _recentViewedMax || usualCount);
+}
+
 export function renderRecentlyViewed(): void {
   try {
     _rvCleanGhosts();
   } catch (error) {
     console.warn('[recent]', error);
   }
-  const shown = _recentlyViewed.slice(0, _recentViewedMax || usualCount);
+  const shown = _rvShown();
   const card = document.getElementById('recentlyViewedCard');
   if (card) card.hidden = !shown.length;
   document.getElementById('recentlyViewedList')?.replaceChildren(...shown.map(_rvItem));

@@ -34,7 +34,7 @@ export function goPanel(name: string): Promise<boolean> {
 export function markPage(): void {
   const shown = panelOf(shownPanel())?.within?.() ?? shownPanel();
   for (const button of document.querySelectorAll<HTMLElement>('.nav-item[data-panel]')) {
-    const here = _zvModeGatePanel(button.dataset['panel'] ?? '') === shown;
+    const here = button.dataset['panel'] === shown;
     button.classList.toggle('on', here);
     button.ariaCurrent = here ? 'page' : null;
   }

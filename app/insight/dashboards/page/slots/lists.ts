@@ -56,7 +56,7 @@ export async function fillUnread(index: number): Promise<void> {
 }
 
 export function fillRecent(index: number): void {
-  const shown = on._recentlyViewed.slice(0, on._recentViewedMax || 7);
+  const shown = on._rvShown();
   if (shown.length) document.getElementById(`dashRecent${index}`)?.replaceChildren(...shown.map((entry) => on._rvItem(entry)));
   else rewriteInto(`dashRecent${index}`, said('No recent items yet'));
 }
