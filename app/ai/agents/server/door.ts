@@ -60,7 +60,7 @@ export interface JobContext {
   looked(count: number, what: string): void;
   /** For a call that concerns one item: a failure is logged and gives nothing, and the job goes on with the next. */
   attempt<Result>(what: string, work: () => Promise<Result>): Promise<Result | undefined>;
-  /** Counts one AI call against the run's budget, and ends the run when that is used up. */
+  /** Counts one AI call against the run's budget, and ends the job when that is used up. */
   spend(): void;
   /** One call of the light model; null when its answer holds no JSON. */
   json(call: Pick<AiCall, 'task' | 'system' | 'prompt'>): Promise<{ [key: string]: unknown } | null>;

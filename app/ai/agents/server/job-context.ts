@@ -15,7 +15,7 @@ import { keep, scopedQueue, type AccountScope } from './account.ts';
 import { proposals, type Filed, type JobContext, type Letter } from './door.ts';
 import { people } from './people.ts';
 
-/** Ends a run early; its message says why. */
+/** Ends the job that wants another AI call; its message says why. */
 export class Halt extends Error {}
 
 const longestPreview = 2000;

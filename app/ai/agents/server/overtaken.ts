@@ -12,6 +12,7 @@ import { addressesIn, MailBook, mailOf, meetingBooked, type Mail } from '../shar
 import type { Proposal } from '../shared/proposal.ts';
 import { proposals } from './door.ts';
 import { people } from './people.ts';
+import { lostItsRecord } from './rows.ts';
 
 export function mailAt({ store }: App, id: string): Mail | undefined {
   const row = store.get('email', id) ?? store.get('email_send', id);
@@ -68,7 +69,8 @@ export async function isOvertaken(app: App, proposal: Proposal): Promise<boolean
     .gather('agentJobs')
     .flat()
     .find(({ name }) => event === `qvl.${name}`);
-  if (hasNobodyLeft(app, proposal) || (await job?.isOver?.(proposal, { app, mails: () => mailsSince(app, proposal) }))) return true;
+  if (lostItsRecord(app, proposal) || hasNobodyLeft(app, proposal)) return true;
+  if (await job?.isOver?.(proposal, { app, mails: () => mailsSince(app, proposal) })) return true;
   if (action?.type === 'field_update' && isTableName(entityType))
     return firstText(app.store.get(entityType, entityId) ?? {}, text(action['field'])) !== text(action['before']);
   const asked = mailAt(app, text(payload?.['mailId']));

@@ -1,21 +1,16 @@
 import type { App } from '#core/server/app.ts';
 import { askSelf } from '#core/server/own-route.ts';
 import { eachInSteps } from '#core/server/pause.ts';
-import { isTableName, newId } from '#core/shared/records.ts';
-import { customTypes } from '#book/records/server/door.ts';
+import { newId } from '#core/shared/records.ts';
 import { CLAUDE_DRAFT } from '../shared/kinds.ts';
 import { deedOf, EXPIRE_DAYS, isProposal, type Approval, type Proposal, type Wish } from '../shared/proposal.ts';
 import { execute, resolve } from './carry-out.ts';
 import type { Proposals } from './door.ts';
 import { isOvertaken } from './overtaken.ts';
-import { change, dropDraft, nowOf, stored } from './rows.ts';
+import { change, dropDraft, lostItsRecord, nowOf, stored } from './rows.ts';
 
 const day = 86_400_000;
 const mostReasons = 6;
-/** Beside the user's own types: those whose records a proposal can't outlive. */
-const recordTypes: ReadonlySet<string> = new Set(
-  'company contact opportunity lead partner sequence followup marketing_event showing_day buyer_need brand_deal content_piece'.split(' '),
-);
 
 async function propose(app: App, wish: Wish, qvlId = '', dry = false): Promise<Proposal> {
   const proposal: Proposal = {
@@ -40,16 +35,6 @@ async function propose(app: App, wish: Wish, qvlId = '', dry = false): Promise<P
     status: wish.status ?? 'pending',
   };
   return (await app.store.put('automation_pending', proposal, { actor: 'system' })) as Proposal;
-}
-
-/** A record that can't be read is not gone. */
-function lostItsRecord(app: App, { entityType, entityId }: Proposal): boolean {
-  try {
-    const isKnown = recordTypes.has(entityType) || app.use(customTypes).all().has(entityType);
-    return isKnown && entityId !== '' && isTableName(entityType) && app.store.text(entityType, entityId) === null;
-  } catch {
-    return false;
-  }
 }
 
 /** Ends a row's wait, unless somebody acted on it since it was read; tells whether it did. */

@@ -1,4 +1,6 @@
 import type { App } from '#core/server/app.ts';
+import { isTableName } from '#core/shared/records.ts';
+import { customTypes } from '#book/records/server/door.ts';
 import { isWaitingDraft } from '#day/briefs/shared/send-draft.ts';
 import { isProposal, type Proposal } from '../shared/proposal.ts';
 
@@ -23,4 +25,19 @@ export async function dropDraft({ store }: App, { action }: Partial<Proposal>): 
 
 export async function change({ store }: App, id: string, fields: Partial<Proposal>): Promise<void> {
   await store.patch('automation_pending', id, fields, { actor: 'system' });
+}
+
+/** Beside the user's own types: those whose records a proposal can't outlive. */
+const recordTypes: ReadonlySet<string> = new Set(
+  'company contact opportunity lead partner sequence followup marketing_event showing_day buyer_need brand_deal content_piece'.split(' '),
+);
+
+/** A record that can't be read is not gone. */
+export function lostItsRecord(app: App, { entityType, entityId }: Proposal): boolean {
+  try {
+    const isKnown = recordTypes.has(entityType) || app.use(customTypes).all().has(entityType);
+    return isKnown && entityId !== '' && isTableName(entityType) && app.store.text(entityType, entityId) === null;
+  } catch {
+    return false;
+  }
 }

@@ -131,7 +131,7 @@ test('settings are checked, and the first switching on is kept', async () => {
   expect(await app.api(saveAgentSettings, { hour: 27 })).toMatchObject({ ok: false });
 });
 
-test('one run at a time; a failing job is named, a used-up budget ends the run, and a standing rule acts only when on', async () => {
+test('one run at a time; a failing job is named, a used-up budget ends what needs the AI, and a standing rule acts only when on', async () => {
   const task = (subject: string) => ({ kind: 'qvl.creator', title: subject, action: { type: 'create_task', subject } });
   let count = 0;
   const app = await startAgentApp({
@@ -146,16 +146,17 @@ test('one run at a time; a failing job is named, a used-up budget ends the run, 
           }
         },
       },
+      { name: 'frugal', propose: () => [task('Needs no AI')] },
     ],
   });
   await app.api(saveAgentSettings, { budget: 2, policies: { 'qvl.creator': 'auto' } });
   const [ran, second] = await Promise.all([app.api(runAgents, {}), app.api(runAgents, {})]);
   expect(second).toMatchObject({ ok: false });
-  expect(ran).toMatchObject({ qvl: { proposals: 2, auto: 2, halted: expect.stringContaining('2 AI calls') } });
+  expect(ran).toMatchObject({ qvl: { proposals: 3, auto: 3, halted: expect.stringContaining('2 AI calls') } });
   expect(ran.ok && qvlTrouble({ ...ran.qvl, halted: '' })).toMatch(/^A call failed \(bad job\): /);
   await app.api(saveAgentSettings, { enabled: false });
-  expect(await app.api(runAgents, {})).toMatchObject({ qvl: { proposals: 2, auto: 0, dry: true } });
-  expect(app.store.count('activity')).toBe(2);
+  expect(await app.api(runAgents, {})).toMatchObject({ qvl: { proposals: 3, auto: 0, dry: true } });
+  expect(app.store.count('activity')).toBe(3);
 });
 
 test('a failing AI is told and proposes nothing, and the next run tries again', async () => {

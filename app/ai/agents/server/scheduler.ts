@@ -51,8 +51,9 @@ async function askJobs(app: App, runId: string, scope: AccountScope | null): Pro
     try {
       for await (const wish of job.propose(ctx)) await store({ job: job.name, ...wish });
     } catch (failure) {
-      if (failure instanceof Halt) return { ...summary, halted: failure.message };
-      summary.jobs[job.name] = { ...summary.jobs[job.name], error: reasonOf(failure) };
+      // The others may need no AI, such as the mails for tomorrow's showings.
+      if (failure instanceof Halt) summary.halted = failure.message;
+      else summary.jobs[job.name] = { ...summary.jobs[job.name], error: reasonOf(failure) };
     }
   }
   return summary;

@@ -73,6 +73,8 @@ test('nobody is asked for a mail whose reason is gone, also at the very press', 
   expect(await waiting()).toEqual(['of late', 'of left']);
   await app.store.patch('opportunity', 'of late', { closeDate: '2999-01-01' });
   await expect.poll(waiting).toEqual(['of left']);
+  await app.store.remove('opportunity', 'of left');
+  expect(await press('of left')).toMatchObject({ ok: false });
 });
 
 test('a reply to somebody who asked for no more mail stops waiting', async () => {

@@ -191,8 +191,9 @@ export const newPeople: Job = {
   },
 
   async isOver({ action }, { app }) {
-    const contact = await contactNamed(app.store, firstText(action ?? {}, 'companyId'), personName(Object(action?.['person'])));
-    return contact !== undefined && !Reflect.get(contact, '_pendingConfirm');
+    const companyId = firstText(action ?? {}, 'companyId');
+    const contact = await contactNamed(app.store, companyId, personName(Object(action?.['person'])));
+    return !app.store.get('company', companyId) || (contact !== undefined && !Reflect.get(contact, '_pendingConfirm'));
   },
 
   actionType: 'add_person',
