@@ -222,6 +222,15 @@ test('a weak step that nobody is in is swapped', async () => {
   await scriptAi(app, { json: { subject: 'Better' } });
   for (const id of ['t1', 't2']) await app.store.put('followup', { id, subject: 'Bad' });
   await app.store.put('sequence', { id: 's', name: 'Cold', steps: [1, 2].map((stepNum) => ({ stepNum, followupId: `t${stepNum}` })) });
+  const after = { subject: 'Better', opening: '' };
+  const stale = await app.use(proposals).propose({
+    kind: 'qvl.tune',
+    job: 'tune',
+    title: '',
+    preview: { kind: 'tune', test: false, rewrites: [{ before: { subject: 'Older', opening: '' }, after }] },
+    action: { type: 'tune', followupId: 't1', ...after, siblings: [] },
+  });
+  expect(await approve(app, stale)).toMatchObject({ ok: false });
   const note = expect.stringMatching(/saved with 1 more for the rest of the sequence; 2 steps of "Cold" use them for new enrollments$/);
   expect(await approve(app, (await app.runFor('tune'))[0])).toMatchObject({ note });
   expect(app.store.get('sequence', 's')?.steps).toMatchObject([{ tunedFrom: 't1' }, { tunedFrom: 't2' }]);

@@ -216,6 +216,17 @@ export const tune: Job = {
     }
   },
 
+  /** Words that the user has changed since are theirs, and a step may send another template by now. */
+  isOver({ action, preview }, { app: { store } }) {
+    const { seqId, stepNum, followupId } = action as unknown as Tuning;
+    const template = store.get('followup', followupId);
+    const before = preview?.kind === 'tune' ? preview.rewrites[0]?.before : undefined;
+    if (!template || template.archived || (before && JSON.stringify(copyOf(template)) !== JSON.stringify(before))) return true;
+    return (
+      Boolean(seqId) && !store.get('sequence', seqId ?? '')?.steps?.some((one) => one.stepNum === stepNum && one.followupId === followupId)
+    );
+  },
+
   actionType: 'tune',
   execute(action, _, env) {
     const tuning = action as unknown as Tuning;
