@@ -40,7 +40,7 @@ export const answerRunPrompt: Answered = answer(runPrompt, sent, async (run, app
   const task = maxTokens || !entityId ? 'draft' : 'analyze';
   const said = await app
     .use(assistant)
-    .answer({ text: userPrompt, history: [], context, task, webSearch, ...(maxTokens && { maxTokens }) });
+    .answer({ text: userPrompt, history: [], context, task, webSearch, entityType, entityId, ...(maxTokens && { maxTokens }) });
   if (!said.ok) return { ok: false, error: said.error };
   if (run.saveAsNote && entityId && !(await keep(app, run, said.text)))
     return { ok: false, error: 'The answer could not be kept on the record.' };

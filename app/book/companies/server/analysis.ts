@@ -62,6 +62,8 @@ async function fitOf({ use, loadConfig }: App, companyId: string): Promise<(Fit 
   const said = await use(assistant).answer({
     task: 'classify',
     kind: 'json',
+    entityType: 'company',
+    entityId: companyId,
     text: task(target),
     history: [],
     context: await use(recordContext)('company', companyId),

@@ -158,6 +158,8 @@ export const answerCompanyReport: Answered = answer(companyReport, sent, async (
   const said = await app.use(assistant).answer({
     task: 'analyze',
     kind: 'brief',
+    entityType: 'company',
+    entityId: company.id,
     text: task(name || displayName('company', company), mode),
     history: [],
     context,

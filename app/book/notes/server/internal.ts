@@ -67,7 +67,8 @@ async function sumUp(
   const theirs = wasOvertaken && app.store.get('company', companyId)?.internalSummary;
   const written = theirs || { text: _zvShapeSummary(said.text), generatedAt: new Date(app.now()).toISOString() };
   if (!written.text) return { ok: false, error: 'The AI gave no summary. Try again.' };
-  await app.store.patch('company', companyId, { [field]: written }, { actor: 'system' });
+  const kept = await app.store.patch('company', companyId, { [field]: written }, { actor: 'system' });
+  if (!kept) return { ok: false, error: 'This company is not on file any more.' };
   return { ok: true, summary: written.text, generatedAt: written.generatedAt };
 }
 
