@@ -2,6 +2,7 @@ import { ask, noServer } from '#core/page/ask.ts';
 import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, figure, iconButton, row, tryAgain } from '#core/page/kit.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { cellText } from '#book/records/shared/cell-value.ts';
@@ -96,7 +97,7 @@ const latest = new WeakMap<HTMLElement, object>();
 /** Asks for what a card shows, and fills its body. */
 export async function _spRunCard(card: SummaryCard, body: HTMLElement, element: HTMLElement): Promise<void> {
   const { kind, query, metric = {} } = card;
-  const show = (content: Html): void => void (body.innerHTML = content.text);
+  const show = (content: Html): void => void rewrite(body, content);
   if (!query?.type) return show(empty({ text: 'Not configured.' }));
   if (!followed.includes(query.type)) followed.push(query.type);
   if (kind === 'ai') return _spRenderAi(card, body);
@@ -114,7 +115,7 @@ export async function _spRunCard(card: SummaryCard, body: HTMLElement, element: 
   }
   if (kind === 'metric') return show(_spMetricHtml(card, answer));
   const title = element.querySelector('h2');
-  if (title) title.innerHTML = html`${card.title || 'Query'} <small>${figure(`${answer.count} of ${answer.total}`, 'muted')}</small>`.text;
+  if (title) rewrite(title, html`${card.title || 'Query'} <small>${figure(`${answer.count} of ${answer.total}`, 'muted')}</small>`);
   const columns = fields.length ? fields : _spInferCols(answer.rows);
   show((mode === 'list' ? _spListHtml : _spTableHtml)(answer.rows, columns, type));
 }

@@ -49,6 +49,7 @@ export async function _clipApplyFact(clipId: string, field: string, pressed: HTM
       : { kind: 'error', title: answer.error || 'Could not apply' },
   );
   await _clipsLoad();
+  pressed.disabled = false;
 }
 
 export async function _clipDelete(id: string): Promise<void> {
@@ -72,6 +73,7 @@ export async function _clipAddPeople(id: string, index: number, pressed: HTMLBut
       : { kind: 'error', title: 'Could not add', msg: answer.error },
   );
   await _clipsLoad();
+  pressed.disabled = false;
 }
 
 const suffix = /\s+(?:jr|sr|ii|iii)\.?$/i;

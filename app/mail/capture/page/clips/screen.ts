@@ -4,6 +4,7 @@ import { call, element, event, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, icon, iconButton, pageHead, pill, waitingRows } from '#core/page/kit.ts';
 import { onMac } from '#core/page/on-mac.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import type { ListedClip } from '../../shared/clip-routes.ts';
 import type { ClippedName } from '../../shared/clip.ts';
@@ -37,7 +38,7 @@ export async function _clipsOpen(place: HTMLElement): Promise<void> {
   }
   const token = await readClipperKey();
   const shown = document.getElementById('clipTok');
-  if (shown) shown.textContent = token;
+  if (shown) rewrite(shown, html`${token}`);
   document.getElementById('clipsClipper')?.setAttribute('href', _captureBookmarkletStr());
   await on._clipsLoad();
 }
@@ -87,5 +88,5 @@ function oneClip(clip: ListedClip): Html {
 export function _clipsRender(clips: ListedClip[]): void {
   _clipsCache = clips;
   const list = document.getElementById('clipsList');
-  if (list) list.innerHTML = html`${clips.map(oneClip)}`.text;
+  if (list) rewrite(list, html`${clips.map(oneClip)}`);
 }
