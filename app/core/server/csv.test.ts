@@ -1,5 +1,6 @@
+import { encode } from 'iconv-lite';
 import { expect, test } from 'vitest';
-import { _parseCsvBuffer } from './csv.ts';
+import { _parseCsvBuffer, decodeText } from './csv.ts';
 
 test('quoted fields hold commas, quotes and line breaks, in the encodings that spreadsheets write', () => {
   const text = '\ufeffName,Note\r\n"Harlow, Sons","""No"",\r\nthen yes"\r\nCafé,""\r\n5" pipe,';
@@ -16,6 +17,17 @@ test('quoted fields hold commas, quotes and line breaks, in the encodings that s
   expect(_parseCsvBuffer(Buffer.from(text.slice(1), 'latin1'))).toEqual(table);
   expect(_parseCsvBuffer(Buffer.from(''))).toEqual({ headers: [], rows: [] });
   expect(_parseCsvBuffer(Buffer.from('a\n'.repeat(6000))).rows).toHaveLength(5000);
+});
+
+test.each([
+  ['windows-1250', 'Firma,Miasto\nŻabka,Wrocław\nKowalski,Łódź'],
+  ['windows-1251', 'Компания,Город\nООО Волга,Москва'],
+  ['shift_jis', '会社名,担当者\n株式会社日本製鋼,田中太郎'],
+  ['euc-kr', '회사명,담당자\n삼성전자,김철수'],
+  ['gb18030', '公司名称,联系人\n上海贸易有限公司,王小明'],
+  ['windows-1252', 'Müller & Söhne,Größe — 5 m³\n————————,L’Oréal'],
+])('a text in %s reads as it was written', (page, text) => {
+  expect(decodeText(encode(text, page))).toBe(text);
 });
 
 test('semicolons and tabs part the fields too', () => {

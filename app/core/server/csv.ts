@@ -23,7 +23,8 @@ function codePageOf(bytes: Uint8Array): string {
     .replace(/([\x80-\xff])\1+/g, '$1');
   const letters = text.match(/[\x80-\xff]/g) ?? [];
   const isMost = (found: readonly string[] | null, share: number): boolean => (found ?? []).join('').length > letters.length * share;
-  if (!isMost(text.match(/[\x80-\xff]{4,}/g), 0.5)) return 'windows-1252';
+  // No Western word has a ³, ¹ or ¿ inside, where Polish ones have ł, ą and ż.
+  if (!isMost(text.match(/[\x80-\xff]{4,}/g), 0.5)) return /[a-z][\xb3\xb9\xbf][a-z]/i.test(text) ? 'windows-1250' : 'windows-1252';
   if (isMost(text.match(/[\x81-\x9f]/g), 0.15)) return 'shift_jis';
   if (isMost(text.match(/[\xc0-\xff]/g), 0.85)) return 'windows-1251';
   const korean = new TextDecoder('euc-kr').decode(start).match(/[\uac00-\ud7a3]/g) ?? [];
