@@ -106,6 +106,21 @@ test('two readers see each other’s acts and a new build, and a half-typed answ
   expect(await zone.acts('question', 'task', 'quote')).toMatchObject([{ ref: 'elin' }, { taskId: 't2', done: true }, { requested: true }]);
 });
 
+test('steps and questions that are for one reader show to nobody else', async () => {
+  const audIds = [customerZone().viewers?.['elin']?.id ?? ''];
+  const blocks = [
+    { kind: 'tasks', audIds, rows: [{ id: 't9', label: 'Sign for the board' }] },
+    { kind: 'qa', audIds, rows: [{ q: 'What may it cost?', a: 'A third less' }] },
+  ];
+  const { url } = await publish({ ...customerZone(), tasks: [], qa: [], blocks });
+  const [elin, guest] = await Promise.all([visit(`${url}?p=elin`), visit(url)]);
+  await Promise.all([openTab(elin, 'Q&A'), openTab(guest, 'Q&A')]);
+  for (const words of ['Sign for the board', 'What may it cost?']) {
+    await shows(elin, words);
+    expect(await guest.getByText(words).count()).toBe(0);
+  }
+});
+
 test('every answer of a form arrives, and what is typed outlives a slow send and a section that moves', async () => {
   const site = { id: 'site', kind: 'form', title: 'Your site', fields: ['Floor load'] };
   const people = {
