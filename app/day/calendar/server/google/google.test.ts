@@ -65,8 +65,11 @@ test('a meeting that is moved here moves in Google; one moved in Google moves he
   await app.store.patch('activity', id, { subject: 'The prices' });
   await vi.waitFor(() => expect(eventOf(id)).toMatchObject({ summary: 'The prices' }));
   // A colleague's edit comes in: else Google would undo it.
+  const edited = new Date().toISOString();
   await app.store.patch('activity', id, { subject: 'Our prices' }, { actor: 'sync' });
   await vi.waitFor(() => expect(eventOf(id)).toMatchObject({ summary: 'Our prices' }));
+  // Google has it before that is noted here, and the clock moves on next.
+  await vi.waitFor(() => expect((app.store.get('activity', id)?.gcalSyncedAt ?? '') >= edited).toBe(true));
 
   later(3);
   Object.assign(eventOf(id), { summary: 'Review of prices', start: { dateTime: at(300) }, end: { dateTime: at(330) } });
