@@ -78,8 +78,10 @@ test('a personal link lets its first browser in and tells it of nobody else’s;
 
   expect(await app.api(resetLinks, { id, refs: [ref] })).toEqual({ ok: true, reset: 1 });
   expect(await ask('roomGet', { ref, dev: 'laptop' })).toMatchObject({ ok: true });
-  expect((await publishTestZone(app, { keepPassword: true, expiresAt: '2020-01-01' })).ref).toBe(ref);
+  const tomorrow = new Date(Date.now() + 86_400_000).toISOString().slice(0, 10);
+  expect((await publishTestZone(app, { keepPassword: true, expiresAt: tomorrow })).ref).toBe(ref);
   await app.use(publishing).republish(id, (content) => content);
+  world.cloud.now = () => Date.now() + 3 * 86_400_000;
   expect(await ask('roomGet', {})).toMatchObject({ needPassword: true });
   expect(await ask('roomGet', { ref, dev: 'laptop' })).toMatchObject({ expired: true, title: 'The cold room', sharedBy: { email: ann } });
   await publishTestZone(app);
@@ -163,8 +165,9 @@ test('a subscriber hears of a new build until they leave, and a mailed zone hold
     { kind: 'section', body: 'For all' },
     { kind: 'section', body: 'For Elin', audIds: ['Cont-1'] },
     { kind: 'section', body: 'For later', showFrom: '2999-01-01' },
+    { kind: 'qa', rows: [{ q: 'For later too?', a: 'Yes' }], showFrom: '2999-01-01' },
   ];
-  const { id, ref, ask } = await publishTestZone(app, { blocks });
+  const { id, ref, ask } = await publishTestZone(app, { blocks, qa: [{ q: 'For later too?', a: 'Yes' }] });
   await ask('roomEmailMe', { email: 'bo@marsvik.example', scope: 'room' });
   expect(lastMail(world).text).toContain('For all');
   expect(lastMail(world).text).not.toMatch(/For (?:Elin|later)/);

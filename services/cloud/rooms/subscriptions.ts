@@ -42,7 +42,7 @@ async function subscribe({ email }: { email: string }, cloud: Cloud, reader: Rea
 async function emailMe({ email, scope }: { email: string; scope: string }, cloud: Cloud, reader: Reader): Promise<object> {
   const { room, viewer } = reader;
   const payload = payloadOf(cloud, room);
-  const qa = qaText(payload, conversationOf(cloud, room));
+  const qa = qaText(payload, conversationOf(cloud, room), viewer);
   const [subject, parts] =
     scope === 'qa'
       ? [`Questions & answers: ${titleOf(payload)}`, [qa || 'Nobody has asked a question yet.']]

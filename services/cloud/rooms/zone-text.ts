@@ -1,7 +1,7 @@
 // A zone as plain text, for a mail.
-import { isShownTo, type Block, type BlockRow } from '#zones/hub/shared/blocks.ts';
+import { isShownTo, rowsShownTo, type Block, type BlockRow } from '#zones/hub/shared/blocks.ts';
 import type { RoomState } from '#zones/hub/shared/operations.ts';
-import type { Viewer, ZonePayload } from '#zones/hub/shared/payload.ts';
+import type { QaEntry, Viewer, ZonePayload } from '#zones/hub/shared/payload.ts';
 import { withoutMarks } from '#zones/reader-page/shared/markdown.ts';
 
 const joined = (parts: unknown[], between: string): string => parts.filter((part) => typeof part === 'string' && part).join(between);
@@ -26,9 +26,16 @@ export function zoneText({ blocks, overview, sections = [], tasks = [] }: ZonePa
   return withoutMarks(joined((blocks?.length ? blocks : older).filter(isShown).map(blockText), '\n\n'));
 }
 
-export function qaText({ qa = [] }: ZonePayload, { questions, answers }: Pick<RoomState, 'questions' | 'answers'>): string {
+export function qaText(
+  { blocks, qa: published = [] }: ZonePayload,
+  { questions, answers }: Pick<RoomState, 'questions' | 'answers'>,
+  viewer: Viewer | undefined,
+): string {
+  const own = rowsShownTo(blocks, 'qa', viewer?.id)?.map(({ q, a }): QaEntry => ({ q, a }));
+  const answered = published.filter(({ at }) => at);
+  const qa = own ? [...own.filter(({ q }) => !answered.some((one) => one.q === q)), ...answered] : published;
   const waiting = questions.filter(({ at }) => !qa.some((entry) => entry.at === at)).map(({ text, at }) => ({ q: text, at }));
-  const threads = [...qa, ...waiting].map((entry: (typeof qa)[number]) => {
+  const threads = [...qa, ...waiting].map((entry: QaEntry) => {
     const given = [
       ...(entry.answers?.length ? entry.answers : [entry]).map(({ a }) => a),
       ...answers.filter(({ qid }) => qid === entry.at).map(({ text }) => text),

@@ -186,3 +186,9 @@ export function isShownTo(block: Block, ...ids: (string | undefined)[]): boolean
   const { audIds, aud = [] } = block;
   return isShownToday(block) && (!hasAudience(block) || (audIds?.length ? audIds : aud).some((id) => ids.includes(id)));
 }
+
+/** The rows of a kind of section that a reader is shown; nothing where the page has no such section. */
+export function rowsShownTo(blocks: readonly Block[] = [], kind: string, ...ids: (string | undefined)[]): BlockRow[] | undefined {
+  const own = blocks.filter((block) => block.kind === kind);
+  return own.length ? own.filter((block) => isShownTo(block, ...ids)).flatMap(({ rows = [] }) => rows) : undefined;
+}

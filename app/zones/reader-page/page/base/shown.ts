@@ -1,5 +1,5 @@
 // What of a zone its reader is shown.
-import { isShownTo, type Block, type BlockRow } from '#zones/hub/shared/blocks.ts';
+import { isShownTo, rowsShownTo, type Block, type BlockRow } from '#zones/hub/shared/blocks.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import { zone } from './state.ts';
 
@@ -14,11 +14,7 @@ export function blocksOf({ blocks, overview, sections = [], cards = [], docs = [
   return (blocks?.length ? blocks : older).filter((block) => isShownTo(block, zone.VIEWER?.id, zone.REF));
 }
 
-/** The rows of a kind of section, for a place of its own on the page; nothing where the zone has no such section. */
-export function rowsShown(payload: ZonePayload, kind: string): BlockRow[] | undefined {
-  const isOfKind = (block: Block): boolean => block.kind === kind;
-  if (!payload.blocks?.some(isOfKind)) return undefined;
-  return blocksOf(payload)
-    .filter(isOfKind)
-    .flatMap(({ rows = [] }) => rows);
+/** The rows of a kind of section, for a place of its own on the page. */
+export function rowsShown({ blocks }: ZonePayload, kind: string): BlockRow[] | undefined {
+  return rowsShownTo(blocks, kind, zone.VIEWER?.id, zone.REF);
 }
