@@ -64,6 +64,16 @@ test('a payment for two riders is split by what they owe, once, and nothing is f
   expect(app.store.get('club_member', 'Theo')).toMatchObject({ duesStatus: 'Paid', duesPaid: 100 });
 });
 
+test('what was paid last year does not pay for a season of the same name', async () => {
+  const app = await start();
+  await member(app, 'Mara');
+  await ask(app, club.markPaid, { memberId: 'Mara' });
+  expect(await ask(app, club.memberDues, { id: 'Mara' })).toMatchObject({ dues: { status: 'Paid' } });
+  await app.store.patch('club_season', 's', { endDate: '2020-01-01' });
+  await app.store.put('club_season', { id: 'next', name: 'Spring', startDate: '2020-01-02', duesAmount: '120' });
+  expect(await ask(app, club.memberDues, { id: 'Mara' })).toMatchObject({ season: { id: 'next' }, dues: { paid: 0, balance: 120 } });
+});
+
 test('a payment that is typed in a list counts at once', async () => {
   const app = await start();
   await member(app, 'Mara');

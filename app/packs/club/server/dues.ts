@@ -34,7 +34,8 @@ import {
   money,
   num,
   personOf,
-  pointsAt,
+  ofSeason,
+  paidSeason,
   seasonOf,
   str,
   writeBack,
@@ -171,7 +172,7 @@ export async function recordPayment(
     amount: String(amount),
     paidDate: dayKey(date) || today(app),
     method: (methods as readonly string[]).includes(method.toLowerCase()) ? capital(method) : 'Cash',
-    season: str(season?.name),
+    ...ofSeason(season),
     status: 'Matched',
     paymentNote: str(note).slice(0, 500),
     vertical: 'club',
@@ -225,7 +226,7 @@ export async function scanVenmo(app: App): Promise<{ ok: true; looked: number; f
       amount: String(amount),
       paidDate: day,
       method: 'Venmo',
-      season: str((sure ? seasonOf(sure, club) : seasonFor(club.seasons, day))?.name),
+      ...ofSeason(sure ? seasonOf(sure, club) : seasonFor(club.seasons, day)),
       paymentNote: note,
       sourceId,
       vertical: 'club',
@@ -269,7 +270,7 @@ export async function settlePayment(app: App, { paymentId, memberIds = [], notDu
   const club = load(app, today(app));
   const picked = [...new Set(ids)].flatMap((id) => club.members.find((member) => member.id === id) ?? []);
   if (!picked.length) return noMember();
-  const season = club.seasons.find((one) => pointsAt(payment, 'season', one)) ?? seasonFor(club.seasons, str(payment.paidDate));
+  const season = paidSeason(payment, club.seasons) ?? seasonFor(club.seasons, str(payment.paidDate));
   const parts = shares(
     num(payment.amount),
     picked.map((member) => duesOf(member, season, club).balance),

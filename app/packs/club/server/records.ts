@@ -99,9 +99,16 @@ const counts = ({ status }: DuesPayment): boolean => !/not dues|needs a match/i.
 export const isFor = (payment: DuesPayment, member: ClubMember): boolean =>
   payment.memberId ? payment.memberId === member.id : pointsAt(payment, 'member', member);
 
-export function inSeason(payment: DuesPayment, season: ClubSeason, seasons: readonly ClubSeason[]): boolean {
-  return str(payment.season) ? pointsAt(payment, 'season', season) : seasonFor(seasons, str(payment.paidDate)) === season;
+/** The season that a payment is for. Those of two years often share a name: then the day tells, where no reference does. */
+export function paidSeason(payment: DuesPayment, seasons: readonly ClubSeason[]): ClubSeason | undefined {
+  const meant = str(payment.season) ? seasons.filter((one) => pointsAt(payment, 'season', one)) : seasons;
+  return seasonFor(meant, str(payment.paidDate));
 }
+export const inSeason = (payment: DuesPayment, season: ClubSeason, seasons: readonly ClubSeason[]): boolean =>
+  paidSeason(payment, seasons) === season;
+/** What a payment keeps of its season. */
+export const ofSeason = (season: ClubSeason | undefined): Pick<DuesPayment, 'season' | 'seasonRef'> =>
+  season ? { season: str(season.name), seasonRef: `club_season:${season.id}` } : { season: '' };
 
 export function duesOf(member: ClubMember, season: ClubSeason | undefined, { payments, seasons }: Club): Dues {
   const isWaived = yes(member.duesWaived);

@@ -42,6 +42,7 @@ export interface DuesPayment extends BaseRecord {
   paidDate?: string;
   method?: string;
   season?: string;
+  seasonRef?: string;
   status?: string;
   paymentNote?: string;
   /** Whom it might be for, while that is not known. */
