@@ -4,6 +4,7 @@ import { documentFiling } from '#book/documents/server/door.ts';
 import { hotList } from '#outreach/automations/shared/routes.ts';
 import { features } from '#features.server.ts';
 import { recordNotes } from '#book/notes/shared/contact-data.ts';
+import { convertRecord } from '#book/records/shared/convert.ts';
 import { convertLead } from '../shared/convert.ts';
 
 test('a contact keeps what was known of the lead, also that they want no mail', async () => {
@@ -50,4 +51,15 @@ test('tags, clicks and a drafted answer go along, also to a contact who was ther
   expect(app.store.get('contact', 'c1')).toMatchObject({ tags: ['VIP', 'Fair'] });
   expect(app.store.get('email_track', 't1')?.contactId).toBe('c1');
   expect(app.store.get('automation_pending', 'p1')).toMatchObject({ entityType: 'contact', entityId: 'c1' });
+});
+
+test('a lead of an account that became a partner becomes the partner’s person', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  await app.store.put('company', { id: 'Comp-1', companyName: 'Marsvik' });
+  await app.store.put('lead', { id: 'l1', name: 'Ada Lund', company: 'Marsvik', companyId: 'Comp-1' });
+  await app.api(convertRecord, { fromType: 'company', id: 'Comp-1', toType: 'partner' });
+  const made = await app.api(convertLead, { leadId: 'l1' });
+  expect(app.store.get('contact', made.ok ? made.contactId : '')).toMatchObject({ partnerId: 'Comp-1', partnerName: 'Marsvik' });
+  expect(app.store.count('company')).toBe(0);
 });

@@ -15,6 +15,7 @@ import { refileDocument } from '#book/documents/shared/document.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { columns } from '#book/records/server/door.ts';
 import { bulkTags } from '#book/records/shared/bulk-routes.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { tagsIn } from '#book/records/shared/tags.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { convertLead, type LeadConverted } from '../shared/convert.ts';
@@ -88,6 +89,8 @@ async function companyOf(
   owner: string,
 ): Promise<{ id: string; isNew: boolean }> {
   if (companyId && app.store.get('company', companyId)) return { id: companyId, isNew: false };
+  // Their company became a partner, and is no company beside that.
+  if (companyId && app.store.get('partner', companyId)) return { id: '', isNew: false };
   const [index, domain] = [await app.use(companies).index(), email.split('@')[1]?.toLowerCase() ?? ''];
   const known = (company && index.named(company)) || (domain && !isFreeMail(domain) && index.at(domain)) || '';
   if (known || !company.trim()) return { id: known, isNew: false };
@@ -124,7 +127,9 @@ async function convert(app: App, lead: Lead, owner: string): Promise<LeadConvert
   const { first, last } = splitName(lead.name || [lead.firstName, lead.lastName].filter(Boolean).join(' '));
   const { email = '', phone = '', jobTitle = lead.title ?? '', source = '' } = lead;
   const convertedAt = new Date(app.now()).toISOString();
-  const about = { ...told(app, lead, convertedAt), ...(owner && { owner }) };
+  const partner = store.get('partner', lead.companyId ?? '');
+  const theirs = partner && { partnerId: partner.id, partnerName: displayName('partner', partner) };
+  const about = { ...told(app, lead, convertedAt), ...(owner && { owner }), ...theirs };
   const person = { ...about, firstName: first, lastName: last, email, phone, jobTitle, source, company: lead.company ?? '' };
   const found = known && store.get('contact', known);
   const contact = found || (await store.put('contact', { id: newId('Cont-', 8), ...person, companyId: company.id }));
