@@ -123,6 +123,23 @@ test('an internal meeting needs no account', async () => {
   expect(modal()).toBeNull();
 });
 
+test('a meeting whose note could not be stored waits with its text, and is logged once', async () => {
+  served.answers['/api/capture/suggest'] = { ok: true, account: { id: 'c1', name: 'Tarn Ice' }, fields: [], people: [], dealFields: [] };
+  served.answers['/api/entity/activity'] = { ok: true, id: 'm', record: { id: 'm' } };
+  served.answers['/api/entity/note'] = { ok: false, error: 'full' };
+  on._zvSelCapShow({ text: 'They want ten.' });
+  await expect.poll(() => on._zvSelCapAcct?.id).toBe('c1');
+  on._zvSelCapDestSet('meeting');
+  await on._zvSelCapFile();
+  expect(modal()).not.toBeNull();
+  served.answers['/api/entity/note'] = { ok: true, id: 'n', record: { id: 'n' } };
+  await on._zvSelCapFile();
+  expect(modal()).toBeNull();
+  const [first, second] = sent('/api/entity/activity') as { record: { id: string } }[];
+  expect(second?.record.id).toBe(first?.record.id);
+  expect(sent('/api/entity/note').at(-1)).toMatchObject({ record: { text: 'They want ten.', activityId: first?.record.id } });
+});
+
 test('the proposed subject of a meeting names whichever account is chosen, also one made just now', async () => {
   served.answers['/api/entity/company'] = { ok: true, id: 'c2', record: { id: 'c2' } };
   on._zvSelCapShow({ text: 'Ann Lee' });

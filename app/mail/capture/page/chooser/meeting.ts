@@ -5,10 +5,12 @@ import { html, type Html } from '#core/page/html.ts';
 import { field, select } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { type AnyRecord, newId } from '#core/shared/records.ts';
+import { _notesLooksLikeTranscript } from '#book/notes/shared/speech.ts';
 import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { _isMeetingType, typesFrom } from '#day/calendar/shared/activity-types.ts';
-import { _zvSelCapAcct, _zvSelCapSugg, textOf, valueOf } from './state.ts';
+import type { PendingCapture } from '../../shared/selection.ts';
+import { _zvSelCapAcct, _zvSelCapSugg, shown, textOf, valueOf } from './state.ts';
 
 const internal = 'internal_meeting';
 const always = new Set([internal, 'call', 'follow_up']);
@@ -45,7 +47,10 @@ export function meetingForm(): Html {
   </div>`;
 }
 
-/** Logs the meeting, and keeps the text as a note of its day; true once both are stored. */
+/** Under which ids a capture's meeting and note are stored: what is tried again after a failure makes no second one. */
+const idsOf = new WeakMap<PendingCapture, { meeting: string; note: string }>();
+
+/** Logs the meeting, with the text as its note; true once both are stored. */
 export async function fileMeeting(): Promise<boolean> {
   const isInternal = document.querySelector<HTMLInputElement>('input[name="zvMeetKind"]:checked')?.value === 'internal';
   const account = isInternal ? undefined : _zvSelCapAcct;
@@ -55,17 +60,23 @@ export async function fileMeeting(): Promise<boolean> {
   }
   const day = valueOf('zvMeetDate') || _zvTodayLocal();
   const isOver = day <= _zvTodayLocal();
-  const text = textOf();
+  const [capture, text] = [shown, textOf()];
+  const ids = (capture && idsOf.get(capture)) ?? { meeting: newId('Act-'), note: newId('note-') };
+  if (capture) idsOf.set(capture, ids);
+  const isTranscript = _notesLooksLikeTranscript(text);
+  const now = new Date().toISOString();
   const record = {
-    id: newId('Act-'),
+    id: ids.meeting,
     activityType: valueOf('zvMeetType'),
     subject: valueOf('zvMeetSubj').trim() || 'Meeting',
     dueDate: day,
     date: day,
     status: isOver ? 'done' : 'open',
+    ...(isOver && { outcome: 'held', heldVia: 'user' }),
     meetingDurationMin: Number(valueOf('zvMeetDur')) || 30,
     source: 'capture',
     ...(account ? { companyId: account.id, entityType: 'company', entityId: account.id } : { notes: text }),
+    ...(account && isTranscript && { transcriptId: ids.note, transcriptLinkedAt: now }),
   };
   const saved = await ask(saveRecord, { type: 'activity', record: record as AnyRecord });
   if (!saved.ok) {
@@ -73,7 +84,8 @@ export async function fileMeeting(): Promise<boolean> {
     return false;
   }
   if (account) {
-    await on._selCtxNoteDo(account, 'meeting', text);
+    const onMeeting = { id: ids.note, activityId: ids.meeting, ...(isTranscript && { isTranscript }) };
+    if (!(await on._selCtxNoteDo(account, 'meeting', text, onMeeting))) return false;
     void on._zvCapAfterMeeting(account.id, account.name);
   }
   showToast({ kind: 'success', title: 'Meeting logged', msg: account?.name ?? 'Internal' });

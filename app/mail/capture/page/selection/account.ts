@@ -5,6 +5,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { showToast } from '#core/page/toast.ts';
 import { type AnyRecord, tableName } from '#core/shared/records.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
+import type { Note } from '#book/notes/shared/note.ts';
 import { quickNote } from '#book/notes/shared/note-routes.ts';
 import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -38,6 +39,7 @@ export async function _selCtxNoteDo(
   { id: entityId, name }: AccountRef,
   noteType: string = '',
   text: string = _evtCtxSelText,
+  more: Partial<Note> = {},
 ): Promise<boolean> {
   if (!text || !entityId) return false;
   const place = { entityType: 'company', entityId, companyId: entityId, mentions: [] };
@@ -49,6 +51,7 @@ export async function _selCtxNoteDo(
     createdAt: new Date().toISOString(),
     ...(noteType && { noteType }),
     ...(date && { date }),
+    ...more,
   };
   const answer = await ask(saveRecord, { type: tableName('note'), record: record as AnyRecord });
   if (answer.ok) showToast({ kind: 'success', title: `Note added to ${name || 'the account'}`, msg: beginning(text) });
