@@ -110,10 +110,16 @@ const change: Route<Change, Stored | { ok: true }> = { method: createActivity.me
 const fields = z.record(z.string(), z.unknown()) as z.ZodType<Partial<Activity>>;
 
 /** What an action does to the fields of an activity. */
-function edits(app: App, { action, updates = {} }: Change, activity: Activity): Partial<Activity> {
-  if (action === 'complete') return { status: 'done', completedAt: new Date(app.now()).toISOString() };
-  if (action === 'reopen') return { status: 'open', completedAt: undefined } as object;
+function edits({ action, updates = {} }: Change, activity: Activity): Partial<Activity> {
+  const wasHeld = activity.outcome === 'held' && { outcome: undefined, heldVia: undefined, heldAt: undefined };
+  if (action === 'reopen') return { status: 'open', completedAt: undefined, ...wasHeld } as object;
   return { ...updates, ...moveWithDate(activity, updates) };
+}
+
+/** A meeting that is done was held: its record's page and what follows a meeting go by that. */
+export async function complete(app: App, activity: Activity): Promise<Activity | null> {
+  const done = { status: 'done', completedAt: new Date(app.now()).toISOString() };
+  return (await app.use(meetingFold).held(activity)) ?? app.store.patch('activity', activity.id, done);
 }
 
 /** The person whom a new activity names by their address alone. */
@@ -154,7 +160,7 @@ async function apply(app: App, sent: Change): Promise<Stored | { ok: true } | Re
     await store.remove('activity', known.id);
     return { ok: true };
   }
-  const activity = await store.patch('activity', known.id, edits(app, sent, known));
+  const activity = sent.action === 'complete' ? await complete(app, known) : await store.patch('activity', known.id, edits(sent, known));
   return activity ? { ok: true, activity } : refuse(404, 'This activity is not there any more.');
 }
 

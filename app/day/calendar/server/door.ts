@@ -5,7 +5,7 @@ import type { CalendarFeed, FeedEvent } from '../shared/feeds.ts';
 import type { EventAdded, EventToAdd } from '../shared/google.ts';
 import type { CalendarRead, Meeting } from '../shared/meeting.ts';
 
-export { BLOCK_RE, keyOf } from './google/events.ts';
+export { BLOCK_RE, isPrivate, keyOf } from './google/events.ts';
 export { _tzNormalize } from '../shared/time-zones.ts';
 export { calendarMeetingsOn, peopleOf } from './on-day.ts';
 export { startingBetween } from './starting.ts';
@@ -24,10 +24,12 @@ export interface FeedReader {
 }
 export const feedReader: Service<FeedReader> = service('calendar feeds');
 
-/** The meeting log has the first look at every new activity. */
+/** The meeting log has the first look at every new activity, and at each that is done. */
 export interface MeetingFold {
   /** Today's meeting, when the activity became a note on that and is not to be stored. */
   fold(activity: Partial<Activity>): Promise<Activity | null>;
+  /** Logs a meeting that has begun as held; nothing for any other activity. */
+  held(activity: Activity): Promise<Activity | null>;
 }
 export const meetingFold: Service<MeetingFold> = service('folding into a meeting');
 

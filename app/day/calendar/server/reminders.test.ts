@@ -47,6 +47,9 @@ test('a meeting is reminded of once, again after a snooze, and never after it wa
   expect(await reminded()).toEqual(['own']);
   await app.api(ackMeeting, { id: 'own', action: 'done' });
   expect([await due(), app.store.get('activity', 'own')?.status]).toEqual([[], 'done']);
+  await app.store.put('activity', { id: 'over', activityType: 'meeting', meetingStart: at(-60) });
+  await app.api(ackMeeting, { id: 'over', action: 'done' });
+  expect(app.store.get('activity', 'over')).toMatchObject({ outcome: 'held', heldVia: 'user' });
 
   await app.store.put('activity', { id: 'moved', meetingStart: at(10) });
   await app.api(ackMeeting, { id: 'moved', action: 'dismissed' });

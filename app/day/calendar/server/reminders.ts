@@ -8,6 +8,7 @@ import { isOver } from '#book/notes/shared/activity.ts';
 import type { Lite } from '#core/server/store.ts';
 import { typesFrom, wordsOf as typeWords } from '../shared/activity-types.ts';
 import { ackMeeting, type MeetingAck, remindMinutes, type Upcoming, upcomingMeetings } from '../shared/reminders.ts';
+import { complete } from './activities.ts';
 import { calendarText } from './events/from-ics.ts';
 import { followInvitation } from './events/invitations.ts';
 import { _meetingFromMail, wordsOf } from './events/meeting-in-mail.ts';
@@ -130,7 +131,8 @@ function upcoming(app: App, withinMin: number): Upcoming[] {
 }
 
 /** Gives false for a meeting that is not there any more. */
-async function acknowledge({ store, now }: App, { id, action }: MeetingAck): Promise<boolean> {
+async function acknowledge(app: App, { id, action }: MeetingAck): Promise<boolean> {
+  const { store, now } = app;
   const at = new Date(now()).toISOString();
   const marks = {
     // A field that is empty counts as none, and one that is gone can't be patched away twice.
@@ -139,10 +141,8 @@ async function acknowledge({ store, now }: App, { id, action }: MeetingAck): Pro
     dismissed: { dismissedAt: at },
   };
   const asSystem = { actor: 'system' };
-  if (store.get('activity', id)) {
-    const done = { status: 'done', completedAt: at };
-    return Boolean(await store.patch('activity', id, action === 'done' ? done : marks[action], asSystem));
-  }
+  const activity = store.get('activity', id);
+  if (activity) return Boolean(await (action === 'done' ? complete(app, activity) : store.patch('activity', id, marks[action], asSystem)));
   return Boolean(await store.patch('meeting', id, action === 'done' ? { doneAt: at } : marks[action], asSystem));
 }
 

@@ -1,5 +1,6 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { meetingFold } from '#day/calendar/server/door.ts';
+import { isMeeting } from '../shared/log.ts';
 import { makeAfterMeeting } from './after/after.ts';
 import { afterOf, afterRoutes } from './after/routes.ts';
 import { comingMeetings, meetingLog } from './door.ts';
@@ -29,8 +30,10 @@ export const meetings: ServerFeature = {
     provide(callQueue, makeCallQueue),
     provide(logOf, makeMeetingLog),
     provide(meetingLog, ({ use }) => use(logOf)),
-    provide(meetingFold, ({ use }) => ({
+    provide(meetingFold, ({ use, now }) => ({
       fold: async (activity) => (await use(logOf).foldLogged(activity))?.activity ?? null,
+      held: async (activity) =>
+        isMeeting(activity) && Date.parse(activity.meetingStart ?? '') <= now() ? use(logOf).markHeld(activity, { via: 'user' }) : null,
     })),
   ],
   routes: [...liveRoutes, ...callRoutes, ...logRoutes, ...afterRoutes, ...prepRoutes],

@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { card } from '#core/page/kit.ts';
 import { touches } from '#core/page/panels.ts';
@@ -51,7 +52,8 @@ export async function followDay(changed: Set<string>): Promise<void> {
 export async function _zvsMeetDone(press: Event, id: string): Promise<void> {
   press.stopPropagation();
   const shown = current();
-  await ask(ackMeeting, { id, action: 'done' });
+  const answer = await ask(ackMeeting, { id, action: 'done' });
+  if (!answer.ok) return void on.showToast({ kind: 'error', title: 'That was not saved', msg: answer.error });
   if (!shown) return loadHome();
   const day = await readDay(shown.date, shown.only, shown.said ?? '');
   if (current() === shown) done(day);
