@@ -40,6 +40,8 @@ export interface Meeting extends BaseRecord {
   attendeeCount?: number;
   agenda?: string;
   recurring?: boolean;
+  /** Marked so on its calendar: it gets on no account's timeline by itself, which colleagues read. */
+  isPrivate?: boolean;
 
   prepAt?: string;
   /** The record that it is about. */

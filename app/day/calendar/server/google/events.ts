@@ -31,6 +31,7 @@ export interface GoogleEvent {
   start?: Moment;
   end?: Moment;
   transparency?: string;
+  visibility?: string;
   attendees?: GoogleGuest[];
   organizer?: GoogleGuest;
   recurringEventId?: string;
@@ -44,6 +45,8 @@ export interface Guest extends Required<Attendee> {
 /** Titles of time that somebody keeps free of meetings. */
 export const BLOCK_RE: RegExp =
   /^\W*(?:(?:focus|deep work|no meetings?|do not (?:book|schedule)|dnb|blocked?|busy|hold|private|personal|lunch|break|gym|commut(?:e|ing)|travel|pick ?up|out of office|ooo|pto|vacation|holiday)(?: (?:time|block|day|out))?)\W*$/i;
+
+export const isPrivate = (word = ''): boolean => /^(?:private|confidential)$/i.test(word);
 
 /** The same for the same meeting at the same start; the dates of a series differ. */
 export function keyOf(uid: string, startsAt: string): string {
@@ -159,6 +162,7 @@ function rowOf(event: GoogleEvent, startsAt: string, guests: readonly Guest[], c
     attendeeCount: guests.length,
     agenda: agendaOf(event.description),
     recurring: Boolean(event.recurringEventId),
+    isPrivate: isPrivate(event.visibility),
   };
 }
 

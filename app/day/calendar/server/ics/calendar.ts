@@ -23,6 +23,8 @@ export interface EventFacts {
   sequence: number;
   /** It leaves its time free. */
   free: boolean;
+  /** Who may see it: `PRIVATE` or `CONFIDENTIAL` for the user alone. */
+  access: string;
 }
 export interface CalendarEvent extends EventFacts {
   /** The date of its series that it stands in for. */
@@ -84,6 +86,7 @@ function eventOf(block: Block): CalendarEvent {
     sequence: Number(valueIn(block, 'SEQUENCE')) || 0,
     joinUrl: joinUrlOf(valueIn(block, 'URL'), location, description),
     free: /^transparent/i.test(valueIn(block, 'TRANSP')),
+    access: valueIn(block, 'CLASS').trim(),
   };
 }
 

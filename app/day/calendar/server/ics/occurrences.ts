@@ -22,8 +22,8 @@ function endOf({ dtstart, dtend, durationMs }: CalendarEvent, start: DateTime, z
 }
 
 function occurrenceAt(event: CalendarEvent, start: DateTime, zones: Zones): Occurrence {
-  const { uid, allDay, status, summary, location, description, attendees, organizer, joinUrl, url, sequence, free } = event;
-  const facts = { uid, allDay, status, summary, location, description, attendees, organizer, joinUrl, url, sequence, free };
+  const { uid, allDay, status, summary, location, description, attendees, organizer, joinUrl, url, sequence, free, access } = event;
+  const facts = { uid, allDay, status, summary, location, description, attendees, organizer, joinUrl, url, sequence, free, access };
   const override = Boolean(event.recurrenceId);
   return { ...facts, start: toEpoch(start, zones), end: endOf(event, start, zones), recurring: override || Boolean(event.rrule), override };
 }

@@ -5,7 +5,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, field, openDialog } from '#core/page/kit.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { instantOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { activitiesFor, activityList } from '#day/calendar/shared/activity-routes.ts';
 import { correctMeeting, isMeeting, mergeMeetings } from '../../shared/log.ts';
@@ -24,7 +24,7 @@ function refuse(why: string): void {
 }
 
 export function _zvMeetingFix(id: string, start: string, subject: string): void {
-  sheet = { id, was: localDay(new Date(start)), to: null };
+  sheet = { id, was: localDay(new Date(instantOf(start))), to: null };
   const dialog = openDialog({
     id: 'zvMeetFix',
     title: 'Fix date or account',

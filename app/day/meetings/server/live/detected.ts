@@ -75,7 +75,8 @@ export function makeLiveWatch(app: App): LiveWatch {
     const rows = rowsBetween(app, opensFrom(), opensTo()).filter(({ source }) => source === 'outlook');
     const row = nowOn(rows, name, ({ startsAt, endsAt }) => windowOf({ meetingStart: startsAt ?? '', meetingEnd: endsAt ?? '' }));
     if (!row) return { title: name, activityId: '', companyId: '', companyName: '', participants: [] };
-    const { rec, subject, id: calendarId } = row;
+    const { subject, id: calendarId } = row;
+    const rec = row.isPrivate ? undefined : row.rec;
     const companyId = rec?.type === 'contact' ? firstText(store.get('contact', rec.id) ?? {}, 'companyId', 'partnerId') : (rec?.id ?? '');
     const own = new Set(_ownMailIdentity(app.loadConfig()).emails);
     const participants = everyoneAt(row)

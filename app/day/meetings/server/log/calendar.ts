@@ -48,9 +48,9 @@ export async function sweepCalendar(
     attendees.some(({ email, response }) => response === 'declined' && own.has(email.toLowerCase()));
   let logged = 0;
   for (const meeting of ended(app, span)) {
-    const { rec, source, subject = 'Meeting', startsAt = '', endsAt = '', uid = '', gcalId = '' } = meeting;
+    const { rec, source, subject = 'Meeting', startsAt = '', endsAt = '', uid = '', gcalId = '', isPrivate } = meeting;
     const record = rec && (rec.type === 'company' || rec.type === 'partner' || rec.type === 'contact') ? store.get(rec.type, rec.id) : null;
-    if (source !== 'outlook' || !rec || !record || meeting.loggedAs || hasDeclined(meeting)) continue;
+    if (source !== 'outlook' || !rec || !record || meeting.loggedAs || isPrivate || hasDeclined(meeting)) continue;
     const place = placeOn(rec.type ?? '', { id: rec.id, companyId: Reflect.get(record, 'companyId') });
     const start = Date.parse(startsAt);
     const isSame = (one: Activity): boolean =>

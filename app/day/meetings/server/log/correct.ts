@@ -30,8 +30,12 @@ export async function correct(
   const was = localDay(new Date(windowOf(meeting)?.start ?? instantOf(meeting.completedAt || meeting.date || '')));
   const days = date && was ? Math.round((noon(date) - noon(was)) / 86_400_000) : 0;
   const moves = home !== null && home.id !== accountOf(meeting);
+  if (!days && !moves) throw new Error('It stands on that day and that account already.');
 
-  const isTheirs = (contactId: string): boolean => store.get('contact', contactId)?.companyId === home?.id;
+  const isTheirs = (contactId: string): boolean => {
+    const { companyId: company, partnerId } = store.get('contact', contactId) ?? {};
+    return home !== null && [company, partnerId].includes(home.id);
+  };
   /** A person of the other account would keep the row on that account's page. */
   const place = (on: Pick<Activity, 'contactId'>, { type, id }: Home): object => ({
     entityType: type,
@@ -59,6 +63,8 @@ export async function correct(
       endDate: shifted(meeting.endDate, days),
       ...(moves && {
         ...place(meeting, home),
+        // It names the other account, also in the mail to its people.
+        afterPlan: undefined,
         ...(meeting.contactIds && { contactIds: meeting.contactIds.filter(isTheirs) }),
         ...(dealOf(meeting) && dealOf(meeting)?.companyId !== home.id && { opportunityId: undefined, oppId: undefined }),
       }),

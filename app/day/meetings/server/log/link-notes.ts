@@ -59,9 +59,13 @@ export function pairs(notes: readonly Partial<Note>[], meetings: readonly Activi
     const theirs = account ? ofAccount.get(account) : note.contactId ? ofPerson.get(note.contactId) : undefined;
     for (const meeting of theirs ?? []) {
       const start = timeOfMeeting(meeting);
+      // Nobody writes down what is yet to be said.
+      if (instantOf(note.createdAt ?? '') < start) continue;
       const isSameDay = localDay(new Date(at)) === localDay(new Date(start));
       if (!isSameDay && !(at > start && at - start <= latest)) continue;
-      found.push({ ids: [note.id, meeting.id], apart: Math.abs(at - start) + (isSameDay ? 0 : latest) });
+      // Colleagues may meet an account on one day, each with notes of their own.
+      const isOthers = (note.syncedFromInstall ?? '') !== (meeting.syncedFromInstall ?? '');
+      found.push({ ids: [note.id, meeting.id], apart: Math.abs(at - start) + (isSameDay ? 0 : latest) + (isOthers ? 2 * latest : 0) });
     }
   }
   return found.toSorted((a, b) => a.apart - b.apart).map(({ ids }) => ids);

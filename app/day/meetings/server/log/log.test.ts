@@ -58,6 +58,15 @@ test('a meeting that ended was held, unless its own people asked to move it', as
   expect(get('moved')?.updatedAt).toBe(stamp);
 });
 
+test('a colleague’s meeting is settled by their own app, and takes no entry of the user’s', async () => {
+  await meet('theirs', 5, { syncedFromInstall: 'inst_colleague' });
+  await meet('today', 1, { syncedFromInstall: 'inst_colleague' });
+  expect(await sweep()).toMatchObject({ held: 0 });
+  const activity = { activityType: 'call', subject: 'Price', status: 'done', companyId: 'harlow' };
+  expect(await app.api(createActivity, { action: 'create', activity })).not.toHaveProperty('foldedInto');
+  expect([get('theirs')?.status, get('today')?.status]).toEqual(['open', 'open']);
+});
+
 test('the user’s word stands, for as long as the meeting keeps its time', async () => {
   await meet('a', 5);
   expect(await app.api(decideMeeting, { activityId: 'a', outcome: 'perhaps' })).toMatchObject({
@@ -116,6 +125,12 @@ test('a transcript that came as a note is tied to its meeting until it is delete
   await app.store.remove('note', 'tx');
   expect(await linkRecent(app.store)).toEqual({ linked: 0, cleared: 1 });
   expect(get('a')).not.toHaveProperty('transcriptId');
+
+  // What was written down is not of the next meeting, however near that is.
+  await meet('next', -0.2);
+  await app.store.put('note', { id: 'before', ...note, date: ago(0), createdAt: ago(0), text: 'Dana: hello', isTranscript: true });
+  await linkRecent(app.store);
+  expect([get('a')?.transcriptId, get('next')?.transcriptId]).toEqual(['before', undefined]);
 
   // One that was planned weeks ago for a day, without an hour.
   await app.store.remove('activity', 'a');
@@ -183,10 +198,21 @@ test('a correction takes the notes and the transcript along, and leaves the othe
   ]);
 });
 
-test('a customer meeting that stands on the calendar alone is logged once', async () => {
+test('a meeting that moves to a partner keeps the partner’s people, and no plan that names the other account', async () => {
+  await app.store.put('partner', { id: 'harbor', name: 'Harbor' });
+  await app.store.put('contact', { id: 'pat', firstName: 'Pat', partnerId: 'harbor' });
+  await meet('a', 5, { contactId: 'pat', contactIds: ['pat', 'dana'], afterPlan: { plan: null } as never });
+  await app.api(correctMeeting, { activityId: 'a', companyId: 'harbor' });
+  expect(get('a')).toMatchObject({ entityType: 'partner', contactId: 'pat', contactIds: ['pat'] });
+  expect(get('a')).not.toHaveProperty('afterPlan');
+  expect(await app.api(correctMeeting, { activityId: 'a', companyId: 'harbor' })).toMatchObject({ ok: false });
+});
+
+test('a customer meeting that stands on the calendar alone is logged once, unless it is private', async () => {
   const row = { source: 'outlook', subject: 'Review', startsAt: ago(5), endsAt: ago(4), rec: { type: 'company', id: 'harlow' } };
   await app.store.put('meeting', { id: 'm1', ...row });
   await app.store.put('meeting', { id: 'm2', ...row, rec: { type: 'company', id: 'marsvik' } });
+  await app.store.put('meeting', { id: 'm3', ...row, startsAt: ago(9), endsAt: ago(8), isPrivate: true });
   await meet('known', 5, { companyId: 'marsvik' });
   expect(await sweep()).toMatchObject({ held: 1, fromCalendar: 1 });
   const [logged] = app.store.getAll('activity').filter(({ source }) => source === 'calendar');

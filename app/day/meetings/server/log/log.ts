@@ -9,7 +9,7 @@ import { isMeeting, outcomes, windowOf, type Outcome, type Span, type Swept } fr
 import type { MeetingLog } from '../door.ts';
 import { makeAskedToMove } from './asked-to-move.ts';
 import { sweepCalendar } from './calendar.ts';
-import { meetingIdsBetween, meetingsBetween, ownMeetingsBetween } from './meetings-between.ts';
+import { meetingIdsBetween, meetingsBetween, ownMeetingsBetween, ownOnes } from './meetings-between.ts';
 
 const minute = 60_000;
 const day = 24 * 60 * minute;
@@ -70,7 +70,7 @@ export function makeLog(app: App): Log {
       status: 'done',
       outcome: 'held',
       heldVia: before.heldVia && via === 'auto' ? before.heldVia : via,
-      completedAt: before.completedAt || at || iso(end),
+      completedAt: before.completedAt || at || iso(Math.min(end ?? Infinity, app.now())),
       heldAt: before.heldAt || iso(),
       // A recording takes the place of a note that was tied to the meeting.
       ...(transcriptId && { transcriptId, transcriptLinkedAt: undefined as never }),
@@ -134,12 +134,14 @@ export function makeLog(app: App): Log {
     const now = app.now();
     const counts = { linked: await linkRecordings(), held: 0, waiting: 0, fromCalendar: 0 };
     const askedToMove = makeAskedToMove(app, LOOKBACK);
+    // Who wrote to move a colleague's meeting is in their mail alone: their own app settles it.
+    const isOwn = ownOnes(app);
     for (const id of meetingIdsBetween(store, now - LOOKBACK - day, now)) {
       const read = (): Activity | null => {
         // Read anew: the user may have had a word meanwhile.
         const meeting = store.get('activity', id);
         const end = (meeting && windowOf(meeting)?.end) ?? NaN;
-        const isDue = meeting && !isOver(meeting) && !userDecided(meeting) && end <= now - GRACE && end >= now - LOOKBACK;
+        const isDue = meeting && isOwn(meeting) && !isOver(meeting) && !userDecided(meeting) && end <= now - GRACE && end >= now - LOOKBACK;
         return isDue && (accountOf(meeting) || meeting.contactId || /^(contact|lead)$/.test(meeting.entityType ?? '')) ? meeting : null;
       };
       await pause();

@@ -27,8 +27,11 @@ export function meetingsBetween(store: Store, from: number, to: number): Activit
   return store.findLeanIds('activity', meetingIdsBetween(store, from, to));
 }
 
-/** The same without those that only a colleague was or is at, as far as that is known. */
-export function ownMeetingsBetween({ store, use }: Pick<App, 'store' | 'use'>, from: number, to: number): Activity[] {
+/** Tells the user's own meetings from those that only a colleague was or is at, as far as that is known. */
+export function ownOnes({ use }: Pick<App, 'use'>): (activity: Activity) => boolean {
   const own = use(teammates).ownInstalls();
-  return meetingsBetween(store, from, to).filter(({ syncedFromInstall }) => !syncedFromInstall || own.has(syncedFromInstall));
+  return ({ syncedFromInstall }) => !syncedFromInstall || own.has(syncedFromInstall);
+}
+export function ownMeetingsBetween(app: Pick<App, 'store' | 'use'>, from: number, to: number): Activity[] {
+  return meetingsBetween(app.store, from, to).filter(ownOnes(app));
 }

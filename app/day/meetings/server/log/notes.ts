@@ -9,7 +9,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { _isMeetingType } from '#day/calendar/shared/activity-types.ts';
 import { isMeeting, windowOf } from '../../shared/log.ts';
 import { gone, type Log } from './log.ts';
-import { meetingsBetween } from './meetings-between.ts';
+import { ownMeetingsBetween } from './meetings-between.ts';
 
 const hour = 3_600_000;
 /** An entry logged just now may be about a meeting that began so long ago, or is about to. */
@@ -99,7 +99,7 @@ export function makeMeetingNotes(app: App, { markHeld }: Pick<Log, 'markHeld'>):
   return {
     addNote,
     async foldLogged(activity) {
-      const meeting = sameMeeting(activity, meetingsBetween(store, now() - JOIN_BACK, now() + JOIN_AHEAD), now());
+      const meeting = sameMeeting(activity, ownMeetingsBetween(app, now() - JOIN_BACK, now() + JOIN_AHEAD), now());
       if (!meeting) return null;
       const mentions = [...peopleIn(activity.contactIds ?? []), ...(activity.mentions ?? [])];
       const text = [activity.subject, activity.notes].filter((words) => words?.trim()).join('\n\n');

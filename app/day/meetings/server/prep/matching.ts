@@ -162,7 +162,7 @@ function recordOf(external: readonly External[], subject: string, book: Book): {
 
 /** Whom a meeting is with; `direct` is a record that is known to be it. */
 export function matchMeeting(
-  { organizer, attendees = [], attendeeCount, subject = '' }: Partial<Meeting>,
+  { organizer, attendees = [], attendeeCount, subject = '', isPrivate = false }: Partial<Meeting>,
   book: Book,
   direct?: RecordRef | undefined,
 ): Match {
@@ -196,7 +196,7 @@ export function matchMeeting(
     attendeeCount: count,
     broadcast,
     customer: Boolean(found) || external.length > 0,
-    worth: Boolean(found) && !broadcast,
+    worth: Boolean(found) && !broadcast && !isPrivate,
   };
 }
 

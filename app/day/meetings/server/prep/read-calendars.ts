@@ -4,7 +4,7 @@ import { bodyUpTo } from '#core/server/outbound/body-up-to.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { systemPrograms, type SystemPrograms } from '#core/server/platform/system-programs.ts';
 import { reasonOf } from '#core/server/trouble.ts';
-import { agendaOf, BLOCK_RE, googleCal, keyOf, meetingsOf, parseFeed, type Occurrence } from '#day/calendar/server/door.ts';
+import { agendaOf, BLOCK_RE, googleCal, isPrivate, keyOf, meetingsOf, parseFeed, type Occurrence } from '#day/calendar/server/door.ts';
 import type { CalendarRead, Meeting } from '#day/calendar/shared/meeting.ts';
 
 const hour = 3_600_000;
@@ -32,7 +32,7 @@ const isMeeting = ({ allDay, status, summary }: Occurrence): boolean =>
   !allDay && status.toUpperCase() !== 'CANCELLED' && !cancelled.test(summary) && !BLOCK_RE.test(summary);
 
 function rowOf(occurrence: Occurrence, via: 'feed' | 'outlook', calendar: string): Meeting {
-  const { uid, summary, start, end, location, description, joinUrl, organizer, attendees, recurring } = occurrence;
+  const { uid, summary, start, end, location, description, joinUrl, organizer, attendees, recurring, access } = occurrence;
   const startsAt = new Date(start).toISOString();
   const guests = attendees.filter(({ email }) => email);
   return {
@@ -52,6 +52,7 @@ function rowOf(occurrence: Occurrence, via: 'feed' | 'outlook', calendar: string
     attendeeCount: guests.length,
     agenda: agendaOf(description),
     recurring,
+    isPrivate: isPrivate(access),
   };
 }
 
