@@ -6,7 +6,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, empty, openDialog, pill, row, select } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
 import { counted } from '#core/shared/counted.ts';
-import { shownForm } from '#book/records/shared/calendar-day.ts';
+import { _cfDayOf, shownForm } from '#book/records/shared/calendar-day.ts';
 import { fileInspection, type InspectionResult, inspectionsFor } from '../shared/inspection.ts';
 import { packCards } from '../shared/pack-cards.ts';
 
@@ -26,25 +26,31 @@ const results: Record<InspectionResult, Html> = {
 };
 
 let shown: Inspections | undefined;
+/** A report may name no day, and what was typed for one may be any words. */
+const dayShown = (when: string): string => (_cfDayOf(when) ? shownForm(_cfDayOf(when)) : when);
+const picked = (): string => document.querySelector<HTMLSelectElement>('#piHome')?.value ?? '';
 
 function inspectionRow({ kind, when, who, result, note, items, homeLabel }: Inspections['rows'][number], at: number): Html {
   const home = (shown?.homes.length ?? 0) > 1 && homeLabel;
   return row({
     title: html`<span class="cut">${kind}</span> ${result && results[result]}`,
     detail: [home, who, note || (items.length ? counted(items.length, 'finding') : '')].filter(Boolean).join(' · '),
-    figure: shownForm(when),
+    figure: dayShown(when),
     press: call('_piShow', at),
   });
 }
 
 /** The inspections on file, and the way to file another report. */
 export function _piHtml(answer: Inspections): Html {
-  shown = answer;
   const { type, id, homes, rows } = answer;
+  // The card is drawn anew whenever something is written, and what was chosen in it stays.
+  const chosen = shown?.id === id ? picked() : '';
+  shown = answer;
   const upload = button({ label: 'Upload a report', icon: 'upload', small: true, press: call('_piUpload', type, id, element) });
-  const choices = homes.map(({ id: value, label }) => ({ value, label }));
+  const choices = [{ value: '', label: 'The one that the report names' }, ...homes.map(({ id: value, label }) => ({ value, label }))];
   const home =
-    homes.length > 1 && html`<div class="need-head">${select({ label: 'Home', choices, more: { id: 'piHome' } })}${upload}</div>`;
+    homes.length > 1 &&
+    html`<div class="need-head">${select({ label: 'Home', value: chosen, choices, more: { id: 'piHome' } })}${upload}</div>`;
   const none = homes.length
     ? 'No inspection on file. A report in PDF is read, and its findings are listed here.'
     : 'There is no home to file a report on.';
@@ -65,7 +71,7 @@ export function _piShow(at: number): void {
     one.docId &&
     button({ label: 'Open the report', kind: 'primary', press: call('_zvTlDocOpen', one.docId, 'Inspection report', 'application/pdf') });
   openDialog({
-    title: [one.kind, shownForm(one.when)].filter(Boolean).join(' · '),
+    title: [one.kind, dayShown(one.when)].filter(Boolean).join(' · '),
     width: 640,
     body: html`${one.who && html`<p class="muted">${one.who}</p>`}${one.note && html`<p>${one.note}</p>`}${one.items.map(finding)}${report}`,
   });
@@ -75,7 +81,7 @@ export function _piShow(at: number): void {
 export async function _piUpload(type: string, id: string, pressed: HTMLButtonElement): Promise<void> {
   const file = await on._rbPickFile('.pdf');
   if (!file) return;
-  const home = document.querySelector<HTMLSelectElement>('#piHome')?.value ?? '';
+  const home = picked();
   const before = pressed.innerHTML;
   Object.assign(pressed, { disabled: true, textContent: 'Reading…' });
   try {
@@ -86,7 +92,8 @@ export async function _piUpload(type: string, id: string, pressed: HTMLButtonEle
     tell(answer, pages.length);
     const fresh = await ask(inspectionsFor, { type, id });
     const place = document.getElementById('piWrap');
-    if (fresh.ok && place) place.innerHTML = _piHtml(fresh).text;
+    // Another record may be open by now.
+    if (fresh.ok && place && shown?.id === id) place.innerHTML = _piHtml(fresh).text;
   } catch (error) {
     on._bzFail('Upload an inspection', error);
   } finally {

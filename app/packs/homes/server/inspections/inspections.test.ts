@@ -6,7 +6,7 @@ import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import { inspectionsFor } from '../../shared/inspection.ts';
 import type { SeenHome } from '../../shared/past-day.ts';
 import { _bzInspectionsFile, _bzInspectionsMerge, _inspFile, addReportPages } from './filing.ts';
-import { _inspNorm, _inspStrip, _inspSummary, readReport } from './report.ts';
+import { _inspNorm, _inspStrip, _inspSummary, dayOfReport, homeInReport, readReport } from './report.ts';
 
 const page = (number: number): string[] => [`Page ${number} of 4`, 'Harbor Home Inspections', '(503) 555-0111'];
 const report = [
@@ -88,4 +88,12 @@ test('an inspection stands on the listing and its property; filed again, it keep
   expect(payload.blocks).toMatchObject([{ kind: 'bz_inspections', rows: [{ home: `listing:${home!.id}`, pages }] }]);
   expect(_bzInspectionsMerge(app, payload)).toBe(0);
   await app.close();
+});
+
+test('a report says of which home and of which day it is', () => {
+  const homes = ['12 Fern Street', '12 Fern Street 2C', '55 Harbor View'].map((label, at) => ({ id: `listing:${at}`, label }));
+  const named = (text: string): string | undefined => homeInReport(text, homes)?.label;
+  expect(named('Property Address: 55 Harbor Vw., Cedar Bend\nRoofing')).toBe('55 Harbor View');
+  expect([named('155 Harbor View'), named('55 Harbor View and 12 Fern St'), named('Roofing')]).toEqual([undefined, undefined, undefined]);
+  expect(['3/8/2030 Time: 9:00 AM', 'March 8, 2030 9 AM', 'in spring', ''].map(dayOfReport)).toEqual(['2030-03-08', '2030-03-08', 'in spring', '']);
 });

@@ -4,7 +4,10 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { counted } from '#core/shared/counted.ts';
 import { ai } from '#ai/models/server/door.ts';
 import { text } from '#book/records/shared/first-text.ts';
-import type { Finding } from '../../shared/inspection.ts';
+import { _addrKey } from '#book/records/shared/address-key.ts';
+import { readDay } from '#book/records/shared/calendar-day.ts';
+import { _siteNorm } from '../../shared/address-key.ts';
+import type { Finding, InspectedHome } from '../../shared/inspection.ts';
 
 export interface ReportFacts {
   inspector: string;
@@ -178,4 +181,18 @@ export function readReport(given: string): ReportFacts {
     sections: new Set(lines.filter(_inspIsHeading).map((line) => line.trim().toLowerCase())).size,
     items: _inspSummaryItems(lines),
   };
+}
+
+/** The day that a report gives, which may have the hour behind it; as written where it is none. */
+export function dayOfReport(said: string): string {
+  const [day = ''] = /\d{1,2}\/\d{1,2}\/\d{2,4}|\d{4}-\d{2}-\d{2}|\p{L}{3,9}\.? \d{1,2},? \d{4}/u.exec(said) ?? [];
+  return readDay(said) || readDay(day) || said;
+}
+
+const spelled = (text: string): string => ` ${_siteNorm(_addrKey(text))} `;
+/** The one home whose address stands in a report. */
+export function homeInReport(report: string, homes: readonly InspectedHome[]): InspectedHome | undefined {
+  const said = spelled(report);
+  const named = homes.filter(({ label }) => /\d/.test(label) && said.includes(spelled(label)));
+  return named.length === 1 ? named[0] : undefined;
 }
