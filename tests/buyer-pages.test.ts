@@ -117,7 +117,7 @@ test('a buyer’s page follows the records, and what its readers do comes back t
   await tile.locator('summary', { hasText: read.headline }).click();
   await tile.frameLocator('iframe').first().getByText('Move-in ready').waitFor();
   await tile.locator('summary', { hasText: 'Around this home' }).click();
-  await tile.frameLocator('iframe').last().getByText('Air today').waitFor();
+  await tile.frameLocator('iframe').last().getByText('Air', { exact: true }).waitFor();
   if (process.env['PICTURES']) await page.screenshot({ path: 'out/shots/buyer-page-read.png', fullPage: true });
   await tile.getByPlaceholder('Ask about this home…').fill('How old is the roof?');
   await tile.getByRole('button', { name: 'Ask', exact: true }).click();

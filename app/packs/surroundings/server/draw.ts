@@ -1,10 +1,10 @@
 /** The reading as HTML: with gauges for a window of the app and a buyer's page, in plain lines for mail. */
 import { phrase } from '#core/shared/phrase.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { shownForm } from '#book/records/shared/calendar-day.ts';
+import { _cfDayOf, shownForm } from '#book/records/shared/calendar-day.ts';
 import { _liEsc, _liIcon, _liRing, type Palette } from '#packs/homes/server/door.ts';
 import type { LocalInsights, Property } from '#packs/homes/shared/home-records.ts';
-import { nearbyKinds, sectionTitles, type HomePoint, type NearbyKind, type SectionKey } from '../shared/surroundings.ts';
+import { nearbyKinds, sectionTitles, type Air, type HomePoint, type NearbyKind, type SectionKey } from '../shared/surroundings.ts';
 
 const kinds: Readonly<Record<NearbyKind, readonly [label: string, icon: string]>> = {
   grocery: ['Groceries', 'shop'],
@@ -18,6 +18,9 @@ const kinds: Readonly<Record<NearbyKind, readonly [label: string, icon: string]>
 };
 const icons: Readonly<Record<SectionKey, string>> = { schools: 'school', nearby: 'walk', air: 'air', crime: 'shield' };
 const keys = Object.keys(sectionTitles) as SectionKey[];
+
+/** The air of one hour, which stands on pages that are read weeks later. */
+const airDay = ({ at }: Air): string => (_cfDayOf(at) ? shownForm(_cfDayOf(at)) : '');
 
 /** A section in words, one line each. */
 function linesOf({ schools, nearby, air, crime }: LocalInsights, key: SectionKey): string[] {
@@ -41,7 +44,7 @@ function linesOf({ schools, nearby, air, crime }: LocalInsights, key: SectionKey
           ]
         : [];
     });
-  if (key === 'air') return air?.aqi === undefined ? [] : [`${air.band} (${air.aqi} on the US index)`];
+  if (key === 'air') return air?.aqi === undefined ? [] : [`${air.band} (${air.aqi} on the US index)${phrase(' on ', airDay(air))}`];
   const rate = (label: string, own?: number, us?: number): string[] =>
     own === undefined ? [] : [`${label}: ${own} for each 100,000 people in ${crime?.year}${us ? `, ${us} in the whole country` : ''}`];
   return crime?.none || !crime
@@ -78,8 +81,8 @@ function gauges(pal: Palette, { nearby, air }: LocalInsights): string {
         value: Math.max(4, Math.min(aqi, 200)),
         max: 200,
         text: String(aqi),
-        label: 'Air today',
-        sub: air!.band,
+        label: sectionTitles.air,
+        sub: [air!.band, airDay(air!)].filter(Boolean).join(', '),
         color,
         icon: 'air',
       }),

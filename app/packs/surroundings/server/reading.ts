@@ -28,7 +28,10 @@ function _liTasks(app: App, where: HomePoint): Readers {
 
 /** A new reading, or one section of it anew. A section that fails goes on showing its earlier answer, and since when. */
 export async function _liRun(app: App, home: Property, previous: LocalInsights | undefined, only = ''): Promise<LocalInsights> {
-  const reading: LocalInsights = { ...previous, at: new Date(app.now()).toISOString(), errors: {}, stale: { ...previous?.stale } };
+  // What failed in the others goes on standing there, with the way to read it again.
+  const errors = only ? { ...previous?.errors } : {};
+  delete errors[only];
+  const reading: LocalInsights = { ...previous, at: new Date(app.now()).toISOString(), errors, stale: { ...previous?.stale } };
   const known = previous?.where as HomePoint | undefined;
   const where = only && known?.lat ? known : await _liWhere(app, home);
   reading.where = where;

@@ -49,10 +49,16 @@ test('with one service down, a home’s surroundings keep that section’s old a
   }
   expect(await app.api(localInsightsHtml, { ...offer, mode: 'rich', theme: 'app' })).toMatchObject({
     subject: 'Around 1 Elm Street',
-    html: expect.stringMatching(/Air today as of .*Astor Elementary/s),
+    html: expect.stringMatching(/Air as of .*Astor Elementary/s),
   });
 
+  services.down.add('schools');
+  await read({ force: true });
+  expect(await app.api(localInsightsSection, { ...offer, section: 'schools' })).toMatchObject({
+    insights: { errors: { air: 'was busy (503)', schools: 'was busy (503)' } },
+  });
   services.down.clear();
+  await app.api(localInsightsSection, { ...offer, section: 'schools' });
   const asked = services.received.length;
   const one = await app.api(localInsightsSection, { ...offer, section: 'air' });
   expect(one).toMatchObject({ insights: { stale: {}, errors: {}, schools: first.schools } });

@@ -53,7 +53,7 @@ export type SectionKey = keyof Surroundings;
 export const sectionTitles: Readonly<Record<SectionKey, string>> = {
   schools: 'Schools',
   nearby: 'What is near',
-  air: 'Air today',
+  air: 'Air',
   crime: 'Reported crime',
 };
 declare module '#packs/homes/shared/home-records.ts' {

@@ -160,6 +160,15 @@ export async function _phCopyFrom(fromType: string, fromId: string, toType: stri
   await _phRefresh();
 }
 
+/** Cameras write pictures that no window and no buyer's page can show. */
+async function canShow(picture: File): Promise<boolean> {
+  if (picture.type === 'image/svg+xml') return true;
+  return createImageBitmap(picture).then(
+    (bitmap) => (bitmap.close(), true),
+    () => false,
+  );
+}
+
 /** Files pictures on a record, after those that it has. */
 export async function addPhotos(type: string, id: string, files: readonly File[]): Promise<void> {
   const pictures = files.filter((file) => file.type.startsWith('image/'));
@@ -170,6 +179,10 @@ export async function addPhotos(type: string, id: string, files: readonly File[]
   const status = on._procStatus();
   for (const [at, file] of pictures.entries()) {
     status.step(`Adding photo ${at + 1} of ${pictures.length}…`);
+    if (!(await canShow(file))) {
+      failures.push(`${file.name}: it can’t be shown here. Save it as a JPEG, then add that.`);
+      continue;
+    }
     const answer = await askWith(fileDocument, { entityType: type, entityId: id, filename: file.name, mimeType: file.type }, file);
     if (answer.ok) added.push(answer.document.id);
     else failures.push(`${file.name}: ${answer.error}`);

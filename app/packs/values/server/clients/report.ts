@@ -1,5 +1,6 @@
 /** What a client's home is worth this month, kept on the home so that the board and the mail read nothing from outside. */
 import type { App } from '#core/server/app.ts';
+import { shownForm } from '#book/records/shared/calendar-day.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { homeReads } from '../door.ts';
 import type { HomeValueReport } from '../../shared/home-value.ts';
@@ -24,7 +25,7 @@ export async function makeReport(app: App, client: Candidate): Promise<HomeValue
   const report: HomeValueReport = {
     contactId,
     at: new Date(app.now()).toISOString(),
-    ...(value && { value, basis: `${check.n} sales in ${check.where} since ${check.since}` }),
+    ...(value && { value, basis: `${check.n} sales in ${check.where} since ${shownForm(check.since)}` }),
     noValue: value ? '' : none,
     ...(value && owed !== undefined && { equity: value - owed }),
     ...(value && price && { gain: value - price }),

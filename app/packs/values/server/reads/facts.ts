@@ -8,8 +8,9 @@ import { market } from '#packs/homes/server/door.ts';
 import { BN_NUM } from '#packs/homes/shared/criteria.ts';
 import type { Listing, Property } from '#packs/homes/shared/home-records.ts';
 import type { PriceCheck } from '../../shared/home-reads.ts';
+import { smallestPrice } from '#packs/market/shared/neighbourhood.ts';
 import { askedPrice } from './homes.ts';
-import { middle } from './price-check.ts';
+import { middle, offFrom } from './price-check.ts';
 
 const dayMs = 86_400_000;
 
@@ -46,14 +47,15 @@ export async function figuresOf(
   });
   const measured = near.flatMap(({ price, property: home }) => {
     const sqft = BN_NUM(home?.['sqft']);
-    return price && sqft ? [Math.round(price / sqft)] : [];
+    return price >= smallestPrice && sqft ? [Math.round(price / sqft)] : [];
   });
   const sqft = BN_NUM(property?.sqft);
   return {
     listPrice,
     cut: Math.max(0, BN_NUM(listing.originalPrice) - listPrice),
     ...(daysOnMarket !== undefined && { daysOnMarket }),
-    ...(check && { check }),
+    // The home may be offered anew for another price, which is what its own check is about.
+    ...(check && { check: { ...check, price: listPrice, offBy: offFrom(listPrice, check.expected) } }),
     asking: { n: measured.length, perSqft: measured.length ? middle(measured) : 0, own: sqft ? Math.round(listPrice / sqft) : 0 },
     starred: BN_NUM(listing.favorited),
     askedToSee: BN_NUM(listing.askedToSee),

@@ -6,6 +6,7 @@ import { listings } from '#packs/homes/server/door.ts';
 import { BN_NUM } from '#packs/homes/shared/criteria.ts';
 import type { Listing, Property } from '#packs/homes/shared/home-records.ts';
 import { isOnMarket, propertyIdOf } from '#packs/homes/shared/listing.ts';
+import { smallestPrice } from '#packs/market/shared/neighbourhood.ts';
 
 /** What a card is about: a home, and the offer of it that stands. */
 export interface Subject {
@@ -28,4 +29,8 @@ export async function subjectOf({ store, use }: App, type: string, id: string): 
   return { property: record as Property };
 }
 
-export const askedPrice = (listing: object): number => BN_NUM(firstText(listing, 'listPrice', 'price'));
+/** What a home is to be sold for; 0 where nobody says, or where it is let and the price a rent. */
+export function askedPrice(listing: object): number {
+  const price = BN_NUM(firstText(listing, 'listPrice', 'price'));
+  return price >= smallestPrice ? price : 0;
+}

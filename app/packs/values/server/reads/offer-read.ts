@@ -9,6 +9,7 @@ import { ai } from '#ai/models/server/door.ts';
 import { answerObject } from '#ai/models/shared/answer-object.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
+import { isOnMarket } from '#packs/homes/shared/listing.ts';
 import type { OfferRead } from '../../shared/home-reads.ts';
 import { figureLines, figuresOf, type HomeFigures } from './facts.ts';
 import { subjectOf } from './homes.ts';
@@ -91,11 +92,11 @@ export function makeOfferRead(
 ): (type: string, id: string, force: boolean) => Promise<OfferRead> {
   return async (type, id, force) => {
     const { property, offer } = await subjectOf(app, type, id);
-    if (!offer) throw new Refusal('This home is not for sale, so there is nothing to offer on.');
+    if (!offer || !isOnMarket(offer.listing)) throw new Refusal('This home is not for sale, so there is nothing to offer on.');
     const { listing } = offer;
     const { check } = property ? await priceCheck('property', property.id, force) : {};
     const figures = await figuresOf(app, listing, property, check);
-    if (!figures.listPrice) throw new Refusal('This listing has no price yet. Type its list price, then try again.');
+    if (!figures.listPrice) throw new Refusal('This listing names no price to buy it for. Type its list price, then try again.');
     const kept = listing.offerRead;
     if (kept && !force && kept.listPrice === figures.listPrice && app.now() - Date.parse(kept.at) < freshMs) return kept;
 

@@ -5,7 +5,7 @@ import { keptBy } from '#core/server/perf/table-watch.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { closingsIn } from '#packs/feeds/server/door.ts';
-import { _siteAddrKey } from '#packs/homes/shared/address-key.ts';
+import { homeKey } from '#packs/homes/shared/address-key.ts';
 import { BN_NUM } from '#packs/homes/shared/criteria.ts';
 import type { Property } from '#packs/homes/shared/home-records.ts';
 import { fewestPrices, rereadNeighbourhood, smallestPrice, type Hood } from '#packs/market/shared/neighbourhood.ts';
@@ -22,6 +22,9 @@ export const middle = (amounts: readonly number[]): number => {
   const half = sorted.length >> 1;
   return sorted.length % 2 ? sorted[half]! : Math.round(((sorted[half - 1] ?? 0) + (sorted[half] ?? 0)) / 2);
 };
+/** How far a price is from what such a home brings, in percent. */
+export const offFrom = (price: number, expected: number): number =>
+  price && expected ? Math.round((price / expected - 1) * 1000) / 10 : 0;
 const perFoot = (price: number, sqft: number): number => (sqft ? Math.round(price / sqft) : 0);
 
 /** What the homes on file last sold for, by zip. */
@@ -54,10 +57,10 @@ async function salesAround(app: App, recorded: RecordedSales, home: Property, si
   const closed = (await closingsIn(app, zip, since)).map(({ address, closeDate, closePrice, sqft }): Comparable => {
     return { address, at: closeDate, price: closePrice, sqft, perSqft: perFoot(closePrice, sqft), source: 'mls' };
   });
-  const own = _siteAddrKey(firstText(home, 'address', 'name'));
+  const own = homeKey(firstText(home, 'address', 'name'));
   const found = new Map<string, Comparable>();
   for (const sale of [...closed, ...(recorded.get(zip) ?? [])]) {
-    const key = _siteAddrKey(sale.address);
+    const key = homeKey(sale.address);
     if (sale.price >= smallestPrice && sale.at >= since && key !== own && !found.has(key)) found.set(key, sale);
   }
   return [...found.values()].toSorted((a, b) => b.at.localeCompare(a.at));
@@ -102,7 +105,7 @@ export function makePriceCheck(app: App): (type: string, id: string, force: bool
       price,
       sqft,
       expected,
-      offBy: price && expected ? Math.round((price / expected - 1) * 1000) / 10 : 0,
+      offBy: offFrom(price, expected),
       median,
       medianPerSqft,
       n: byHood ? Math.max(byHood.priced, byHood.perSqftN) : sales.length,

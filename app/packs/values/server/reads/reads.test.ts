@@ -92,6 +92,18 @@ test('what to offer rests on figures, with an AI or without, and never passes wh
     error: expect.stringContaining('not for sale'),
   });
 
+  // Listed before at another price, and let: neither is measured by what the home is offered for now.
+  const known = { propertyRef: 'property:home', listPrice: 450_000 };
+  await app.store.put('on_market', { id: 'again', ...known, listingStatus: 'Active' });
+  await app.store.put('on_market', { id: 'gone', ...known, listingStatus: 'Expired' });
+  await app.store.put('on_market', { id: 'rent', ...known, listingStatus: 'Active', listPrice: 2400 });
+  const read = (id: string) => app.api(offerRead, { type: 'on_market', id, force: false });
+  model.say('no idea');
+  expect(await read('again')).toMatchObject({ read: { why: [expect.stringContaining('is 10% under that')] } });
+  expect(await read('gone')).toMatchObject({ error: expect.stringContaining('not for sale') });
+  expect(await read('rent')).toMatchObject({ error: expect.stringContaining('no price to buy it for') });
+  for (const id of ['again', 'gone', 'rent']) await app.store.remove('on_market', id);
+
   const hot = offerPrices({ listPrice: 400_000, cut: 0, daysOnMarket: 2, asking: { n: 0, perSqft: 0, own: 0 }, starred: 9, askedToSee: 9 });
   expect(hot).toMatchObject({ stance: 'seller', confidence: 'low' });
   expect(hot.opening).toBeGreaterThan(395_000);
