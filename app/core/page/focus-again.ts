@@ -1,7 +1,7 @@
 const focusable = 'a, button, input, select, textarea, [tabindex]';
 
 /** What an element does, by which it is known again in a new drawing. */
-function deedOf(one: Element): string {
+export function deedOf(one: Element): string {
   // A field that has no id of its own is numbered anew each time.
   if (one.id && !/^field-\d+$/.test(one.id)) return one.id;
   const label = one instanceof HTMLInputElement || one instanceof HTMLTextAreaElement ? one.labels?.[0]?.textContent : '';

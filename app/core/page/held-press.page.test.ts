@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest';
+import './held-press.ts';
+
+test('a button that is drawn anew while it is held down is pressed, and no other that came into its place', async () => {
+  const place = document.createElement('div');
+  const pressed: string[] = [];
+  const draw = (...rows: string[]): void => {
+    place.innerHTML = rows.map((row, at) => `<p>${row} <button aria-label="Remove ${at}"></button></p>`).join('');
+    for (const button of place.querySelectorAll('button')) button.onclick = () => pressed.push(button.parentElement!.textContent.trim());
+  };
+  const point = (type: string): unknown => place.querySelector('button')!.dispatchEvent(new PointerEvent(type, { bubbles: true }));
+  const hold = async (...after: string[]): Promise<void> => {
+    point('pointerdown');
+    draw(...after);
+    point('pointerup');
+    await new Promise((done) => setTimeout(done, 5));
+  };
+  document.body.append(place);
+  draw('Oak', 'Elm');
+  await hold('Oak', 'Elm');
+  expect(pressed).toEqual(['Oak']);
+  await hold('Ash', 'Oak', 'Elm');
+  expect(pressed).toEqual(['Oak']);
+  // One that still stands is clicked by the browser.
+  point('pointerdown');
+  point('pointerup');
+  await new Promise((done) => setTimeout(done, 5));
+  expect(pressed).toEqual(['Oak']);
+  place.remove();
+});
