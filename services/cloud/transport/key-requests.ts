@@ -5,7 +5,7 @@ import { cloudPaths } from '#core/shared/addresses.ts';
 import type { KeyRequest } from '#team/owner-console/shared/owner-routes.ts';
 import { forInstalls, operation, Refusal, type Cloud, type Endpoint } from '../cloud.ts';
 import type { Caller } from '../callers.ts';
-import { ownersOnly } from './settings.ts';
+import { forOwner } from './settings.ts';
 
 const path = cloudPaths.transportProxyUrl;
 
@@ -32,17 +32,13 @@ async function request({ kind, name }: { kind: string; name: string }, cloud: Cl
 
 export const keyRequests: Endpoint[] = [
   forInstalls(operation(path, 'keyRequest'), { kind: z.enum(['openai', 'lighthouse']), name: z.string().max(200) }, request),
-  forInstalls(operation(path, 'keyRequestList'), { ownerSecret: z.string() }, ({ ownerSecret }, cloud) => {
-    ownersOnly(ownerSecret, cloud);
-    return { ok: true, requests: cloud.db.prepare<[], KeyRequest>('SELECT * FROM transport_key_requests ORDER BY at').all() };
+  forOwner('keyRequestList', {}, (_, { db }) => ({
+    ok: true,
+    requests: db.prepare<[], KeyRequest>('SELECT * FROM transport_key_requests ORDER BY at').all(),
+  })),
+  // `installId` is the caller's own in whatever an install sends.
+  forOwner('keyRequestResolve', { of: z.string() }, ({ of }, { db }) => {
+    db.prepare('DELETE FROM transport_key_requests WHERE installId = ?').run(of);
+    return { ok: true };
   }),
-  forInstalls(
-    operation(path, 'keyRequestResolve'),
-    { ownerSecret: z.string(), installId: z.string() },
-    ({ ownerSecret, installId }, cloud) => {
-      ownersOnly(ownerSecret, cloud);
-      cloud.db.prepare('DELETE FROM transport_key_requests WHERE installId = ?').run(installId);
-      return { ok: true };
-    },
-  ),
 ];

@@ -1,7 +1,6 @@
 // Mails everybody who verified an address: a welcome at once, and two more on days of their own. The owner writes the mails.
 import { z } from 'zod';
 import { reasonOf } from '#core/server/trouble.ts';
-import { cloudPaths } from '#core/shared/addresses.ts';
 import { escaped, fill } from '#team/owner-console/shared/mail-merge.ts';
 import { onboardingKey, onboardingMail } from '#team/owner-console/shared/onboarding-form.ts';
 import {
@@ -11,11 +10,11 @@ import {
   type OnboardingMail,
   type OnboardingMails,
 } from '#team/owner-console/shared/onboarding.ts';
-import { forInstalls, operation, Refusal, type Cloud, type Endpoint } from '../cloud.ts';
-import { keepSetting, ownersOnly, readSetting } from './settings.ts';
+import { plainAddress } from '#team/sharing/shared/transport.ts';
+import { Refusal, type Cloud, type Endpoint } from '../cloud.ts';
+import { forOwner, keepSetting, readSetting } from './settings.ts';
 import { allSignups } from './signups.ts';
 
-const path = cloudPaths.transportProxyUrl;
 const dayMs = 86_400_000;
 const lookMs = 10 * 60_000;
 
@@ -121,10 +120,7 @@ export async function welcome(cloud: Cloud, email: string): Promise<void> {
   await cloud.sendMail(notice).catch((error: unknown) => cloud.log(`[onboarding] no notice of a sign-up: ${reasonOf(error)}`));
 }
 
-const ownerSecret = z.string();
-
-function drip({ key, action, ...sent }: { ownerSecret: string; key: string; action: DripAction }, cloud: Cloud): object {
-  ownersOnly(sent.ownerSecret, cloud);
+function drip({ key, action }: { key: string; action: DripAction }, cloud: Cloud): object {
   if (!cloud.db.prepare('SELECT 1 FROM transport_signups WHERE email = ?').get(key))
     throw new Refusal(404, 'This sign-up is not in the list any more.');
   cloud.db.prepare('INSERT OR IGNORE INTO transport_onboarding (email, since, isPaused) VALUES (?, ?, 1)').run(key, cloud.now());
@@ -135,8 +131,7 @@ function drip({ key, action, ...sent }: { ownerSecret: string; key: string; acti
 }
 
 export const onboarding: Endpoint[] = [
-  forInstalls(operation(path, 'onboardList'), { ownerSecret }, (sent, cloud) => {
-    ownersOnly(sent.ownerSecret, cloud);
+  forOwner('onboardList', {}, (_, cloud) => {
     const drips = new Map(
       cloud.db
         .prepare<[], Drip>('SELECT * FROM transport_onboarding')
@@ -149,34 +144,32 @@ export const onboarding: Endpoint[] = [
     });
     return { ok: true, signups, notifyEmail: noticeAddress(cloud), emails: mailsOf(cloud), defaults: builtIn };
   }),
-  forInstalls(operation(path, 'onboardMails'), { ownerSecret, emails: z.record(onboardingKey, onboardingMail) }, (sent, cloud) => {
-    ownersOnly(sent.ownerSecret, cloud);
+  forOwner('onboardMails', { emails: z.record(onboardingKey, onboardingMail) }, (sent, cloud) => {
     keepSetting(cloud, 'onboardingMails', sent.emails);
     return { ok: true, emails: mailsOf(cloud) };
   }),
-  forInstalls(operation(path, 'onboardNotice'), { ownerSecret, noticeEmail: z.union([z.literal(''), z.email()]) }, (sent, cloud) => {
-    ownersOnly(sent.ownerSecret, cloud);
+  forOwner('onboardNotice', { noticeEmail: z.union([z.literal(''), z.email()]) }, (sent, cloud) => {
     keepSetting(cloud, 'onboardingNotice', sent.noticeEmail);
     return { ok: true };
   }),
-  forInstalls(operation(path, 'onboardPreview'), { ownerSecret, tpl: onboardingMail, sampleName: z.string().max(100) }, (sent, cloud) => {
-    ownersOnly(sent.ownerSecret, cloud);
-    return { ok: true, html: htmlOf(sent.tpl, sent.sampleName) };
+  forOwner('onboardPreview', { tpl: onboardingMail, sampleName: z.string().max(100) }, ({ tpl, sampleName }) => ({
+    ok: true,
+    html: htmlOf(tpl, sampleName),
+  })),
+  forOwner('onboardSend', { to: z.email(), tpl: onboardingMail, sampleName: z.string().max(100) }, async (sent, cloud) => {
+    try {
+      await send(cloud, sent.to, sent.tpl, sent.sampleName);
+      return { ok: true };
+    } catch (error) {
+      throw new Refusal(502, reasonOf(error));
+    }
   }),
-  forInstalls(
-    operation(path, 'onboardSend'),
-    { ownerSecret, to: z.email(), tpl: onboardingMail, sampleName: z.string().max(100) },
-    async (sent, cloud) => {
-      ownersOnly(sent.ownerSecret, cloud);
-      try {
-        await send(cloud, sent.to, sent.tpl, sent.sampleName);
-        return { ok: true };
-      } catch (error) {
-        throw new Refusal(502, reasonOf(error));
-      }
-    },
-  ),
-  forInstalls(operation(path, 'onboardDrip'), { ownerSecret, key: z.string(), action: z.enum(['pause', 'resume', 'restart']) }, drip),
+  // Somebody who wants no more mail is not always a sign-up.
+  forOwner('onboardLeave', { address: z.string().transform(plainAddress), hasLeft: z.boolean() }, ({ address, hasLeft }, { db }) => {
+    db.prepare('UPDATE transport_onboarding SET isPaused = ? WHERE email = ?').run(Number(hasLeft), address);
+    return { ok: true };
+  }),
+  forOwner('onboardDrip', { key: z.string(), action: z.enum(['pause', 'resume', 'restart']) }, drip),
 ];
 
 export function startOnboarding(cloud: Cloud): void {

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import type { Asked } from '#core/server/reply.ts';
 import { cloudPaths } from '#core/shared/addresses.ts';
 import { _e2eEmailKey } from '#team/sharing/server/door.ts';
 import { plainAddress } from '#team/sharing/shared/transport.ts';
@@ -13,15 +14,21 @@ const awayMs = 30 * 86_400_000;
 export const recordTables = `
   CREATE TABLE IF NOT EXISTS transport_records (n INTEGER PRIMARY KEY AUTOINCREMENT, toEmail TEXT NOT NULL, record TEXT NOT NULL);
   CREATE INDEX IF NOT EXISTS transport_records_to ON transport_records (toEmail);
+  CREATE INDEX IF NOT EXISTS transport_told_owner ON transport_records (record ->> 'fromInstallId')
+    WHERE record ->> 'kind' IN ('usage_report', 'registration');
   -- The addresses that a computer had before: who knows its user by one of them is told.
   CREATE TABLE IF NOT EXISTS transport_moved (
     email TEXT NOT NULL, installId TEXT NOT NULL, was TEXT NOT NULL, PRIMARY KEY (email, installId, was));
   -- Computers that are done with a record which another one of the same person has still to take.
   CREATE TABLE IF NOT EXISTS transport_taken (n INTEGER NOT NULL, installId TEXT NOT NULL, PRIMARY KEY (n, installId)) WITHOUT ROWID;`;
+/** What an install told the owner of itself; the statement is given its id first. */
+export const toldOwner: string = "record ->> 'fromInstallId' = ? AND record ->> 'kind' IN ('usage_report', 'registration')";
+/** As many reports as the owner's install takes in at a time: thousands of installs may have told of weeks. */
+const mostReports = 2000;
 export const largestRecord: number = 24 * 1024 * 1024;
 
 const short = z.string().min(1).max(320);
-type Addressed = { toEmail: string };
+type Addressed = { toEmail: string; kind: string };
 export const addressed: z.ZodType<Addressed> = z.looseObject({ id: short, kind: short, toEmail: short.transform(plainAddress) });
 
 /** Notes a new address, and brings what waits at the old one unless another computer still reads there. */
@@ -64,17 +71,31 @@ interface Pull {
   except?: string[];
 }
 
-function pull({ address: given, ownerSecret, except = [] }: Pull, cloud: Cloud, caller: Caller): object {
+/** Installs report each half hour, and only the last report of a day counts: the others need not wait for an owner who is away. */
+function keepLastOfDay(cloud: Cloud, record: Addressed & { fromInstallId: string }): string {
+  const day = new Date(cloud.now()).toISOString().slice(0, 10);
+  const earlier = `DELETE FROM transport_records WHERE ${toldOwner} AND toEmail = ? AND record ->> 'kind' = ? AND record ->> 'toldOn' = ?`;
+  cloud.db.prepare(earlier).run(record.fromInstallId, record.toEmail, record.kind, day);
+  return keepRecord(cloud, { ...record, toldOn: day } as Addressed);
+}
+
+function push({ record }: { record: Addressed }, cloud: Cloud, caller: Caller): object {
+  const stamped = { ...record, fromEmail: caller.email, fromInstallId: caller.installId, ...othersOf(cloud, caller) };
+  const isForOwner = record.toEmail === plainAddress(ownerReportId(cloud));
+  return { ok: true, key: isForOwner ? keepLastOfDay(cloud, stamped) : keepRecord(cloud, stamped) };
+}
+
+function pull({ address: given, ownerSecret, except = [] }: Pull, cloud: Cloud, caller: Caller, asked: Asked): object {
   const { db } = cloud;
   const address = plainAddress(given) || caller.email;
-  const isOwner = address === plainAddress(ownerReportId(cloud)) && isOwnerSecret(ownerSecret, cloud);
+  const isOwner = address === plainAddress(ownerReportId(cloud)) && isOwnerSecret(ownerSecret, cloud, asked);
   if (address !== caller.email && !isOwner) throw new Refusal(403, 'These records are not addressed to you.');
   const rows = db
-    .prepare<[string, string, string], { n: number; record: string }>(
+    .prepare<[string, string, string, number], { n: number; record: string }>(
       `SELECT n, record FROM transport_records WHERE toEmail = ? AND n NOT IN (SELECT value FROM json_each(?))
-        AND n NOT IN (SELECT n FROM transport_taken WHERE installId = ?) ORDER BY n`,
+        AND n NOT IN (SELECT n FROM transport_taken WHERE installId = ?) ORDER BY n LIMIT ?`,
     )
-    .all(address, JSON.stringify(except.map(numberOf)), caller.installId);
+    .all(address, JSON.stringify(except.map(numberOf)), caller.installId, isOwner ? mostReports : -1);
   return { ok: true, records: rows.map(({ n, record }) => ({ ...JSON.parse(record), _k: keyOf(n) })) };
 }
 
@@ -101,10 +122,7 @@ function release(keys: readonly string[], { db, now }: Cloud, { email, installId
 }
 
 export const records: Endpoint[] = [
-  forInstalls(operation(path, 'push', { maxBytes: largestRecord }), { record: addressed }, ({ record }, cloud, caller) => {
-    const stamped = { ...record, fromEmail: caller.email, fromInstallId: caller.installId, ...othersOf(cloud, caller) };
-    return { ok: true, key: keepRecord(cloud, stamped) };
-  }),
+  forInstalls(operation(path, 'push', { maxBytes: largestRecord }), { record: addressed }, push),
   forInstalls(
     operation(path, 'pull'),
     { address: z.string().optional(), ownerSecret: z.string().optional(), except: z.array(z.string()).optional() },
@@ -113,9 +131,9 @@ export const records: Endpoint[] = [
   forInstalls(
     operation(path, 'ack'),
     { keys: z.array(z.string()).max(500), ownerSecret: z.string().optional() },
-    ({ keys, ownerSecret }, cloud, caller) => {
+    ({ keys, ownerSecret }, cloud, caller, asked) => {
       const released = release(keys, cloud, caller);
-      if (!isOwnerSecret(ownerSecret, cloud)) return { ok: true, deleted: released };
+      if (!isOwnerSecret(ownerSecret, cloud, asked)) return { ok: true, deleted: released };
       const remove = cloud.db.prepare('DELETE FROM transport_records WHERE toEmail = ? AND n IN (SELECT value FROM json_each(?))');
       const reports = remove.run(plainAddress(ownerReportId(cloud)), JSON.stringify(keys.map(numberOf)));
       return { ok: true, deleted: released + reports.changes };

@@ -1,8 +1,12 @@
 // What the maker sets for every install, under the owner secret: the services' addresses, a message and texts to offer.
 import { z } from 'zod';
+import type { Shape } from '#core/server/feature.ts';
 import { sameSecret } from '#core/server/http/secret.ts';
+import type { Asked } from '#core/server/reply.ts';
 import { cloudPaths } from '#core/shared/addresses.ts';
-import { forAnyone, operation, Refusal, type Cloud, type Endpoint } from '../cloud.ts';
+import { callerAddress } from '../caller-address.ts';
+import { forAnyone, forInstalls, operation, Refusal, type Cloud, type Endpoint } from '../cloud.ts';
+import { minute, spend } from '../rooms/room.ts';
 
 export const settingTables = 'CREATE TABLE IF NOT EXISTS transport_settings (name TEXT PRIMARY KEY, value TEXT NOT NULL);';
 
@@ -24,14 +28,29 @@ export function ownerReportId(cloud: Cloud): string {
   return String(readSetting(cloud, 'ownerReportId') ?? cloud.setting('OWNER_REPORT_ID') ?? '');
 }
 
-/** Whoever knows the secret reads and releases the reports that all installs send to the owner's. */
-export function isOwnerSecret(ownerSecret: string | undefined, { setting }: Cloud): boolean {
-  return sameSecret(ownerSecret ?? '', setting('OWNER_SECRET') ?? '');
+const guesses = { most: 60, perMs: 10 * minute };
+
+/** Whoever knows the secret reads and releases the reports that all installs send to the owner's. Wrong ones are counted by where they come from. */
+export function isOwnerSecret(ownerSecret: string | undefined, cloud: Cloud, { req }: Asked): boolean {
+  if (!ownerSecret) return false;
+  const guesser = `owner secret ${callerAddress(req, cloud)}`;
+  spend(cloud, guesser, guesses, 0);
+  const isRight = sameSecret(ownerSecret, cloud.setting('OWNER_SECRET') ?? '');
+  if (!isRight) spend(cloud, guesser, guesses);
+  return isRight;
 }
 
-/** Refuses whoever does not know the secret. */
-export function ownersOnly(ownerSecret: string, cloud: Cloud): void {
-  if (!isOwnerSecret(ownerSecret, cloud)) throw new Refusal(403, 'That is not the owner secret.');
+function ownersOnly(ownerSecret: string, cloud: Cloud, asked: Asked): void {
+  if (!isOwnerSecret(ownerSecret, cloud, asked)) throw new Refusal(403, 'That is not the owner secret.');
+}
+
+/** For the owner's console: what is sent bears the owner secret beside the install's own proof. */
+export function forOwner<Sent>(op: string, shape: Shape<Sent>, work: (sent: Sent, cloud: Cloud) => unknown): Endpoint {
+  const schema = z.object({ ...(shape as z.ZodRawShape), ownerSecret: z.string() }) as unknown as z.ZodType<Sent & { ownerSecret: string }>;
+  return forInstalls(operation(cloudPaths.transportProxyUrl, op), schema, (sent, cloud, _caller, asked) => {
+    ownersOnly(sent.ownerSecret, cloud, asked);
+    return work(sent, cloud);
+  });
 }
 
 const settable = [
@@ -45,8 +64,8 @@ const settable = [
 ];
 const path = z.string().regex(/^config(\/\w+)?$/);
 
-function ownerSet(sent: { ownerSecret: string; path: string; value?: unknown; merge?: boolean }, cloud: Cloud): object {
-  ownersOnly(sent.ownerSecret, cloud);
+function ownerSet(sent: { ownerSecret: string; path: string; value?: unknown; merge?: boolean }, cloud: Cloud, asked: Asked): object {
+  ownersOnly(sent.ownerSecret, cloud, asked);
   const [, name] = sent.path.split('/');
   const values = name ? { [name]: sent.value } : (Object(sent.value) as Record<string, unknown>);
   const unknown = Object.keys(values).find((key) => !settable.includes(key));

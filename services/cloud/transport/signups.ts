@@ -5,7 +5,8 @@ import type { Verified } from '#team/owner-console/shared/onboarding.ts';
 import type { SignupProfile } from '#team/usage/shared/signup.ts';
 import { forInstalls, operation, type Cloud, type Endpoint } from '../cloud.ts';
 import type { Caller } from '../callers.ts';
-import { ownersOnly } from './settings.ts';
+import { toldOwner } from './records.ts';
+import { forOwner } from './settings.ts';
 
 const path = cloudPaths.transportProxyUrl;
 const text = z.string().transform((given) => given.trim().slice(0, 200));
@@ -14,11 +15,14 @@ export const signupTables = `
   CREATE TABLE IF NOT EXISTS transport_signups (
     email TEXT NOT NULL, installId TEXT NOT NULL, verifiedAt TEXT NOT NULL,
     name TEXT NOT NULL DEFAULT '', company TEXT NOT NULL DEFAULT '', phone TEXT NOT NULL DEFAULT '', org TEXT NOT NULL DEFAULT '',
-    PRIMARY KEY (email, installId));`;
+    PRIMARY KEY (email, installId));
+  -- Their installs go on telling of themselves, which brings no sign-up back.
+  CREATE TABLE IF NOT EXISTS transport_removed_signups (email TEXT NOT NULL, installId TEXT NOT NULL, PRIMARY KEY (email, installId));`;
 
 type Row = Caller & SignupProfile & { verifiedAt: string };
 
 export function noteSignup({ db, now }: Cloud, { email, installId }: Caller): void {
+  db.prepare('DELETE FROM transport_removed_signups WHERE email = ? AND installId = ?').run(email, installId);
   db.prepare('INSERT OR IGNORE INTO transport_signups (email, installId, verifiedAt) VALUES (?, ?, ?)').run(
     email,
     installId,
@@ -47,8 +51,9 @@ export function allSignups({ db }: Cloud): Verified[] {
 }
 
 function keepProfile({ profile }: { profile: SignupProfile }, cloud: Cloud, caller: Caller): object {
+  const isRemoved = cloud.db.prepare('SELECT 1 FROM transport_removed_signups WHERE email = @email AND installId = @installId').get(caller);
   // One that was verified before this list was kept.
-  noteSignup(cloud, caller);
+  if (!isRemoved) noteSignup(cloud, caller);
   cloud.db
     .prepare(
       'UPDATE transport_signups SET name = @name, company = @company, phone = @phone, org = @org WHERE email = @email AND installId = @installId',
@@ -58,16 +63,11 @@ function keepProfile({ profile }: { profile: SignupProfile }, cloud: Cloud, call
 }
 
 /** Takes away what an install sent to the owner; with the address, its sign-up too, so that it can be verified elsewhere. */
-function removeInstall(sent: { ownerSecret: string; installId: string; emailKey?: string }, cloud: Cloud): object {
-  ownersOnly(sent.ownerSecret, cloud);
-  const { installId, emailKey } = sent;
-  const gone = cloud.db
-    .prepare(
-      "DELETE FROM transport_records WHERE json_extract(record, '$.fromInstallId') = ? AND json_extract(record, '$.kind') IN ('usage_report', 'registration')",
-    )
-    .run(installId);
+function removeInstall({ removed: installId, emailKey }: { removed: string; emailKey?: string }, cloud: Cloud): object {
+  const gone = cloud.db.prepare(`DELETE FROM transport_records WHERE ${toldOwner}`).run(installId);
   if (emailKey) {
     cloud.db.prepare('DELETE FROM transport_signups WHERE email = ? AND installId = ?').run(emailKey, installId);
+    cloud.db.prepare('INSERT OR IGNORE INTO transport_removed_signups VALUES (?, ?)').run(emailKey, installId);
     cloud.db
       .prepare('DELETE FROM transport_onboarding WHERE email = ? AND NOT EXISTS (SELECT 1 FROM transport_signups WHERE email = ?)')
       .run(emailKey, emailKey);
@@ -77,13 +77,10 @@ function removeInstall(sent: { ownerSecret: string; installId: string; emailKey?
 
 export const signups: Endpoint[] = [
   forInstalls(operation(path, 'signupProfile'), { profile: z.object({ name: text, company: text, phone: text, org: text }) }, keepProfile),
-  forInstalls(operation(path, 'signupList'), { ownerSecret: z.string() }, ({ ownerSecret }, cloud) => {
-    ownersOnly(ownerSecret, cloud);
-    return { ok: true, signups: allSignups(cloud) };
+  forOwner('signupList', {}, (_, cloud) => ({ ok: true, signups: allSignups(cloud) })),
+  forOwner('installRemove', { removed: z.string().min(1), emailKey: z.string().optional() }, removeInstall),
+  forOwner('installRestore', { restored: z.string().min(1) }, ({ restored }, { db }) => {
+    db.prepare('DELETE FROM transport_removed_signups WHERE installId = ?').run(restored);
+    return { ok: true };
   }),
-  forInstalls(
-    operation(path, 'installRemove'),
-    { ownerSecret: z.string(), installId: z.string().min(1), emailKey: z.string().optional() },
-    removeInstall,
-  ),
 ];

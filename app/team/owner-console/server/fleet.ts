@@ -1,14 +1,13 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
-import { pause } from '#core/server/pause.ts';
+import { eachInSteps, pause } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
 import { transport } from '#team/sharing/server/door.ts';
 import { ownerReports, syncSignupLeads } from '#team/usage/server/door.ts';
 import { windowOf } from '#team/usage/shared/trend-like.ts';
-import { metrics, USAGE_METRICS, type UsageDay } from '#team/usage/shared/usage-report.ts';
+import { metrics, USAGE_METRICS, type Customer, type OwnersNotes } from '#team/usage/shared/usage-report.ts';
 import {
   ownerInstall,
   ownerNetwork,
@@ -19,15 +18,16 @@ import {
   type OwnerUsage,
   type Removed,
 } from '../shared/owner-routes.ts';
-import { byInstall, installRow, network, signupRoster, type LastPull } from '../shared/rosters.ts';
-import { usageSeries } from '../shared/usage-series.ts';
+import { installRow, network, signupRoster, type InstallRow, type LastPull } from '../shared/rosters.ts';
+import { fleetDays, snapshotsOf } from './history.ts';
 import { ownerAnswer } from './secret.ts';
 
+const dayMs = 86_400_000;
 const installId = z.string().trim().min(1).max(100);
 
+/** Installs report from everywhere, so the days of the history are those of universal time. */
 function daysBack({ now }: App, days: number): string {
-  const date = new Date(now());
-  return localDay(new Date(date.getFullYear(), date.getMonth(), date.getDate() - days));
+  return new Date(now() - days * dayMs).toISOString().slice(0, 10);
 }
 
 const hints: readonly [RegExp, string][] = [
@@ -48,13 +48,15 @@ async function usageOf(app: App, ownerSecret: string): Promise<OwnerUsage> {
   // The card of the sign-ups makes the leads, and tells how many.
   const { ok, signups, error = '' } = await app.use(syncSignupLeads)(app.loadConfig(), ownerSecret, true);
 
-  const [reports, history, removed] = [
-    (await store.find('usage_report')).filter((report) => report.installId),
-    await store.find('usage_history'),
-    await store.find('removed_install'),
-  ];
-  const days = byInstall(history);
+  const reports = (await store.find('usage_report')).filter((report) => report.installId);
+  const removed = await store.find('removed_install');
   const when = { now: app.now(), week: daysBack(app, 7), month: daysBack(app, 30) };
+  const before = await snapshotsOf(
+    app,
+    reports.map((report) => report.installId),
+    [when.week, when.month],
+  );
+  const days = new Map([...before].map(([id, own]) => [id, own.days]));
   const reporting = new Set(reports.map((report) => report.installId.toLowerCase()));
   const gone = new Set(removed.map(({ id }) => id));
   const { roster, pending, tombstoned } = signupRoster(signups, reporting, gone);
@@ -69,10 +71,12 @@ async function usageOf(app: App, ownerSecret: string): Promise<OwnerUsage> {
   const others = removed
     .filter(({ id }) => !named.has(id))
     .map(({ name, company, email, installId: own }) => ({ installId: own, email, name, company, verifiedAt: '' }));
+  const installs: InstallRow[] = [];
+  await eachInSteps(reports, (report) => installs.push(installRow(report, before.get(report.installId)!, when)));
   return {
     ok: true,
     reports,
-    installs: reports.map((report) => installRow(report, days.get(report.installId) ?? [], when)),
+    installs,
     windows: { wow: windowOf(reports, days, when.week, metrics), mom: windowOf(reports, days, when.month, metrics) },
     labels: USAGE_METRICS,
     usagePull: pullOf(owner.lastCollected()),
@@ -98,13 +102,17 @@ async function removeRows(app: App, id: string): Promise<Pick<Removed, 'usageRep
 
 /** Takes an install off the owner's network; the app on it goes on working. */
 async function remove(app: App, id: string, emailKey: string | undefined, ownerSecret: string): Promise<Removed> {
-  const [report] = await app.store.find('usage_report', { installId: id });
-  const { name = '', company = '', email = emailKey ?? '' } = report ?? {};
+  const [customer] = await app.store.find('customer', { installId: id });
+  const [report = customer] = await app.store.find('usage_report', { installId: id });
+  // One that was removed before is known from then alone.
+  const before = app.store.get('removed_install', id.toLowerCase());
+  const { name = '', company = '', email = emailKey ?? '' } = report ?? before ?? {};
+  const notes = customer ? notesOf(customer) : before?.notes;
   // First, so that a report on its way does not bring it back.
-  await app.store.put('removed_install', { id: id.toLowerCase(), installId: id, name, company, email });
+  await app.store.put('removed_install', { id: id.toLowerCase(), installId: id, name, company, email, ...(notes && { notes }) });
   const rows = await removeRows(app, id);
   try {
-    const asked = { ownerSecret, installId: id, ...(emailKey && { emailKey }) };
+    const asked = { ownerSecret, removed: id, ...(emailKey && { emailKey }) };
     const { records = 0 } = await app
       .use(transport)
       .ask<{ records?: number }>('Remove an install from the owner’s network', 'installRemove', asked);
@@ -115,19 +123,44 @@ async function remove(app: App, id: string, emailKey: string | undefined, ownerS
   }
 }
 
+const notesOf = ({ tags, note, unsubscribed, lastEmailedAt, emailCount, lastMail }: Customer): OwnersNotes => ({
+  tags,
+  note,
+  unsubscribed,
+  lastEmailedAt,
+  emailCount,
+  ...(lastMail && { lastMail }),
+});
+
+/** Lifts the tombstone: the customer stands in the list at once, and the install with its next heartbeat. */
+async function restore(app: App, id: string, ownerSecret: string): Promise<boolean> {
+  const removed = app.store.get('removed_install', id.toLowerCase());
+  if (!removed) return false;
+  const { installId, name, company, email, notes } = removed;
+  const untold = { phone: '', appVersion: '', registeredAt: '', lastActive: '', ownedAccounts: 0, emailsSent: 0, retentionDays: 0 };
+  if (notes) await app.store.put('customer', { id: `cust_${installId}`, installId, name, company, email, ...untold, ...notes });
+  await app.store.remove('removed_install', removed.id);
+  // Without it only the sign-up stays away, until its address is verified again.
+  await app
+    .use(transport)
+    .ask('Put an install back on the owner’s network', 'installRestore', { ownerSecret, restored: installId })
+    .catch((error: unknown) => app.log(`[owner] the cloud did not hear that ${installId} is back: ${reasonOf(error)}`));
+  return true;
+}
+
 export const fleetRoutes: Answered[] = [
   ownerAnswer(ownerUsage, {}, (_, app, ownerSecret) => usageOf(app, ownerSecret)),
   ownerAnswer(ownerNetwork, {}, async (_, { store }) => ({ ok: true, roots: network(await store.find('usage_report')) })),
   ownerAnswer(ownerInstall, { installId }, async ({ installId: id }, app) => {
     const [report] = await app.store.find('usage_report', { installId: id });
     if (!report) return refuse(404, 'this install has sent no report yet');
-    const days = byInstall(await app.store.find('usage_history', { installId: id }));
-    return { ok: true, ...report, changes: windowOf([report], days, daysBack(app, 7), metrics).metrics };
+    const week = daysBack(app, 7);
+    const days = new Map([...(await snapshotsOf(app, [id], [week]))].map(([own, found]) => [own, found.days]));
+    return { ok: true, ...report, changes: windowOf([report], days, week, metrics).metrics };
   }),
   ownerAnswer(usageTrend, {}, async (_, app) => {
-    const history: UsageDay[] = await app.store.find('usage_history');
-    const series = usageSeries(history, await app.store.find('usage_report'), metrics, daysBack(app, 0));
-    return { ok: true, series, metrics, labels: USAGE_METRICS };
+    const past = await app.use(fleetDays)(daysBack(app, 0));
+    return { ok: true, series: past.points(await app.store.find('usage_report')), metrics, labels: USAGE_METRICS };
   }),
   ownerAnswer(
     removeInstall,
@@ -137,9 +170,8 @@ export const fleetRoutes: Answered[] = [
       removed: await remove(app, id, emailKey, ownerSecret),
     }),
   ),
-  ownerAnswer(restoreInstall, { installId }, async ({ installId: id }, app) => {
-    const untombstoned = Boolean(app.store.get('removed_install', id.toLowerCase()));
-    if (untombstoned) await app.store.remove('removed_install', id.toLowerCase());
+  ownerAnswer(restoreInstall, { installId }, async ({ installId: id }, app, ownerSecret) => {
+    const untombstoned = await restore(app, id, ownerSecret);
     await app.use(ownerReports).collect();
     return { ok: true, untombstoned, synced: (await app.store.find('usage_report', { installId: id })).length };
   }),

@@ -1,6 +1,7 @@
-import type { ServerFeature } from '#core/server/feature.ts';
+import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { companyMailRoutes } from './company-mail.ts';
 import { fleetRoutes } from './fleet.ts';
+import { fleetDays, makeFleetDays } from './history.ts';
 import { onboardingRoutes } from './onboarding.ts';
 import { platformRoutes, takePlatformNews } from './platform.ts';
 import { secretRoutes } from './secret.ts';
@@ -15,6 +16,7 @@ export const ownerConsole: ServerFeature = {
     // Each of them has a route of its own, which asks for the secret.
     fromPage: (sent) => Object.fromEntries(Object.entries(sent).filter(([key]) => !own.has(key))),
   },
+  services: [provide(fleetDays, makeFleetDays)],
   platformNews: takePlatformNews,
   routes: [...secretRoutes, ...fleetRoutes, ...companyMailRoutes, ...platformRoutes, ...onboardingRoutes],
 };

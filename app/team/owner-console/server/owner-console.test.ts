@@ -66,14 +66,39 @@ test('a removed install stays away after its next heartbeat, until it is restore
   };
   await beat(ann);
   expect(await listed()).toEqual([installId]);
-  const removed = { usageReports: 1, customers: 1, errors: [], cloud: { ok: true } };
+  const [customer] = await owner.store.find('customer', { installId });
+  await owner.store.patch('customer', customer!.id, { note: 'Met at the fair', unsubscribed: true });
+  // The first of the two waits no more once the second is there.
+  await beat(ann);
+  await beat(ann);
+  const removed = { usageReports: 1, customers: 1, transportRecords: 1, errors: [], cloud: { ok: true } };
   expect(await owner.api(routes.removeInstall, { installId })).toMatchObject({ ok: true, removed });
+  expect(await owner.api(routes.removeInstall, { installId })).toMatchObject({ removed: { customers: 0 } });
   await beat(ann);
   expect(await owner.api(routes.ownerUsage, {})).toMatchObject({ installs: [], tombstoned: [{ installId, email: people[0] }] });
   expect(await owner.api(routes.restoreInstall, { installId })).toMatchObject({ untombstoned: true, synced: 0 });
+  expect(await owner.store.find('customer', { installId })).toMatchObject([{ note: 'Met at the fair', unsubscribed: true }]);
   await beat(ann);
   expect(await listed()).toEqual([installId]);
   expect(await owner.api(routes.restoreInstall, { installId })).toMatchObject({ untombstoned: false });
+});
+
+test('a sign-up that was removed comes back with its install alone', async () => {
+  await using world = await start();
+  const [ann, , owner] = world.installs;
+  const [installId, emailKey] = [idOf(ann), people[0]];
+  const tells = async (): Promise<unknown> => {
+    await ann
+      .use(transport)
+      .ask('Tell who uses this install', 'signupProfile', { profile: { name: 'Ann', company: '', phone: '', org: '' } });
+    const listed = await owner.api(routes.ownerOnboard, {});
+    return listed.ok && listed.signups.map(({ email }) => email);
+  };
+  expect(await tells()).toEqual([emailKey]);
+  await owner.api(routes.removeInstall, { installId, emailKey });
+  expect(await tells()).toEqual([]);
+  await owner.api(routes.restoreInstall, { installId });
+  expect(await tells()).toEqual([emailKey]);
 });
 
 test('what the owner tells everybody reaches other installs with their heartbeat', async () => {
@@ -119,9 +144,32 @@ test('each customer is written to in their own words, and whoever can’t be is 
   });
   const source = world.smtp.deliveries.at(-1)?.source.toString() ?? '';
   expect(source).toContain('Hello Ann of Quill &amp; Co');
+
+  // Somebody with two computers is one person: written to once, and free of all mail with one word.
   const [customer] = await owner.store.find('customer', { email: people[0] });
-  expect(await owner.api(routes.unsubscribeCustomer, { id: customer!.id, unsubscribed: true })).toEqual({ ok: true });
-  expect(await owner.api(routes.mailCustomers, mail)).toMatchObject({ sent: 0, skipped: [{ why: 'unsubscribed' }, {}] });
+  await owner.store.put('customer', { ...customer!, id: 'cust_second', installId: 'second', email: 'Ann@Quill.example' });
+  expect(await owner.api(routes.mailCustomers, mail)).toMatchObject({ sent: 0, skipped: [{ why: 'has this mail already' }, {}] });
+  const next = { subject: 'Again', category: 'marketing', text: 'Hello {{firstName}}' };
+  const ours = [customer!.installId, 'second'];
+  const both = Promise.all([1, 2].map(() => owner.api(routes.mailCustomers, { ...next, installIds: ours })));
+  expect((await both).toSorted((a, b) => Number(b.ok) - Number(a.ok))).toMatchObject([{ sent: 1 }, { ok: false }]);
+  expect(await owner.api(routes.mailCustomers, { ...next, text: 'Hello {{first name}}', installIds: ours })).toMatchObject({
+    sent: 0,
+    skipped: [{ why: 'nothing for {{first name}}' }],
+  });
+  expect(await owner.api(routes.unsubscribeCustomer, { id: 'cust_second', unsubscribed: true })).toEqual({ ok: true });
+  expect(await owner.api(routes.mailCustomers, { ...next, subject: 'More' })).toMatchObject({
+    sent: 1,
+    skipped: [{ why: 'unsubscribed' }],
+  });
+});
+
+test('a request for a key waits until the owner has seen to it', async () => {
+  await using world = await start();
+  const [ann, ben, owner] = world.installs;
+  for (const app of [ann, ben]) expect(await app.api(routes.requestKey, { kind: 'openai' })).toEqual({ ok: true });
+  expect(await owner.api(routes.resolveKeyRequest, { installId: idOf(ann) })).toEqual({ ok: true });
+  expect(await owner.api(routes.keyRequests, {})).toMatchObject({ requests: [{ installId: idOf(ben) }] });
 });
 
 test('a new sign-up is welcomed once, and later mails come on their days unless they are paused', async () => {

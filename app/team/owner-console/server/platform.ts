@@ -138,6 +138,6 @@ export const platformRoutes: Answered[] = [
     askCloud<{ ok: true; requests: KeyRequest[] }>(app, 'Read who asks for a key', 'keyRequestList', { ownerSecret }),
   ),
   ownerAnswer(resolveKeyRequest, { installId: z.string().min(1) }, ({ installId }, app, ownerSecret) =>
-    askCloud<{ ok: true }>(app, 'Mark a request for a key as done', 'keyRequestResolve', { ownerSecret, installId }),
+    askCloud<{ ok: true }>(app, 'Mark a request for a key as done', 'keyRequestResolve', { ownerSecret, of: installId }),
   ),
 ];

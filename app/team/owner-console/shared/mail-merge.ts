@@ -35,9 +35,9 @@ export function fill(text: string | undefined, to: Recipient = {}, asHtml = fals
   });
 }
 
-/** The placeholders that are still there, each once. */
+/** Whatever still stands in two braces, each once: a misspelt `{{first name}}` too. */
 export function unfilled(...texts: (string | undefined)[]): string[] {
-  return [...new Set(texts.flatMap((text) => (text ?? '').match(placeholder) ?? []))];
+  return [...new Set(texts.flatMap((text) => (text ?? '').match(/\{\{[^{}]*\}\}/g) ?? []))];
 }
 
 export function forCustomer(message: Message, to: Recipient): Required<Message> & { missing: string[] } {

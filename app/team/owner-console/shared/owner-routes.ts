@@ -98,10 +98,12 @@ export interface NotMailed {
   email: string;
   why: string;
 }
-export const mailCustomers: Route<CustomerMail, Ok & { sent: number; failed: NotMailed[]; skipped: NotMailed[] }> = route(
-  'POST',
-  '/api/owner/customer/email',
-);
+export interface MailedCustomers extends Ok {
+  sent: number;
+  failed: NotMailed[];
+  skipped: NotMailed[];
+}
+export const mailCustomers: Route<CustomerMail, MailedCustomers> = route('POST', '/api/owner/customer/email');
 /** Who asked for no more mail gets none from then on, whoever is written to. */
 export const unsubscribeCustomer: Route<{ id: string; unsubscribed: boolean }, Ok> = route('POST', '/api/owner/customer/unsubscribed');
 

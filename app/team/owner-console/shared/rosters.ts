@@ -1,5 +1,5 @@
 /** Who uses the app, who only leaves it open, who signed up and never came, and who came through whom. */
-import { asOf, figureOf, type Snapshot } from '#team/usage/shared/trend-like.ts';
+import { asOf, figureOf } from '#team/usage/shared/trend-like.ts';
 import type { Metric, StoredReport, UsageDay } from '#team/usage/shared/usage-report.ts';
 import { metrics } from '#team/usage/shared/usage-report.ts';
 import type { Verified } from './onboarding.ts';
@@ -42,14 +42,21 @@ function daysSince(time: string | undefined, now: number): number | null {
 const perMetric = <Value>(value: (metric: Metric) => Value): Record<Metric, Value> =>
   Object.fromEntries(metrics.map((metric) => [metric, value(metric)])) as Record<Metric, Value>;
 
-/** `snapshots` are the install's, newest first; the cuts are the days a week and a month back. */
+/** What an install's history holds: how many days, since which, and those that it is compared with, the latest first. */
+export interface Snapshots {
+  count: number;
+  firstDay: string;
+  days: readonly UsageDay[];
+}
+
+/** The cuts are the days a week and a month back. */
 export function installRow(
   report: StoredReport,
-  snapshots: readonly UsageDay[],
+  { count, firstDay, days }: Snapshots,
   { now, week, month }: { now: number; week: string; month: string },
 ): InstallRow {
   const change = (cut: string): Record<Metric, number | null> => {
-    const before = asOf(snapshots, cut);
+    const before = asOf(days, cut);
     return perMetric((metric) => (before ? figureOf(report, metric) - figureOf(before, metric) : null));
   };
   const { installId, email = '', name = '', company = '', appVersion = '', lastActive, lastUsedAt = '' } = report;
@@ -63,22 +70,13 @@ export function installRow(
     lastUsedAt,
     daysSinceSeen: daysSince(lastActive, now),
     daysSinceUsed: daysSince(lastUsedAt, now),
-    snapshots: snapshots.length,
-    firstSeenDay: snapshots.at(-1)?.day ?? '',
+    snapshots: count,
+    firstSeenDay: firstDay,
     now: perMetric((metric) => figureOf(report, metric)),
     wow: change(week),
     mom: change(month),
   };
 }
-
-/** Each install's days, newest first. */
-export function byInstall(history: readonly UsageDay[]): Map<string, UsageDay[]> {
-  return Map.groupBy(
-    history.toSorted((a, b) => (a.day < b.day ? 1 : -1)),
-    ({ installId }) => installId,
-  );
-}
-export type Snapshots = ReadonlyMap<string, readonly Snapshot[]>;
 
 /** An install that verified an address and has sent no report. */
 export interface Pending {

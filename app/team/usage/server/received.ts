@@ -3,7 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { transport } from '#team/sharing/server/door.ts';
-import type { TransportRecord } from '#team/sharing/shared/transport.ts';
+import { plainAddress, type TransportRecord } from '#team/sharing/shared/transport.ts';
 import { figureOf } from '../shared/trend-like.ts';
 import { metrics, type Customer, type StoredReport, type UsageDay, type UsageReport } from '../shared/usage-report.ts';
 import type { LastCollected, OwnerReports } from './door.ts';
@@ -124,18 +124,22 @@ export function makeOwnerReports(app: App): OwnerReports {
     const { ownerSecret } = config;
     if (!isReportTarget(config)) return { ok: false, at, error: 'this is not the install that others report to' };
     if (!ownerSecret) return { ok: false, at, error: 'the owner secret is not set on this install' };
-    const records = await app.use(transport).shareHubPull(reportTarget(config), { ownerSecret });
-    const done: string[] = [];
-    for (const record of records) {
-      if (record._e2eSealed) continue;
-      if (record.kind === 'usage_report') await receive(record['payload'], senderOf(record));
-      if (record._k) done.push(record._k);
-      await pause();
-    }
-    // One that stays comes again, and changes nothing then.
-    for (let from = 0; from < done.length; from += mostKeys) {
-      const keys = done.slice(from, from + mostKeys);
-      await app.use(transport).ask('Take usage reports that were read off the hub', 'ack', { keys, ownerSecret });
+    // The hub gives out some thousand at a time.
+    for (let released = Infinity; released > 0;) {
+      released = 0;
+      const records = await app.use(transport).shareHubPull(reportTarget(config), { ownerSecret });
+      for (const record of records) {
+        // One that was sealed for a computer of before goes too: its install tells anew within the hour.
+        if (record.kind === 'usage_report' && !record._e2eSealed) await receive(record['payload'], senderOf(record));
+        await pause();
+      }
+      // One that stays comes again, and changes nothing then.
+      const done = records.flatMap(({ _k }) => _k ?? []);
+      for (let from = 0; from < done.length; from += mostKeys) {
+        const keys = done.slice(from, from + mostKeys);
+        const purpose = 'Take usage reports that were read off the hub';
+        released += (await app.use(transport).ask<{ deleted?: number }>(purpose, 'ack', { keys, ownerSecret })).deleted ?? 0;
+      }
     }
     return { ok: true, at };
   }
@@ -167,12 +171,17 @@ export function makeOwnerReports(app: App): OwnerReports {
     },
     async _upsertCustomers() {
       const known = new Map((await store.find('customer')).flatMap((one) => (one.installId ? [[one.installId, one]] : [])));
+      // Who opted out did so on each of their computers, the next one included.
+      const gone = (await store.find('removed_install')).map(({ email, notes }) => ({ email, unsubscribed: notes?.unsubscribed }));
+      const optedOut = new Set([...known.values(), ...gone].flatMap((one) => (one.unsubscribed ? plainAddress(one.email) : [])));
       const list: Customer[] = [];
       for (const report of await store.find('usage_report')) {
         if (!report.installId) continue;
-        const before = known.get(report.installId);
+        const listed = known.get(report.installId);
         known.delete(report.installId);
-        const row = customerOf(report, before);
+        // The owner may have written on it since the list was read.
+        const before = (listed && store.get('customer', listed.id)) ?? listed;
+        const row = customerOf(report, before ?? { unsubscribed: optedOut.has(plainAddress(report.email)) });
         list.push((await store.put('customer', row, { actor: 'system', onlyChanges: true }).catch(() => before)) ?? row);
         await pause();
       }
@@ -186,15 +195,15 @@ function senderOf({ fromInstallId = '', fromEmail }: TransportRecord): { install
   return { installId: fromInstallId, ...(fromEmail && { email: fromEmail }) };
 }
 
-function customerOf(report: StoredReport, before: Customer | undefined): Customer {
+function customerOf(report: StoredReport, before: Partial<Customer>): Customer {
   const told = ['name', 'company', 'email', 'phone', 'appVersion', 'registeredAt', 'lastActive'] as const;
-  const words = Object.fromEntries(told.map((field) => [field, report[field] || before?.[field] || ''])) as Pick<
+  const words = Object.fromEntries(told.map((field) => [field, report[field] || before[field] || ''])) as Pick<
     Customer,
     (typeof told)[number]
   >;
-  const { tags = [], note = '', unsubscribed = false, lastEmailedAt = '', emailCount = 0 } = before ?? {};
+  const { tags = [], note = '', unsubscribed = false, lastEmailedAt = '', emailCount = 0, lastMail } = before;
   // A report that could not count says nothing of these.
-  const counted = report.partial && before ? before : report;
+  const counted = report.partial ? { ...report, ...before } : report;
   return {
     id: `cust_${report.installId}`,
     installId: report.installId,
@@ -207,5 +216,6 @@ function customerOf(report: StoredReport, before: Customer | undefined): Custome
     unsubscribed,
     lastEmailedAt,
     emailCount,
+    ...(lastMail && { lastMail }),
   };
 }

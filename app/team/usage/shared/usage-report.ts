@@ -87,8 +87,18 @@ export interface UsageDay extends BaseRecord, Record<Metric, number> {
   appVersion: string;
   lastActive: string;
 }
-/** An install as the owner's customer. `tags`, `note` and what follows are the owner's own. */
-export interface Customer extends BaseRecord {
+/** What the owner keeps of a customer, whatever their install tells. */
+export interface OwnersNotes {
+  tags: string[];
+  note: string;
+  unsubscribed: boolean;
+  lastEmailedAt: string;
+  emailCount: number;
+  /** The hash of the last mail: the same one goes out once. */
+  lastMail?: string;
+}
+/** An install as the owner's customer. */
+export interface Customer extends BaseRecord, OwnersNotes {
   installId: string;
   name: string;
   company: string;
@@ -100,11 +110,6 @@ export interface Customer extends BaseRecord {
   ownedAccounts: number;
   emailsSent: number;
   retentionDays: number;
-  tags: string[];
-  note: string;
-  unsubscribed: boolean;
-  lastEmailedAt: string;
-  emailCount: number;
 }
 /** An install that the owner took off the list. Its id is the install's, in lower case. */
 export interface RemovedInstall extends BaseRecord {
@@ -112,6 +117,8 @@ export interface RemovedInstall extends BaseRecord {
   name: string;
   company: string;
   email: string;
+  /** Come back with the install. */
+  notes?: OwnersNotes;
 }
 declare module '#core/shared/records.ts' {
   interface RecordTypes {

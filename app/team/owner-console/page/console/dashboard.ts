@@ -107,8 +107,8 @@ export function _ownerTreeHtml(nodes: readonly Node[]): Html {
 }
 
 function headline(usage: OwnerUsage): Html {
-  const live = usage.installs.filter(({ daysSinceSeen }) => daysSinceSeen !== null && daysSinceSeen <= 1).length;
-  const used = usage.installs.filter(({ daysSinceUsed }) => daysSinceUsed !== null && daysSinceUsed <= 7).length;
+  const live = usage.installs.filter(({ daysSinceSeen }) => daysSinceSeen === 0).length;
+  const used = usage.installs.filter(({ daysSinceUsed }) => daysSinceUsed !== null && daysSinceUsed < 7).length;
   const movers = _ownerMovers(usage, 'wow');
   return html`<div class="own-stats" id="ownerHeadlineMount" data-own-tab="overview">
     ${stat('Installs', usage.installs.length)}${stat('Live today', live)}${stat('Used this week', used)}
