@@ -18,6 +18,15 @@ test('a conversation reads as a chat, as turns with the newest first, or mail by
   expect([texts('.mail-card').length, texts('#qt_a2'), texts('#qh_a2:not([hidden])')]).toEqual([3, ['⋯ hide quoted history'], [quoted]]);
 });
 
+test('a photograph sent from a telephone without a word is part of its conversation', async () => {
+  const photo = { idx: 0, name: 'dock.pdf', mime: 'application/pdf', size: 900_000, inline: false, hasFile: true, filed: false };
+  const quoted = { who: 'Elin Hale', date: '', email: '', text: 'Can you send me a picture of the dock?' };
+  const wordless = { body: 'Sent from my iPhone', segments: [{ who: '', date: '', email: '', text: '' }, quoted], attachments: [photo] };
+  layOut(served, [mail('p', 1, { from: elin, body: quoted.text }), mail('p', 2, wordless)]);
+  await openThread('p1');
+  expect([texts('.bub-text'), texts('.letter-files button')]).toEqual([[quoted.text, 'Sent from my iPhone'], ['dock.pdf']]);
+});
+
 test('an answer that comes after the user moved on is dropped, and a failed one says so', async () => {
   const messages = [mail('b', 1), mail('c', 1, { body: 'The other' })];
   layOut(served, messages);

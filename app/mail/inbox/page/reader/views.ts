@@ -38,16 +38,20 @@ function filesOf({ id, attachments }: InboxMessage): Html | false {
   return shown.length > 0 && html`<div class="letter-files">${shown.map(one)}</div>`;
 }
 
-/** A mail of pictures or files alone has no words, and is still a part of its conversation. */
-function withWords(message: InboxMessage): InboxMessage {
-  const hasWords = message.body?.trim() || message.summary || message.segments?.some(({ text }) => text.trim());
-  return hasWords ? message : { ...message, segments: [], body: _zvMailBodyText(message) || '(no text)' };
-}
-
-/** A thread's turns, each message's files under the first that it carries. */
+/**
+ * A thread's turns, each message's files under the first that it carries. A mail of files, or of a signature alone, has no
+ * words of its own and is still a part of its conversation.
+ */
 function turnsOf(msgs: readonly InboxMessage[]): ShownTurn[] {
   const waiting = new Map(msgs.map((message) => [message.id, filesOf(message)]));
-  return _mailThreadTurns(msgs.map(withWords)).map((turn) => {
+  const turns = _mailThreadTurns(msgs);
+  const speaking = new Set(turns.map(({ mId }) => mId));
+  const withWords = (message: InboxMessage): InboxMessage => {
+    const words = message.body?.trim() || (!message.quoted && _zvMailBodyText(message)) || '(no text)';
+    return speaking.has(message.id) ? message : { ...message, segments: [], body: words };
+  };
+  const all = msgs.some(({ id }) => !speaking.has(id)) ? _mailThreadTurns(msgs.map(withWords)) : turns;
+  return all.map((turn) => {
     const files = waiting.get(turn.mId) ?? false;
     waiting.delete(turn.mId);
     return { ...turn, files };

@@ -9,7 +9,11 @@ import { _CAP_SIGNOFF_RE } from '#mail/mailbox/shared/reading/signature.ts';
 const ownBlocks =
   /Conversation history|CONVERSATION HISTORY|People on this email|PEOPLE ON THIS EMAIL|Threading provided by zovira|Threaded by zovira|Messages by zovira/;
 const leadingBanner = /^(?:EXTERNAL:|You don.*often get email from|\s*$)/;
-const quotedChain = /\n(?:From: |-----Original Message-----|_{32}|Sent from my iPhone|On(?= ).* wrote:)/;
+/** A journey goes "From: Boston", too. */
+const isMailHeader = String.raw`(?=[^\n]*@|(?:[^\n]*\n){1,4}[ \t>]*(?:Sent|Subject):)`;
+const quotedChain = new RegExp(
+  String.raw`\n(?:From: ${isMailHeader}|-----Original Message-----|_{32}|Sent from my iPhone\s*(?:$|\n[>_]|\nOn )|On(?= )(?=.*(?:[\d@]|day\b)).* wrote:\s*(?:$|\n|>))`,
+);
 
 const before = (text: string, at: number): string => (at < 0 ? text : text.slice(0, at));
 
@@ -24,8 +28,7 @@ export function _zvTopOf(text: string): string {
 
 const historyStarts = [
   /Conversation history|CONVERSATION HISTORY|Threading provided by|Threaded by zovira|Messages by zovira/,
-  /^[ \t>]*From:[^]{0,400}?^[ \t>]*(?:Sent|Date):\s/im,
-  /^On .{0,90}\bwrote:[^\S\n]*$/im,
+  new RegExp(String.raw`^[ \t>]*From:${isMailHeader}[^]{0,400}?^[ \t>]*(?:Sent|Date):\s`, 'im'),
   /^-{3,}\s*(?:Forwarded|Original) message/im,
 ];
 

@@ -109,12 +109,14 @@ describe('a person’s own words', () => {
     ['EXTERNAL: take care\n\nYes.\nOn Monday Ann wrote:\n> No?', 'Yes.'],
     ['Yes.\nOn time, too.', 'Yes.\nOn time, too.'],
     ['Conversation history\nAnn', ''],
+    ['A truck.\nFrom: Boston\nTo: Denver\nDate: 5 May', 'A truck.\nFrom: Boston\nTo: Denver\nDate: 5 May'],
+    ['Yes.\nFrom: Ann\nSent: Monday\nNo?', 'Yes.'],
   ])('stand at the top of %j', (text, own) => expect(_zvTopOf(text)).toBe(own));
 
   test.each([
     ['Yes.\n\nBest,\nAnn Lee\nVP Sales\nann@quill.example', 'Yes.\n\nBest,\nAnn Lee'],
     ['Thanks,\nthe first truck is here.\nThe second comes on Friday.', 'Thanks,\nthe first truck is here.\nThe second comes on Friday.'],
-    ['CAUTION: outside mail\n\n\nYes.\n> From: Ann\n> To: Bo\n> Date: Monday', 'Yes.'],
+    ['CAUTION: outside mail\n\n\nYes.\n> From: Ann\n> Date: Monday\n> Subject: Gates', 'Yes.'],
     ['From: the yard\nto the dock', 'From: the yard\nto the dock'],
     ['Yes.\n---\nConversation history\nAnn', 'Yes.'],
   ])('are quoted from %j', (text, own) => expect(_zvStripEmbeddedHistory(text)).toBe(own));

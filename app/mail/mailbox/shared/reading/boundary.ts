@@ -22,9 +22,12 @@ export interface QuotedSender {
 /** Some programs draw a line before and after it. */
 const withoutRules = (line: string): string => line.trim().replace(/^-{3,4}\s+(?=on\s)|\s-{3,4}$/gi, '');
 
+/** A mail program names the day or an address. "On your website you wrote:" and "On this I agree with what Bo wrote" are a person's words. */
+const inEnglish = /^on\s(?:(?=.*(?:[\d@]|day\b)).+\bwrote\s*:|.*@.*\bwrote)$/i;
+
 /** "On Tuesday, Ann Lee <ann@…> wrote:", in any language. */
 export function _ebQuoteHeader(line: string): boolean {
-  return line.length < 2000 && (/^on\s.+\bwrote\s*:?$/i.test(withoutRules(line)) || isForeignAttribution(line));
+  return line.length < 2000 && (inEnglish.test(withoutRules(line)) || isForeignAttribution(line));
 }
 
 const isForward = (line: string): boolean => line.includes('forwarded message') || line === 'begin forwarded message:';
@@ -65,11 +68,11 @@ export function _ebParseHeaderWho(lines: readonly string[], at: number): QuotedS
 const trimEnd = (text: string): string => text.replace(/[,\s]+$/, '').trim();
 
 function fromQuoteHeader(line: string): QuotedSender {
-  const said = isForeignAttribution(line)
-    ? withoutVerb(line)
-    : withoutRules(line)
+  const said = inEnglish.test(withoutRules(line))
+    ? withoutRules(line)
         .replace(/^on\s+/i, '')
-        .replace(/\s*wrote\s*:?$/i, '');
+        .replace(/\s*wrote\s*:?$/i, '')
+    : withoutVerb(line);
   const email = _ebExtractEmail(said);
   const rest = _ebDeMailto(said);
   const address = email ? rest.toLowerCase().indexOf(email) : -1;

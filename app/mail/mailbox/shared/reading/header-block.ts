@@ -46,8 +46,8 @@ export function _ebHeaderBlockEnd(lines: readonly string[], start: number): numb
     blanks = 0;
     if (!headerValue(line)) at = continued(lines, at);
   }
-  // In other languages these are everyday words: a journey goes "Da: Roma, A: Milano".
-  const isAnchored = (isForeign ? ['subject'] : ['sent', 'date', 'to', 'subject']).some((key) => seen.has(key));
+  // These are everyday words, too: a journey goes "From: Boston, To: Denver, Date: 5 May".
+  const isAnchored = seen.has('subject') || (!isForeign && (seen.has('sent') || lines.slice(start, at).some((line) => line.includes('@'))));
   return hits >= 2 && seen.has('from') && isAnchored ? at : -1;
 }
 

@@ -1,14 +1,16 @@
 /** What mail programs write around a quoted mail, in the languages that the app's users get mail in. */
 
 const written: Record<string, string> = {
-  from: 'from|von|de|da|van|från|fra|lähettäjä|od|от|发件人|寄件者|差出人|보낸 사람',
+  from: `from|von|de|da|van|från|fra|lähettäjä|od|от|від|kimden|gönderen|feladó|de la|από|מאת|من|发件人|寄件者|差出人|보낸 사람`,
   sent: `sent|gesendet|envoyé|envoyé le|enviado|enviada|enviado el|enviado em|enviada em|inviato|verzonden|skickat|sendt|lähetetty|wysłano|
-    wysłane|odesláno|отправлено|发送时间|寄件日期|送信日時|보낸 날짜`,
-  date: 'date|datum|fecha|data|dato|päivämäärä|дата|日期|日時|日付|날짜',
-  to: 'to|an|à|para|a|aan|till|til|vastaanottaja|do|komu|кому|收件人|收件者|宛先|받는 사람',
-  cc: 'cc|kopie|copie à|kopia|kopi|kopio|dw|копия|抄送|副本|참조',
+    wysłane|odesláno|odoslané|poslano|отправлено|надіслано|gönderildi|elküldve|trimis|στάλθηκε|נשלח|تاريخ الإرسال|发送时间|寄件日期|送信日時|
+    보낸 날짜`,
+  date: 'date|datum|fecha|data|dato|päivämäärä|дата|tarih|dátum|ημερομηνία|תאריך|التاريخ|日期|日時|日付|날짜',
+  to: 'to|an|à|para|a|aan|till|til|vastaanottaja|do|komu|кому|kime|címzett|către|προς|אל|إلى|收件人|收件者|宛先|받는 사람',
+  cc: 'cc|kopie|copie à|kopia|kopi|kopio|dw|копия|копія|bilgi|másolatot kap|κοιν|עותק|نسخة|抄送|副本|참조',
   bcc: 'bcc',
-  subject: 'subject|betreff|objet|asunto|oggetto|assunto|onderwerp|ämne|emne|aihe|temat|předmět|тема|主题|主旨|件名|제목',
+  subject: `subject|betreff|objet|asunto|oggetto|assunto|onderwerp|ämne|emne|aihe|temat|předmět|predmet|тема|konu|tárgy|subiect|θέμα|נושא|
+    الموضوع|主题|主旨|件名|제목`,
   'reply-to': 'reply-to|antwort an|répondre à|responder a|rispondi a',
   importance: 'importance|priorität|wichtigkeit',
   attachments: 'attachments|anlagen|anhänge|pièces jointes|datos adjuntos|allegati|bijlagen',
@@ -32,18 +34,24 @@ const verbs = `schrieb|schreef|skrev|a écrit|escribió|escreveu|ha scritto|napi
 const wrote = new RegExp(`(?<![\\p{L}])(?:${verbs})(?![\\p{L}(])|写道|寫道|님이 작성`, 'iu');
 const clock = /\d{1,2}[:.h]\d{2}/;
 
-/** "Am 5. Jan. 2026 um 9:30 Uhr schrieb Ann Lee <ann@…>:". Some languages have no verb there, but a day, a time and an address. */
+/** Marks that turn the writing's direction stand around names in Hebrew and Arabic. */
+const directions = /[\u200e\u200f\u202a-\u202e\u2066-\u2069]/g;
+
+/** "Am 5. Jan. 2026 um 9:30 Uhr schrieb Ann Lee <ann@…>:". A day, a time and an address tell it without a known verb. */
 export function isForeignAttribution(line: string): boolean {
-  const text = line.normalize('NFC').trim();
+  const text = line.normalize('NFC').replace(directions, '').trim();
   if (text.length > 400 || !/[:：]$/.test(text) || !/\d/.test(text)) return false;
   return wrote.test(text)
     ? /\d{4}/.test(text) || clock.test(text)
-    : /\d{4}/.test(text) && clock.test(text) && /<[^<>\s]+@[^<>\s]+>\s*[:：]$/.test(text);
+    : /\d{4}/.test(text) && clock.test(text) && /<[^<>\s]+@[^<>\s]+>/.test(text);
 }
 
 /** Such a line without its verb and colon. */
 export function withoutVerb(line: string): string {
-  const said = line.normalize('NFC').replace(/\s*[:：]\s*$/, '');
+  const said = line
+    .normalize('NFC')
+    .replace(directions, '')
+    .replace(/\s*[:：]\s*$/, '');
   return said
     .replace(wrote, ', ')
     .replace(/[\s,]+$/, '')
@@ -78,5 +86,8 @@ export const foreignEndings: string = [
   '(?:met )?(?:vriendelijke|hartelijke) groet(?:en)?|(?:med )?(?:vänliga?|venlig|vennlig|bästa) (?:hälsning(?:ar)?|hilsen)|mvh|hilsen',
   '(?:ystävällisin )?terveisin|pozdrawiam(?: serdecznie)?|z poważaniem|s pozdravem|с уважением',
 ].join('|');
-export const foreignDevices =
-  '(?:von meinem|envoyé de(?:puis)?|enviado (?:desde|do)|inviato da|verstuurd vanaf|skickat från|sendt fra) \\p{L}[^\\n]*';
+const ways =
+  'von meinem|gesendet (?:mit|von)|envoyé (?:de(?:puis)?|à partir)|enviado (?:desde|do|de)|inviato da|verstuurd vanaf|skickat från|sendt fra';
+const devices =
+  'phone|ipad|android|galaxy|samsung|huawei|xiaomi|outlook|yahoo|mail|telefon|téléphone|mobil|móvil|handy|gesendet$|\\bapp\\b';
+export const foreignDevices: string = `(?:${ways}) (?=[^\\n]{0,60}(?:${devices}))[^\\n]*`;

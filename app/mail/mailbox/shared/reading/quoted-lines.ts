@@ -17,8 +17,8 @@ const longestAttribution = 5;
 /** The full stops of "9:30 a.m." and "Harlow Inc." end none. */
 const endsSentence = /(?:[!?]|\s\p{Ll}{2,}\.)\s*$/u;
 
-/** In most other languages such a line begins with the day, too. */
-const opensOtherwise = /^(?:il giorno )?(?:\p{L}+[.,]*\s+){0,2}\d/iu;
+/** In most other languages such a line begins with the day, too; in some with who wrote. */
+const opensOtherwise = /^(?:(?:il giorno )?(?:\p{L}+[.,]*\s+){0,2}\d|[^<>]{1,60}<[^<>\s]+@[^<>\s]+>,? )/iu;
 
 /** "On … wrote:" as one line, and over how many a mail program has wrapped it. */
 function attributionAt(lines: readonly QuotedLine[], at: number): { text: string; length: number } | undefined {

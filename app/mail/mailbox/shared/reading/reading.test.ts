@@ -135,6 +135,9 @@ test.each([
   `pon., 5 sty 2026 o 09:30 ${ann} napisał(a):`,
   `пн, 5 янв. 2026 г. в 09:30, ${ann}:`,
   `${ann} 于2026年1月5日周一 09:30写道：`,
+  `${ann}, 5 Oca 2026 Pzt, 09:30 tarihinde şunu\nyazdı:`,
+  `\u202bבתאריך יום ב׳, 5 בינו׳ 2026 ב-9:30 מאת \u202aAnn Lee\u202c\u200f <\u202aann@harlow.example\u202c\u200f>:\u202c`,
+  `Kimden: ${ann}\nGönderildi: 5 Ocak 2026 Pazartesi 09:30\nKime: Bo\nKonu: Kapılar`,
   `Von: ${ann}\nGesendet: Montag, 5. Januar 2026 09:30\nAn: Bo\nBetreff: Tore`,
   `Gesendet: Montag, 5. Januar 2026 um 9:30 Uhr\nVon: ${ann}\nAn: Bo\nBetreff: Tore`,
   `De : ${ann}\nEnvoyé : lundi 5 janvier 2026 09:30\nÀ : Bo\nObjet : Portes`,
@@ -148,6 +151,17 @@ test.each([
   expect(quoteStart(body)).toBe(body.indexOf(heading));
 });
 
+test.each([
+  'We need a truck.\n\nFrom: Boston\nTo: Denver\nDate: 12 May\n\nCan you do it?',
+  'I like the plan.\nOn this I agree with what Peter wrote\nand we go on.',
+  'Hello,\nOn your website you wrote:\n"Free delivery".\nDoes it hold for us?',
+  'We need:\n--\nA: 40 seats\nB: 80 seats',
+  'Cheers,\nhere is our order\n- 40 doors',
+  'Send the quote.\n\nBest regards,\nAnn Lee\n\nPS: we also need the price list',
+])('%j is all its writer’s own', (body) => {
+  expect(_emailThreadSegments(body, 'Ann Lee')).toEqual([{ who: 'Ann Lee', date: '', email: '', text: body }]);
+});
+
 test.each(['Da: Roma\nA: Milano\nData: 5 marzo', 'Um 9:30 rief Ann an:\nvier Tore', 'From: Ann\nTo: Bo\n\nA: four'])(
   '%j quotes nobody in another language',
   (text) => expect(quoteStart(text)).toBe(-1),
@@ -156,6 +170,7 @@ test.each(['Da: Roma\nA: Milano\nData: 5 marzo', 'Um 9:30 rief Ann an:\nvier Tor
 test.each([
   ['Hi Bo,\nThanks!\nSee you Monday.', 'Hi Bo,\nThanks!\nSee you Monday.'],
   ['Thanks!\nPlease send the quote by Friday\n\nBest,\nAnn', 'Thanks!\nPlease send the quote by Friday'],
+  ['Four gates.\n\nSent from my iPhone\n\nAnd two doors please', 'Four gates.\n\n\nAnd two doors please'],
   ['Monday is fine.\nThanks,\nAnn van Lee | Head of Sales\nHarlow Inc.', 'Monday is fine.'],
   ['> Monday?\nYes.', '> Monday?\nYes.'],
 ])('%j says %j', (body, own) => expect(_emailThreadSegments(body)[0]?.text).toBe(own));

@@ -3,7 +3,7 @@ import { _ebFirstNonBlank } from './header-block.ts';
 import { _fixMojibake } from './mojibake.ts';
 import { withoutPadding } from './padding.ts';
 import { quotedLines } from './quoted-lines.ts';
-import { _CAP_SIGNOFF_RE } from './signature.ts';
+import { _CAP_SIGNOFF_RE, _DEVICE_RE } from './signature.ts';
 
 /** One message of a thread, as a mail's text holds it. */
 export interface Segment extends QuotedSender {
@@ -18,22 +18,30 @@ const thanks = /^\s*(?:many )?(?:thanks|thank you|thx)\b/i;
 
 /** The text without its sign-off and signature; empty when nothing else is there. */
 export function _ebStripSignature(text: string): string {
-  const lines = text.split('\n');
+  // A telephone names itself in the middle where its owner wrote on below.
+  const lines = text.split('\n').filter((line) => !_DEVICE_RE.test(line));
+  const first = lines.findIndex((line) => line.trim());
   const isSignOff = (line: string, at: number): boolean =>
-    lines.length - at <= longestSignature && _CAP_SIGNOFF_RE.test(line) && isSignature(lines.slice(at + 1), thanks.test(line));
-  const end = lines.findIndex((line, at) => /^-- ?$/.test(line) || isSignOff(line, at));
-  if (end < 0) return text.trim();
+    lines.length - at <= longestSignature &&
+    _CAP_SIGNOFF_RE.test(line) &&
+    isSignature(lines.slice(at + 1), at === first || thanks.test(line));
+  const isRule = (line: string, at: number): boolean => line === '-- ' || (line === '--' && isSignature(lines.slice(at + 1), true));
+  const end = lines.findIndex((line, at) => isRule(line, at) || isSignOff(line, at));
+  if (end < 0) return lines.join('\n').trim();
   return lines.slice(0, end).join('\n').trim() || (thanks.test(lines[end]!) ? lines[end]!.trim() : '');
 }
 
 /** Whether the lines below a sign-off are a signature. A letter may begin with "Thanks!" and go on, so there a name must follow. */
 function isSignature(lines: string[], needsName: boolean): boolean {
   const written = lines.map((line) => line.trim()).filter(Boolean);
-  if (written.some((line) => line.length > 120 || isSentence(line))) return false;
+  if (written.some((line) => line.length > 120 || isSentence(line) || postscript.test(line))) return false;
   return !needsName || !written[0] || signersName.test(written[0].split(/[,|·(]| [-–] /)[0]!.trim());
 }
 
 const signersName = /^[-–~]*\s*(?:\p{L}+|(?:\p{Lu}[\p{L}'’.-]*\s+(?:\p{Ll}{2,3}\s+){0,2}){0,3}\p{Lu}(?:[\p{L}'’-]*|r?\.))$/u;
+
+/** Below a signature stands what its writer had forgotten. */
+const postscript = /^\(?p\.? ?(?:p\.? ?)?[sd](?:\.|:|\s)/i;
 
 function isSentence(line: string): boolean {
   return /\?$|\s\p{Ll}+[.!]$/u.test(line) || (/[.!]$/.test(line) && line.split(/\s+/).length > 4);

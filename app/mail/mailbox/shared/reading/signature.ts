@@ -17,9 +17,12 @@ const endings = [
   '(?:(?:best|kind|warm|many|with (?:best|kind))\\s*)?(?:regards|wishes|thanks)',
   'thanks(?: again| so much)?|thank you|thx|cheers|sincerely|best|yours (?:truly|sincerely)|respectfully',
 ];
+const devices = `sent (?:from|with|via) (?:my|outlook|yahoo|mail|proton|samsung|gmail|aol) \\w[^\\n]*|get +outlook for [^\\n]*|${foreignDevices}`;
+/** The line by which a telephone or a mail program names itself. */
+export const _DEVICE_RE: RegExp = new RegExp(`^\\s*(?:${devices})$`, 'iu');
 /** A line that ends a letter. No blank in it can be taken in two ways: a line full of them would hold the reader up. */
 export const _CAP_SIGNOFF_RE: RegExp = new RegExp(
-  `^\\s*(?:(?:${endings.join('|')}|${foreignEndings})\\s*(?:[,.!]\\s*)?|sent (?:from|with|via) (?:my|outlook|yahoo|mail|proton|samsung|gmail|aol) \\w[^\\n]*|get +outlook for [^\\n]*|${foreignDevices})$`,
+  `^\\s*(?:(?:${endings.join('|')}|${foreignEndings})\\s*(?:[,.!]\\s*)?|${devices})$`,
   'iu',
 );
 const _CAP_LABEL_RE =
