@@ -6,6 +6,7 @@ import { askSelf } from '#core/server/own-route.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { keptByKey } from '#core/server/perf/table-watch.ts';
 import { refuse, Refusal, type Reply } from '#core/server/reply.ts';
+import { firstAddress } from '#core/shared/header-addresses.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Route } from '#core/shared/route.ts';
 import { updateStatus } from '#book/contacts/shared/contact-routes.ts';
@@ -159,7 +160,8 @@ async function draftFor(app: App, mail: AnyMail): Promise<string> {
   const { body } = await askSelf(app, draftEmail, { entityType: type, entityId: record.id, intent });
   const thread = { inReplyToEmailId: mail.id, inReplyTo: messageId, references: `${references} ${messageId}`.trim(), accountEmail };
   const about = { contactId: type === 'contact' ? record.id : '', contactEmail: to, companyId: record.companyId ?? '' };
-  const draft = { id: newId('Draft-', 5), to, subject: replySubject(subject), body, ...thread, ...about };
+  // The sender may want answers elsewhere.
+  const draft = { id: newId('Draft-', 5), to: firstAddress(mail.replyTo ?? '') || to, subject: replySubject(subject), body, ...thread, ...about };
   return (await app.store.put('email_send', { ...draft, kind: 'reply', source: 'triage', status: 'generated' })).id;
 }
 

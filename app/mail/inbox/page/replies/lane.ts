@@ -141,18 +141,25 @@ function setBusy(busy: boolean): void {
   for (const id of ['zvRLSend', 'zvRLDraft']) byId(id)?.toggleAttribute('disabled', busy);
 }
 
-async function readQueue(): Promise<void> {
-  const before = current()?.id;
+/** Gives whether the same reply is open as before. */
+async function readQueue(): Promise<boolean> {
   state.loadedAt = Date.now();
   const answer = await on._replyTriageFetch();
   if (!answer.ok) {
     if (!state.items.length) state.error = 'Could not load replies.';
-    return;
+    return true;
   }
   hasRead = true;
-  Object.assign(state, { error: '', items: answer.items, total: answer.total, loadedAt: Date.now() });
-  const at = state.items.findIndex(({ id }) => id === before);
-  state.idx = at >= 0 ? at : Math.max(0, Math.min(state.idx, state.items.length - 1));
+  // The user may have gone on to another reply meanwhile.
+  const open = current();
+  const items = [...answer.items];
+  let at = items.findIndex(({ id }) => id === open?.id);
+  // One that is being answered stays: else the next words would go into an answer to somebody else.
+  const isAnswered = open !== undefined && at < 0 && Boolean(state.text[open.id]?.trim());
+  if (isAnswered) items.splice((at = Math.min(state.idx, items.length)), 0, open);
+  Object.assign(state, { error: '', items, total: answer.total + Number(isAnswered), loadedAt: Date.now() });
+  state.idx = at >= 0 ? at : Math.max(0, Math.min(state.idx, items.length - 1));
+  return at >= 0;
 }
 
 async function loadDraft(id: string, draftId: string, note: string): Promise<boolean> {
@@ -184,12 +191,11 @@ export async function _zvRLGo(at: number): Promise<void> {
 }
 
 export async function _zvRLRefresh(): Promise<void> {
-  const before = current()?.id;
-  await readQueue();
+  const isSame = await readQueue();
   on._zvInbAScreens.run();
   if (!laneShows()) return;
   drawList();
-  if (current()?.id !== before || !state.msg) await _zvRLGo(state.idx);
+  if (!isSame || !state.msg) await _zvRLGo(state.idx);
 }
 
 function leaveQueue(id: string): void {
@@ -235,6 +241,12 @@ function quoteOf({ at, from, bodyText, body, thin }: Opened): { html: string; te
   };
 }
 
+/** The user may have gone on to another reply meanwhile. */
+function sayUnsent(id: string, to: string, why: string): void {
+  if (isCurrent(id)) say(`Not sent: ${why}`, true);
+  else showToast({ kind: 'error', title: `Your reply to ${to} was not sent`, msg: why });
+}
+
 export async function _zvRLSend(): Promise<void> {
   const item = current();
   if (!item || state.busy) return;
@@ -245,7 +257,7 @@ export async function _zvRLSend(): Promise<void> {
     return focusBox();
   }
   if (message?.id !== id) return say('Still opening this message; try again in a moment.');
-  const to = firstAddress(message.from) || firstAddress(item.from);
+  const to = firstAddress(message.replyTo || message.from) || firstAddress(item.from);
   if (!to) return say('This message has no address to answer.', true);
   setBusy(true);
   say('Sending…');
@@ -253,7 +265,7 @@ export async function _zvRLSend(): Promise<void> {
   const known = await ask(enrichPeople, { emails: [to] });
   if (!known.ok) {
     setBusy(false);
-    return say(`Not sent: ${known.error}`, true);
+    return sayUnsent(id, to, known.error);
   }
   const [signature, quote] = [await on._msgvSigParts(), quoteOf(message)];
   const answer = await on._mailSend(
@@ -277,7 +289,7 @@ export async function _zvRLSend(): Promise<void> {
   if (!answer.ok) {
     setBusy(false);
     if ('draftGone' in answer) item.draftId = '';
-    return say(answer.declined ? '' : `Not sent: ${answer.error || 'the server did not say why'}`, true);
+    return answer.declined ? isCurrent(id) && say('') : sayUnsent(id, to, answer.error || 'the server did not say why');
   }
   const done = await ask(settleReply, { action: 'done', id });
   setBusy(false);

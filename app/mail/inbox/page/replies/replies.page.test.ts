@@ -107,3 +107,31 @@ test('a draft never takes the place of what was typed, and a failed action leave
   await on._zvRLDone();
   expect([lastToast(), texts('#zvRLList .bk').length, box().value]).toEqual(['Not done — The disk is full.', 3, 'Mine.']);
 });
+
+test('the queue, read again, leaves the user at the reply they went on to, and keeps the one being answered', async () => {
+  const queue = Promise.withResolvers();
+  answers['/api/reply-triage'] = () => queue.promise;
+  const reading = on._zvRLRefresh();
+  press('j');
+  await expect.poll(() => texts('.rl-body')[0]).toContain('When?');
+  type('For bo.');
+  queue.resolve({ ok: true, total: 2, items: ['ann', 'cy'].map(reply) });
+  await reading;
+  type('For bo alone.');
+  expect([texts('#zvRLList .on .cut')[0], box().dataset['for'], on._zvRL.state.text]).toEqual(['bo', 'bo', { bo: 'For bo alone.' }]);
+});
+
+test('an answer goes where its sender wants it, and one that failed tells so under another reply, too', async () => {
+  const message = { id: 'ann', from: 'ann@marsvik.example', replyTo: 'Office <office@marsvik.example>', subject: 'Gates', bodyText: 'When?' };
+  answers['/api/inbox/message'] = { ok: true, message };
+  const sending = Promise.withResolvers();
+  answers['/api/email/send'] = () => sending.promise;
+  await on._zvRLGo(0);
+  type('Monday.');
+  const sent = on._zvRLSend();
+  await expect.poll(() => posted(served, '/api/email/send')).toMatchObject([{ to: 'office@marsvik.example' }]);
+  press('j');
+  sending.resolve({ ok: false, error: 'The server is away.' });
+  await sent;
+  expect([status(), lastToast()]).toEqual(['', 'Your reply to office@marsvik.example was not sent — The server is away.']);
+});
