@@ -9,7 +9,15 @@ import { turnTime } from '../../shared/turns/turns.ts';
 import { _inboxDomColor, _msgColorFor, _zvTurnPrimeDom, type Colours, pairInForce, ownColours } from './colours.ts';
 import { _msgDisplayName, photoOf, userName } from './identity.ts';
 import { _inboxBubbleStyle, _msgBubbleLook, _zvBubbleBorderCss, type BubbleLook } from './looks.ts';
-import { _zvDropDeadDecor, _zvNoteIsRich, _zvRichNormalize, _zvStripEmbeddedHistoryHtml, linked, namesRemote } from './mail-html.ts';
+import {
+  _zvDropDeadDecor,
+  _zvNoteIsRich,
+  _zvRichNormalize,
+  _zvStripEmbeddedHistoryHtml,
+  lacksWords,
+  linked,
+  namesRemote,
+} from './mail-html.ts';
 import { _emailImgBar, showsPictures } from './trust.ts';
 import type { NamedTurn } from './turns.ts';
 
@@ -128,14 +136,14 @@ interface Design {
   mine: boolean;
 }
 
-/** A message's own part as HTML, where it is designed and leaves something to see. */
-async function designOf(id: string): Promise<Design | undefined> {
+/** A message's own part as HTML, where it is designed and leaves something to see. `text` are its sender's words. */
+async function designOf(id: string, text: string): Promise<Design | undefined> {
   const { html: fetched, own, mine = false } = await on._zvQuoteFetchHtmlX(id);
   const measured = fetched.replace(/data:image\/[\w.+-]+;base64,[\w+/=]+/g, '');
   const isDesigned = own || mine ? _zvNoteIsRich(fetched) : on._zvHtmlIsRich(fetched) || holdsPhoto(fetched);
   if (!isDesigned || measured.length > longestRich) return undefined;
   const markup = _zvDropDeadDecor(_zvStripEmbeddedHistoryHtml(fetched));
-  return markup ? { markup, mine } : undefined;
+  return markup && !lacksWords(markup, fetched, text) ? { markup, mine } : undefined;
 }
 
 /** Those of the last conversations, so that one which is drawn again doesn't show its text first. */
@@ -143,7 +151,7 @@ const designs = new Map<string, Design>();
 const mostDesigns = 40;
 
 async function upgrade(id: string, bodies: HTMLElement[]): Promise<void> {
-  const design = designs.get(id) ?? (await designOf(id));
+  const design = designs.get(id) ?? (await designOf(id, bodies[0]?.textContent ?? ''));
   if (!design) return;
   if (designs.size >= mostDesigns) designs.clear();
   designs.set(id, design);

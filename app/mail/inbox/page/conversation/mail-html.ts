@@ -2,6 +2,7 @@
 import { cleanHtml } from '#core/page/clean-html.ts';
 import { html, type Html } from '#core/page/html.ts';
 import type { InboxMessage } from '../../shared/message.ts';
+import { lettersOf } from '../../shared/turns/names.ts';
 import { _zvTurnCutIndex } from '../../shared/turns/trimming.ts';
 
 function parsed(markup: string): HTMLElement {
@@ -58,6 +59,13 @@ export function _zvStripEmbeddedHistoryHtml(markup: string): string {
   rest.setEnd(body, body.childNodes.length);
   rest.deleteContents();
   return body.innerHTML;
+}
+
+/** Whether the cut took lines of the sender's own away: answers that stand between or below what they quote. */
+export function lacksWords(cut: string, whole: string, text: string): boolean {
+  const [left, all] = [cut, whole].map((markup) => lettersOf(wordsOf(markup))) as [string, string];
+  const lines = text.split('\n').map(lettersOf);
+  return lines.some((line) => !left.includes(line) && all.includes(line));
 }
 
 /** Whether a note of the user's own is more than plain words; one picture is enough. */

@@ -110,6 +110,17 @@ test('HTML loses its quoted history where its text would', () => {
   ).toBe('Total & tax\nA 9');
 });
 
+test('answers between quoted lines stay, whatever design the quote brings along', async () => {
+  const signature = '<table><tr><td><img src="data:image/png;base64,AA=="></td></tr></table><table><tr><td>Elin</td></tr></table>';
+  const quote = `<div>On 5 Jan 2026 at 9:30, Elin Hale wrote:<blockquote>How many?</blockquote>Four gates.<blockquote>When?${signature}</blockquote>Monday.</div>`;
+  const answered = { body: 'See below.\n\nFour gates.\n\nMonday.', bodyHtml: `<p>See below.</p>${quote}` };
+  const designed = { body: 'A list.', bodyHtml: `<p>A list.</p><table><tr><td>Gates</td></tr></table>${quote}<p>-- <br>Dana</p>` };
+  layOut(served, [mail('q', 1, answered), mail('q', 2, designed)]);
+  await openThread('q1');
+  await expect.poll(() => texts('[data-msgrichcard]')).toEqual(['A list.Gates']);
+  expect(texts('.bub-text')[0]).toBe(answered.body);
+});
+
 test('a stale summary is written anew, and tells open from done and internal', async () => {
   layOut(served, [mail('h', 1), mail('h', 2)]);
   const summary = 'Waits for us.\r\n[ ]Send the quote (Internal).\r\n[X] Call';

@@ -289,7 +289,9 @@ export async function _zvRLSend(): Promise<void> {
   if (!answer.ok) {
     setBusy(false);
     if ('draftGone' in answer) item.draftId = '';
-    return answer.declined ? isCurrent(id) && say('') : sayUnsent(id, to, answer.error || 'the server did not say why');
+    if (!answer.declined) sayUnsent(id, to, answer.error || 'the server did not say why');
+    else if (isCurrent(id)) say('');
+    return;
   }
   const done = await ask(settleReply, { action: 'done', id });
   setBusy(false);

@@ -122,7 +122,13 @@ test('the queue, read again, leaves the user at the reply they went on to, and k
 });
 
 test('an answer goes where its sender wants it, and one that failed tells so under another reply, too', async () => {
-  const message = { id: 'ann', from: 'ann@marsvik.example', replyTo: 'Office <office@marsvik.example>', subject: 'Gates', bodyText: 'When?' };
+  const message = {
+    id: 'ann',
+    from: 'ann@marsvik.example',
+    replyTo: 'Office <office@marsvik.example>',
+    subject: 'Gates',
+    bodyText: 'When?',
+  };
   answers['/api/inbox/message'] = { ok: true, message };
   const sending = Promise.withResolvers();
   answers['/api/email/send'] = () => sending.promise;
