@@ -161,7 +161,14 @@ async function draftFor(app: App, mail: AnyMail): Promise<string> {
   const thread = { inReplyToEmailId: mail.id, inReplyTo: messageId, references: `${references} ${messageId}`.trim(), accountEmail };
   const about = { contactId: type === 'contact' ? record.id : '', contactEmail: to, companyId: record.companyId ?? '' };
   // The sender may want answers elsewhere.
-  const draft = { id: newId('Draft-', 5), to: firstAddress(mail.replyTo ?? '') || to, subject: replySubject(subject), body, ...thread, ...about };
+  const draft = {
+    id: newId('Draft-', 5),
+    to: firstAddress(mail.replyTo ?? '') || to,
+    subject: replySubject(subject),
+    body,
+    ...thread,
+    ...about,
+  };
   return (await app.store.put('email_send', { ...draft, kind: 'reply', source: 'triage', status: 'generated' })).id;
 }
 
