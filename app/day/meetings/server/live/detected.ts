@@ -7,7 +7,7 @@ import type { Activity } from '#book/notes/shared/activity.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { placeOn } from '#day/calendar/shared/activity-routes.ts';
-import { everyoneAt } from '#day/calendar/shared/meeting.ts';
+import { everyoneAt, type Meeting } from '#day/calendar/shared/meeting.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import type { DetectedMeeting, MeetingEnd, MeetingNotice, MeetingOffer, No, Observed, WatchStatus } from '../../shared/detected.ts';
 import { windowOf, type Span } from '../../shared/log.ts';
@@ -31,9 +31,14 @@ const system = { actor: 'system', reason: 'a live meeting' };
 export const minutesOf = ({ startedAt, endedAt, seenAt }: DetectedMeeting): number =>
   Math.max(0, Math.floor((Date.parse(endedAt ?? seenAt) - Date.parse(startedAt)) / minute));
 
+/** By which Google Meet tells its meetings apart: it stands in the window's title and in the link of the invitation. */
+const meetCode = /\b[a-z]{3}-[a-z]{4}-[a-z]{3}\b/i;
+const codeIn = (text = ''): string => meetCode.exec(text)?.[0].toLowerCase() ?? '';
+
 /** What a window's title calls the meeting; empty when it names only the app. */
 export function nameIn(windowTitle: string): string {
   return windowTitle
+    .replace(/^\s*meeting compact view\s*\|\s*/i, '')
     .replace(/\s*[-–|]\s*(google chrome|microsoft teams|zoom|webex|slack)\s*$/i, '')
     .replace(/^(?:zoom (?:meeting|webinar)|meet|facetime|webex (?:meetings?|webinar)|cisco webex meetings)\b\s*[-–|:]?\s*/i, '')
     .trim();
@@ -61,19 +66,31 @@ export function makeLiveWatch(app: App): LiveWatch {
     store.patch('detected_meeting', id, fields, system);
 
   /** The meeting that is on now: the one that the window names, else the one whose start is nearest. */
-  function nowOn<One extends { subject?: string }>(all: readonly One[], name: string, spanOf: (one: One) => Span | null): One | undefined {
-    const isNamed = ({ subject = '' }: One): boolean => Boolean(name) && subject.trim().toLowerCase() === name.toLowerCase();
+  function nowOn<One extends { subject?: string }>(
+    all: readonly One[],
+    name: string,
+    spanOf: (one: One) => Span | null,
+    linkOf: (one: One) => string | undefined,
+  ): One | undefined {
+    const code = codeIn(name);
+    const isNamed = (one: One): boolean =>
+      code ? codeIn(linkOf(one)) === code : Boolean(name) && one.subject?.trim().toLowerCase() === name.toLowerCase();
+    const isOther = (one: One): boolean => Boolean(code && codeIn(linkOf(one))) && !isNamed(one);
     const apart = (one: One): number => Math.abs((spanOf(one)?.start ?? 0) - app.now());
     return all
-      .filter((one) => (spanOf(one)?.end ?? 0) > app.now() - early)
+      .filter((one) => (spanOf(one)?.end ?? 0) > app.now() - early && !isOther(one))
       .toSorted((a, b) => Number(isNamed(b)) - Number(isNamed(a)) || apart(a) - apart(b))[0];
   }
   const [opensFrom, opensTo] = [(): number => app.now() - late, (): number => app.now() + early];
 
-  /** A meeting of the calendar with whom it is with, as far as that is known. */
-  function fromCalendar(name: string): Match {
-    const rows = rowsBetween(app, opensFrom(), opensTo()).filter(({ source }) => source === 'outlook');
-    const row = nowOn(rows, name, ({ startsAt, endsAt }) => windowOf({ meetingStart: startsAt ?? '', meetingEnd: endsAt ?? '' }));
+  /** A meeting that stands on the calendar alone, with whom it is with as far as that is known. */
+  function fromCalendar(name: string, onBooks: readonly Activity[], taken: ReadonlySet<string>): Match {
+    const booked = new Set(onBooks.map(({ meetingStart = '' }) => Date.parse(meetingStart)));
+    const rows = rowsBetween(app, opensFrom(), opensTo()).filter(
+      ({ id, source, loggedAs, startsAt = '' }) => source === 'outlook' && !loggedAs && !taken.has(id) && !booked.has(Date.parse(startsAt)),
+    );
+    const spanOfRow = ({ startsAt = '', endsAt = '' }: Meeting): Span | null => windowOf({ meetingStart: startsAt, meetingEnd: endsAt });
+    const row = nowOn(rows, name, spanOfRow, ({ url }) => url);
     if (!row) return { title: name, activityId: '', companyId: '', companyName: '', participants: [] };
     const { subject, id: calendarId } = row;
     const rec = row.isPrivate ? undefined : row.rec;
@@ -88,10 +105,15 @@ export function makeLiveWatch(app: App): LiveWatch {
 
   async function matchOf(name: string): Promise<Match> {
     // Whoever is in two meetings at once is in two different ones.
-    const taken = new Set((await store.find('detected_meeting', { state: 'live' })).map(({ activityId }) => activityId));
-    const activities = ownMeetingsBetween(app, opensFrom(), opensTo()).filter(({ id, status }) => status !== 'cancelled' && !taken.has(id));
-    const activity = nowOn(activities, name, windowOf);
-    if (!activity) return fromCalendar(name);
+    const live = await store.find('detected_meeting', { state: 'live' });
+    const taken = new Set(live.flatMap(({ activityId, calendarId = '' }) => [activityId, calendarId]));
+    const onBooks = ownMeetingsBetween(app, opensFrom(), opensTo());
+    // What comes a while after a meeting was over is another call.
+    const isOver = ({ status, completedAt = '' }: Activity): boolean =>
+      status === 'cancelled' || (status === 'done' && app.now() - Date.parse(completedAt) > reopened);
+    const activities = onBooks.filter((one) => !isOver(one) && !taken.has(one.id));
+    const activity = nowOn(activities, name, windowOf, ({ joinUrl, meetingUrl }) => joinUrl || meetingUrl);
+    if (!activity) return fromCalendar(name, onBooks, taken);
     const companyId = accountOf(activity);
     return {
       title: activity.subject || name,
@@ -120,7 +142,9 @@ export function makeLiveWatch(app: App): LiveWatch {
       ...(await store.find('detected_meeting', { state: 'pending' })),
     ];
     const isRecent = ({ endedAt }: DetectedMeeting): boolean => !endedAt || app.now() - Date.parse(endedAt) < reopened;
-    return known.find((one) => one.app === program && one.windowTitle === windowTitle && isRecent(one));
+    const name = nameIn(windowTitle);
+    const isSame = (one: DetectedMeeting): boolean => one.windowTitle === windowTitle || (name !== '' && nameIn(one.windowTitle) === name);
+    return known.find((one) => one.app === program && isSame(one) && isRecent(one));
   }
 
   async function begin(program: string, windowTitle: string): Promise<DetectedMeeting> {
@@ -164,7 +188,11 @@ export function makeLiveWatch(app: App): LiveWatch {
   async function logHeld(meeting: DetectedMeeting, activity: Activity, via: 'auto' | 'user' | 'recording'): Promise<void> {
     const attendance = _meetAttendance(meeting, activity);
     const seen = attendance?.attended.length ? { attendees: _meetMergeAttendees(activity.attendees, attendance) } : {};
-    const known = (await store.patch('activity', activity.id, { startedAt: meeting.startedAt, ...seen }, system)) ?? activity;
+    // Whoever lost the line and came back began when they first came.
+    const { startedAt: first = '' } = activity;
+    const isBack = Date.parse(first) > opensFrom() && first < meeting.startedAt;
+    const startedAt = isBack ? first : meeting.startedAt;
+    const known = (await store.patch('activity', activity.id, { startedAt, ...seen }, system)) ?? activity;
     await app.use(meetingLog).markHeld(known, { via, at: meeting.endedAt ?? iso() });
   }
 

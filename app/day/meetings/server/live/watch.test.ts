@@ -35,8 +35,9 @@ test('a meeting’s window is followed from its opening to its end, and the page
   const told: [name: string, notice: Record<string, unknown>][] = [];
   let windows: { id: string; title: string }[] = [{ id: 'w1', title: 'Price talk | Microsoft Teams' }];
   let records = '';
-  const mainWindow = {
+  const pageWindow = {
     isOpen: () => true,
+    address: () => `http://127.0.0.1:${app.port}/`,
     async run(code: string) {
       const [, name = '', notice = ''] = /^void window\.(\w+)\?\.\((.*)\)$/.exec(code) ?? [];
       if (!name) return records;
@@ -44,7 +45,12 @@ test('a meeting’s window is followed from its opening to its end, and the page
       return undefined;
     },
   };
-  const shell = { address: `http://127.0.0.1:${app.port}`, key: 'test-launch-key', platform: { dataDir: app.dataDir }, mainWindow };
+  // A second window of the app, which records nothing at first.
+  const inSecond: string[] = [];
+  const second = { ...pageWindow, run: async (code: string) => (code.startsWith('void') ? void inSecond.push(code) : records) };
+  const mainWindow = { ...pageWindow, run: async (code: string) => (code.startsWith('void') ? pageWindow.run(code) : '') };
+  const platform = { dataDir: app.dataDir, windows: () => [mainWindow, second] };
+  const shell = { address: `http://127.0.0.1:${app.port}`, port: app.port, key: 'test-launch-key', platform, mainWindow };
   const screen: Screen = {
     access: () => 'granted',
     requestAccess: () => {},
@@ -74,7 +80,8 @@ test('a meeting’s window is followed from its opening to its end, and the page
   records = String(offered?.[1]['sessionId']);
   now += 20 * 60_000;
   await watch._meetScan();
-  expect(told.at(-1)).toMatchObject(['_zvMeetingEnded', { logged: true, pending: false, durationMin: 1 }]);
+  // The window that records hears of the end, and stops.
+  expect(inSecond).toMatchObject([expect.stringMatching(/_zvMeetingEnded.*"logged":true,"pending":false.*"durationMin":1/)]);
   expect(watch._meetLive.size).toBe(0);
   expect(app.store.get('activity', 'Act-1')).toMatchObject({
     status: 'done',
@@ -138,5 +145,28 @@ test('without the permission no window is looked at, and the server hears why', 
   await expect
     .poll(async () => (await app.request('/api/meeting/recent')).json())
     .toMatchObject({ status: { screen: 'denied', titled: 0 } });
+  await app.close();
+});
+
+test('a window names its meeting by its link, two windows of one are one, and a call after the end is another', async () => {
+  const app = await startTestApp(features);
+  let now = Date.parse('2026-03-02T10:00:00Z');
+  app.now = () => now;
+  const times = { meetingStart: '2026-03-02T10:00:00Z', meetingEnd: '2026-03-02T11:00:00Z' };
+  const meet = (id: string, meetingUrl = '') =>
+    app.store.put('activity', { id, activityType: 'meeting', subject: id, companyId: id, meetingUrl, ...times });
+  await meet('Harlow', 'https://meet.google.com/abc-defg-hij');
+  await meet('Marsvik', 'https://meet.google.com/xyz-defg-hij');
+  const open = async (program: string, title: string): Promise<Observed> =>
+    (await app.api(observeMeeting, { state: 'open', app: program, title })) as Observed;
+  expect((await open('Google Meet', 'Meet – xyz-defg-hij')).offer?.activityId).toBe('Marsvik');
+  expect((await open('Google Meet', 'Meet – qqq-defg-hij')).offer?.activityId).toBe('');
+
+  const { sessionId = '' } = await open('Microsoft Teams', 'Harlow | Microsoft Teams');
+  expect((await open('Microsoft Teams', 'Meeting compact view | Harlow | Microsoft Teams')).sessionId).toBe(sessionId);
+  now += 20 * 60_000;
+  await app.api(observeMeeting, { state: 'end', sessionId, at: new Date(now).toISOString() });
+  now += 20 * 60_000;
+  expect((await open('Zoom', 'Zoom Meeting')).offer?.activityId).toBe('');
   await app.close();
 });
