@@ -103,6 +103,20 @@ test('a recording goes to the meeting it was of, with one note, and stays there'
   expect(await linkRecent(app.store)).toEqual({ linked: 0, cleared: 0 });
 });
 
+test('a recording of a call that is still on waits for that, and is taken for no other meeting', async () => {
+  await meet('before', 1.2, { companyId: 'marsvik' });
+  const live = { app: 'Zoom', windowTitle: 'Zoom Meeting', title: '', titles: [], startedAt: ago(0.2), seenAt: ago(0), participants: [] };
+  await app.store.put('detected_meeting', { id: 'Live-1', ...live, activityId: '', companyId: '', companyName: '', state: 'live' });
+  const call = { status: 'done', endedAt: ago(0), durationMs: 0.2 * hour, text: 'Hello.', meetingSessionId: 'Live-1' };
+  const transcript = await app.store.put('transcript', { id: 't1', ...call });
+  await _txFileTranscriptNote(transcript, { source: 'recording' }, app);
+  expect(get('before')).not.toHaveProperty('transcriptId');
+  await meet('own', 0.2);
+  await app.store.patch('detected_meeting', 'Live-1', { state: 'logged', activityId: 'own' });
+  await sweep();
+  expect([get('own')?.transcriptId, app.store.getAll('note')]).toMatchObject(['t1', [{ activityId: 'own', companyId: 'harlow' }]]);
+});
+
 test('a recording of a short meeting is not taken for the long one right after it', () => {
   const at = (minute: number): string => new Date(Date.UTC(2026, 2, 2, 10, minute)).toISOString();
   const meeting = (id: string, from: number, to: number): Activity => ({

@@ -56,7 +56,8 @@ export interface Log extends MeetingLog {
   decide(id: string, outcome: string): Promise<Activity>;
 }
 
-export function makeLog(app: App): Log {
+/** `fileNote` puts a call among the notes of its meeting's record. */
+export function makeLog(app: App, fileNote: (call: Transcript) => Promise<unknown>): Log {
   const { store, log } = app;
   const iso = (at: number = app.now()): string => new Date(at).toISOString();
   const quoted = ({ subject = '' }: Activity, most = 70): string => `"${subject.slice(0, most)}"`;
@@ -87,14 +88,17 @@ export function makeLog(app: App): Log {
     const transcript = store.get('transcript', transcriptId);
     if (!transcript || transcript.status === 'failed') return null;
     const spoken = spanOf(transcript);
-    const named = transcript.activityId ? store.get('activity', transcript.activityId) : null;
+    const watched = store.get('detected_meeting', transcript.meetingSessionId ?? '');
+    const named = store.get('activity', transcript.activityId || watched?.activityId || '');
+    // It is put on the timeline when its window closes.
+    if (!named && watched?.state === 'live') return null;
     // A colleague's meeting is the one that was recorded only where the account says so too.
     const between = (from: number, to: number): Activity[] =>
       transcript.companyId ? meetingsBetween(store, from, to) : ownMeetingsBetween(app, from, to);
     const near = !named && spoken ? between(spoken.start - day, spoken.end + SLACK) : [];
     const meeting = named ?? matchRecording(transcript, near);
     if (!meeting) return null;
-    if (!named) {
+    if (transcript.activityId !== meeting.id) {
       const companyId = transcript.companyId || accountOf(meeting);
       await store.patch('transcript', transcriptId, { activityId: meeting.id, ...(companyId && { companyId }) }, stamps);
     }
@@ -120,7 +124,10 @@ export function makeLog(app: App): Log {
       if (status !== 'done' || !(Date.parse(String(createdAt)) >= since)) continue;
       try {
         const transcript = store.get('transcript', id);
-        if (transcript && !isLinked(transcript) && (await linkRecording(id))) linked += 1;
+        if (!transcript || isLinked(transcript) || !(await linkRecording(id))) continue;
+        linked += 1;
+        // Before its meeting was known it stood on no record.
+        await fileNote(transcript);
       } catch (error) {
         log(`[meetings] linking recording ${id}: ${reasonOf(error)}`);
       }

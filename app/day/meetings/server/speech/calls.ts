@@ -168,7 +168,7 @@ async function start(
 /** A call that was with somebody else was not this meeting: nothing said in it may reach the meeting's people. */
 async function release({ store }: App, { id }: Call, meeting: Activity): Promise<void> {
   const stamps = { reason: 'the call was with another account' };
-  await store.patch('transcript', id, { activityId: '' }, stamps);
+  await store.patch('transcript', id, { activityId: '', meetingSessionId: '' }, stamps);
   for (const note of await store.find('note', { transcriptId: id })) await store.patch('note', note.id, { activityId: '' }, stamps);
   if (meeting.transcriptId !== id) return;
   const cleared = { transcriptId: undefined, afterPlan: undefined } as object;
