@@ -3,8 +3,12 @@ import { rewrite } from './rewrite.ts';
 
 type Tone = 'muted' | 'soon' | 'ok' | 'late';
 
+/** The lines that `sayBriefly` will empty. */
+const passing = new Map<string, ReturnType<typeof setTimeout>>();
+
 /** Says how a card's work goes, in its own line. */
 export function say(id: string, words: string, tone: Tone = 'muted'): void {
+  clearTimeout(passing.get(id));
   const line = document.getElementById(id);
   if (line) Object.assign(line, { textContent: words, className: `says ${tone}` });
 }
@@ -12,9 +16,8 @@ export function say(id: string, words: string, tone: Tone = 'muted'): void {
 /** `say` for what needs no reading again: the line is empty after `ms`, unless it says something else by then. */
 export function sayBriefly(id: string, words: string, ms: number): void {
   say(id, words, 'ok');
-  setTimeout(() => {
-    if (document.getElementById(id)?.textContent === words) say(id, '');
-  }, ms);
+  const empty = (): void => void (document.getElementById(id)?.textContent === words && say(id, ''));
+  passing.set(id, setTimeout(empty, ms));
 }
 
 export function typed(id: string): string {

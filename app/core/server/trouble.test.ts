@@ -13,6 +13,7 @@ test.each([
   [fault('EACCES', 'connect'), 'EACCES: in no words for people'],
   [new Error('The shelf is empty.'), 'The shelf is empty.'],
   [new TypeError('fetch failed', { cause: { hostname: 'mail.example' } }), 'No connection to mail.example'],
+  [Object.assign(fault('ENOTFOUND', 'getaddrinfo'), { hostname: 'imap.example' }), 'No connection to imap.example'],
 ])('%s reads as: %s', (error, sentence) => {
   expect(reasonOf(error)).toContain(sentence);
 });

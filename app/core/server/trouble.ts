@@ -30,9 +30,14 @@ export function troubleOf(error: unknown, what: string = 'This could not be save
   return found && `${what} because ${found.reason}: ${found.advice}, then try again.`;
 }
 
-/** `fetch` says only that it failed; whom it did not reach stands behind that. */
+/** `fetch` says only that it failed; whom it did not reach stands behind that. A mail server that has no address says `getaddrinfo`. */
 function unreachedBy(error: unknown): string | undefined {
-  const { message, cause } = Object(error) as { message?: string; cause?: { hostname?: string } };
+  const { message, cause, syscall, hostname } = Object(error) as Error & {
+    cause?: { hostname?: string };
+    syscall?: string;
+    hostname?: string;
+  };
+  if (syscall === 'getaddrinfo' && hostname) return `No connection to ${hostname}`;
   if (message !== 'fetch failed') return undefined;
   return cause?.hostname ? `No connection to ${cause.hostname}` : 'No connection';
 }

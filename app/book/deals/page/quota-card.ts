@@ -5,6 +5,7 @@ import { call, element, expose, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, field, select, textArea } from '#core/page/kit.ts';
 import type { Config } from '#core/shared/config.ts';
+import { readAmount } from '#book/records/shared/field-format.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { longestPlan, readPayPlan, type QuotaPeriod } from '../shared/quota.ts';
 
@@ -15,16 +16,28 @@ const periods = [
   { value: 'year', label: 'A year' },
 ];
 
+const amounts = { cfgQuotaAmount: 'Quota', cfgCompSalary: 'Base salary', cfgCompOTC: 'On-target pay' };
+type AmountId = keyof typeof amounts;
+const amountIn = (id: AmountId): number => readAmount(typed(id)) ?? 0;
+
 export async function openQuota(place: HTMLElement): Promise<void> {
   const config = await on._cfgRead();
   const number = (label: string, id: string, value: number | undefined): Html =>
     field({ label, type: 'number', value: value || '', input: call('_oteRecalc'), more: { id, min: 0, step: 'any' } });
+  // Typed as people write it, such as 250k.
+  const amount = (id: AmountId, value: number | undefined): Html =>
+    field({
+      label: amounts[id],
+      value: value ? value.toLocaleString('en-US') : '',
+      input: call('_oteRecalc'),
+      more: { id, inputmode: 'decimal', class: 'num' },
+    });
   place.innerHTML = card({
     title: 'Quota and commission',
-    body: html`${number('Quota', 'cfgQuotaAmount', config.quotaAmount)}
+    body: html`${amount('cfgQuotaAmount', config.quotaAmount)}
       ${select({ label: 'For', value: config.quotaPeriod ?? 'quarter', choices: periods, change: call('_oteRecalc'), more: { id: 'cfgQuotaPeriod' } })}
       ${number('Commission, %', 'cfgCommRate', config.commissionRate)}${number('Past quota, %', 'cfgCommAccel', config.commissionAccel)}
-      ${number('Base salary', 'cfgCompSalary', config.compSalary)}${number('On-target pay', 'cfgCompOTC', config.compOTC)}
+      ${amount('cfgCompSalary', config.compSalary)}${amount('cfgCompOTC', config.compOTC)}
       <p>On-target earnings: <b id="cfgOteTotal"></b> <span id="cfgOteHint" class="muted"></span></p>
       <details>
         <summary>Let the AI read your plan</summary>
@@ -42,10 +55,9 @@ export async function openQuota(place: HTMLElement): Promise<void> {
 
 /** What a year pays when every target is just met, and how it hangs on what is sold. */
 function _oteRecalc(): void {
-  const number = (id: string): number => Number(typed(id)) || 0;
   const money = (amount: number): string => `$${Math.round(amount).toLocaleString()}`;
-  const [base, commission] = [number('cfgCompSalary'), number('cfgCompOTC')];
-  const yearly = number('cfgQuotaAmount') * ({ month: 12, year: 1 }[typed('cfgQuotaPeriod')] ?? 4);
+  const [base, commission] = [amountIn('cfgCompSalary'), amountIn('cfgCompOTC')];
+  const yearly = amountIn('cfgQuotaAmount') * ({ month: 12, year: 1 }[typed('cfgQuotaPeriod')] ?? 4);
   const total = base + commission;
   const parts = [
     base && commission && `${Math.round((100 * commission) / total)}% of your pay is variable`,
@@ -92,16 +104,19 @@ function given(): Pick<Config, 'quotaAmount' | 'quotaPeriod'> {
   const pay = {
     commissionRate: number('cfgCommRate'),
     commissionAccel: number('cfgCommAccel'),
-    compSalary: number('cfgCompSalary'),
-    compOTC: number('cfgCompOTC'),
+    compSalary: amountIn('cfgCompSalary'),
+    compOTC: amountIn('cfgCompOTC'),
   };
-  return { quotaAmount: number('cfgQuotaAmount'), quotaPeriod: (typed('cfgQuotaPeriod') || 'quarter') as QuotaPeriod, ...pay };
+  return { quotaAmount: amountIn('cfgQuotaAmount'), quotaPeriod: (typed('cfgQuotaPeriod') || 'quarter') as QuotaPeriod, ...pay };
 }
 
 async function _saveQuota(): Promise<void> {
+  const unread = (Object.keys(amounts) as AmountId[]).find((id) => typed(id) && !((readAmount(typed(id)) ?? -1) >= 0));
+  if (unread) return say(status, `“${typed(unread)}” can’t be read as an amount (${amounts[unread]}). Nothing was saved.`, 'late');
   const change = given();
-  const { quotaAmount, quotaPeriod } = change;
-  const saved = quotaAmount ? `Saved — ${fullMoney(quotaAmount)} per ${quotaPeriod}.` : 'Cleared.';
+  const { quotaAmount, quotaPeriod, ...pay } = change;
+  const none = Object.values(pay).some(Boolean) ? 'Saved, without a quota.' : 'Cleared.';
+  const saved = quotaAmount ? `Saved — ${fullMoney(quotaAmount)} per ${quotaPeriod}.` : none;
   await on._cfgSave(change, status, { saved, failed: 'Could not save' });
 }
 

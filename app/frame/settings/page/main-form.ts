@@ -1,4 +1,4 @@
-import { formFoot, isTicked, typed } from '#core/page/form-lines.ts';
+import { formFoot, isTicked, setValue, typed } from '#core/page/form-lines.ts';
 import { call, element, expose, on } from '#core/page/handlers.ts';
 import { type Call, html, type Html } from '#core/page/html.ts';
 import { button, card, checkbox, field, radio, sectionHead, select } from '#core/page/kit.ts';
@@ -47,6 +47,15 @@ export async function openMainForm(place: HTMLElement): Promise<void> {
   void on._zvZoneReadsStatus();
 }
 
+const figures = {
+  cfgZoneDigestHour: 'zoneDigestHour',
+  cfgPsiConcurrency: 'psiConcurrency',
+  cfgPsiRefresh: 'psiAutoRefreshDays',
+  cfgConcurrency: 'concurrency',
+  cfgRetries: 'retries',
+  cfgDelay: 'delay',
+} as const;
+
 /** What the form says. */
 function given(): ConfigChange {
   const whole = (id: string): number => parseInt(typed(id), 10);
@@ -73,7 +82,10 @@ function given(): ConfigChange {
 async function saveConfig(): Promise<void> {
   const lines = ['Like really sure?', '100%?', 'This will overwrite your saved configuration.'];
   if (!(await on.showConfirm('Wait... Are you sure?', lines, 'Yes, save it'))) return;
-  await _cfgSave(given(), 'cfgSaveStatus', { ms: 2000 });
+  const saved = given();
+  if (!(await _cfgSave(saved, 'cfgSaveStatus', { ms: 2000 }))) return;
+  // A figure out of bounds was saved as another.
+  for (const [id, key] of Object.entries(figures)) setValue(id, saved[key] ?? '');
 }
 
 declare module '#core/page/handlers.ts' {

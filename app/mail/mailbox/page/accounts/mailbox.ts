@@ -1,6 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { changedSince } from '#core/page/changed-fields.ts';
 import { on } from '#core/page/handlers.ts';
+import { isFullAddress } from '#core/shared/header-addresses.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { sendEmail, testLogin, type LoginTests } from '../../shared/sending.ts';
@@ -70,9 +71,10 @@ function trySignIn(email: string): Promise<LoginTests | Refused> {
 
 /** Saves the mailbox and says whether its mail can be read: a wrong password would else only show by mail that never comes. */
 export async function _mailSaveAndTry(): Promise<void> {
+  const email = typed('cfgGmailEmail');
+  if (email && !isFullAddress(email)) return say(status, `✗ “${email}” is no email address. Nothing was saved.`, 'late');
   await saveEmailConfig();
   const line = document.getElementById(status);
-  const email = typed('cfgGmailEmail');
   if (!line?.textContent?.startsWith('✓')) return;
   if (!email || !password()) return say(status, 'Saved. An address and its app password connect a mailbox.', 'soon');
   const trying = '✓ Saved. Signing in…';
@@ -83,6 +85,7 @@ export async function _mailSaveAndTry(): Promise<void> {
   if (answer.ok) return say(status, '✓ Connected. Your mail is being read.', 'ok');
   const why = 'imap' in answer ? answer.imap.error || (answer.smtpOk ? '' : 'Mail can be read, but not sent.') : answer.error;
   show('zvMailConnectedBanner', false);
+  show('zvProvChooser', true);
   say(status, `Saved, but the sign-in failed. ${why}`, 'late');
 }
 

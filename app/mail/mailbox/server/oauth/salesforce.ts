@@ -9,8 +9,10 @@ export interface SalesforceAccess {
   instanceUrl: string;
 }
 
+/** People copy it from their browser's line, which leaves out the `https://`. */
 export function _sfLoginHost(config: Config): string {
-  return address(config, 'sfLoginHost');
+  const host = address(config, 'sfLoginHost');
+  return host.includes('://') ? host : `https://${host}`;
 }
 
 export function _sfTokenRequest({ fetch }: App, config: Config, form: Record<string, string>): Promise<TokenAnswer> {

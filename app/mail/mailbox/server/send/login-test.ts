@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
+import { reasonOf } from '#core/server/trouble.ts';
 import { credentialMask, type Config } from '#core/shared/config.ts';
 import { knownServer } from '../../shared/providers.ts';
 import { testLogin, type LoginTest, type LoginTests, type LoginToTest } from '../../shared/sending.ts';
@@ -86,7 +87,7 @@ async function testImap(login: MailLogin): Promise<LoginTest> {
     await client.logout().catch(() => {});
     return worked;
   } catch (error) {
-    return failed((error as Error).message);
+    return failed(reasonOf(error));
   }
 }
 

@@ -1,5 +1,6 @@
 import { Readable } from 'node:stream';
 import { createTransport, type Transporter } from 'nodemailer';
+import { reasonOf } from '#core/server/trouble.ts';
 import type { Accepted, NotSent, OutgoingMessage } from '../../shared/outgoing.ts';
 import type { MailLogin } from '../accounts.ts';
 import { compose } from './compose.ts';
@@ -91,7 +92,7 @@ export function whyNot(error: SmtpError, host: string): string {
   const { code, response = '', responseCode = 0, message } = error;
   if (code === 'ETLS') return `${host} offers no encrypted connection that can be trusted, so nothing was sent to it: ${message}`;
   if (code === 'ETIMEDOUT') return 'Connection timed out';
-  if (!responseCode) return message;
+  if (!responseCode) return reasonOf(error);
   if (isSignIn(error) || throttled.has(responseCode)) return _smtpWhy(String(responseCode), response, host);
   return `The mail server refused the message: ${response.replace(/\s+/g, ' ').trim()}`;
 }
