@@ -64,33 +64,54 @@ test('each card saved alone leaves every other value as it was, and no answer ho
 test('a card that stood open while another window saved writes nothing back over it', async () => {
   await using app = await startApp();
   const page = await app.open();
-  const elsewhere = {
-    ai: { aiProvider: 'anthropic', aiAnthropicKey: 'secret-anthropic', aiMode: 'local', aiPersona: { targetCustomer: 'Harbours' } },
-    crm: { sfClientId: 'client', sfClientSecret: 'secret-salesforce' },
-    email: { gmailEmail: 'ann@quill.example', gmailAppPassword: 'secret-password' },
-  };
-  const here = {
-    ai: ['cfgAiModel', 'mine', 'await saveAiPersonaConfig(); await saveAiConfig'],
-    crm: ['cfgSfLoginHost', 'https://quill.example', 'saveSfConfig'],
-    email: ['cfgAllowedSendFrom', 'sales@quill.example', 'saveEmailConfig'],
-  };
-  for (const [place, change] of Object.entries(elsewhere)) {
-    const [field, text, save] = here[place as keyof typeof here];
+  const client = { clientId: 'google', clientSecret: 'secret-google' };
+  // What another window saves; then a field of the card, what is typed there, and what saves it.
+  const cards: [place: string, elsewhere: object, field: string, save: string][] = [
+    [
+      'ai',
+      { aiProvider: 'anthropic', aiAnthropicKey: 'secret-anthropic', aiMode: 'local', aiPersona: { targetCustomer: 'Harbours' } },
+      'cfgAiModel',
+      'await saveAiPersonaConfig(); await saveAiConfig()',
+    ],
+    [
+      'crm',
+      { sfClientId: 'client', sfClientSecret: 'secret-salesforce', hubspotToken: 'secret-hubspot' },
+      'cfgSfLoginHost',
+      '_hsSave(); await saveSfConfig()',
+    ],
+    ['email', { gmailEmail: 'ann@quill.example', gmailAppPassword: 'secret-password' }, 'cfgAllowedSendFrom', 'await saveEmailConfig()'],
+    ['email', { outlookClientId: 'registered', outlookClientSecret: 'secret-outlook' }, 'cfgOutlookTenant', 'await saveOutlookOAuth()'],
+    ['email', { gmail: { ...client, refreshToken: 'secret-refresh', calendar: true } }, 'cfgGmailClientId', 'await disconnectGmail()'],
+    ['calendar', { googleClientId: 'google', googleClientSecret: 'secret-calendar' }, 'cfgCalIcsOutlook', 'await saveCalendarSettings()'],
+  ];
+  for (const [place, change, field, save] of cards) {
     await openTab(page, 'integrations', place);
     await page.locator(`#${field}`).waitFor({ state: 'attached' });
     await app.request('/api/config', { method: 'POST', body: JSON.stringify(change) });
-    await page.evaluate(`(async () => { document.getElementById("${field}").value = "${text}"; await ${save}(); })()`);
+    await page.evaluate(`(async () => { document.getElementById("${field}").value = "mine"; ${save}; })()`);
   }
-  const rules = [{ secrets: ['aiAnthropicKey', 'aiApiKey', 'sfClientSecret', 'gmailAppPassword'] }];
-  expect(openConfig(app.dataDir, rules).load()).toMatchObject({
-    ...elsewhere.ai,
-    ...elsewhere.crm,
-    ...elsewhere.email,
+  const secrets = [
+    'aiAnthropicKey',
+    'aiApiKey',
+    'sfClientSecret',
+    'hubspotToken',
+    'gmailAppPassword',
+    'outlookClientSecret',
+    'googleClientSecret',
+  ];
+  const kept = openConfig(app.dataDir, [{ secrets: [...secrets, 'gmail.clientSecret', 'gmail.refreshToken'] }]).load();
+  const elsewhere = Object.assign({}, ...cards.map(([, change]) => change)) as object;
+  expect(kept).toMatchObject({
+    ...elsewhere,
+    gmail: client,
     aiApiKey: 'secret-anthropic',
     aiModel: 'mine',
-    sfLoginHost: 'https://quill.example',
-    allowedSendFrom: 'sales@quill.example',
+    sfLoginHost: 'mine',
+    allowedSendFrom: 'mine',
+    outlookTenant: 'mine',
+    calIcsOutlook: 'mine',
   });
+  expect(kept.gmail?.refreshToken).toBeUndefined();
 });
 
 test('a pasted signature keeps its table and loses its scripts, and a refused save says so', async () => {

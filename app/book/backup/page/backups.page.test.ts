@@ -30,7 +30,8 @@ test('the schedule is saved as it is chosen, with the usual figures in place of 
   Object.assign(input('bkEveryDays'), { value: '0' });
   Object.assign(input('bkKeep'), { value: '' });
   await on._bkSaveSchedule();
-  expect(asked.at(-1)?.body).toEqual({ schedule: 'everyN', everyDays: 3, keep: 10 });
+  expect(asked.at(-1)?.body).toEqual({ schedule: 'everyN' });
+  expect([input('bkEveryDays').value, input('bkKeep').value]).toEqual(['3', '10']);
   expect([input('bkEveryDays').checkVisibility(), input('bkSchedStatus').textContent]).toEqual([
     true,
     'On — first backup runs shortly → /b.',

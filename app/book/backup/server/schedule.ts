@@ -76,14 +76,24 @@ function settingsOf(app: App): { ok: true } & BackupSettings {
 
 const schedule = z.enum(['off', 'daily', 'weekly', 'everyN']);
 
+const sentSettings = {
+  schedule: schedule.optional(),
+  everyDays: z.int().min(1).max(365).optional(),
+  keep: z.int().min(1).max(1000).optional(),
+};
+
 export const scheduleRoutes: Answered[] = [
   answer(backupSettings, {}, (_, app) => settingsOf(app)),
   answer(includeSynced, { include: z.boolean() }, async ({ include }, app) => {
     await app.saveConfig({ backupIncludeSynced: include });
     return settingsOf(app);
   }),
-  answer(saveBackupSettings, { schedule, everyDays: z.int().min(1).max(365), keep: z.int().min(1).max(1000) }, async (sent, app) => {
-    await app.saveConfig({ backupSchedule: sent.schedule, backupEveryDays: sent.everyDays, backupKeep: sent.keep });
+  answer(saveBackupSettings, sentSettings, async ({ schedule, everyDays, keep }, app) => {
+    await app.saveConfig({
+      ...(schedule && { backupSchedule: schedule }),
+      ...(everyDays && { backupEveryDays: everyDays }),
+      ...(keep && { backupKeep: keep }),
+    });
     app.use(scheduledBackup).failed = undefined;
     app.after('the automatic backup', 1000, () => _maybeAutoBackup(app));
     return settingsOf(app);

@@ -40,8 +40,13 @@ export interface SyncedInBackup {
 export const includeSynced: Route<{ include: boolean }, { ok: true } & BackupSettings> = route('POST', '/api/backup/include-synced');
 
 export const backupSettings: Route<object, { ok: true } & BackupSettings> = route('GET', '/api/backup/settings');
-export const saveBackupSettings: Route<{ schedule: BackupSchedule; everyDays: number; keep: number }, { ok: true } & BackupSettings> =
-  route('POST', '/api/backup/settings');
+/** What was changed of them. */
+export interface BackupChange {
+  schedule?: BackupSchedule | undefined;
+  everyDays?: number | undefined;
+  keep?: number | undefined;
+}
+export const saveBackupSettings: Route<BackupChange, { ok: true } & BackupSettings> = route('POST', '/api/backup/settings');
 
 export interface SnapshotFile {
   name: string;

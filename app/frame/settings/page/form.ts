@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { changedSince } from '#core/page/changed-fields.ts';
 import { say, sayBriefly } from '#core/page/form-lines.ts';
 import type { Config, ConfigChange } from '#core/shared/config.ts';
+import type { Refused } from '#core/shared/route.ts';
 import { readConfig, writeConfig } from '../shared/config-routes.ts';
 
 /** Throws where it can't be read: a card that is drawn empty would be saved empty. */
@@ -22,19 +23,25 @@ export interface SaveWords {
 
 const shown = new Map<string, ConfigChange>();
 
-/** Notes what the form with the line `status` says once it is drawn: of that, only what differs later is saved. */
-export function _cfgShown(status: string, given: ConfigChange): void {
-  shown.set(status, given);
+/** Notes what a form says once it is drawn: of that, only what differs later is saved. `form` is any name of its own, such as its line. */
+export function _cfgShown(form: string, given: ConfigChange): void {
+  shown.set(form, given);
 }
 
-/** Saves, and says in the line `status` what came of it. */
+/** Saves what was changed in a form; the rest of it may have another value since, by another window or a sign-in. */
+export async function _cfgStore(form: string, given: ConfigChange): Promise<{ ok: true } | Refused> {
+  const answer = await ask(writeConfig, changedSince(shown.get(form), given));
+  if (answer.ok && shown.has(form)) shown.set(form, { ...shown.get(form), ...given });
+  return answer;
+}
+
+/** `_cfgStore` for the form with the line `status`, which says what came of it. */
 export async function _cfgSave(
   change: ConfigChange,
   status: string,
   { saved = '✓ Saved', ms, failed = 'Save failed' }: SaveWords = {},
 ): Promise<boolean> {
-  const answer = await ask(writeConfig, changedSince(shown.get(status), change));
-  if (answer.ok && shown.has(status)) shown.set(status, { ...shown.get(status), ...change });
+  const answer = await _cfgStore(status, change);
   if (!answer.ok) say(status, `${failed}: ${answer.error}`, 'late');
   else if (ms) sayBriefly(status, saved, ms);
   else say(status, saved, 'ok');

@@ -8,7 +8,7 @@ const form: Loader<typeof import('./form.ts')> = loader(() => import('./form.ts'
 const identity: Loader<typeof import('./own/identity.ts')> = loader(() => import('./own/identity.ts'));
 const names = ['switchConfigTab', '_cfgSub', '_cfgSubRender'] as const;
 type Loaded = LaterOf<typeof frame, (typeof names)[number]> &
-  LaterOf<typeof form, '_cfgRead' | '_cfgSave' | '_cfgShown'> &
+  LaterOf<typeof form, '_cfgRead' | '_cfgSave' | '_cfgShown' | '_cfgStore'> &
   LaterOf<typeof identity, '_loadIdentityIntoSettings'>;
 declare module '#core/page/handlers.ts' {
   interface Handlers extends Loaded {
@@ -17,7 +17,7 @@ declare module '#core/page/handlers.ts' {
 }
 expose({
   ...later(frame, names),
-  ...later(form, ['_cfgRead', '_cfgSave', '_cfgShown']),
+  ...later(form, ['_cfgRead', '_cfgSave', '_cfgShown', '_cfgStore']),
   ...later(identity, ['_loadIdentityIntoSettings']),
   _CFG_SUBS,
 });

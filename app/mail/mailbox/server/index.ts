@@ -128,6 +128,8 @@ export const mailbox: ServerFeature = {
     withheld: ['googleOAuth', 'outlookOAuth'],
     defaults: (config) => ({ emailDelivery: config.emailDelivery || 'file' }),
     forPage: (config) => ({ outlookAccount: config.outlookOAuth?.account ?? '' }),
+    // A window sends what was changed of the client; its sign-in stays.
+    fromPage: ({ gmail, ...sent }, now) => (gmail ? { ...sent, gmail: { ...now.gmail, ...gmail } } : sent),
   },
   async afterErase({ use }, rows) {
     for (const { table, id, verdict } of rows)

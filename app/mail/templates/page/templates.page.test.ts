@@ -56,9 +56,7 @@ test('the editor previews with samples, completes a link, and takes a token wher
   on._rteInsertVar('fuBodyRte', 'fuBody', '{{LastName}}');
   expect(get('fuPreview').textContent).toMatch(/^Smith/);
   await on.saveFollowupTemplate();
-  expect(sent('/api/followup-template')).toMatchObject([
-    { id: 'f1', body: expect.stringMatching(/^\{\{LastName\}\}<a/), blocks: null, eventId: '' },
-  ]);
+  expect(sent('/api/followup-template')).toEqual([{ id: 'f1', body: expect.stringMatching(/^\{\{LastName\}\}<a/) }]);
 });
 
 test('a built template opens as blocks in its folder; leaving them keeps the mail as HTML', async () => {

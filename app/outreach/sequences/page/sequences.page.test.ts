@@ -76,7 +76,7 @@ test('bulk actions need pending rows, and a failed edit keeps what was typed', a
   await on.openScheduleEditModal('r1');
   control('scheduleEditSubject').value = 'Hello';
   await on.applyScheduleEdit();
-  expect(sentTo('/api/scheduled-emails/edit')).toEqual([{ id: 'r1', dueAt: row.dueAt, inlineSubject: 'Hello', inlineBody: '<p>x</p>' }]);
+  expect(sentTo('/api/scheduled-emails/edit')).toEqual([{ id: 'r1', inlineSubject: 'Hello' }]);
   expect([control('scheduleEditError').textContent, control('scheduleEditSubject').value]).toEqual(['It has gone.', 'Hello']);
   expect([90e3, -47 * 36e5, 49 * 36e5].map((ms) => on._humanRelativeTime(new Date(ms), new Date(0)))).toEqual([
     'in 1m',

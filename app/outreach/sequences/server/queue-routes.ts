@@ -223,16 +223,19 @@ export const queueRoutes: Answered[] = [
     return error ? refuse(409, error) : { ok: true };
   }),
 
-  answer(editScheduled, { id, dueAt, subjectOverride: text, inlineSubject: text, inlineBody: text }, async (sent, app) => {
-    const { store, use } = app;
-    const row = store.get('scheduled_email', sent.id);
-    if (!row) return refuse(404, goneWords);
-    const { inlineSubject = row.inlineSubject, inlineBody = row.inlineBody, subjectOverride = row.subjectOverride } = sent;
-    const isInline = sent.inlineSubject !== undefined || sent.inlineBody !== undefined;
-    const words = isInline ? { inlineSubject, inlineBody, subjectOverride: '' } : { subjectOverride };
-    const changed = await use(sendQueue).change(row.id, activeStatuses, { dueAt: sent.dueAt, ...words });
-    if (!changed) return refuse(409, 'This email has left the queue, so it can’t be changed any more.');
-    await keepDistance(app, row, Date.parse(sent.dueAt));
-    return { ok: true };
-  }),
+  answer(
+    editScheduled,
+    { id, dueAt: dueAt.optional(), subjectOverride: text, inlineSubject: text, inlineBody: text },
+    async (sent, app) => {
+      const { store, use } = app;
+      const row = store.get('scheduled_email', sent.id);
+      if (!row) return refuse(404, goneWords);
+      const { id: _, ...given } = sent;
+      const edit = { ...given, ...(given.inlineSubject !== undefined && { subjectOverride: '' }) };
+      const changed = await use(sendQueue).change(row.id, activeStatuses, edit);
+      if (!changed) return refuse(409, 'This email has left the queue, so it can’t be changed any more.');
+      if (sent.dueAt) await keepDistance(app, row, Date.parse(sent.dueAt));
+      return { ok: true };
+    },
+  ),
 ];

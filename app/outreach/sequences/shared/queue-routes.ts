@@ -60,9 +60,10 @@ export const bulkScheduled: Route<{ ids: string[]; action: BulkAction; addDays?:
   '/api/scheduled-emails/bulk',
 );
 
+/** What was changed of a waiting mail. */
 export interface QueueEdit {
   id: string;
-  dueAt: string;
+  dueAt?: string | undefined;
   subjectOverride?: Maybe;
   inlineSubject?: Maybe;
   inlineBody?: Maybe;

@@ -5,7 +5,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { avatar, button, checkbox, chip, field, iconButton, openDialog, row, sectionHead, select, toggle } from '#core/page/kit.ts';
 import { keepsTyped } from '#core/page/questions.ts';
 import { counted } from '#core/shared/counted.ts';
-import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
+import { readConfig } from '#frame/settings/shared/config-routes.ts';
 import { addressList, colleagues, digestAudience, hourOf, plainAddress, type Colleague, type Recipient } from '../shared/digest.ts';
 
 interface DigestState {
@@ -101,6 +101,7 @@ export async function _saDigestOpen(): Promise<void> {
     const { emails, off, hour, enabled } = _zdState;
     return JSON.stringify([emails, off, String(hour), enabled, addressBox()?.value.trim()]);
   };
+  void on._cfgShown('zoneDigest', given());
   const before = choices();
   keepsTyped(dialog, () => choices() !== before);
 }
@@ -139,17 +140,19 @@ export function _zdTurn(email: string, isOn: boolean): void {
   _zdState.off = [..._zdState.off.filter((one) => one !== email), ...(isOn ? [] : [email])];
 }
 
+const given = () => ({
+  zoneDigestEmails: _zdState.emails.join(', '),
+  zoneDigestHour: hourOf(_zdState.hour),
+  zoneDigestEnabled: _zdState.enabled,
+  zoneDigestOff: _zdState.off.join(', '),
+});
+
 export async function _zdSave(pressed: HTMLButtonElement): Promise<void> {
   if (!_zdAdd()) return;
   const { emails, off, enabled } = _zdState;
   const hour = hourOf(_zdState.hour);
   Object.assign(pressed, { disabled: true, textContent: 'Saving...' });
-  const answer = await ask(writeConfig, {
-    zoneDigestEmails: emails.join(', '),
-    zoneDigestHour: hour,
-    zoneDigestEnabled: enabled,
-    zoneDigestOff: off.join(', '),
-  });
+  const answer = await on._cfgStore('zoneDigest', given());
   Object.assign(pressed, { disabled: false, textContent: 'Save' });
   if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Could not save', msg: answer.error });
   const teams = fromTeams().filter((email) => !off.includes(email)).length;

@@ -8,7 +8,7 @@ import { keepsTyped } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import type { Refused } from '#core/shared/route.ts';
-import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
+import { readConfig } from '#frame/settings/shared/config-routes.ts';
 import { chatPeople, chatThread, notifyRecipient, startDirect, textServices, type Addressee } from '../../shared/conversations.ts';
 
 const control = (id: string): HTMLInputElement | null => document.querySelector(`#${id}`);
@@ -138,11 +138,19 @@ export async function _zvChatNotifyOpen(): Promise<void> {
     }),
   ];
   openSettings('zvChatNtf', 'Chat reminders', body, call('_zvChatNotifySave'));
+  void on._cfgShown('zvChatNtf', reminders());
 }
 
+const reminders = () => ({
+  chatNotifyEmail: control('zvChatNtfEm')?.checked === true,
+  chatNotifyPhone: typed('zvChatNtfPh'),
+  chatNotifyAccount: typed('zvChatNtfAcct'),
+});
+
 export async function _zvChatNotifySave(): Promise<void> {
-  const [byMail, phone] = [control('zvChatNtfEm')?.checked === true, typed('zvChatNtfPh')];
-  const saved = await ask(writeConfig, { chatNotifyEmail: byMail, chatNotifyPhone: phone, chatNotifyAccount: typed('zvChatNtfAcct') });
+  const given = reminders();
+  const { chatNotifyEmail: byMail, chatNotifyPhone: phone } = given;
+  const saved = await on._cfgStore('zvChatNtf', given);
   if (!saved.ok) return tellFailure('Could not save', saved);
   const ways = [byMail && 'Email on', phone && `iMessage to ${phone}`].filter(Boolean);
   showToast({ kind: 'success', title: 'Reminders saved', msg: ways.join(', ') || 'Reminders off' });

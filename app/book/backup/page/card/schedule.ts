@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { changedSince } from '#core/page/changed-fields.ts';
 import { drawInto, setValue, show, typed } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
@@ -13,13 +14,25 @@ const choices: { value: BackupSchedule; label: string }[] = [
 ];
 const time = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'short' });
 
-/** Reads the settings of the backups into the card; a number that is being typed stays. */
+const given = () => ({
+  schedule: (typed('bkSchedule') || 'off') as BackupSchedule,
+  everyDays: parseInt(typed('bkEveryDays'), 10) || 3,
+  keep: parseInt(typed('bkKeep'), 10) || 10,
+});
+let stored: ReturnType<typeof given> | undefined;
+
+/** Reads the settings of the backups into the card. */
 export async function _bkLoadSchedule(): Promise<void> {
   const settings = await ask(backupSettings, {});
   if (!settings.ok) throw new Error(settings.error);
-  const { backupSchedule, backupEveryDays, backupKeep } = settings;
-  for (const [id, stored] of Object.entries({ bkSchedule: backupSchedule, bkEveryDays: backupEveryDays, bkKeep: backupKeep }))
-    if (document.activeElement?.id !== id) setValue(id, stored);
+  draw(settings);
+}
+
+/** A number that is being typed stays. */
+function draw(settings: BackupSettings): void {
+  stored = { schedule: settings.backupSchedule, everyDays: settings.backupEveryDays, keep: settings.backupKeep };
+  for (const [id, value] of Object.entries({ bkSchedule: stored.schedule, bkEveryDays: stored.everyDays, bkKeep: stored.keep }))
+    if (document.activeElement?.id !== id) setValue(id, value);
   _bkSchedToggleEvery();
   _bkRenderSchedStatus(settings);
   _bkRenderSyncLine(settings);
@@ -69,16 +82,8 @@ export function _bkSchedToggleEvery(): void {
 
 export async function _bkSaveSchedule(): Promise<void> {
   _bkSchedToggleEvery();
-  const schedule = (typed('bkSchedule') || 'off') as BackupSchedule;
-  const answer = await ask(saveBackupSettings, {
-    schedule,
-    everyDays: parseInt(typed('bkEveryDays'), 10) || 3,
-    keep: parseInt(typed('bkKeep'), 10) || 10,
-  });
-  if (answer.ok) {
-    _bkRenderSyncLine(answer);
-    return _bkRenderSchedStatus(answer);
-  }
+  const answer = await ask(saveBackupSettings, changedSince(stored, given()));
+  if (answer.ok) return draw(answer);
   const line = document.getElementById('bkSchedStatus');
   if (line) line.innerHTML = html`<span class="late">That was not saved: ${answer.error}</span>`.text;
 }

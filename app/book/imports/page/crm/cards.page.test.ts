@@ -1,8 +1,11 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
+import { writeConfig } from '#frame/settings/shared/config-routes.ts';
 
 const served = serve({ 'GET /api/config': {} });
+Object.assign(window, { _cfgShown: () => {}, _cfgStore: (_form: string, given: object) => ask(writeConfig, given) });
 const { openHubspot } = await import('./hubspot.ts');
 const { openPipelineCrm } = await import('./pipeline-crm.ts');
 

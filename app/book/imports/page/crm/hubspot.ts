@@ -5,7 +5,8 @@ import { call, element, expose, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, card, checkbox, field } from '#core/page/kit.ts';
 import { capital } from '#core/shared/capital.ts';
-import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
+import type { ConfigChange } from '#core/shared/config.ts';
+import { readConfig } from '#frame/settings/shared/config-routes.ts';
 import { hubspotImport, hubspotKinds, hubspotTest, type HubspotKind, type HubspotReport } from '../../shared/hubspot.ts';
 
 const status = 'cfgHubspotStatus';
@@ -25,11 +26,14 @@ export async function openHubspot(place: HTMLElement): Promise<void> {
       </div>
       <p id="${status}" class="says" role="status"></p>`,
   }).text;
+  void on._cfgShown(status, given());
 }
 
 /** An emptied field forgets the token; one that still shows its mask keeps it. */
+const given = (): ConfigChange => ({ hubspotToken: typed('cfgHubspotToken') || null });
+
 async function _hsSave(pressed?: HTMLButtonElement): Promise<boolean> {
-  const answer = await ask(writeConfig, { hubspotToken: typed('cfgHubspotToken') || null });
+  const answer = await on._cfgStore(status, given());
   if (!answer.ok) say(status, `Save failed: ${answer.error}`, 'late');
   else if (pressed) say(status, '✓ Saved', 'ok');
   return answer.ok;

@@ -35,9 +35,9 @@ export function _sfFormDrawn(): void {
   void on._cfgShown(status, given());
 }
 
-export async function saveSfConfig(): Promise<void> {
+export async function saveSfConfig(): Promise<boolean> {
   say(status, 'Saving...');
-  await on._cfgSave(given(), status, { saved: '✓ Saved — now click Connect Salesforce' });
+  return on._cfgSave(given(), status, { saved: '✓ Saved — now click Connect Salesforce' });
 }
 
 export async function refreshSfStatus(): Promise<void> {
@@ -52,6 +52,8 @@ export async function refreshSfStatus(): Promise<void> {
 
 /** Waits for the sign-in that the user makes in a window of its own, for five minutes at most. */
 export async function connectSf(): Promise<void> {
+  // Salesforce is asked by the client that is stored.
+  if (!(await saveSfConfig())) return;
   say(status, 'Opening Salesforce sign-in...', 'soon');
   const [answer, before] = await Promise.all([ask(salesforceAuthUrl, {}), ask(salesforceStatus, {})]);
   if (!answer.ok) return say(status, answer.error || 'Failed', 'late');

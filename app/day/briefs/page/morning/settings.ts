@@ -1,6 +1,6 @@
 /** How drafts are written overnight, and what every new one follows. */
 import { ask } from '#core/page/ask.ts';
-import { call, element } from '#core/page/handlers.ts';
+import { call, element, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, field, openDialog, textArea, toggle } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
@@ -25,15 +25,27 @@ export async function _briefSettingsOpen(): Promise<void> {
   });
   const config = await ask(readConfig, {});
   const [box, time, guidance] = [input('briefAutoDraftChk'), input('briefTimeInp'), input<HTMLTextAreaElement>('briefGuidanceText')];
-  if ('error' in config || !box || !time || !guidance) return;
+  if (!box || !time || !guidance) return;
+  if ('error' in config) {
+    // What was not read would be saved as empty.
+    box.closest('dialog')?.close();
+    return void showToast({ kind: 'error', title: 'Could not read the settings', msg: String(config.error) });
+  }
   box.checked = config.briefAutoDraft !== false;
   time.value = config.briefTime ?? '';
   guidance.value ||= config.followupGuidance ?? '';
+  void on._cfgShown('briefSettings', overnight());
 }
 
+const overnight = () => ({
+  briefAutoDraft: input('briefAutoDraftChk')?.checked ?? true,
+  briefTime: input('briefTimeInp')?.value ?? '',
+});
+
 export async function _briefSaveAutoDraft(): Promise<void> {
-  const briefAutoDraft = input('briefAutoDraftChk')?.checked ?? true;
-  const answer = await ask(writeConfig, { briefAutoDraft, briefTime: input('briefTimeInp')?.value ?? '' });
+  const given = overnight();
+  const { briefAutoDraft } = given;
+  const answer = await on._cfgStore('briefSettings', given);
   if (answer.ok) showToast({ kind: 'success', title: `Overnight pre-drafting ${briefAutoDraft ? 'on' : 'off'}` });
   else showToast({ kind: 'error', title: 'Could not save', msg: answer.error });
 }

@@ -1,6 +1,7 @@
 /** The saved events: the form of one, the list of all, and the choice among several that were found. */
 import { ask } from '#core/page/ask.ts';
 import { beforeDelete } from '#core/page/before-delete.ts';
+import { changedSince } from '#core/page/changed-fields.ts';
 import { say, typed } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
@@ -19,6 +20,9 @@ function close(id: string): void {
   open?.close();
   open?.removeAttribute('id');
 }
+
+/** What the form said once it was drawn; nothing for a new event. */
+let drawn: Partial<KeptEvent> = {};
 
 export function _evtSaveOpen(event: Found): void {
   close('zvEvtSavePop');
@@ -46,6 +50,7 @@ export function _evtSaveOpen(event: Found): void {
   });
   opened.addEventListener('submit', (sent) => sent.preventDefault());
   keepsTyped(opened);
+  drawn = id ? formEvent() : {};
 }
 
 function formEvent(): Partial<KeptEvent> {
@@ -67,7 +72,7 @@ export async function _evtSaveDo(pressed: HTMLButtonElement): Promise<void> {
   const event = formEvent();
   if (!event.name) return say('evtFStatus', 'Name required', 'late');
   pressed.disabled = true;
-  const answer = await ask(saveEvent, { action: 'save', event });
+  const answer = await ask(saveEvent, { action: 'save', event: { ...changedSince(drawn, event), id: event.id } });
   if (!answer.ok) {
     pressed.disabled = false;
     return say('evtFStatus', answer.error || 'Save failed', 'late');

@@ -228,6 +228,7 @@ test('a saved event that is moved on its own page has its new place and end in t
   const saved = await app.api(saveEvent, { action: 'save', event } as never);
   const id = (saved.ok && saved.id) || '';
   await app.store.patch(tableName('marketing_event'), id, { date: '2030-05-11', location: 'Pier 3' } as object);
+  await app.api(saveEvent, { action: 'save', event: { id, notes: 'Bring slides' } });
   const listed = await app.api(listEvents, {});
   expect(listed.ok && listed.events.find((one) => one.id === id)).toMatchObject({
     startsAt: '2030-05-11T18:00',

@@ -59,9 +59,10 @@ function asKept(event: AnyRecord): KeptEvent {
   };
 }
 
-async function save(app: App, given: Partial<KeptEvent>): Promise<KeptEvent> {
-  const { id = '', name = '', startsAt = '', venue = '', ...facts } = given;
-  const known = id ? app.store.get(table, id) : null;
+/** Of an event on file, only what was changed is given. */
+async function save(app: App, given: Partial<KeptEvent>, known: AnyRecord | null): Promise<KeptEvent> {
+  const kept = known && asKept(known);
+  const { id = '', name = kept?.name ?? '', startsAt = kept?.startsAt ?? '', venue = kept?.venue ?? '', ...facts } = given;
   const fields = {
     ...facts,
     name: name.trim(),
@@ -122,8 +123,9 @@ export const eventRoutes: Answered[] = [
         await app.store.remove(table, id);
         return { ok: true };
       }
-      if (!event?.name?.trim()) return refuse(400, 'Name required');
-      const kept = await save(app, event);
+      const known = event?.id ? app.store.get(table, event.id) : null;
+      if (!event || (event.name === undefined ? !known : !event.name.trim())) return refuse(400, 'Name required');
+      const kept = await save(app, event, known);
       return { ok: true, id: kept.id, meeting: await make(app).fromEvent(kept) };
     },
   ),

@@ -1,8 +1,9 @@
 import { ask } from '#core/page/ask.ts';
+import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, card, field, textArea } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
-import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
+import { readConfig } from '#frame/settings/shared/config-routes.ts';
 
 /** The user's own Apple developer key, by which Apple's maps open. */
 export async function openKeyCard(place: HTMLElement): Promise<void> {
@@ -18,18 +19,24 @@ export async function openKeyCard(place: HTMLElement): Promise<void> {
       <div class="acts">${button({ label: 'Save', kind: 'primary', more: { type: 'submit' } })}</div>
     </form>`,
   }).text;
-  place.querySelector('form')?.addEventListener('submit', (submit) => {
-    submit.preventDefault();
-    const typed = [...new FormData(submit.target as HTMLFormElement)].map(([key, value]) => [key, String(value).trim()] as const);
-    const sent: { [key: string]: string | null } = Object.fromEntries(typed);
+  const form = place.querySelector('form')!;
+  const given = (): { [key: string]: string | null } => {
+    const typed = Object.fromEntries([...new FormData(form)].map(([key, value]) => [key, String(value).trim()]));
     // The stored key never comes back to the page: an empty one stays as it is, and goes with its ID.
-    if (!sent['mapKitKey'] && !sent['mapKitKeyId']) sent['mapKitKey'] = null;
-    void ask(writeConfig, sent).then((answer) =>
-      showToast(
-        answer.ok
-          ? { kind: 'success', title: 'Apple Maps key saved' }
-          : { kind: 'error', title: 'The key was not saved', msg: answer.error },
-      ),
-    );
+    return { ...typed, mapKitKey: typed['mapKitKey'] || (typed['mapKitKeyId'] ? '' : null) };
+  };
+  // The ID of the weather key is offered, and not stored for the maps yet.
+  void on._cfgShown('appleKey', { ...given(), mapKitKeyId: mapKitKeyId ?? '' });
+  form.addEventListener('submit', (submit) => {
+    submit.preventDefault();
+    void on
+      ._cfgStore('appleKey', given())
+      .then((answer) =>
+        showToast(
+          answer.ok
+            ? { kind: 'success', title: 'Apple Maps key saved' }
+            : { kind: 'error', title: 'The key was not saved', msg: answer.error },
+        ),
+      );
   });
 }

@@ -1,23 +1,18 @@
 /** Connecting the user's calendars in Settings: by Google's consent page, or by the address of a feed. */
 import { ask } from '#core/page/ask.ts';
-import { show } from '#core/page/form-lines.ts';
+import { say, show, typed } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, field } from '#core/page/kit.ts';
+import type { ConfigChange } from '#core/shared/config.ts';
 import { counted } from '#core/shared/counted.ts';
 import { _zvTodayLocal, localDay } from '#book/records/shared/calendar-day.ts';
 import { busyTimes, type BusyEvent } from '#day/calendar/shared/activity-routes.ts';
-import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
+import { readConfig } from '#frame/settings/shared/config-routes.ts';
 import { disconnectAccount, googleAuthUrl, googleStatus } from '#mail/mailbox/shared/sign-ins.ts';
-import { typedIn } from '../actions/popover.ts';
-
-function say(id: string, text: string, tone: 'muted' | 'good' | 'late' | 'soon' = 'muted'): void {
-  const line = document.getElementById(id);
-  if (line) Object.assign(line, { textContent: text, className: `inb-says ${tone}` });
-}
 
 function connectedAs(email: string): void {
-  say('googleConnStatus', `✓ Connected as ${email || 'Google'}`, 'good');
+  say('googleConnStatus', `✓ Connected as ${email || 'Google'}`, 'ok');
   show('googleDisconnect', true);
 }
 
@@ -31,7 +26,7 @@ export async function _googleDisconnect(): Promise<void> {
 export async function _calSettingsOpen(place: HTMLElement): Promise<void> {
   const [config, status] = await Promise.all([ask(readConfig, {}), ask(googleStatus, {})]);
   if ('error' in config) throw new Error(String(config.error));
-  const line = (id: string): Html => html`<p id="${id}" class="inb-says" role="status"></p>`;
+  const line = (id: string): Html => html`<p id="${id}" class="says" role="status"></p>`;
   const body = html`${field({ label: 'Google client', value: config.googleClientId, more: { id: 'cfgGoogleClientId', placeholder: 'The client ID of your Google project' } })}
     ${field({ label: 'Its secret', type: 'password', value: config.googleClientSecret, more: { id: 'cfgGoogleClientSecret' } })}
     ${field({ label: 'Google feed', type: 'url', value: config.calIcsGoogle, more: { id: 'cfgCalIcsGoogle', placeholder: 'Its secret address in iCal format' } })}
@@ -42,23 +37,23 @@ export async function _calSettingsOpen(place: HTMLElement): Promise<void> {
     </div>
     ${['cfgCalStatus', 'googleConnStatus', 'calFeedStatus'].map(line)}`;
   place.innerHTML = card({ title: 'Calendars', body }).text;
+  void on._cfgShown('cfgCalStatus', given());
   if ('connected' in status && status.connected) connectedAs(status.email);
   else if ('lost' in status && status.lost)
     say('googleConnStatus', 'Google ended this connection. Press Connect Google to renew it.', 'late');
   void on._zvSsoIntegrations(config);
 }
 
+const given = (): ConfigChange => ({
+  googleClientId: typed('cfgGoogleClientId'),
+  googleClientSecret: typed('cfgGoogleClientSecret') || null,
+  calIcsGoogle: typed('cfgCalIcsGoogle'),
+  calIcsOutlook: typed('cfgCalIcsOutlook'),
+});
+
 export async function saveCalendarSettings(): Promise<boolean> {
   say('cfgCalStatus', 'Saving...');
-  const answer = await ask(writeConfig, {
-    googleClientId: typedIn('cfgGoogleClientId'),
-    googleClientSecret: typedIn('cfgGoogleClientSecret') || null,
-    calIcsGoogle: typedIn('cfgCalIcsGoogle'),
-    calIcsOutlook: typedIn('cfgCalIcsOutlook'),
-  });
-  if (answer.ok) say('cfgCalStatus', '✓ Saved', 'good');
-  else say('cfgCalStatus', `Save failed: ${answer.error}`, 'late');
-  return answer.ok;
+  return on._cfgSave(given(), 'cfgCalStatus');
 }
 
 const mostLooks = 61;
@@ -108,5 +103,5 @@ export async function _calFeedTest(): Promise<void> {
   const answer = await ask(busyTimes, { from: _zvTodayLocal(), to });
   if (!answer.ok) return say('calFeedStatus', `✗ ${answer.error || 'failed'}`, 'late');
   if (!answer.configured) return say('calFeedStatus', 'No feed URLs saved yet — paste one above and Save sync settings first.', 'soon');
-  say('calFeedStatus', feedReport(answer), 'good');
+  say('calFeedStatus', feedReport(answer), 'ok');
 }

@@ -1,6 +1,6 @@
 import { ask } from '#core/page/ask.ts';
+import { changedSince } from '#core/page/changed-fields.ts';
 import { say, show, typed } from '#core/page/form-lines.ts';
-import type { Config } from '#core/shared/config.ts';
 import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { gmailAuthUrl } from '../../shared/sign-ins.ts';
 import { refreshProvider } from './provider.ts';
@@ -9,11 +9,12 @@ const status = 'cfgGmailClientStatus';
 const lookEveryMs = 2000;
 const mostLooks = 61;
 
-const client = (): Config['gmail'] => ({
-  clientId: typed('cfgGmailClientId'),
-  clientSecret: typed('cfgGmailClientSecret'),
-  redirectUri: document.getElementById('cfgGmailRedirect')?.textContent ?? '',
-});
+const client = () => ({ clientId: typed('cfgGmailClientId'), clientSecret: typed('cfgGmailClientSecret') });
+let drawn: ReturnType<typeof client> | undefined;
+
+export function gmailDrawn(): void {
+  drawn = client();
+}
 
 /** Each sign-in brings a token with an end of its own. */
 async function tokenExpiry(): Promise<string | undefined> {
@@ -25,8 +26,10 @@ async function tokenExpiry(): Promise<string | undefined> {
 export async function connectGmail(): Promise<void> {
   if (!typed('cfgGmailClientId') || !typed('cfgGmailClientSecret')) return say(status, 'Enter the client ID and its secret first.', 'late');
   say(status, 'Opening Google’s sign-in…', 'soon');
-  const saved = await ask(writeConfig, { gmail: client() });
+  const redirectUri = document.getElementById('cfgGmailRedirect')?.textContent ?? '';
+  const saved = await ask(writeConfig, { gmail: { ...changedSince(drawn, client()), redirectUri } });
   if (!saved.ok) return say(status, saved.error, 'late');
+  gmailDrawn();
   const [answer, before] = [await ask(gmailAuthUrl, {}), await tokenExpiry()];
   if (!answer.ok) return say(status, answer.error, 'late');
   window.open(answer.url, '_blank', 'noopener');
@@ -43,7 +46,7 @@ export async function connectGmail(): Promise<void> {
 }
 
 export async function disconnectGmail(): Promise<void> {
-  const answer = await ask(writeConfig, { gmail: { ...client(), refreshToken: null, accessToken: null } as object });
+  const answer = await ask(writeConfig, { gmail: { refreshToken: null, accessToken: null } as object });
   if (!answer.ok) return say(status, answer.error, 'late');
   say(status, 'Disconnected. The mail that was read stays here.');
   show('cfgGmailDisconnect', false);

@@ -9,8 +9,9 @@ import type { Config } from '#core/shared/config.ts';
 import { readConfig } from '#frame/settings/shared/config-routes.ts';
 import { gmailCallback, microsoftCallback } from '../../shared/sign-ins.ts';
 import { _outlookDraftsProgress } from './drafts.ts';
+import { gmailDrawn } from './gmail.ts';
 import { formsDrawn } from './mailbox.ts';
-import { refreshOutlookStatus } from './outlook.ts';
+import { outlookDrawn, refreshOutlookStatus } from './outlook.ts';
 import { _emailProviderChange, _zvMailProviderInit } from './provider.ts';
 
 export async function openAccounts(place: HTMLElement): Promise<void> {
@@ -19,7 +20,7 @@ export async function openAccounts(place: HTMLElement): Promise<void> {
   place.innerHTML = drawAccounts(config).text;
   _emailProviderChange();
   _zvMailProviderInit(config);
-  formsDrawn();
+  for (const drawn of [formsDrawn, gmailDrawn, outlookDrawn]) drawn();
   await Promise.all([refreshOutlookStatus(), config.outlookAccount && _outlookDraftsProgress()]);
 }
 

@@ -1,5 +1,6 @@
 import { ask } from '#core/page/ask.ts';
-import { writeConfig } from '#frame/settings/shared/config-routes.ts';
+import { on } from '#core/page/handlers.ts';
+import type { ConfigChange } from '#core/shared/config.ts';
 import { disconnectAccount, outlookStart, outlookStatus, type OutlookStatus } from '../../shared/sign-ins.ts';
 import { say, show, typed } from '#core/page/form-lines.ts';
 import { refreshProvider } from './provider.ts';
@@ -8,15 +9,25 @@ const status = 'cfgOutlookStatus';
 const askEveryMs = 2000;
 const mostAsks = 61;
 
-export async function saveOutlookOAuth(): Promise<void> {
+const client = (): ConfigChange => ({
+  outlookClientId: typed('cfgOutlookClientId'),
+  outlookTenant: typed('cfgOutlookTenant'),
+  outlookClientSecret: typed('cfgOutlookClientSecret') || null,
+});
+
+let saved = '';
+
+export function outlookDrawn(): void {
+  saved = JSON.stringify(client());
+  void on._cfgShown(status, client());
+}
+
+export async function saveOutlookOAuth(): Promise<boolean> {
   say(status, 'Saving...');
-  const answer = await ask(writeConfig, {
-    outlookClientId: typed('cfgOutlookClientId'),
-    outlookTenant: typed('cfgOutlookTenant'),
-    outlookClientSecret: typed('cfgOutlookClientSecret') || null,
-  });
-  if (answer.ok) say(status, '✓ Saved — now click Connect Outlook', 'ok');
-  else say(status, answer.error || 'Save failed', 'late');
+  const now = client();
+  const isSaved = await on._cfgSave(now, status, { saved: '✓ Saved — now click Connect Outlook' });
+  if (isSaved) saved = JSON.stringify(now);
+  return isSaved;
 }
 
 async function read(): Promise<OutlookStatus | undefined> {
@@ -47,7 +58,9 @@ function stop(): void {
   _olPollIv = undefined;
 }
 
-export function connectOutlook(): void {
+export async function connectOutlook(): Promise<void> {
+  // Microsoft is asked by the client that is stored.
+  if (JSON.stringify(client()) !== saved && !(await saveOutlookOAuth())) return;
   say(status, 'Opening Microsoft sign-in...', 'soon');
   stop();
   // Who signs in once more, to another account or after a lapse, is connected all the while.

@@ -1,6 +1,7 @@
 /** The editor of one template of the library. */
 import { ask } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
+import { changedSince } from '#core/page/changed-fields.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, checkbox, field, radio, select } from '#core/page/kit.ts';
@@ -173,7 +174,8 @@ export async function saveFollowupTemplate(pressed?: HTMLButtonElement): Promise
     return void showToast({ kind: 'error', title: 'Name required' });
   }
   const rest = atWork(pressed, 'Saving…');
-  const answer = await ask(saveFollowup, { id, ...fields });
+  const changed = id ? changedSince(JSON.parse(untouched) as TemplateFields, fields) : fields;
+  const answer = await ask(saveFollowup, { id, ...changed });
   rest();
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Save failed', msg: answer.error });
   closeFollowupEditor();

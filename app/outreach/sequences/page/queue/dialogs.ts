@@ -1,5 +1,6 @@
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { ask } from '#core/page/ask.ts';
+import { changedById } from '#core/page/changed-fields.ts';
 import { typed } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
@@ -58,12 +59,14 @@ export function closeScheduleEditModal(): void {
 
 export async function applyScheduleEdit(): Promise<void> {
   if (!_scheduleEditId) return;
-  const [due, subject] = [typed('scheduleEditDueAt'), typed('scheduleEditSubject')];
-  if (!due) return sayError('scheduleEditError', 'Due date is required');
-  const words = byId('scheduleEditBodyWrap')?.hidden
-    ? { subjectOverride: subject }
-    : { inlineSubject: subject, inlineBody: typed('scheduleEditBody') };
-  const answer = await ask(editScheduled, { id: _scheduleEditId, dueAt: new Date(due).toISOString(), ...words });
+  if (!typed('scheduleEditDueAt')) return sayError('scheduleEditError', 'Due date is required');
+  // The queue may have moved it since, and what is due isn't shown to the second.
+  const { due, ...words } = changedById({
+    due: 'scheduleEditDueAt',
+    [byId('scheduleEditBodyWrap')?.hidden ? 'subjectOverride' : 'inlineSubject']: 'scheduleEditSubject',
+    inlineBody: 'scheduleEditBody',
+  });
+  const answer = await ask(editScheduled, { id: _scheduleEditId, ...words, ...(due && { dueAt: new Date(due).toISOString() }) });
   if (!answer.ok) return sayError('scheduleEditError', answer.error);
   closeScheduleEditModal();
   showToast({ kind: 'success', title: 'Updated' });

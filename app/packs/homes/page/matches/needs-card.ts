@@ -1,5 +1,6 @@
 /** What a buyer looks for, and the homes that fit it. */
 import { ask } from '#core/page/ask.ts';
+import { changedSince } from '#core/page/changed-fields.ts';
 import { say } from '#core/page/form-lines.ts';
 import { call, element, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
@@ -31,8 +32,11 @@ declare module '#core/page/sections.ts' {
 }
 const section = 'buyer_profile';
 
+type Wishes = Partial<Record<NeedField, string>>;
 /** What is typed and not saved yet, by search: it outlives each redraw. */
-const drafts = new Map<string, Partial<Record<NeedField, string>>>();
+const drafts = new Map<string, Wishes>();
+/** What each form showed of its search, before anybody typed. */
+const asRead = new Map<string, Wishes>();
 /** The searches whose form is open, and the one that is shown of each contact's. */
 const open = new Set<string>();
 const chosen = new Map<string, string>();
@@ -58,7 +62,9 @@ export function _bnMoney(given: unknown): string {
 
 function lineHtml(need: BuyerNeed, { key, label, kind, placeholder, options = [] }: NeedLine): Html {
   const stored = textOf(need[key]);
-  const shown = drafts.get(need.id)?.[key] ?? (kind === 'money' ? _bnMoney(stored) || stored : stored);
+  const read = kind === 'money' ? _bnMoney(stored) || stored : kind === 'tick' ? (isYes(stored) ? 'Yes' : '') : stored;
+  asRead.set(need.id, { ...asRead.get(need.id), [key]: read });
+  const shown = drafts.get(need.id)?.[key] ?? read;
   const more = { id: idOf(key, need.id), placeholder };
   const given = { label, over: true, value: shown, input: call('_bnTyped', need.id), more };
   if (kind === 'area') return textArea({ ...given, rows: 2 });
@@ -68,18 +74,21 @@ function lineHtml(need: BuyerNeed, { key, label, kind, placeholder, options = []
   return select({ ...given, change: call('_bnTyped', need.id), choices: known.map((one) => ({ value: one, label: one || '—' })) });
 }
 
-/** What stands in the form's fields now. */
-function typedIn(needId: string): Partial<Record<NeedField, string>> {
-  return Object.fromEntries(
+/** What was changed in the form: the rest may be another by now, from a mail or a colleague. */
+function typedIn(needId: string): Wishes {
+  const all: Wishes = Object.fromEntries(
     needFields.flatMap(({ key, kind }) => {
       const control = document.getElementById(idOf(key, needId)) as HTMLInputElement | null;
       return control ? [[key, kind === 'tick' ? (control.checked ? 'Yes' : '') : control.value]] : [];
     }),
   );
+  return changedSince(asRead.get(needId), all);
 }
 
 export function _bnTyped(needId: string): void {
-  drafts.set(needId, typedIn(needId));
+  const typed = typedIn(needId);
+  if (Object.keys(typed).length) drafts.set(needId, typed);
+  else drafts.delete(needId);
 }
 
 const isEmpty = (need: BuyerNeed): boolean => needFields.every(({ key }) => !textOf(need[key]));
@@ -175,8 +184,8 @@ function priceTyped(text: string): string | undefined {
 }
 
 /** The typed values as they are stored; a sentence for a figure that can't be read. */
-function asStored(typed: Partial<Record<NeedField, string>>): Partial<Record<NeedField, string>> | string {
-  const stored: Partial<Record<NeedField, string>> = {};
+function asStored(typed: Wishes): Wishes | string {
+  const stored: Wishes = {};
   for (const { key, label, kind } of needFields) {
     const text = typed[key];
     if (text === undefined) continue;
@@ -194,8 +203,9 @@ export async function _bnSave(needId: string, andSearch: boolean): Promise<void>
   tell(needId, 'Saving…');
   const answer = await ask(saveRecord, { type: 'buyer_need', record: { id: needId, ...record }, existing: true });
   if (!answer.ok) return tell(needId, `Not saved: ${answer.error || 'could not save'}`, 'late');
+  asRead.set(needId, { ...asRead.get(needId), ...typed });
   // What was typed on while it was being saved is not saved yet.
-  if (JSON.stringify(typedIn(needId)) === JSON.stringify(typed)) drafts.delete(needId);
+  _bnTyped(needId);
   tell(needId, 'Saved.', 'ok');
   if (andSearch) await search(needId);
 }
