@@ -8,6 +8,7 @@ import { _detectNextSteps } from '../shared/next-steps.ts';
 import { _classifyNoteActivity, type ActivityClass } from '../shared/note-activity.ts';
 import { noteTime } from '../shared/note-when.ts';
 import { mentionsOf, taggedPeople, type Note } from '../shared/note.ts';
+import { extractDate } from '../shared/parse/day.ts';
 import { loggedActivityId, promisedActivityId } from '../shared/promise.ts';
 import { _zvActLabel } from '../shared/row.ts';
 import { _notesLooksLikeTranscript } from '../shared/speech.ts';
@@ -58,11 +59,32 @@ async function isLogged({ store }: App, { entityId = '' }: Note, day: string): P
 const planned =
   /(?:\b(?:set ?up|schedul|book|arrang|plan|need|want|propos)\w*(?:\s+[\w'’-]+){0,3}?|\b(?:will|to|should|must|let['’]?s)|['’]ll)\s+(?:call|meeting|demo|visit|on-?site)\b/gi;
 
+const meeting = '(?:call|meeting|demo|visit)';
+const off = '(?:cancell?ed|postponed|rescheduled|called off|moved)';
+/** One that was called off, with the words that say so. */
+const calledOff = new RegExp(
+  String.raw`\b${meeting}(?: [\w'’-]+){0,4}? (?:(?:was|got|is|has been) )?${off}\b|\b${off} (?:(?:the|our|my|his|her|their|this) )?${meeting}\b`,
+  'gi',
+);
+const wasHeld = /\b(?:had|met|was|went|held|gave|done|completed|spoke|talked|got|jumped|hopped|good|great|productive|demoed)\b/i;
+
+/** The talks of a note that had taken place when it was written: "Call with Dana on Friday" is still to come. */
+function soFar(text: string, written: Date): string {
+  const today = localDay(written);
+  const isAhead = (clause: string): boolean => (extractDate(clause, written)?.date ?? '') > today;
+  const sentences = text.replace(calledOff, ' ').split(/(?<=[.!?])\s+|\n/);
+  return sentences
+    .flatMap((sentence) => (wasHeld.test(sentence) ? sentence : sentence.split(/[,:;]|\s[–—-]\s/).filter((clause) => !isAhead(clause))))
+    .join('\n');
+}
+
 /** What the user says a note is of counts before its words, but those of an attempt that reached nobody. */
-function talkIn({ text = '', noteType = '' }: Note, { loadConfig }: App): ActivityClass | null {
+function talkIn({ text = '', noteType = '' }: Note, written: Date, { loadConfig }: App): ActivityClass | null {
   if (/^internal/i.test(noteType)) return null;
-  const told = _classifyNoteActivity(text.replace(planned, ' '));
-  if (told?.kind === 'outreach' || !talk.test(noteType)) return told;
+  const said = text.replace(planned, ' ');
+  const told = _classifyNoteActivity(said);
+  if (told?.kind === 'outreach') return told;
+  if (!talk.test(noteType)) return _classifyNoteActivity(soFar(said, written));
   return { kind: 'connect', activityType: noteType, subject: _zvActLabel(noteType, loadConfig().activityTypes) };
 }
 
@@ -83,7 +105,7 @@ async function _deriveActivitiesFromNote(app: App, note: Note): Promise<void> {
   const dueDate = followUpDay(text, written);
   if (dueDate) await write(promisedActivityId(note), { activityType: 'follow_up', subject: taskSubject(note), status: 'open', dueDate });
 
-  const told = talkIn(note, app);
+  const told = talkIn(note, written, app);
   if (!told || (told.kind === 'connect' && (await isLogged(app, note, localDay(written))))) return;
   const at = written.toISOString();
   const outcome = told.kind === 'outreach' && { outcome: 'No answer' };

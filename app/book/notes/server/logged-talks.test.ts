@@ -35,10 +35,19 @@ test('a call counts whether it was noted or logged, on the person and in the wee
   expect(signals).toMatchObject({ lastContactedAt: app.store.get('activity', 'Log-note-1')?.completedAt });
 });
 
-test('a call that is only planned is no call yet', async () => {
-  for (const [at, text] of ['Schedule a call with Dana next week', 'I’ll call on Monday', 'Had a call with Dana, want to meet'].entries())
+test('a call that is only planned, or was called off, is no call', async () => {
+  const texts = [
+    'Schedule a call with Dana next week',
+    'I’ll call on Monday',
+    'Call with Dana on Friday, bring the samples',
+    'The meeting with Dana was cancelled',
+    'They postponed our meeting with the board',
+  ];
+  const held = ['Had a call with Dana, want to meet', 'Call with Dana: she wants a demo next week', 'Meeting with Dana on Friday went well'];
+  for (const [at, text] of [...texts, ...held].entries())
     await app.api(saveRecord, note(`plan-${at}`, { entityId: `Cont-plan-${at}`, text }) as never);
-  expect(app.store.getAll('activity').filter(({ id }) => id.startsWith('Log-plan'))).toMatchObject([{ id: 'Log-plan-2', subject: 'Call' }]);
+  const logged = app.store.getAll('activity').filter(({ id }) => id.startsWith('Log-plan'));
+  expect(logged.map(({ notes, subject }) => [notes, subject])).toEqual(held.map((text, at) => [text, ['Call', 'Call', 'Meeting'][at]]));
 });
 
 test('what is logged on a deal is the account’s and the person’s too', async () => {

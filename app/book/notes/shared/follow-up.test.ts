@@ -26,6 +26,11 @@ test.each([
   ['They met on Monday. Follow up in 2 weeks', '2026-03-18'],
   ['Follow up tomorrow, they decide on Friday', '2026-03-05'],
   ['The truck comes on Tuesday', null],
+  ['It shipped in 3 weeks. Follow up with Dr. Smith on Mar. 30', '2026-03-30'],
+  ['Follow up in two weeks', '2026-03-18'],
+  ['follow up 3/20', '2026-03-20'],
+  ['Follow up by the 2nd', '2026-04-02'],
+  ['Follow up on the offer of February 20', null],
 ])('%s: %s', (text, day) => expect(followUpDay(text, new Date(2026, 2, 4, 16))).toBe(day));
 
 test.each([

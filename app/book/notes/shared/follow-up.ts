@@ -1,8 +1,11 @@
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import { weekdayDate } from './parse/day.ts';
+import { extractDate } from './parse/day.ts';
 
 const promise = /follow ?-?up|circle back|check ?back|check in|touch base|reconnect|reach back|next steps?|let'?s connect|reach out/;
 const days: { [unit: string]: number } = { day: 1, week: 7, month: 30 };
+
+/** "Dr. Smith" and "Mar. 3" go on behind their points. */
+const endOfSentence = /(?<!\b(?:[Dd]r|[Mm]rs?|[Mm]s|[Pp]rof|[Ss]t))[.!?]+(?=\s+\p{Lu}|\s*$)|\n/u;
 
 /** In how many days a note promises to follow up; null when it promises nothing with a time. */
 export function _parseFollowupOffsetDays(text: string): number | null {
@@ -16,26 +19,14 @@ export function _parseFollowupOffsetDays(text: string): number | null {
   return said.includes('tomorrow') ? 1 : null;
 }
 
-const weekdays = ['sunday', 'monday', 'tuesday', 'wednesday', 'thursday', 'friday', 'saturday'];
-const anyWeekday = /\b(sunday|monday|tuesday|wednesday|thursday|friday|saturday)s?\b/;
-const anyTime = new RegExp(
-  `${anyWeekday.source}|\\bin (?:an? )?(?:\\d+ )?(?:day|week|month)|next (?:week|month)|couple (?:of )?weeks|tomorrow`,
-);
-
-/** The weekday by which a promise is kept, where it is the first time that the promise names. */
-function promisedWeekday(text: string): { weekday: number; nextWeek: boolean } | null {
-  const said = text.toLowerCase();
-  const sentence = said.slice(Math.max(0, said.search(promise))).split(/[.!?\n]/)[0] ?? '';
-  const first = anyTime.exec(sentence)?.[0] ?? '';
-  const nextWeek = sentence.includes('next week');
-  const named = anyWeekday.exec(promise.test(said) && (nextWeek || anyWeekday.test(first)) ? sentence : '');
-  return named && { weekday: weekdays.indexOf(named[1] ?? ''), nextWeek };
-}
-
-/** The day, `YYYY-MM-DD`, on which a note written at `from` promises to follow up; null when it names none. */
+/**
+ * The day, `YYYY-MM-DD`, on which a note written at `from` promises to follow up; null when it names none. The sentence of
+ * the promise tells it, and only where that names no day the rest of the note.
+ */
 export function followUpDay(text: string, from: Date): string | null {
-  const promised = promisedWeekday(text);
-  if (promised) return weekdayDate(from, promised.weekday, promised.nextWeek);
+  const at = text.toLowerCase().replaceAll('’', "'").search(promise);
+  const named = at < 0 ? null : extractDate(text.slice(at).split(endOfSentence)[0], from);
+  if (named) return named.date;
   const offset = _parseFollowupOffsetDays(text);
   return offset === null ? null : localDay(new Date(from.getFullYear(), from.getMonth(), from.getDate() + offset));
 }

@@ -1,16 +1,15 @@
 // The shapes of a captured text that carry data of their own: a sum, a mail with its headers, the time of an invitation.
 import { readDay } from '#book/records/shared/calendar-day.ts';
+import { readAmount } from '#book/records/shared/field-format.ts';
 
-const sum = /(-?)(?:\$\s{0,3})?(\d+(?:\.\d+)?)(?:\s{0,3}([km])\b)?/i;
-const scales: { [letter: string]: number } = { k: 1_000, m: 1_000_000 };
+const sum = /(-?)(?:\$\s{0,3})?(\d(?:[\d.,]*\d)?)(?:\s{0,3}([km])\b)?/i;
 
 /** The first amount in a text; below zero after a minus sign, or where brackets enclose the whole text as in accounts. */
 export function _captureMoney(text: string): number | null {
-  const plain = text.replaceAll(',', '').trim();
-  const [, minus, digits, letter = ''] = sum.exec(plain) ?? [];
-  if (!digits) return null;
-  const amount = Number((Number(digits) * (scales[letter.toLowerCase()] ?? 1)).toPrecision(15));
-  return minus || /^\(.*\)$/s.test(plain) ? -amount : amount;
+  const [, minus, digits = '', letter = ''] = sum.exec(text) ?? [];
+  const amount = readAmount(digits + letter, text.includes('€') ? ',' : '.');
+  if (amount === undefined) return null;
+  return minus || /^\(.*\)$/s.test(text.trim()) ? -amount : amount;
 }
 
 export interface PastedMail {
@@ -38,8 +37,10 @@ const monthNames = '(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]{0,6
 /** The times of a line stand after a date in words, but on either side of one in figures. */
 const dates = [
   new RegExp(String.raw`\b(?<month>${monthNames})\.? (?<day>\d\d?)(?:st|nd|rd|th)?,? (?<year>\d{4})\b`, 'i'),
+  new RegExp(String.raw`(?<!\d)(?<day>\d\d?)(?:st|nd|rd|th|\.)? (?<month>${monthNames})\.?,? (?<year>\d{4})\b`, 'i'),
   /(?<!\d)(?<month>\d\d?)\/(?<day>\d\d?)\/(?<year>\d{4})(?!\d)/,
   /(?<!\d)(?<year>\d{4})-(?<month>\d\d)-(?<day>\d\d)(?!\d)/,
+  /(?<!\d)(?<day>\d\d?)[/.](?<month>\d\d?)[/.](?<year>\d{4})(?!\d)/,
 ];
 
 const clock = String.raw`(?<!\d)(\d\d?)(?::(\d\d))?(?!\d) ?([ap]\.?m\b\.?)?`;
@@ -82,13 +83,14 @@ export function parseWhen(line: string): InviteTime | null {
     .replace(/[–—]/g, '-')
     .replace(/\s+/g, ' ')
     .replace(/ to /i, ' - ');
-  for (const [form, pattern] of dates.entries()) {
+  for (const pattern of dates) {
     const found = pattern.exec(text);
     const { year = '', month = '', day = '' } = found?.groups ?? {};
-    const on = readDay(form ? `${year}-${month}-${day}` : `${month} ${day} ${year}`);
+    const inFigures = /^\d/.test(month);
+    const on = readDay(inFigures ? `${year}-${month}-${day}` : `${month} ${day} ${year}`);
     if (!found || !on) continue;
     const after = text.slice(found.index + found[0].length);
-    const [start, end] = timesIn(form ? `${text.slice(0, found.index)} | ${after}` : after);
+    const [start, end] = timesIn(inFigures ? `${text.slice(0, found.index)} | ${after}` : after);
     const at = (minutes: number): string => {
       const time = new Date(`${on}T00:00`);
       time.setHours(0, minutes);

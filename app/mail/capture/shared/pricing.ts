@@ -21,7 +21,7 @@ const words =
 const signals = new RegExp(String.raw`(?:[$€£]|\b(?:USD|EUR|GBP)) ?\d|\b\d{1,3}(?:,\d{3})+(?:\.\d\d)?\b|\b(?:${words})\b`, 'gi');
 const contractYear = /\b(?:year|yr|y)[ -]?[1-5]\b|\b20\d\d\b|\bfy[ -]?\d{2,4}\b/i;
 const totalColumn = /\b(?:total|tcv)\b|contract value/i;
-const totalInWords = /\b(?:total|tcv|contract value)\b[^$€£\d\n]{0,20}([$€£]? ?\d[\d,]*(?:\.\d+)?(?: ?[km]\b)?)/i;
+const totalInWords = /\b(?:total|tcv|contract value)\b[^$€£\d\n]{0,20}([$€£]? ?\d(?:[\d.,]*\d)?(?: ?[km]\b)?)/i;
 
 const isTotal = (label = ''): boolean => /\btotal\b/i.test(label) && !/sub[ -]?total/i.test(label);
 

@@ -4,8 +4,8 @@ import { _captureEmail, _captureMoney, parseWhen } from './pasted-text.ts';
 import { _capturePricing } from './pricing.ts';
 
 test('an amount is read with its magnitude and its sign', () => {
-  const texts = ['$12.5k', '(2,400)', '-$500', '€1.2M', '12 months', 'no digits'];
-  expect(texts.map(_captureMoney)).toEqual([12500, -2400, -500, 1_200_000, 12, null]);
+  const texts = ['$12.5k', '(2,400)', '-$500', '€1.2M', '12 months', 'no digits', '€ 1.200,50', '€40.000'];
+  expect(texts.map(_captureMoney)).toEqual([12500, -2400, -500, 1_200_000, 12, null, 1200.5, 40_000]);
 });
 
 test('a pasted mail has a sender, and a subject or a recipient', () => {
@@ -26,6 +26,9 @@ test('an invitation names its day and times in many ways', () => {
     ['March 3, 2026 at 14:15', '03-03', '14:15'],
     ['March 3, 2026 12 a.m.', '03-03', '00:00'],
     ['Tuesday, March 3, 2026', '03-03', '09:00'],
+    ['Tuesday 3 March 2026 14:00 - 15:00', '03-03', '14:00', '03-03 15:00'],
+    ['14.03.2026, 14:00', '03-14', '14:00'],
+    ['14/03/2026 10am', '03-14', '10:00'],
   ];
   for (const [line, day, start, end] of lines) {
     expect(parseWhen(line), line).toEqual({ start: at(day, start), end: end ? at(...(end.split(' ') as [string, string])) : '' });

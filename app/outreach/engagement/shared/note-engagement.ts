@@ -1,8 +1,9 @@
 // How far a person is engaged, and what was promised to them, by the user's own notes.
 import type { Contact } from '#book/contacts/shared/contact.ts';
-import { _parseFollowupOffsetDays } from '#book/notes/shared/follow-up.ts';
+import { followUpDay } from '#book/notes/shared/follow-up.ts';
 import { noteTime, noteWhen } from '#book/notes/shared/note-when.ts';
 import { mentionsOf, textOf, type Note } from '#book/notes/shared/note.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 
@@ -89,9 +90,10 @@ export function _followupExpectation(
   let latest: Expectation | null = null;
   for (const note of notes ?? []) {
     if (id && note.contactId !== id && !mentionsOf(note).some((one) => one.id === id)) continue;
-    const offsetDays = promises.test(textOf(note)) ? _parseFollowupOffsetDays(textOf(note)) : null;
     const noteTs = noteTime(note, now);
-    if (offsetDays === null || Number.isNaN(noteTs)) continue;
+    const promised = promises.test(textOf(note)) && !Number.isNaN(noteTs) && followUpDay(textOf(note), new Date(noteTs));
+    if (!promised) continue;
+    const offsetDays = Math.round((Date.parse(promised) - Date.parse(localDay(new Date(noteTs)))) / day);
     const expectedTs = noteTs + offsetDays * day;
     if (!latest || expectedTs > latest.expectedTs) latest = { expectedTs, noteTs, offsetDays };
   }

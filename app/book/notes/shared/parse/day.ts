@@ -24,22 +24,34 @@ export interface FoundDate {
 }
 
 const counts = 'zero one two three four five six seven eight nine ten eleven twelve'.split(' ');
+const number = String.raw`(?:\d{1,3}|${counts.slice(1).join('|')})`;
 const countOf = (words: string): number => {
   if (/couple/i.test(words)) return 2;
+  if (/few/i.test(words)) return 3;
   return /^an?$/i.test(words) ? 1 : Number(words) || counts.indexOf(words.toLowerCase());
 };
 
 const monthName = '(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)[a-z]{0,6}';
 const weekdays = ['sun', 'mon', 'tue', 'wed', 'thu', 'fri', 'sat'];
 /** "Sat", "sun" and the like are words too, and mean a day only behind one of these. */
-const lead = String.raw`(?<=\b(?:next|this|on|by|until|till|before|due|for|week)\s)`;
+const lead = String.raw`(?<=\b(?:next|this|on|by|until|till|before|due|for|week|follow[ -]?up)\s)`;
 const dayName = String.raw`(?:(?:sun|mon|tues|wednes|thurs|fri|satur)day|tues?|weds|thu(?:rs?)?|fri|${lead}(?:mon|wed|sat|sun))\b`;
 
-/** The coming day of that month and day; the one of this year where it was today or is still to come. */
-function coming(text: string, now: Date): string {
-  const year = now.getFullYear();
-  const day = readDay(`${text} ${year}`);
-  return day && day < localDay(now) ? readDay(`${text} ${year + 1}`) : day;
+/** Whoever writes of a day that passed this lately tells of it, and plans nothing for the next year. */
+const justPassed = 60;
+
+/** The next such day of a text that names no year. */
+function coming(dayIn: (year: number) => string, now: Date): string {
+  const [today, since] = [localDay(now), daysOn(now, -justPassed)];
+  const days = [-1, 0, 1].map((away) => dayIn(now.getFullYear() + away));
+  return days.some((day) => day >= since && day < today) ? '' : (days.find((day) => day >= today) ?? '');
+}
+
+/** "By the 15th" is of this month, or of the next where that day has passed. */
+function dayOfMonth(day: number, now: Date): string {
+  const month = now.getMonth() + (day < now.getDate() ? 1 : 0);
+  const date = new Date(now.getFullYear(), month, day);
+  return date.getDate() === day ? localDay(date) : '';
 }
 
 function endOf(period: string, now: Date): string {
@@ -52,30 +64,33 @@ function endOf(period: string, now: Date): string {
 type Read = (groups: { [name: string]: string | undefined }, now: Date) => string;
 const forms: [pattern: string, read: Read][] = [
   [String.raw`(?<day>\d{4}-\d\d-\d\d)(?!\d)`, ({ day = '' }) => readDay(day)],
-  [String.raw`(?<day>(?:0?[1-9]|1[0-2])/\d\d?/(?:\d{4}|\d\d))(?!\d)`, ({ day = '' }) => readDay(day, 'month first')],
+  [String.raw`(?<day>\d\d?(?:/\d\d?/(?:\d{4}|\d\d)|\.\d\d?\.20\d\d))(?!\d)`, ({ day = '' }) => readDay(day)],
   [
-    String.raw`(?<=\b(?:on|by|until|till|before|due|for|date)\s)(?<month>0?[1-9]|1[0-2])/(?<day>\d\d?)(?![\d/])`,
-    ({ month, day }, now) => {
-      const inYear = (year: number): string => readDay(`${month}/${day}/${year}`, 'month first');
-      const date = inYear(now.getFullYear());
-      return date && date < localDay(now) ? inYear(now.getFullYear() + 1) : date;
-    },
+    String.raw`(?<=\b(?:on|by|until|till|before|due|for|date|follow[ -]?up)\s)(?<month>0?[1-9]|1[0-2])/(?<day>\d\d?)(?![\d/])`,
+    ({ month, day }, now) => coming((year) => readDay(`${month}/${day}/${year}`, 'month first'), now),
   ],
   [
     String.raw`(?<month>${monthName})\.? (?<day>\d\d?)(?:st|nd|rd|th)?\b(?:,? (?<year>20\d\d)\b)?`,
-    ({ month, day, year }, now) => (year ? readDay(`${month} ${day} ${year}`) : coming(`${month} ${day}`, now)),
+    ({ month, day, year }, now) =>
+      year ? readDay(`${month} ${day} ${year}`) : coming((one) => readDay(`${month} ${day} ${one}`), now),
   ],
   [
     String.raw`(?<day>\d\d?)(?:st|nd|rd|th)?(?: of)? (?<month>${monthName})\b\.?(?: (?<year>20\d\d)\b)?`,
-    ({ month, day, year }, now) => (year ? readDay(`${month} ${day} ${year}`) : coming(`${month} ${day}`, now)),
+    ({ month, day, year }, now) =>
+      year ? readDay(`${month} ${day} ${year}`) : coming((one) => readDay(`${month} ${day} ${one}`), now),
+  ],
+  [
+    String.raw`(?<=\b(?:on|by|until|till|before|due) the )(?<day>\d\d?)(?:st|nd|rd|th)(?= (?:at|and|or|to|with)\b|[^ \w]|$)`,
+    ({ day }, now) => dayOfMonth(Number(day), now),
   ],
   [String.raw`(?:today|tonight)\b`, (_, now) => localDay(now)],
   [String.raw`(?:the )?day after tomorrow\b`, (_, now) => daysOn(now, 2)],
   [String.raw`tomorrow\b`, (_, now) => daysOn(now, 1)],
   [
-    String.raw`in (?:about )?(?<count>a couple(?: of)?|an?|\d{1,3}|${counts.slice(1).join('|')}) (?<unit>day|week|month)s?\b`,
-    ({ count = '', unit }, now) =>
-      unit === 'month' ? monthsOn(now, countOf(count)) : daysOn(now, countOf(count) * (unit === 'week' ? 7 : 1)),
+    // Of "in 2 to 3 weeks" the earlier counts.
+    String.raw`in (?:about )?(?<count>a couple(?: of)?|a few|an?|${number})(?:(?: to | or | ?[-–] ?)${number})? (?<unit>day|week|wk|month)s?\b`,
+    ({ count = '', unit = '' }, now) =>
+      unit === 'month' ? monthsOn(now, countOf(count)) : daysOn(now, countOf(count) * (unit === 'day' ? 1 : 7)),
   ],
   [
     String.raw`next week(?:,? on|,)? (?<name>${dayName})`,

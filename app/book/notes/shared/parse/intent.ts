@@ -1,4 +1,5 @@
 // What a note asks for: an action, and the deal that is to be made of it.
+import { readAmount } from '#book/records/shared/field-format.ts';
 import { extractDate } from './day.ts';
 
 /** Whom a note is about, as far as its words tell; an empty name for nobody. */
@@ -17,17 +18,17 @@ export function activitySubject(text: string | null | undefined, { person, compa
   return name ? `${subject} — ${name}` : subject;
 }
 
-const magnitudes: { [word: string]: number } = { k: 1e3, m: 1e6, b: 1e9, thousand: 1e3, million: 1e6, billion: 1e9 };
-const scaled = `(${Object.keys(magnitudes).join('|')})`;
+const scaled = '(k|m|b|thousand|million|billion)';
 const figure = String.raw`(\d[\d,.]*)`;
 const money = new RegExp(String.raw`(?:[$€£]|\b(?:[Uu][Ss][Dd]|[Ee][Uu][Rr]|[Gg][Bb][Pp]))\s?${figure}(?:\s?${scaled})?\b`, 'i');
 const bare = new RegExp(String.raw`(?<![\p{L}\d]|\d[.,])${figure}\s?${scaled}\b`, 'iu');
 
-/** The first sum that a text names, in whole units. */
+/** The first sum that a text names, in whole units: no deal of €40.000 is worth forty. */
 export function extractAmount(text: string | null | undefined): number | null {
   const [, digits = '', magnitude = ''] = money.exec(text ?? '') ?? bare.exec(text ?? '') ?? [];
-  const plain = digits.replaceAll(',', '');
-  return /^\d+(?:\.\d+)?$/.test(plain) ? Math.round(Number(plain) * (magnitudes[magnitude.toLowerCase()] ?? 1)) : null;
+  const sum = `${digits} ${magnitude}`;
+  const amount = readAmount(sum) ?? readAmount(sum, ',');
+  return amount === undefined ? null : Math.round(amount);
 }
 
 export interface Intent {

@@ -23,14 +23,16 @@ export const contactName = (contact: KnownContact): string => personName(contact
 const longest = <Found>(found: readonly Found[], nameOf: (one: Found) => string): Found | null =>
   found.reduce<Found | null>((best, one) => (best && nameOf(best).length >= nameOf(one).length ? best : one), null);
 
-/** The company that goes by a typed name, or by the beginning of it. */
+/** The company that goes by a typed name, or by the beginning of it; none where several names begin with what was typed. */
 export function matchCompany<Company extends KnownCompany>(name: string | null | undefined, companies: Listed<Company>): Company | null {
   const typed = norm(name);
   const named = (companies ?? []).map((company) => ({ company, key: norm(companyName(company)) })).filter(({ key }) => key);
   if (!typed) return null;
   const same = named.find(({ key }) => key === typed);
-  const begun = named.filter(({ key }) => key.startsWith(`${typed} `) || typed.startsWith(`${key} `));
-  return (same ?? longest(begun, ({ key }) => key))?.company ?? null;
+  const [longer, another] = named.filter(({ key }) => key.startsWith(`${typed} `));
+  if (!same && another) return null;
+  const shorter = named.filter(({ key }) => typed.startsWith(`${key} `));
+  return (same ?? longer ?? longest(shorter, ({ key }) => key))?.company ?? null;
 }
 
 /** Where a name stands in a text as whole words, as the text has it. */

@@ -62,7 +62,7 @@ export function parseNote(
     const [one, other] = [norm(contactName(contact)), norm(written.person)];
     return `${one} `.startsWith(`${other} `) || `${other} `.startsWith(`${one} `);
   });
-  const isFirm = matchCompany(written.person, companies) !== null;
+  const isFirm = companies.some((company) => matchCompany(written.person, [company]));
   return {
     person: { ...(person && { id: person.id }), name: person ? contactName(person) : '' },
     company: { ...(company && { id: company.id }), name: company ? companyName(company) : '' },

@@ -3,6 +3,7 @@ import { lineIsName, looksLikeCompany, readCard } from './card.ts';
 import { extractDate, weekdayDate } from './day.ts';
 import { activitySubject, extractAmount, extractIntent, parseOpportunity } from './intent.ts';
 import { findCompanyInText, findContactInText, matchCompany, matchContact } from './names.ts';
+import { parseNote } from './parse-note.ts';
 
 const wednesday = new Date(2026, 8, 2, 15);
 const on = (day: number): Date => new Date(2026, 8, day, 9);
@@ -36,7 +37,10 @@ test('the first day that a text names is found in the words people use', () => {
     ['Sat down with Dana, back on Sat', '2026-09-05', 'Sat'],
     ['in two weeks', '2026-09-16'],
     ['in a couple of weeks', '2026-09-16'],
-    ['by Sept 1st', '2027-09-01', 'Sept 1st'],
+    ['by June 1st', '2027-06-01', 'June 1st'],
+    ['met on Sept 1st', ''],
+    ['in 2 to 3 wks', '2026-09-16'],
+    ['14.10.2026 or 15/10/2026', '2026-10-14'],
     ['signed 3 October 2026', '2026-10-03'],
     ['due 10/3', '2026-10-03', '10/3'],
     ['support 24/7, half 1/2', ''],
@@ -97,6 +101,14 @@ test('a company is matched by whole words, the longest name first', () => {
     undefined,
     undefined,
   ]);
+  // A group's name alone tells none of its daughters.
+  const group = [
+    { id: 'energy', companyName: 'Harlow Energy' },
+    { id: 'foods', companyName: 'Harlow Foods' },
+  ];
+  expect(['Harlow', 'Harlow Foods Oslo'].map((name) => matchCompany(name, group)?.id)).toEqual([undefined, 'foods']);
+  const note = parseNote('Called Harlow about the cold room', wednesday, group, []);
+  expect([note.company.name, note.newPerson]).toEqual(['', undefined]);
 });
 
 test('a person is matched only where one alone can be meant', () => {
@@ -121,7 +133,9 @@ test('an amount keeps its magnitude, however that is written', () => {
     ['$1,200.50', 1201],
     ['a 2.5M deal', 2_500_000],
     ['EUR 40k', 40_000],
-    ['$1.234.567', null],
+    ['$1.234.567', 1_234_567],
+    ['€40.000', 40_000],
+    ['€1.250M', 1_250_000],
     ['5 kg and 10 mins', null],
     ['$100 million', 100_000_000],
     ['worth 3 b', 3e9],
