@@ -74,7 +74,7 @@ export async function startApollo(given: Partial<Pick<Apollo, 'key' | 'organizat
         /^GET \/organizations\/enrich$/,
         ({ query }) => {
           const name = query.get('name')?.toLowerCase();
-          const found = organizationAt(query.get('domain') ?? '') ?? apollo.organizations.find((one) => one.name.toLowerCase() === name);
+          const found = organizationAt(query.get('domain') ?? '') ?? apollo.organizations.find((one) => name && one.name.toLowerCase().includes(name));
           if (found) apollo.credits -= 1;
           return { json: { organization: found ?? null } };
         },

@@ -5,6 +5,13 @@ const legalWords = new Set(
   ),
 );
 
+/** A name as the papers write it, without "Inc." and the like; one word alone would name too many others. */
+export function withoutLegalForm(name: string): string {
+  const words = name.trim().split(/\s+/);
+  while (words.length > 2 && legalWords.has((words.at(-1) ?? '').toLowerCase().replace(/[.,()]/g, ''))) words.pop();
+  return words.join(' ').replace(/,$/, '');
+}
+
 /** The form under which two spellings of one company's name are equal: "Harlow & Sons, Inc." is "harlow and sons". */
 export function _coNameCanon(name: string): string {
   const text = name

@@ -91,7 +91,8 @@ test('a town that nobody knows has one place, within its state', () => {
   const found = on._geoCityXY('NV', 'no such town')!;
   expect(found).toEqual({ approx: true, xy: on._geoCityXY('NV', 'no such town')!.xy });
   expect(on._geoInState('NV', ...found.xy)).toBe(true);
-  expect(on._geoCityXY('OR', 'astoria')?.approx).toBe(false);
+  const known = [['OR', 'astoria'], ['NY', 'new york'], ['MN', 'st. paul'], ['MO', 'saint louis'], ['TX', 'ft. worth'], ['HI', 'kapaa']] as const;
+  expect(known.filter(([state, town]) => on._geoCityXY(state, town)?.approx !== false)).toEqual([]);
   const off = { w: 100, h: 100, paths: { AK: 'M-100,0L-50,0L-50,50Z' }, centers: { AK: [-60, 10] as [number, number] }, cities: {} };
   fitAlaska(off);
   expect(off.paths.AK).toBe('M10,486L122,486L122,598Z');

@@ -12,6 +12,7 @@ async function start(): Promise<TestApp> {
     { id: 'a', companyName: 'Marsvik', companyCity: 'Astoria', companyState: 'OR', customerOverride: 'on' },
     { id: 'b', companyName: 'Harlow', companyAddress: '3 Pine St, Reno, NV 89501' },
     { id: 'c', companyName: 'Nowhere' },
+    { id: 'd', companyName: 'Spree Papier', companyCity: 'Berlin', companyState: 'DE', companyCountry: 'Germany' },
   ];
   for (const company of companies) await app.store.put('company', company);
   await app.store.put('contact', { id: 'p', firstName: 'Dana', lastName: 'Castell', companyId: 'a', email: 'dana@marsvik.example' });
@@ -27,7 +28,7 @@ test('records stand where they say, else where their company is; a focus counts 
   expect(states['OR']?.cities['astoria']).toMatchObject({ label: 'Astoria', n: 2, by: { contacts: [{ name: 'Dana Castell' }] } });
   expect(states['OR']?.cities['warrenton']?.counts).toEqual({ contacts: 1 });
   expect(states['NV']?.cities['reno']?.by['prospects']).toEqual([{ id: 'b', name: 'Harlow', co: '' }]);
-  expect([unplaced['prospects'], gaps['NV']?.noContactIds, noDomain]).toEqual([1, ['b'], 3]);
+  expect([unplaced['prospects'], gaps['NV']?.noContactIds, noDomain]).toEqual([2, ['b'], 4]);
   const focused = await mapOf(app, ['b']);
   expect([focused.scanned, Object.keys(focused.states), focused.unplaced]).toEqual([1, ['NV'], {}]);
 

@@ -4,7 +4,7 @@ import { tableName, type Table } from '#core/shared/records.ts';
 import { isClosed } from '#book/deals/shared/stages.ts';
 import { customers } from '#mail/filing/server/door.ts';
 import { packs } from '#packs/registry/server/door.ts';
-import { _geoParseLoc } from '../shared/location.ts';
+import { _geoParseLoc, isAbroad } from '../shared/location.ts';
 import { nextMoves } from '../shared/moves.ts';
 import {
   homesLayer,
@@ -45,6 +45,7 @@ const personFields = [
   'state',
   'location',
   'address',
+  'country',
 ] as const;
 const fields = {
   company: [
@@ -57,6 +58,8 @@ const fields = {
     'companyAddress',
     'address',
     'location',
+    'companyCountry',
+    'country',
     'companyUrl',
     'icpGrade',
     'icpScore',
@@ -76,10 +79,12 @@ const first = (row: Row, ...names: string[]): string => names.map((name) => text
 interface Place {
   city: string;
   state: string;
+  isAbroad?: true;
 }
 
-/** Where a record is by its own fields, else by its address. */
+/** Where a record is by its own fields, else by its address. The map is of the USA: Germany's DE is no Delaware. */
 function placeOf(row: Row): Place {
+  if (isAbroad(first(row, 'companyCountry', 'country'))) return { city: '', state: '', isAbroad: true };
   const own = {
     city: first(row, 'companyCity', 'personCity', 'city'),
     state: stateCode(first(row, 'companyState', 'personState', 'state')) ?? '',
@@ -106,7 +111,7 @@ function tally(focus: ReadonlySet<string> | undefined): Pick<MapData, 'states' |
     add({ id: layer, entity }: Layer, row: Row, own: Place, company: Place | undefined): void {
       if (focus && !focus.has(row.id)) return;
       found.scanned += 1;
-      const place = own.state ? own : { state: company?.state ?? '', city: own.city || (company?.city ?? '') };
+      const place = own.state || own.isAbroad ? own : { state: company?.state ?? '', city: own.city || (company?.city ?? '') };
       if (!place.state) return count(found.unplaced, layer);
       const state = (found.states[place.state] ??= newState());
       count(state.counts, layer);

@@ -7,6 +7,12 @@ test.each([
   ['Salt Lake City UT', 'Salt Lake City', 'UT'],
   ['12 High St, Bath', 'Bath', ''],
   ['Charlotte, North Carolina', 'Charlotte', 'NC'],
+  ['austin tx', 'austin', 'TX'],
+  ['12 Main St, Austin, TX 78701, USA', 'Austin', 'TX'],
+  ['500 California St, San Francisco', 'San Francisco', ''],
+  ['20121 Milano, MI, Italy', 'Milano', ''],
+  ['In der Au 5, Linz', 'Linz', ''],
+  ['5 Rue de la Paix, Paris', 'Paris', ''],
 ])('%s is in %s, %s', (text, city, state) => {
   expect(_geoParseLoc(text)).toEqual({ city, state });
 });

@@ -13,7 +13,7 @@ import { accountBriefs } from '#day/briefs/server/door.ts';
 import type { ClippedPage } from '../shared/clip-routes.ts';
 import type { Clip, ClippedFacts, ClippedName } from '../shared/clip.ts';
 import { _clipsForEntity } from '../shared/clips-for.ts';
-import { _liClipCoIdentity, _liClipIdentity, _liCoFacts } from '../shared/linkedin.ts';
+import { _captureLinkedIn, _liClipCoIdentity, _liClipIdentity, _liCoFacts } from '../shared/linkedin.ts';
 import { _clipMatchCompany } from './clip-company.ts';
 import { _clipPersonIntel } from './clip-intel.ts';
 import { extract } from './extract/extract.ts';
@@ -69,6 +69,12 @@ async function reading(app: App, clip: Clip): Promise<Reading> {
   };
 }
 
+/** Somebody of the same name, whose own profile is known. The two kinds of address that LinkedIn has tell nothing of one another. */
+function hasOtherProfile({ linkedIn = '' }: Contact, profileUrl: string): boolean {
+  const own = _captureLinkedIn(linkedIn)?.profileUrl.toLowerCase() ?? '';
+  return own !== '' && own !== profileUrl.toLowerCase() && own.includes('/in/') === profileUrl.includes('/in/');
+}
+
 /** The contact whose own profile it is, where one alone can be meant. */
 async function ownerOf(app: App, clip: Clip): Promise<Contact | null> {
   const person = _liClipIdentity(clip.url, clip.title ?? '', clip.description);
@@ -77,7 +83,9 @@ async function ownerOf(app: App, clip: Clip): Promise<Contact | null> {
   const ids = mentions.flatMap(({ records }) => records.filter(({ type }) => type === 'contact').map(({ id }) => id));
   const known = app.store.findLeanIds('contact', ids);
   const sure = known.filter((contact) => _clipsForEntity([{ ...clip, people: [] }], 'contact', contact.id, { ...contact }).length);
-  const named = known.filter((contact) => comparable(displayName('contact', contact)) === comparable(person.name));
+  const named = known.filter(
+    (contact) => comparable(displayName('contact', contact)) === comparable(person.name) && !hasOtherProfile(contact, person.profileUrl),
+  );
   const meant = sure.length ? sure : named;
   return meant.length === 1 ? meant[0]! : null;
 }

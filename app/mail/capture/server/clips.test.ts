@@ -3,6 +3,7 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { _clipMatchCompany } from './clip-company.ts';
 import { _clipPersonIntel } from './clip-intel.ts';
+import { landClip } from './clip-reading.ts';
 
 async function start(): Promise<TestApp> {
   const app = await startTestApp(features);
@@ -25,6 +26,19 @@ test('a clipped page is filed under the account whose site or whole name its add
     'no address': undefined,
   };
   for (const [url, id] of Object.entries(expected)) expect(await _clipMatchCompany(app, url), url).toBe(id);
+});
+
+test('a clipped profile is nobody’s who has another profile, however alike their names', async () => {
+  const app = await start();
+  await app.store.put('contact', { id: 'dana', firstName: 'Dana', lastName: 'Whitfield', linkedIn: 'https://www.linkedin.com/in/dana-w-1/' });
+  const clip = async (slug: string): Promise<unknown> => {
+    const page = { url: `https://www.linkedin.com/in/${slug}`, title: 'Dana Whitfield - Buyer | LinkedIn', text: 'Buyer' };
+    const { id } = await landClip(app, page);
+    await expect.poll(() => app.store.get('clip', id)?.companyFacts).toBeDefined();
+    await expect.poll(() => app.store.get('clip', id)?.personEnrich?.contactId).toBe(slug === 'dana-w-1' ? 'dana' : undefined);
+    return app.store.get('contact', 'dana')?.jobTitle;
+  };
+  expect([await clip('dana-w-2'), await clip('dana-w-1')]).toEqual([undefined, 'Buyer']);
 });
 
 test('a clipped profile leaves one note on its contact, and rewrites it only with news', async () => {

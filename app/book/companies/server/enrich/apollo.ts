@@ -6,8 +6,10 @@ import { isFullAddress } from '#core/shared/header-addresses.ts';
 import type { Refused } from '#core/shared/route.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { firstText, text, type Fields } from '#book/records/shared/first-text.ts';
+import { _coNameCanon } from '../../shared/company-name.ts';
 import type { Filled } from '../../shared/enrich.ts';
 import type { EnrichProvider, FoundCompany, FoundPerson, Pagination } from '../../shared/enrich-provider.ts';
+import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { _apolloDomain } from './apollo-domain.ts';
 import { _apolloPersonLocations } from './person-locations.ts';
 
@@ -146,7 +148,8 @@ export function makeApollo(app: App): EnrichProvider {
       const answer = await _apolloCall(app, 'GET', '/organizations/enrich', undefined, domain ? { domain } : { name });
       if (!answer.ok) return answer;
       const found = objectIn(answer.data, 'organization');
-      if (!found) return notMatched;
+      // By its name alone Apollo gives whoever comes nearest.
+      if (!found || (!domain && _coNameCanon(text(found['name'])) !== _coNameCanon(name))) return notMatched;
       const { companyIndustry: industry, companyEmployees: employees, companyRevenue: annual_revenue } = companyFields(found);
       const { companyCity: city, companyState: state, companyCountry: country, companyLinkedinUrl: linkedin } = companyFields(found);
       const told = { name: text(found['name']), industry, employees, annual_revenue, city, state, country, linkedin };
@@ -163,7 +166,7 @@ export function makeApollo(app: App): EnrichProvider {
         first_name,
         last_name: firstText(contact, 'lastName'),
         email,
-        domain: company ? _apolloDomain(company) : (/.@(.+)$/.exec(text(contact.email).toLowerCase())?.[1] ?? ''),
+        domain: company ? _apolloDomain(company) : email && _apolloDomain({ domain: _domainFromEmail(email) }),
         organization_name: organization_name || firstText(contact, 'company'),
         linkedin_url,
       };

@@ -63,6 +63,17 @@ test('what Apollo knows goes into empty fields alone, each time with a note', as
   });
 });
 
+test('a firm is taken neither for the site that holds its page nor for one of a like name', async () => {
+  const { apollo, provider } = await startBook();
+  const facebook = { name: 'Facebook', industry: 'Media', primary_domain: 'facebook.com' };
+  apollo.organizations.push({ name: 'Marsvik Shipping AS', industry: 'Ships' }, facebook);
+  const none = { ok: true, matched: false, fields: {} };
+  expect(await provider().enrichCompany({ companyName: 'Marsvik' })).toEqual(none);
+  expect(await provider().enrichCompany({ companyName: 'Marsvik', companyUrl: 'facebook.com/marsvik' })).toEqual(none);
+  expect(await provider().enrichCompany({ companyName: 'Facebook', companyUrl: 'facebook.com' })).toMatchObject({ orgName: 'Facebook' });
+  expect(await provider().enrichCompany({ companyName: 'Marsvik Shipping' })).toMatchObject({ fields: { companyIndustry: 'Ships' } });
+});
+
 test('people are searched at a company page by page, in its country, and revealed for a credit each', async () => {
   const { apollo, provider } = await startBook();
   const domain = 'sea.example';

@@ -59,7 +59,10 @@ export const answerEnrich: Answered = answer(enrichCompany, sent, async ({ compa
   const matched = match?.ok && match.matched ? match : undefined;
   const known = await read(app, name || company.companyName || '', site);
   if (!known.ok && !matched) return known;
-  const filled = await fillEmpty(app, companyId, { ...matched?.fields, ...(known.ok && known.found) });
+  const said = known.ok ? known.found : {};
+  // A website outranks the provider, and the provider what an AI believes to know.
+  const found = known.ok && known.fetched ? { ...matched?.fields, ...said } : { ...said, ...matched?.fields };
+  const filled = await fillEmpty(app, companyId, found);
   if (!filled) return refuse(404, gone);
   return {
     ok: true,

@@ -73,19 +73,22 @@ function headline(parts: Parts): Headline | undefined {
   };
 }
 
+/** A headline is the same under its address or in its words: a search may give it another address the next day. */
+export const keysOf = ({ title, url }: Headline): string[] => [
+  url,
+  title
+    .toLowerCase()
+    .replace(/[^\p{L}\p{N}]+/gu, ' ')
+    .trim(),
+];
+
 /** The headlines of a feed, the newest first, each once. Undefined for a text that is no feed. */
 export function _newsParseRss(xml: string): Headline[] | undefined {
   const found = readEntries(xml).flatMap((parts) => headline(parts) ?? []);
   if (!found.length && !/<(?:\w+:)?(?:rss|feed|channel|item|entry)\b/i.test(xml)) return undefined;
   const seen = new Set<string>();
-  const once = found.filter(({ title, url }) => {
-    const keys = [
-      url,
-      title
-        .toLowerCase()
-        .replace(/[^\p{L}\p{N}]+/gu, ' ')
-        .trim(),
-    ];
+  const once = found.filter((one) => {
+    const keys = keysOf(one);
     const isNew = !keys.some((key) => seen.has(key));
     for (const key of keys) seen.add(key);
     return isNew;

@@ -9,6 +9,7 @@ import { readNews, watchNews } from '../../shared/news.ts';
 import { _newsLines, newsForNotice } from '../../shared/news-texts.ts';
 import { answerNews } from './answer-news.ts';
 import { _newsParseRss } from './feed.ts';
+import { _newsMerge, _newsQueryFor } from './refresh.ts';
 import { makeNewsWatch } from './watch.ts';
 
 const item = (title: string, link: string, more = ''): string => `<item><title>${title}</title><link>${link}</link>${more}</item>`;
@@ -30,6 +31,20 @@ test('a feed is read whatever its dialect, each headline once', () => {
     { title: 'Atom', url: 'https://atom.example/a', source: '', date: '' },
   ]);
   expect([_newsParseRss('<rss><channel></channel></rss>'), _newsParseRss('<html><p>Sign in')]).toEqual([[], undefined]);
+});
+
+test('an old article that turns up again, or under another address, is no news', () => {
+  const one = { title: 'Boats', url: 'https://x.example/1', source: '', date: '2026-09-01T08:00:00.000Z' };
+  const first = _newsMerge(undefined, 'sea', [one], '2026-09-02T08:00:00.000Z');
+  const found = [
+    { ...one, title: 'Ice', url: 'https://x.example/2', date: '2026-09-02T20:00:00.000Z' },
+    { ...one, title: 'BOATS!', url: 'https://x.example/1b' },
+    { ...one, title: 'Nets', url: 'https://x.example/3', date: '2021-05-01T08:00:00.000Z' },
+  ];
+  const { fresh, items, at } = _newsMerge(first, 'sea', found, '2026-09-03T08:00:00.000Z');
+  const named = ['Harlow & Sons, Inc.', 'Summit LLC'].map((companyName) => _newsQueryFor('company', { id: 'c', companyName }));
+  expect(named).toEqual(['"Harlow & Sons"', '"Summit LLC"']);
+  expect([fresh, items.filter(({ seenAt }) => seenAt === at).map(({ title }) => title)]).toEqual([1, ['Ice']]);
 });
 
 test('new is what the same search had not found before; a failed try keeps what is there', async () => {

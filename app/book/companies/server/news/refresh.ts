@@ -5,8 +5,9 @@ import type { AnyRecord, TableName } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { isBuiltIn } from '#book/records/shared/built-in-types.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { withoutLegalForm } from '../../shared/company-name.ts';
 import type { Headline, NewsAnswer, NewsCache, NewsFields, NoNews } from '../../shared/news.ts';
-import { _newsParseRss } from './feed.ts';
+import { keysOf, _newsParseRss } from './feed.ts';
 
 const patienceMs = 10_000;
 const _NEWS_MAX = 25;
@@ -37,11 +38,19 @@ export async function _newsFetch(app: App, q: string): Promise<{ ok: true; items
   }
 }
 
+/** A search may find an article some days after it came out; what is older than that is no news, whenever it turns up. */
+const lateMs = 3 * 86_400_000;
+
 /** What was found now, beside what the same search had found before. */
 export function _newsMerge(before: NewsCache | undefined, q: string, found: readonly Headline[], now: string): NewsCache {
   const isSame = Boolean(before?.at) && before?.q === q;
-  const seen = new Map(isSame ? before?.items.map(({ url, seenAt }) => [url, seenAt]) : []);
-  const items = found.map((item) => ({ ...item, seenAt: seen.get(item.url) ?? now }));
+  const known = isSame ? before! : { at: now, items: [] };
+  const seen = new Map(known.items.flatMap((item) => keysOf(item).map((key) => [key, item.seenAt])));
+  const seenAt = (item: Headline): string | undefined =>
+    keysOf(item)
+      .map((key) => seen.get(key))
+      .find(Boolean) ?? (Date.parse(item.date) < Date.parse(known.at) - lateMs ? known.at : now);
+  const items = found.map((item) => ({ ...item, seenAt: seenAt(item) }));
   return {
     at: now,
     prevAt: isSame ? (before?.at ?? '') : '',
@@ -52,7 +61,8 @@ export function _newsMerge(before: NewsCache | undefined, q: string, found: read
 }
 
 export function _newsQueryFor(type: string, record: Watched): string {
-  const name = displayName(type, record);
+  const shown = displayName(type, record);
+  const name = type === 'company' ? withoutLegalForm(shown) : shown;
   return record.newsQuery?.trim() || (name && `"${name.replaceAll('"', '')}"`);
 }
 

@@ -8,10 +8,7 @@ import { _stageProgress, isOpen } from '../../shared/stages.ts';
 import { timeOf } from '../../shared/stall.ts';
 import { _dealSummaryScore, _meetingMomentum } from './factors.ts';
 import { type DealSignals, signalsOf } from './signals.ts';
-import { staleTasks } from './stale-task.ts';
-
-/** So long in one stage, and the deal is to be moved on or parked. */
-const staleDays = 30;
+import { staleDays, staleTasks } from './stale-task.ts';
 
 /** Who the deal is made with: its main contact and the people linked to it. */
 function peopleOf({ store }: App, deal: Opportunity): Contact[] {

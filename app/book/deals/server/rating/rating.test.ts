@@ -127,10 +127,19 @@ test('a deal that sits in its stage has one task, however many screens rate it, 
     (await store.find('activity', { _staleOpp: 'o1' })).map(({ status, subject }) => [status, subject]);
   await Promise.all([rate(), rate(), rate()]);
   expect(await tasks()).toEqual([['open', 'Update opportunity — getting stale']]);
-  await store.patch('opportunity', 'o1', { stage: 'Negotiation' });
-  await expect.poll(tasks).toEqual([['done', 'Update opportunity — getting stale']]);
+  // Whoever ticks it off has parked the deal, and is asked again after a month.
+  const [task] = await store.find('activity', { _staleOpp: 'o1' });
+  await store.patch('activity', task!.id, { status: 'done', completedAt: ago(3) });
   await rate();
   expect(await tasks()).toHaveLength(1);
+  await store.patch('activity', task!.id, { completedAt: ago(31) });
+  await rate();
+  expect(await tasks()).toHaveLength(2);
+  await store.patch('opportunity', 'o1', { stage: 'Negotiation' });
+  const done = ['done', 'Update opportunity — getting stale'];
+  await expect.poll(tasks).toEqual([done, done]);
+  await rate();
+  expect(await tasks()).toHaveLength(2);
   await app.close();
 });
 

@@ -24,15 +24,21 @@ export interface StaleTasks {
 
 export const staleTasks: Service<StaleTasks> = service('the tasks of stale deals');
 
+/** So long in one stage, and the deal is to be moved on or parked. */
+export const staleDays = 30;
+
 const isOpen = ({ status }: Activity): boolean => status !== 'done' && status !== 'cancelled';
+const settledAt = ({ completedAt, cancelledAt, updatedAt }: Activity): number => Date.parse(completedAt || cancelledAt || updatedAt || '') || 0;
 
 export function makeStaleTasks({ store, now, log }: App): StaleTasks {
-  const openFor = async (oppId: string): Promise<Activity[]> => (await store.find('activity', { _staleOpp: oppId })).filter(isOpen);
+  const tasksFor = (oppId: string): Promise<Activity[]> => store.find('activity', { _staleOpp: oppId });
   /** Several screens rate a deal at once: the task is written by the first of them alone. */
   const writing = new Map<string, Promise<void>>();
 
   async function write(deal: Opportunity, days: number): Promise<void> {
-    if ((await openFor(deal.id)).length) return;
+    // Whoever ticked the last one off has parked the deal: it is let rest for as long as a stage may last.
+    const since = now() - staleDays * 86_400_000;
+    if ((await tasksFor(deal.id)).some((task) => isOpen(task) || settledAt(task) > since)) return;
     const id = newId('Act-', 8);
     const name = displayName('opportunity', deal);
     await store.put('activity', {
@@ -65,7 +71,7 @@ export function makeStaleTasks({ store, now, log }: App): StaleTasks {
     },
     async _resolveStaleOppTask(oppId) {
       await writing.get(oppId);
-      for (const { id } of await openFor(oppId)) {
+      for (const { id } of (await tasksFor(oppId)).filter(isOpen)) {
         const done = { status: 'done', completedAt: new Date(now()).toISOString() };
         await store.patch('activity', id, done).catch((error: Error) => log(`[deals] a stale deal's task stays open: ${error.message}`));
       }

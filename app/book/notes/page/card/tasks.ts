@@ -5,10 +5,12 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, openDialog } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
-import { createActivity, placeOn } from '#day/calendar/shared/activity-routes.ts';
-import { _notesDetectTasks } from '../../shared/detect-tasks.ts';
+import { activitiesFor, activityList, createActivity, placeOn } from '#day/calendar/shared/activity-routes.ts';
+import { _notesDetectTasks, type NoteTask } from '../../shared/detect-tasks.ts';
+import { followUpDay } from '../../shared/follow-up.ts';
 import { textOf, type Note } from '../../shared/note.ts';
 import { extractDate } from '../../shared/parse/day.ts';
+import { promisedActivityId } from '../../shared/promise.ts';
 import { _ceNotesCache } from './cache.ts';
 
 /** Offered on a note that speaks of something to do. */
@@ -17,16 +19,29 @@ export function tasksButton(note: Note): Html | '' {
   return count ? button({ label: counted(count, 'task'), icon: 'check', small: true, press: call('_noteTasksOpen', note.id) }) : '';
 }
 
-export function _noteTasksOpen(noteId: string): void {
+/** Whether a task of the note was made before: from here, or when the note promised to follow up. */
+async function listedTasks(note: Note): Promise<(task: NoteTask) => boolean> {
+  const answer = await ask(activityList, activitiesFor(note.entityType ?? 'company', note.entityId ?? ''));
+  const known = answer.ok ? answer.activities : [];
+  const subjects = new Set(known.map(({ subject }) => subject?.toLowerCase()));
+  const isPromised = known.some(({ id }) => id === promisedActivityId(note));
+  return ({ subject, notes }) => subjects.has(subject.toLowerCase()) || (isPromised && followUpDay(notes, new Date()) !== null);
+}
+
+export async function _noteTasksOpen(noteId: string): Promise<void> {
   const note = _ceNotesCache[noteId];
   if (!note) return;
   const tasks = _notesDetectTasks(textOf(note));
+  const isListed = await listedTasks(note);
+  const choice = (task: NoteTask, at: number): Html => {
+    const listed = isListed(task);
+    const label = listed ? `${task.subject} (on the list already)` : task.subject;
+    return html`<p>${checkbox({ label, checked: !listed, value: String(at), more: { 'data-note-task': '' } })}</p>`;
+  };
   openDialog({
     title: 'Put these on your list',
     width: 560,
-    body: tasks.map(
-      ({ subject }, at) => html`<p>${checkbox({ label: subject, checked: true, value: String(at), more: { 'data-note-task': '' } })}</p>`,
-    ),
+    body: tasks.map(choice),
     actions: [
       button({ label: 'Cancel', press: call('_dialogClose', element) }),
       button({ label: 'Add tasks', kind: 'primary', press: call('_noteTasksAdd', noteId, element) }),

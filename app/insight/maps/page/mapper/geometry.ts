@@ -94,8 +94,22 @@ export function _geoCityXY(state: string, city: string): CityPoint | undefined {
   return placed.get(key);
 }
 
+/** "St. Paul" and "Saint Paul" are one town, and so are "New York" and "New York City". */
+const spelled = (key: string): string =>
+  key
+    .normalize('NFD')
+    .replace(/[\p{M}.'’‘ʻ]/gu, '')
+    .replace(/(?<=[| ])st(?= )/g, 'saint')
+    .replace(/(?<=\|)ft(?= )/, 'fort')
+    .replace(/(?<=\|)mt(?= )/, 'mount')
+    .replace(/ city$/, '');
+let bySpelling: Map<string, Point> | undefined;
+
 function find(state: string, key: string): CityPoint | undefined {
   if (Object.hasOwn(_US_MAP.cities, key)) return { xy: _US_MAP.cities[key]!, approx: false };
+  bySpelling ??= new Map(Object.entries(_US_MAP.cities).map(([one, point]) => [spelled(one), point]));
+  const xyKnown = bySpelling.get(spelled(key));
+  if (xyKnown) return { xy: xyKnown, approx: false };
   const center = _US_MAP.centers[state];
   if (!center) return undefined;
   const hash = _geoHash(key);
