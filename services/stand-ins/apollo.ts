@@ -74,7 +74,8 @@ export async function startApollo(given: Partial<Pick<Apollo, 'key' | 'organizat
         /^GET \/organizations\/enrich$/,
         ({ query }) => {
           const name = query.get('name')?.toLowerCase();
-          const found = organizationAt(query.get('domain') ?? '') ?? apollo.organizations.find((one) => name && one.name.toLowerCase().includes(name));
+          const found =
+            organizationAt(query.get('domain') ?? '') ?? apollo.organizations.find((one) => name && one.name.toLowerCase().includes(name));
           if (found) apollo.credits -= 1;
           return { json: { organization: found ?? null } };
         },

@@ -43,7 +43,11 @@ test('a call that is only planned, or was called off, is no call', async () => {
     'The meeting with Dana was cancelled',
     'They postponed our meeting with the board',
   ];
-  const held = ['Had a call with Dana, want to meet', 'Call with Dana: she wants a demo next week', 'Meeting with Dana on Friday went well'];
+  const held = [
+    'Had a call with Dana, want to meet',
+    'Call with Dana: she wants a demo next week',
+    'Meeting with Dana on Friday went well',
+  ];
   for (const [at, text] of [...texts, ...held].entries())
     await app.api(saveRecord, note(`plan-${at}`, { entityId: `Cont-plan-${at}`, text }) as never);
   const logged = app.store.getAll('activity').filter(({ id }) => id.startsWith('Log-plan'));

@@ -91,7 +91,14 @@ test('a town that nobody knows has one place, within its state', () => {
   const found = on._geoCityXY('NV', 'no such town')!;
   expect(found).toEqual({ approx: true, xy: on._geoCityXY('NV', 'no such town')!.xy });
   expect(on._geoInState('NV', ...found.xy)).toBe(true);
-  const known = [['OR', 'astoria'], ['NY', 'new york'], ['MN', 'st. paul'], ['MO', 'saint louis'], ['TX', 'ft. worth'], ['HI', 'kapaa']] as const;
+  const known = [
+    ['OR', 'astoria'],
+    ['NY', 'new york'],
+    ['MN', 'st. paul'],
+    ['MO', 'saint louis'],
+    ['TX', 'ft. worth'],
+    ['HI', 'kapaa'],
+  ] as const;
   expect(known.filter(([state, town]) => on._geoCityXY(state, town)?.approx !== false)).toEqual([]);
   const off = { w: 100, h: 100, paths: { AK: 'M-100,0L-50,0L-50,50Z' }, centers: { AK: [-60, 10] as [number, number] }, cities: {} };
   fitAlaska(off);

@@ -8,17 +8,23 @@ export interface Location {
 
 const numbers = /^\d+(-\d{4})?$/;
 
-const regions = new Intl.DisplayNames('en', { type: 'region', fallback: 'none' });
-const letters = [...'ABCDEFGHIJKLMNOPQRSTUVWXYZ'];
-/** In lower case. Georgia is taken for the state. */
-const otherCountries: ReadonlySet<string> = new Set([
-  ...letters.flatMap((one) => letters.flatMap((two) => regions.of(one + two)?.toLowerCase() ?? [])).filter((name) => !stateCode(name)),
-  ...['uk', 'england', 'scotland', 'wales', 'holland'],
-]);
-const ownCountry = /^(?:u\.?s\.?(?:a\.?)?|united states(?: of america)?|america)$/i;
+/** As people there and elsewhere write them. Georgia is left to the state. */
+const otherCountries: ReadonlySet<string> = new Set(
+  `Argentina;Australia;Austria;Österreich;Bahrain;Bangladesh;Belgium;België;Belgique;Bolivia;Brazil;Brasil;Bulgaria;Canada;Chile;China;Colombia;Costa Rica;
+  Croatia;Cyprus;Czechia;Czech Republic;Denmark;Danmark;Dominican Republic;Ecuador;Egypt;England;Estonia;Finland;Suomi;France;Germany;Deutschland;Ghana;
+  Greece;Guatemala;Hong Kong;Hungary;Iceland;India;Indonesia;Ireland;Israel;Italy;Italia;Japan;Jordan;Kenya;Kuwait;Latvia;Lebanon;Lithuania;Luxembourg;
+  Malaysia;Malta;Mexico;México;Morocco;Netherlands;The Netherlands;Nederland;New Zealand;Nigeria;Norway;Norge;Oman;Pakistan;Panama;Peru;Philippines;Poland;
+  Polska;Portugal;Qatar;Romania;Russia;Saudi Arabia;Scotland;Serbia;Singapore;Slovakia;Slovenia;South Africa;South Korea;Spain;España;Sri Lanka;Sweden;
+  Sverige;Switzerland;Schweiz;Suisse;Taiwan;Thailand;Tunisia;Turkey;Türkiye;UAE;UK;Ukraine;United Arab Emirates;United Kingdom;Uruguay;Venezuela;Vietnam;Wales`
+    .toLowerCase()
+    .split(/;\s*/),
+);
+const isOtherCountry = (words: string): boolean => otherCountries.has(words.toLowerCase());
 
-/** Whether a country that a record names is another than the USA. */
-export const isAbroad = (country: string): boolean => country !== '' && !ownCountry.test(country);
+/** Whether a record's country, by its name or its code, is another than the USA. */
+export const isAbroad = (country: string): boolean => isOtherCountry(country) || /^(?!us|na)[a-z]{2}$/i.test(country);
+
+const ownCountry = /^(?:u\.?s\.?(?:a\.?)?|united states(?: of america)?)$/i;
 
 /** The city and state in an address or in what somebody typed; undefined when it names none. */
 export function _geoParseLoc(text: string): Location | undefined {
@@ -28,21 +34,21 @@ export function _geoParseLoc(text: string): Location | undefined {
       .split(/\s+/)
       .filter((word) => word && !numbers.test(word)),
   );
-  const named = pieces.filter((words) => words.length);
-  if (named.length > 1 && ownCountry.test(named.at(-1)!.join(' '))) named.pop();
+  const filled = pieces.filter((words) => words.length);
+  if (filled.length > 1 && ownCountry.test(filled.at(-1)!.join(' '))) filled.pop();
   // In Italy MI is Milan, and in Australia WA is no Washington.
-  if (named.length > 1 && otherCountries.has(named.at(-1)!.join(' ').toLowerCase())) {
-    const city = named.slice(0, -1).findLast(([first = '']) => !/^[A-Z]{2,3}$/.test(first));
+  if (filled.length > 1 && isOtherCountry(filled.at(-1)!.join(' '))) {
+    const city = filled.slice(0, -1).findLast(([first = '']) => !/^[A-Z]{2,3}$/.test(first));
     return { city: city?.join(' ') ?? '', state: '' };
   }
-  for (let at = named.length - 1; at >= 0; at--) {
-    const found = stateIn(named[at]!, at === named.length - 1);
+  for (let at = filled.length - 1; at >= 0; at--) {
+    const found = stateIn(filled[at]!, at === filled.length - 1);
     if (!found) continue;
-    const before = found.before.length ? found.before : (named[at - 1] ?? []);
+    const before = found.before.length ? found.before : (filled[at - 1] ?? []);
     return { city: before.join(' '), state: found.state };
   }
-  const last = named.at(-1);
-  return last && named.length > 1 ? { city: last.join(' '), state: '' } : undefined;
+  const last = filled.at(-1);
+  return last && filled.length > 1 ? { city: last.join(' '), state: '' } : undefined;
 }
 
 /**

@@ -30,7 +30,12 @@ test('a clipped page is filed under the account whose site or whole name its add
 
 test('a clipped profile is nobody’s who has another profile, however alike their names', async () => {
   const app = await start();
-  await app.store.put('contact', { id: 'dana', firstName: 'Dana', lastName: 'Whitfield', linkedIn: 'https://www.linkedin.com/in/dana-w-1/' });
+  await app.store.put('contact', {
+    id: 'dana',
+    firstName: 'Dana',
+    lastName: 'Whitfield',
+    linkedIn: 'https://www.linkedin.com/in/dana-w-1/',
+  });
   const clip = async (slug: string): Promise<unknown> => {
     const page = { url: `https://www.linkedin.com/in/${slug}`, title: 'Dana Whitfield - Buyer | LinkedIn', text: 'Buyer' };
     const { id } = await landClip(app, page);

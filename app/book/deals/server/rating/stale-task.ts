@@ -28,7 +28,8 @@ export const staleTasks: Service<StaleTasks> = service('the tasks of stale deals
 export const staleDays = 30;
 
 const isOpen = ({ status }: Activity): boolean => status !== 'done' && status !== 'cancelled';
-const settledAt = ({ completedAt, cancelledAt, updatedAt }: Activity): number => Date.parse(completedAt || cancelledAt || updatedAt || '') || 0;
+const settledAt = ({ completedAt, cancelledAt, updatedAt }: Activity): number =>
+  Date.parse(completedAt || cancelledAt || updatedAt || '') || 0;
 
 export function makeStaleTasks({ store, now, log }: App): StaleTasks {
   const tasksFor = (oppId: string): Promise<Activity[]> => store.find('activity', { _staleOpp: oppId });

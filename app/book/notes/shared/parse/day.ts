@@ -71,13 +71,11 @@ const forms: [pattern: string, read: Read][] = [
   ],
   [
     String.raw`(?<month>${monthName})\.? (?<day>\d\d?)(?:st|nd|rd|th)?\b(?:,? (?<year>20\d\d)\b)?`,
-    ({ month, day, year }, now) =>
-      year ? readDay(`${month} ${day} ${year}`) : coming((one) => readDay(`${month} ${day} ${one}`), now),
+    ({ month, day, year }, now) => (year ? readDay(`${month} ${day} ${year}`) : coming((one) => readDay(`${month} ${day} ${one}`), now)),
   ],
   [
     String.raw`(?<day>\d\d?)(?:st|nd|rd|th)?(?: of)? (?<month>${monthName})\b\.?(?: (?<year>20\d\d)\b)?`,
-    ({ month, day, year }, now) =>
-      year ? readDay(`${month} ${day} ${year}`) : coming((one) => readDay(`${month} ${day} ${one}`), now),
+    ({ month, day, year }, now) => (year ? readDay(`${month} ${day} ${year}`) : coming((one) => readDay(`${month} ${day} ${one}`), now)),
   ],
   [
     String.raw`(?<=\b(?:on|by|until|till|before|due) the )(?<day>\d\d?)(?:st|nd|rd|th)(?= (?:at|and|or|to|with)\b|[^ \w]|$)`,
