@@ -1,7 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { causeOf } from '#core/server/trouble.ts';
 import { address, noAddress } from '#core/shared/addresses.ts';
-import { cleanSiteUrl, measuredIn, psiReason, type LighthouseResult } from '#insight/research/shared/site-audit.ts';
+import { cleanSiteUrl, measuredIn, notTested, psiReason, type LighthouseResult } from '#insight/research/shared/site-audit.ts';
 import { _aiEgressBlocked } from '../shared/routing.ts';
 import { isManaged } from '../shared/vendors.ts';
 import type { ManagedAi, Outcome } from './door.ts';
@@ -61,7 +61,8 @@ export function makeManagedAi(app: App): ManagedAi {
       const outcome = await ask<PageSpeed | undefined>('pagespeed', { url, strategy, category: 'performance' });
       if (!outcome.ok) return { ok: false, error: outcome.error, url, strategy };
       const result = outcome.status === 200 && outcome.data?.lighthouseResult;
-      if (!result) return { ok: false, error: psiReason(outcome.status, outcome.data, url), url, strategy };
+      const trouble = result ? notTested(result, url) : psiReason(outcome.status, outcome.data, url);
+      if (!result || trouble) return { ok: false, error: trouble, url, strategy };
       const reached = result.finalUrl || result.finalDisplayedUrl || url;
       return { ok: true, url: reached, strategy, backend: 'proxy', ranAt: new Date(app.now()).toISOString(), ...measuredIn(result) };
     },

@@ -8,6 +8,7 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { createActivity, placeOn } from '#day/calendar/shared/activity-routes.ts';
 import { customers } from '#mail/filing/server/door.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { enrolment } from '#outreach/sequences/server/door.ts';
 import type { BulkAction, BulkDone, BulkItem, IcpCandidate } from '../shared/territory.ts';
 import { US_STATES } from '../shared/us-states.ts';
@@ -25,8 +26,11 @@ export async function fillDomains(app: App): Promise<number> {
   });
   let updated = 0;
   const index = await app.use(companies).index();
-  for (const [id, [domain, other]] of [...bare].map(([id, domains]) => [id, [...domains]] as const)) {
-    if (!domain || other || index.at(domain) || app.store.get('company', id)?.companyUrl) continue;
+  const own = new Set(_ownMailIdentity(app.loadConfig()).domains);
+  // A domain that people of several accounts write from is that of their group.
+  const byDomain = Map.groupBy(bare, ([, domains]) => (domains.size === 1 ? [...domains][0]! : ''));
+  for (const [domain, [[id] = [''], another]] of byDomain) {
+    if (!domain || another || own.has(domain) || index.at(domain) || app.store.get('company', id)?.companyUrl) continue;
     await app.store.patch('company', id, { companyUrl: `https://${domain}` });
     updated += 1;
   }

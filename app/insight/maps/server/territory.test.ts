@@ -23,15 +23,21 @@ const mapOf = async (app: TestApp, ids?: string[]): Promise<MapData> => (await a
 
 test('records stand where they say, else where their company is; a focus counts nothing else', async () => {
   const app = await start();
-  const { states, unplaced, gaps, noDomain } = await mapOf(app);
+  const { states, unplaced, gaps, noDomain, moves } = await mapOf(app);
   expect(states['OR']).toMatchObject({ counts: { customers: 1, contacts: 2 }, companies: 1, contacts: 2 });
   expect(states['OR']?.cities['astoria']).toMatchObject({ label: 'Astoria', n: 2, by: { contacts: [{ name: 'Dana Castell' }] } });
   expect(states['OR']?.cities['warrenton']?.counts).toEqual({ contacts: 1 });
   expect(states['NV']?.cities['reno']?.by['prospects']).toEqual([{ id: 'b', name: 'Harlow', co: '' }]);
   expect([unplaced['prospects'], gaps['NV']?.noContactIds, noDomain]).toEqual([2, ['b'], 4]);
+  // Each move leads to as many accounts as it counts, and only those of a state show.
+  expect(moves.unscored).toMatchObject({ n: 2, ids: ['a', 'b'] });
   const focused = await mapOf(app, ['b']);
   expect([focused.scanned, Object.keys(focused.states), focused.unplaced]).toEqual([1, ['NV'], {}]);
 
+  // Nobody's domain is that of a group, nor the user's own.
+  await app.saveConfig({ userEmail: 'elin@quill.example' });
+  const people = { b: 'ann@group.example', c: 'bo@group.example', d: 'elin@quill.example' };
+  for (const [companyId, email] of Object.entries(people)) await app.store.put('contact', { id: `of-${companyId}`, companyId, email });
   expect(await app.api(enrichDomains, {})).toEqual({ ok: true, updated: 1 });
   expect(app.store.get('company', 'a')?.companyUrl).toBe('https://marsvik.example');
   const done = await app.api(geoBulk, {

@@ -111,19 +111,19 @@ function tally(focus: ReadonlySet<string> | undefined): Pick<MapData, 'states' |
     add({ id: layer, entity }: Layer, row: Row, own: Place, company: Place | undefined): void {
       if (focus && !focus.has(row.id)) return;
       found.scanned += 1;
-      const place = own.state || own.isAbroad ? own : { state: company?.state ?? '', city: own.city || (company?.city ?? '') };
-      if (!place.state) return count(found.unplaced, layer);
-      const state = (found.states[place.state] ??= newState());
-      count(state.counts, layer);
+      const state = own.state || own.isAbroad ? own.state : (company?.state ?? '');
+      if (!state) return count(found.unplaced, layer);
+      const inState = (found.states[state] ??= newState());
+      count(inState.counts, layer);
       count(found.totals, layer);
-      if (entity === 'company') state.companies += 1;
-      else if (layer === 'contacts' || layer === 'leads') state[layer] += 1;
-      const label = place.city || noCity;
-      const city: MapCity = (state.cities[label.toLowerCase()] ??= { label, n: 0, counts: {}, by: {} });
+      if (entity === 'company') inState.companies += 1;
+      else if (layer === 'contacts' || layer === 'leads') inState[layer] += 1;
+      const label = own.city || (company?.state === state && company.city) || noCity;
+      const city: MapCity = (inState.cities[label.toLowerCase()] ??= { label, n: 0, counts: {}, by: {} });
       city.n += 1;
       count(city.counts, layer);
       const rows = (city.by[layer] ??= []);
-      if (rows.length >= mostListed) return void (state.capped = true);
+      if (rows.length >= mostListed) return void (inState.capped = true);
       const person = `${text(row['firstName'])} ${text(row['lastName'])}`.trim();
       const co = entity === 'company' ? '' : first(row, 'company', 'companyName');
       const name = first(row, ...(entity === 'company' ? ['companyName', 'name', 'title'] : ['name', 'title'])) || person;
@@ -185,12 +185,10 @@ export async function drawTerritory(app: App, homes: readonly MapHome[], ids?: r
 
   const moves = await nextMoves(
     {
-      accounts: companies.map(({ id, icpGrade, icpScore }) => ({
-        id,
-        ...placeById.get(id),
-        icpGrade: text(icpGrade),
-        icpScore: text(icpScore),
-      })),
+      // Those that the map can show, so that each move leads to as many as it counts.
+      accounts: companies
+        .filter(({ id }) => placeById.get(id)?.state && (!focus || focus.has(id)))
+        .map(({ id, icpGrade, icpScore }) => ({ id, ...placeById.get(id), icpGrade: text(icpGrade), icpScore: text(icpScore) })),
       contacts: contacts.map((row) => ({ companyId: companyOf(row), email: text(row['email']) })),
       deals: deals.map((row) => ({ companyId: companyOf(row), stage: text(row['stage']), closeDate: text(row['closeDate']) })),
       activities: activities.map((row) => ({ ...row, at: first(row, 'meetingStart', 'date', 'dueDate') }) as object),

@@ -130,7 +130,7 @@ function _wireLhList(): void {
 
 function _lhUpdateCount(): void {
   const count = place('lhCount');
-  const words = _lhSelected.size ? `${_lhSelected.size} of ${total} ticked` : counted(total, 'company', 'companies');
+  const words = [counted(total, 'company', 'companies'), _lhSelected.size && `${_lhSelected.size} ticked`].filter(Boolean).join(' · ');
   if (count) rewrite(count, html`${words}`);
 }
 

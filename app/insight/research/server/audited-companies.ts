@@ -8,10 +8,10 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { websiteOf } from '#book/records/shared/website.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { isSide, showsIn, sideAmong } from '#mail/filing/shared/wall.ts';
-import { auditedCompanies, staleMs, type AuditedCompany, type AuditFilter, type LatestAudit } from '../shared/audit-runs.ts';
+import { auditedCompanies, isOfSite, staleMs, type AuditedCompany, type AuditFilter, type LatestAudit } from '../shared/audit-runs.ts';
 
 const companyFields = ['companyName', 'name', 'companyUrl', 'url', 'lighthouse'] as const;
-const auditFields = ['companyId', 'ranAt', 'performance', 'accessibility', 'bestPractices', 'seo'] as const;
+const auditFields = ['companyId', 'site', 'ranAt', 'performance', 'accessibility', 'bestPractices', 'seo'] as const;
 
 function fromRecord(stored: unknown): LatestAudit | undefined {
   // A copy of a few fields holds objects as their text.
@@ -33,14 +33,17 @@ export function makeSites({ store }: App): Sites {
     ]);
     if (kept?.companies === companies && kept.audits === audits) return kept.sites;
     const latest = new Map<unknown, LatestAudit>();
+    const siteOf = new Map<unknown, string>();
+    await eachInSteps(companies, (company) => void siteOf.set(company.id, websiteOf(company)));
     await eachInSteps(audits, (audit) => {
       const ranAt = String(audit.ranAt ?? '');
+      if (!isOfSite(audit, siteOf.get(audit.companyId) ?? '')) return;
       if (audit.companyId && ranAt > (latest.get(audit.companyId)?.ranAt ?? ''))
         latest.set(audit.companyId, { ranAt, ...scoresOf(audit as object) });
     });
     const found: AuditedCompany[] = [];
     await eachInSteps(companies, (company) => {
-      if (!websiteOf(company)) return;
+      if (!siteOf.get(company.id)) return;
       const [run, own] = [latest.get(company.id), fromRecord(company.lighthouse)];
       const _latest = own && own.ranAt > (run?.ranAt ?? '') ? own : run;
       const name = firstText(company, 'companyName', 'name');

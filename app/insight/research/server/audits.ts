@@ -17,6 +17,7 @@ import { websiteOf } from '#book/records/shared/website.ts';
 import {
   auditCompany,
   bulkDoneLine,
+  isOfSite,
   latestAudit,
   runAudits,
   saveAuditDomains,
@@ -27,7 +28,7 @@ import {
   type AuditTaskResult,
   type PsiAudit,
 } from '../shared/audit-runs.ts';
-import type { Strategy } from '../shared/site-audit.ts';
+import { cleanSiteUrl, type Strategy } from '../shared/site-audit.ts';
 import { sitesOf } from './audited-companies.ts';
 import { runAudit, runAuditPool, type AuditAnswer, type AuditOptions } from './runner.ts';
 
@@ -53,7 +54,7 @@ async function auditOne(app: App, company: Company, strategy: Strategy, backend?
   if (!result.ok) return { ...about, url: result.url || url, ok: false, error: result.error };
   const { ranAt, scores, vitals } = result;
   const id = `PSI-${randomBytes(5).toString('hex')}`;
-  const audit: PsiAudit = { id, ...about, url: result.url, backend: result.backend, ranAt, ...scores, ...vitals };
+  const audit: PsiAudit = { id, ...about, site: websiteOf(company), url: result.url, backend: result.backend, ranAt, ...scores, ...vitals };
   await app.store.put('psi_audit', audit);
   const { lcp, cls, tbt } = vitals;
   const text = `Lighthouse audit ran (${strategy === 'desktop' ? 'Desktop' : 'Mobile'} · ${backend || app.loadConfig().psiBackend || 'api'})`;
@@ -124,8 +125,9 @@ function summaryOf({ mobile, desktop }: Audit): string {
 const mostRuns = 200;
 
 /** Keeps a result on its record: that of a further address beside the record's own, and never over it. */
-function kept(record: AnyRecord & AuditedFields, lighthouse: Audit): AuditedFields {
-  const host = domOf(lighthouse.url);
+function kept(record: AnyRecord & AuditedFields, asked: string, lighthouse: Audit): AuditedFields {
+  // A site may lead on to another domain, and is the record's own all the same.
+  const host = domOf(cleanSiteUrl(asked).url);
   const own = domOf(siteOf(record) || firstText(record, 'url', 'website'));
   const isOwn = !own || host === own;
   const { mobile, desktop, ranAt: at = '' } = lighthouse;
@@ -150,7 +152,7 @@ export const answerAudits: Answered[] = [
     const lighthouse = { ...found, summary: summaryOf(found) };
     const current = app.store.get(entityType, entityId) as (AnyRecord & AuditedFields) | null;
     const saved =
-      current && (await app.store.patch(entityType, entityId, kept(current, lighthouse) as Partial<AnyRecord>, { actor: 'system' }));
+      current && (await app.store.patch(entityType, entityId, kept(current, url, lighthouse) as Partial<AnyRecord>, { actor: 'system' }));
     return saved ? { ok: true, lighthouse } : refuse(404, gone);
   }),
 
@@ -199,7 +201,8 @@ export const answerAudits: Answered[] = [
   }),
 
   answer(latestAudit, { companyId: z.string() }, async ({ companyId }, { store }) => {
-    const [audit] = newestFirst(await store.find('psi_audit', { companyId }));
+    const site = websiteOf(store.get('company', companyId) ?? {});
+    const [audit] = newestFirst((await store.find('psi_audit', { companyId })).filter((one) => isOfSite(one, site)));
     return audit ? { audit } : {};
   }),
   answer(storedAudits, { companyId: z.string().optional() }, async ({ companyId }, { store }) => {

@@ -11,6 +11,7 @@ import { address } from '#core/shared/addresses.ts';
 import {
   cleanSiteUrl,
   measuredIn,
+  notTested,
   psiReason,
   type AuditFailed,
   type LighthouseResult,
@@ -67,7 +68,9 @@ export async function runAuditPsi(app: App, url: string, strategy: Strategy, api
     }
     if (data?.error) return failed(data.error.message || 'PSI API error');
     const lhr = data?.lighthouseResult;
-    return lhr?.categories && lhr.audits ? normalizeLhr(lhr, url, strategy, 'api') : failed('No Lighthouse result returned');
+    if (!lhr?.categories || !lhr.audits) return failed('No Lighthouse result returned');
+    const trouble = notTested(lhr, url);
+    return trouble ? failed(trouble) : normalizeLhr(lhr, url, strategy, 'api');
   } catch (error) {
     app.log(`[psi] fetch threw: ${reasonOf(error)}`);
     return failed(`PSI fetch failed: ${reasonOf(error)}`);

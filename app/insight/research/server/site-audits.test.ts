@@ -8,15 +8,27 @@ import type { StandIn } from '../../../../services/stand-ins/stand-in.ts';
 import { report, startPageSpeed } from '../../../../services/stand-ins/page-speed.ts';
 import { auditSite, scoresOf } from '#book/companies/shared/analysis.ts';
 import { features } from '#features.server.ts';
-import { auditedCompanies, bulkDoneLine, latestAudit, runAudits, saveAuditDomains, stopAudits } from '../shared/audit-runs.ts';
+import {
+  auditCompany,
+  auditedCompanies,
+  bulkDoneLine,
+  latestAudit,
+  runAudits,
+  saveAuditDomains,
+  stopAudits,
+} from '../shared/audit-runs.ts';
 import { runAudit, runAuditLocal, runAuditPool } from './runner.ts';
 
+const deadReport = {
+  lighthouseResult: { categories: {}, audits: {}, runtimeError: { code: 'ERRORED_DOCUMENT_REQUEST', message: 'Status code: 404' } },
+};
 const sites = {
   'https://sea.example': (strategy: string) =>
     strategy === 'mobile'
       ? { json: report({ performance: 0.914, seo: null }) }
       : { status: 500, json: { error: { message: 'Unable to process request' } } },
   'https://shop.sea.example': { json: report({ performance: 0.01, seo: 0.01 }) },
+  'https://dead.example': { json: deadReport },
   'https://busy.example': { status: 429, bytes: Buffer.from('Slow down') },
 };
 
@@ -95,6 +107,16 @@ test('a run over many companies tells each failure with its reason, and the next
   const [stopped] = await Promise.all([app.api(runAudits, { companyIds, both: true }), app.api(stopAudits, {})]);
   expect(stopped).toMatchObject({ ok: true, total: 8 });
   expect((stopped as { results: unknown[] }).results.length).toBeLessThan(8);
+});
+
+test('a site that is gone has no scores, and those of a former website are not the present one’s', async () => {
+  const { app } = await start();
+  await app.store.put('company', { id: 'sea', companyName: 'Sea', companyUrl: 'sea.example' });
+  expect(await app.api(auditCompany, { companyId: 'sea' })).toMatchObject({ ok: true, audit: { performance: 91 } });
+  await app.store.patch('company', 'sea', { companyUrl: 'dead.example' });
+  expect(await app.api(auditCompany, { companyId: 'sea' })).toMatchObject({ ok: false, error: expect.stringContaining('could not load') });
+  expect(await app.api(latestAudit, { companyId: 'sea' })).toEqual({});
+  expect(await app.api(auditedCompanies, { filter: 'never' })).toMatchObject({ total: 1 });
 });
 
 test('an audit says what it lacks, and a pool keeps the order of its items', async () => {

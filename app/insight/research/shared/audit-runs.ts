@@ -9,6 +9,8 @@ import type { SiteAudit, Strategy } from './site-audit.ts';
 export interface PsiAudit extends BaseRecord, SiteAuditFigures {
   companyId: string;
   companyName: string;
+  /** The account's website by then; absent on old ones. */
+  site?: string;
   url: string;
   strategy: Strategy;
   backend: string;
@@ -38,6 +40,9 @@ declare module '#core/shared/records.ts' {
     psi_audit: PsiAudit;
   }
 }
+
+/** Whether an audit tells of the website that an account has by now. */
+export const isOfSite = ({ site }: { site?: unknown }, website: string): boolean => !site || site === website;
 
 export type AuditTaskResult =
   | { ok: true; companyId: string; strategy: Strategy; audit: PsiAudit }

@@ -19,7 +19,7 @@ export type AuditFailed = Refused & { url?: string; strategy?: Strategy };
 export interface LighthouseResult {
   finalUrl?: string;
   finalDisplayedUrl?: string;
-  runtimeError?: { message?: string };
+  runtimeError?: { code?: string; message?: string };
   categories?: Record<string, { score?: number | null }>;
   audits?: Record<string, { numericValue?: number }>;
 }
@@ -67,4 +67,10 @@ export function psiReason(status: number, data: { error?: { message?: string } }
   if (status === 401 || status === 403)
     return `The Lighthouse audit is not available for this sign-in right now${said && ` (${said.slice(0, 120)})`}.`;
   return `Lighthouse did not finish (${status || 'no answer'})${said && `: ${said.slice(0, 180)}`}.`;
+}
+
+/** Why a page was not tested although the test ended: a dead site has a result too, with no score in it. Empty where it was. */
+export function notTested({ runtimeError }: LighthouseResult, url: string): string {
+  const { code = '', message = '' } = runtimeError ?? {};
+  return message && psiReason(0, { error: { message: `${code} ${message}` } }, url);
 }

@@ -45,8 +45,11 @@ test('power is read from the title, and a role that the user sells to counts mor
     ' ',
     'Co-Founder',
     'Vice-President',
+    'Product Owner',
+    'Executive Assistant to the CEO',
+    'Partner Manager',
   ];
-  expect(titles.map((title) => _powerTier(title).tier)).toEqual([5, 5, 4, 4, 4, 3, 2, 1, 0, 5, 4]);
+  expect(titles.map((title) => _powerTier(title).tier)).toEqual([5, 5, 4, 4, 4, 3, 2, 1, 0, 5, 4, 1, 1, 2]);
   const scores = (wanted: string): number[] =>
     ['CEO', 'VP Sales', 'Director', 'Manager'].map((title) => _powerRating(title, { targetPersona: wanted }).score);
   expect([scores('decision-makers'), scores('sales managers'), scores('')]).toEqual([

@@ -100,9 +100,13 @@ const tiers: readonly (readonly [tier: number, label: string, entries: RegExp])[
   [
     5,
     'C-level / Owner',
-    / (?:ceo|cto|cfo|coo|cmo|ciso|cio|cro|cpo|cxo) |chief (?!of staff)| owner | founder|co founder|(?<! vice) president |managing director| managing partner/,
+    / (?:ceo|cto|cfo|coo|cmo|ciso|cio|cro|cpo|cxo) |chief (?!of staff)|(?<! (?:product|process|system|service|data)) owner | founder|co founder|(?<! vice) president |managing director| managing partner/,
   ],
-  [4, 'VP / Head', / [es]?vp |vice president| head of | chief of staff| partner /],
+  [
+    4,
+    'VP / Head',
+    / [es]?vp |vice president| head of | chief of staff|(?<! business) partner (?!manager|success|sales|marketing|development|account)/,
+  ],
   [3, 'Director', / director | dir |general manager| gm /],
   [2, 'Manager / Lead', / manager | mgr | lead | supervisor| principal /],
 ];
@@ -111,6 +115,8 @@ export function _powerTier(title = ''): { tier: number; label: string } {
   const text = ` ${title
     .toLowerCase()
     .replace(/[.,/\s-]/g, ' ')
+    // Whoever assists the CEO is none.
+    .replace(/\b(assistant|secretary|advis[eo]r) to .*/, '$1')
     .trim()} `;
   if (!text.trim()) return { tier: 0, label: 'Unknown role' };
   const [tier, label] = tiers.find(([, , entries]) => entries.test(text)) ?? [1, 'Individual contributor'];

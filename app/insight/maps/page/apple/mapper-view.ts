@@ -118,6 +118,7 @@ async function placeHomes(library: MapKit, map: AppleMap, isCurrent: () => boole
 
 function pickCity({ city, st }: CityPin): void {
   mapper._geoFilter.city = city.toLowerCase();
+  mapper._geoGridSel.clear();
   mapper._geoSelStates[st] = true;
   _geoGridRepaint();
 }

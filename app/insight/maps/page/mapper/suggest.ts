@@ -103,7 +103,8 @@ export function _geoNmShow(key: MoveKey): void {
   mapper._geoSelStates = marks(move.states);
   mapper._geoGridSel.clear();
   mapper._geoFilter = { name: '', co: '', city: '' };
-  mapper._geoOnly = { type: 'company', ids: new Set(move.ids), label: moveWords[key][0](move.n) };
+  const first = move.n > move.ids.length ? `the first ${move.ids.length} of ` : '';
+  mapper._geoOnly = { type: 'company', ids: new Set(move.ids), label: first + moveWords[key][0](move.n) };
   showOnly(['customers', 'prospects']);
   showGrid();
 }
