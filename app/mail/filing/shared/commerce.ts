@@ -10,8 +10,9 @@ type Mail = Pick<AnyMail, 'subject' | 'body' | 'bodyText' | 'plainAll' | 'html' 
 export const _CM_ORDER_RE: RegExp =
   /\b(?:your (?:[\w'’]+ ){0,3}(?:order|package|parcel|shipment|purchase)|order(?:ed| confirm\w*| received| placed| update| number| no| status)|shipped|shipping confirmation|out for delivery|delivered|on (?:its|the) way|arriving)\b|\border ?[#:]/i;
 export const _CM_BILL_RE: RegExp =
-  /\b(?:your (?:[\w'’]+ ){0,3}(?:bill|statement)|(?:bill|invoice|statement) is (?:ready|available)|(?:amount|balance|payment|past) due)\b/i;
-export const _RCPT_RE: RegExp = /\breceipt\b|\b(?:order|purchase) confirm|\bthanks?(?: you)? for your (?:order|purchase)\b/i;
+  /\b(?:your (?:[\w'’]+ ){0,3}(?:bill|statement)|(?:bill|invoice|statement) is (?:ready|available)|(?:amount|balance|payment|past) (?:is )?due)\b/i;
+export const _RCPT_RE: RegExp =
+  /(?<!\b(?:read|return|confirm|acknowledge|of) )\breceipt\b(?! of (?!(?:your )?payment))|\b(?:order|purchase) confirm|\bthanks?(?: you)? for your (?:order|purchase)\b/i;
 export const _CM_PAID_RE: RegExp =
   /\bpayment (?:was |has been )?(?:received|confirm|processed|success|sent)|\byou paid\b|\bfor your payment\b/i;
 
@@ -81,7 +82,7 @@ export function _cmParseDate(text: string, ref?: string): string {
 }
 
 function amountOf(figure: string | undefined): number | null {
-  const amount = Number(figure?.replaceAll(',', ''));
+  const amount = Number(figure?.replace(/,(?=\d\d$)/, '.').replaceAll(',', ''));
   return amount > 0 && amount < 1_000_000 ? amount : null;
 }
 
@@ -97,10 +98,10 @@ export interface Receipt {
   amount: number | null;
 }
 
-/** The total of a receipt is its largest figure. */
+/** The total of a receipt is its largest figure. Money that comes back is no payment. */
 export function _mailExtractReceipt(mail: Mail, brand: string): Receipt | undefined {
   const { subject = '' } = mail;
-  if (!(_RCPT_RE.test(subject) || _CM_PAID_RE.test(subject)) || /shipp(?:ed|ing)|deliver|track/i.test(subject)) return undefined;
+  if (!(_RCPT_RE.test(subject) || _CM_PAID_RE.test(subject)) || /shipp(?:ed|ing)|deliver|track|refund/i.test(subject)) return undefined;
   const amounts = [...commerceText(mail).matchAll(/\$\s*(\d[\d,]{0,9}(?:\.\d{2})?)/g)].flatMap(([, figure]) => amountOf(figure) ?? []);
   return { payee: brand, amount: amounts.length ? Math.max(...amounts) : null };
 }

@@ -3,7 +3,7 @@ import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import * as routes from '../shared/commerce.ts';
 import { setSide } from '../shared/side.ts';
-import { ordersOf, readBills, readOrders, readSubscriptions } from './commerce/briefs.ts';
+import { openBills, ordersOf, readBills, readOrders, readSubscriptions } from './commerce/briefs.ts';
 import { readCommerce } from './commerce/read-mail.ts';
 import { commerceScan, makeCommerceScan } from './commerce/scan.ts';
 import { readNotices } from './notices.ts';
@@ -30,10 +30,10 @@ export const life: ServerFeature = {
       ok: true,
       orders: await ordersOf(app, companyId),
     })),
-    answer(routes.placeBills, { companyId: z.string() }, async ({ companyId }, { store }) => {
-      const bills = await store.find('mail_bill', { status: 'open', companyId });
-      return { ok: true, bills: bills.toSorted((a, b) => (a.due || '9').localeCompare(b.due || '9')) };
-    }),
+    answer(routes.placeBills, { companyId: z.string() }, async ({ companyId }, app) => ({
+      ok: true,
+      bills: await openBills(app, companyId),
+    })),
     answer(routes.markBill, { id: z.string(), status: z.enum(['paid', 'dismissed']) }, async ({ id, status }, { store }) => {
       return (await store.patch('mail_bill', id, { status })) ? { ok: true } : refuse(404, 'This bill is not on file any more.');
     }),

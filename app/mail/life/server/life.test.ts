@@ -151,3 +151,62 @@ test('an order that was cancelled or sent back is neither on its way nor to be r
   await scan();
   expect([await returnable(), granted(await app.api(routes.ordersBrief, {})).groups.ordered.count]).toEqual([0, 0]);
 });
+
+test('a bill is listed once, with what its reminders name, until it is paid or settled long ago', async () => {
+  const open = async (payee: string): Promise<unknown[]> =>
+    Object.values(granted(await app.api(routes.billsBrief, {})).groups).flatMap(({ bills }) =>
+      bills.flatMap((bill) => (bill.payee.toLowerCase() === payee ? [[bill.amount, bill.due]] : [])),
+    );
+  const water = 'billing@birchwater.example';
+  await receive('w0', water, ago(100), 'Your bill is ready', `Amount due: $44.00. Due date: ${ahead(-80)}`);
+  await receive('w1', water, ago(9), 'Your bill is ready', `Amount due: $45.00. Due date: ${ahead(3)}`);
+  await receive('w2', water, ago(1), 'Your payment is due soon', `Your payment is due on ${ahead(3)}.`);
+  await receive('w3', water, ago(0), 'Reminder: payment due in 3 days', 'Balance due: $45.00.');
+  await receive(
+    'e1',
+    'bill@ferntel.example',
+    ago(1),
+    'Your invoice is ready',
+    'Amount due: 49,90 €. Due date: 15 January 2099. Save $5.00.',
+  );
+  await receive('e2', 'bill@ferngas.example', ago(1), 'Your bill is ready', 'Amount due: $0.00. Credit balance $23.10');
+  await scan();
+  expect([await open('birchwater'), await open('ferntel'), await open('ferngas')]).toEqual([[[45, ahead(3)]], [[null, '2099-01-15']], []]);
+  await receive('w4', water, ago(0), 'Payment received', 'We received your payment of $45.00.');
+  await scan();
+  await scan();
+  expect(await open('birchwater')).toEqual([]);
+});
+
+test('the carrier’s mails tell of the shop’s order, also where they came first', async () => {
+  const [carrier, parcel] = ['notice@larkparcel.example', '1Z999AA10123456799'];
+  await receive('p1', 'orders@fernlamps.example', ago(4), 'Order confirmation #FL-1001', 'Order number FL-1001. Order total: $48.50');
+  await receive('p2', carrier, ago(3), 'Your package is on its way', parcel);
+  await receive('p3', 'orders@fernlamps.example', ago(2), 'Your order FL-1001 has shipped', `Order number FL-1001. ${parcel}`);
+  await receive('p4', carrier, ago(1), 'Out for delivery', parcel);
+  await scan();
+  const orders = (await app.store.find('mail_order')).filter(({ tracking }) => tracking.some(({ number }) => number === parcel));
+  expect(orders).toMatchObject([{ retailer: 'Fernlamps', orderNo: 'FL-1001', status: 'out for delivery', amount: 48.5 }]);
+});
+
+test('people and bills keep to the mailboxes of the mode, and an empty page tells of the others', async () => {
+  await receive('h1', 'buyer@harbourlight.example', ago(1), 'Our offer', 'When can we meet?', { accountEmail: 'me@mywork.example' });
+  const names = async (mode: string): Promise<boolean> =>
+    granted(await app.api(places.listPeople, { mode })).people.some(({ id }) => id.includes('harbourlight'));
+  expect([await names('work'), await names('life')]).toEqual([true, false]);
+  expect(granted(await app.api(routes.billsBrief, { mode: 'work' }))).toMatchObject({ count: 0, elsewhere: true });
+});
+
+test('a payment service’s receipts are their shops’, money that came back is no payment, and a cancelled plan ends', async () => {
+  await receive('q1', 'receipts@stripe.com', ago(2), 'Your receipt from Lina Ceramics #2201-9', 'Amount paid $64.00');
+  await receive('q2', 'shop@fernlamps.example', ago(2), 'Refund receipt', 'We refunded $48.50');
+  for (const days of [64, 33, 3]) await receive(`q${days}`, 'hi@fernradio.example', ago(days), 'Your receipt', 'Total $7.77');
+  await scan();
+  const plans = async (): Promise<number> =>
+    granted(await app.api(routes.subscriptionsBrief, {})).subscriptions.filter(({ amount }) => amount === 7.77).length;
+  const paid = granted(await app.api(receipts.listReceipts, {})).receipts;
+  expect(['q1', 'q2'].map((id) => paid.find(({ emailId }) => emailId === id)?.payee)).toEqual(['Lina Ceramics', undefined]);
+  expect(await plans()).toBe(1);
+  await receive('q4', 'hi@fernradio.example', ago(1), 'Your membership has been cancelled', 'Good bye.');
+  expect(await plans()).toBe(0);
+});

@@ -35,10 +35,13 @@ function appointments(app: App): LifeNotice[] {
 /** What today and tomorrow bring on the personal side, and the orders whose last days to go back these are. */
 export async function readNotices(app: App): Promise<LifeNotice[]> {
   const now = new Date(app.now());
-  const [soon, lastReturn] = [1, 3].map((days) => localDay(new Date(app.now() + days * dayMs))) as [string, string];
+  // An overdue bill is told of on three days; then it stands on the page of bills.
+  const [late, soon, lastReturn] = [-3, 1, 3].map((days) => localDay(new Date(app.now() + days * dayMs))) as [string, string, string];
   const [{ groups: orders }, { groups: bills }] = await Promise.all([readOrders(app, 'life'), readBills(app, 'life')]);
   const parcels = orders.outForDelivery.orders.filter(({ seenAt }) => app.now() - Date.parse(seenAt) < parcelMs);
-  const due = [...bills.overdue.bills, ...bills.thisWeek.bills, ...bills.nextWeek.bills].filter((bill) => bill.due <= soon);
+  const due = [...bills.overdue.bills, ...bills.thisWeek.bills, ...bills.nextWeek.bills].filter(
+    (bill) => bill.due <= soon && bill.due >= late,
+  );
   const returns = Object.values(orders).flatMap((group) => group.orders.flatMap((order) => returnWindow(order, lastReturn, now) ?? []));
   return [
     ...parcels.map(({ id, retailer, orderNo }) => ({

@@ -13,8 +13,10 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { _digestGist } from '#mail/filing/shared/commerce.ts';
 import { _inferPlaceKind, _placeKinds, _placeLogoFromMail, type MailCounts } from '#mail/filing/shared/places.ts';
 import { wall } from '#mail/filing/server/door.ts';
+import { isSide } from '#mail/filing/shared/wall.ts';
 import { inboxLists, mailIndex } from '#mail/mailbox/server/door.ts';
 import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
+import { accountsListedOn } from '#mail/mailbox/shared/mailbox-side.ts';
 import { _CM_APPT_RE } from '../shared/appointment.ts';
 import * as routes from '../shared/places.ts';
 
@@ -32,8 +34,11 @@ const newestFirst = (one: routes.PlaceCard, other: routes.PlaceCard): number =>
 const hasLogo = ({ store }: App, id: string): boolean => firstText(store.get('company', id) ?? {}, 'companyLogo', 'logo') !== '';
 const logoOf = (id: string): string => request(companyLogo, { id }).path;
 
-async function listPlaces(app: App): Promise<routes.PlaceCard[]> {
-  const buckets = new Map((await app.use(inboxLists).buckets()).map((bucket) => [bucket.companyId, bucket]));
+/** The mailboxes whose mail a mode lists. */
+const accountsOf = (app: App, mode?: string): string => (isSide(mode) ? accountsListedOn(mode, app.loadConfig()) : '');
+
+async function listPlaces(app: App, mode?: string): Promise<routes.PlaceCard[]> {
+  const buckets = new Map((await app.use(inboxLists).buckets(accountsOf(app, mode))).map((bucket) => [bucket.companyId, bucket]));
   const cards: routes.PlaceCard[] = [];
   for (const place of await placesOf(app)) {
     await pause();
@@ -54,8 +59,8 @@ async function listPlaces(app: App): Promise<routes.PlaceCard[]> {
 }
 
 /** Those with unread mail first, then whoever wrote last. */
-async function listPeople(app: App): Promise<routes.PlaceCard[]> {
-  const writers = (await app.use(inboxLists).parties()).filter(({ inCount }) => inCount > 0);
+async function listPeople(app: App, mode?: string): Promise<routes.PlaceCard[]> {
+  const writers = (await app.use(inboxLists).parties(accountsOf(app, mode))).filter(({ inCount }) => inCount > 0);
   const first = writers
     .toSorted((a, b) => Number(b.unread > 0) - Number(a.unread > 0) || b.lastInAt.localeCompare(a.lastInAt))
     .slice(0, routes.mostPeople);
@@ -81,13 +86,16 @@ async function provision(app: App): Promise<number> {
   const { coFor, counts } = await app.use(listAccounts).forRows({ mayCreate: true });
   const homes = new Map<string, string>();
   for (const table of ['mail_order', 'mail_bill', tableName('mail_receipt')] as const) {
-    for (const row of (await store.findLiteSoon(table, ['domain', 'companyId', 'entityId', 'retailer', 'payee'])).slice()) {
+    for (const row of (await store.findLiteSoon(table, ['domain', 'seller', 'companyId', 'entityId', 'retailer', 'payee'])).slice()) {
       await pause();
-      const domain = String(row.domain ?? '');
+      const [domain, seller] = [String(row.domain ?? ''), String(row.seller ?? '')];
       if (!domain || row.companyId || row.entityId) continue;
-      if (!homes.has(domain))
-        homes.set(domain, (await coFor({ company: String(row.retailer || row.payee || domain), companyUrl: domain }))?.id ?? '');
-      const companyId = homes.get(domain);
+      const key = seller || domain;
+      if (!homes.has(key)) {
+        const home = seller ? { company: seller } : { company: String(row.retailer || row.payee || domain), companyUrl: domain };
+        homes.set(key, (await coFor(home))?.id ?? '');
+      }
+      const companyId = homes.get(key);
       if (!companyId) continue;
       const isReceipt = table === 'mail_receipt';
       const home = isReceipt ? { entityType: 'company', entityId: companyId } : { companyId };
@@ -182,9 +190,13 @@ const kindGiven = z.object({
   hidden: z.boolean().optional(),
 });
 
+const inMode = { mode: z.string().optional() };
 export const answerPlaces: Answered[] = [
-  answer(routes.listPlaces, {}, async (_, app) => ({ ok: true, places: await listPlaces(app) })),
-  answer(routes.listPeople, {}, async (_, app) => ({ ok: true, people: await listPeople(app) })),
+  answer(routes.listPlaces, inMode, async ({ mode }, app) => ({ ok: true, places: await listPlaces(app, mode) })),
+  answer(routes.listPeople, inMode, async ({ mode }, app) => {
+    const people = await listPeople(app, mode);
+    return { ok: true, people, elsewhere: !people.length && (await listPeople(app)).length > 0 };
+  }),
   answer(routes.placeDigest, { companyId: z.string() }, async ({ companyId }, app) => ({ ok: true, days: await digest(app, companyId) })),
   answer(routes.placeKinds, {}, (_, app) => ({ ok: true, kinds: _placeKinds(app.loadConfig()) })),
   answer(routes.savePlaceKinds, { kinds: z.array(kindGiven) }, async ({ kinds }, app) => {

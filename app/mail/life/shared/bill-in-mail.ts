@@ -1,3 +1,4 @@
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { _CM_BILL_RE, _CM_PAID_RE, _cmAmountNear, _cmParseDate, _cmPlainText } from '#mail/filing/shared/commerce.ts';
 import type { AnyMail } from '#mail/mailbox/shared/message.ts';
 
@@ -8,12 +9,27 @@ export interface BillInMail {
   payUrl: string;
 }
 
-const day = String.raw`(?:[a-z]{3,9}\.? \d{1,2}(?!\d)(?:st|nd|rd|th)?(?:,? \d{4})?|\d{1,2}\/\d{1,2}(?:\/\d{2,4})?|\d{4}-\d{2}-\d{2})`;
+const day = String.raw`(?:\d{1,2}(?:st|nd|rd|th)? [a-z]{3,9}(?:,? \d{4})?|[a-z]{3,9}\.? \d{1,2}(?!\d)(?:st|nd|rd|th)?(?:,? \d{4})?|\d{1,2}\/\d{1,2}(?:\/\d{2,4})?|\d{4}-\d{2}-\d{2})`;
 const dueDay = new RegExp(
   String.raw`\b(?:due(?: date)?|pay(?:ment)? by|autopay(?: date)?)\b[: ]*(?:is |on |by |for )*(?:[a-z]{3,6}day,? )?(${day})`,
   'i',
 );
+const dueSoon = /\bdue (?:(today|tomorrow)|in (\d{1,2}) days?)\b/i;
 const amounts = [/amount due/, /total due/, /balance due/, /payment due/, /new balance/, /amount/, /total/];
+
+/** The day by which a mail asks to be paid; empty when it names none. */
+function dueIn(text: string, date: string | undefined): string {
+  const [, written = ''] = dueDay.exec(text) ?? [];
+  const due = _cmParseDate(written.replace(/^(\d{1,2})\D{0,2} ([a-z]+)/i, '$2 $1'), date);
+  const [isSoon, word = '', days] = dueSoon.exec(text) ?? [];
+  if (due || !isSoon) return due;
+  const from = date ? new Date(date) : new Date();
+  return localDay(new Date(from.getFullYear(), from.getMonth(), from.getDate() + (days ? Number(days) : Number(/tomorrow/i.test(word)))));
+}
+
+/** The sum that is asked for, as it stands after its label: of another currency, nothing, or owed to the reader. */
+const asked =
+  /\b(?:amount|total|balance|payment) due\b[^$€£¥₹]{0,40}?(?:(?<other>[€£¥₹]|\b(?:eur|gbp|chf|sek|nok|dkk|pln|inr|jpy)\b)|(?<owed>[-−]\$|\$[-−(]\d|\$\s?0(?:\.00)?(?![\d.,]*\d)))/i;
 
 /** The first link of a mail that says it pays the bill, else one that shows it. */
 function payLink(html: string): string {
@@ -29,6 +45,7 @@ export function billInMail(mail: Pick<AnyMail, 'subject' | 'body' | 'plainAll' |
   const { subject = '', html = '', date } = mail;
   if (!_CM_BILL_RE.test(subject) || _CM_PAID_RE.test(subject)) return undefined;
   const text = `${subject} • ${_cmPlainText(mail)}`.replace(/\s+/g, ' ');
-  const due = dueDay.exec(text)?.[1];
-  return { amount: _cmAmountNear(text, amounts), due: due ? _cmParseDate(due, date) : '', payUrl: payLink(html) };
+  const { other, owed } = asked.exec(text)?.groups ?? {};
+  if (owed || /\bcredit note\b/i.test(subject) || /\bno payment is due\b(?! (?:until|before))/i.test(text)) return undefined;
+  return { amount: other ? null : _cmAmountNear(text, amounts), due: dueIn(text, date), payUrl: payLink(html) };
 }

@@ -62,14 +62,18 @@ interface Group {
 }
 export const billGroups = ['overdue', 'thisWeek', 'nextWeek', 'thisMonth', 'later', 'undated'] as const;
 export type BillGroup = (typeof billGroups)[number];
-export interface BillsBrief {
+interface SomeElsewhere {
+  /** None came to a mailbox that the mode may see, and some to others. */
+  elsewhere?: boolean;
+}
+export interface BillsBrief extends SomeElsewhere {
   groups: Record<BillGroup, Group & { bills: MailBill[] }>;
   count: number;
   grandTotal: number;
 }
 export const orderGroups = ['outForDelivery', 'shipped', 'ordered', 'delivered'] as const;
 export type OrderGroup = (typeof orderGroups)[number];
-export interface OrdersBrief {
+export interface OrdersBrief extends SomeElsewhere {
   groups: Record<OrderGroup, Group & { orders: MailOrder[] }>;
 }
 export interface SubscriptionsBrief {

@@ -14,8 +14,10 @@ export interface PlaceCard {
   unread: number;
   lastAt: string;
 }
-export const listPlaces: Route<object, { ok: true; places: PlaceCard[] }> = route('GET', '/api/places');
-export const listPeople: Route<object, { ok: true; people: PlaceCard[] }> = route('GET', '/api/people');
+/** Their mail counts as far as the mode may see it. */
+export const listPlaces: Route<{ mode?: string }, { ok: true; places: PlaceCard[] }> = route('GET', '/api/places');
+/** `elsewhere` tells of somebody who wrote only to the other side's mailboxes. */
+export const listPeople: Route<{ mode?: string }, { ok: true; people: PlaceCard[]; elsewhere: boolean }> = route('GET', '/api/people');
 export const mostPeople = 200;
 
 export const placeKinds: Route<object, { ok: true; kinds: PlaceKind[] }> = route('GET', '/api/place-kinds');

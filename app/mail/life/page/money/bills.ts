@@ -21,6 +21,7 @@ import {
 } from '../../shared/commerce.ts';
 import { dollars } from '../../shared/money.ts';
 import { noticeButton } from './notices.ts';
+import { onOtherSide } from '../other-side.ts';
 import { receiptsTab } from './receipts.ts';
 import { _cmBillRow, _cmOrderRow, _subRow, groupHead } from './rows.ts';
 
@@ -36,8 +37,9 @@ const billLooks: Record<BillGroup, [label: string, tone: string]> = {
   undated: ['No due date found', 'far'],
 };
 
-export function _billsBriefBodyHtml({ groups }: Pick<BillsBrief, 'groups'>): Html {
+export function _billsBriefBodyHtml({ groups, elsewhere }: Pick<BillsBrief, 'groups' | 'elsewhere'>): Html {
   const shown = billGroups.filter((group) => groups[group]?.count > 0);
+  if (!shown.length && elsewhere) return onOtherSide();
   if (!shown.length) return nothing('No bills due 🎉 — or none detected yet.');
   return html`${shown.map((group) => {
     const { count, total, bills } = groups[group];
@@ -52,8 +54,9 @@ const orderLooks: Record<OrderGroup, [label: string, tone: string]> = {
   delivered: ['Delivered (last 30 days)', 'done'],
 };
 
-export function _ordersBriefBodyHtml({ groups }: OrdersBrief): Html {
+export function _ordersBriefBodyHtml({ groups, elsewhere }: OrdersBrief): Html {
   const shown = orderGroups.filter((group) => groups[group]?.count > 0);
+  if (!shown.length && elsewhere) return onOtherSide();
   if (!shown.length) return nothing('No orders detected yet.');
   return html`${shown.map((group) => {
     const { count, total, orders } = groups[group];

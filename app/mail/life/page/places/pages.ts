@@ -8,6 +8,7 @@ import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { inferPlaces, listPeople, listPlaces, mostPeople, type PlaceCard } from '../../shared/places.ts';
+import { onOtherSide } from '../other-side.ts';
 import { _placeKindList, loadKinds } from './kinds.ts';
 
 export interface CardMark {
@@ -64,7 +65,7 @@ export async function _placesRenderPage(kind: string = shownKind): Promise<void>
   if (!body) return;
   shownKind = kind;
   const drawing = ++drawings;
-  const [answer] = await Promise.all([ask(listPlaces, {}), loadKinds()]);
+  const [answer] = await Promise.all([ask(listPlaces, { mode: on._zvUiMode() }), loadKinds()]);
   if (drawing !== drawings) return;
   if (!answer.ok) {
     body.innerHTML = empty({ text: answer.error, alert: true, action: tryAgain(call('_placesRenderPage')) }).text;
@@ -104,16 +105,16 @@ export async function _peopleRenderPage(): Promise<void> {
   const body = document.getElementById('peopleBody');
   if (!body) return;
   if (!body.childElementCount) body.innerHTML = empty({ text: 'Loading people…' }).text;
-  const answer = await ask(listPeople, {});
+  const answer = await ask(listPeople, { mode: on._zvUiMode() });
   if (!answer.ok) {
     const failure = empty({ text: 'Could not load people.', alert: true, action: tryAgain(call('_peopleRenderPage')) });
     body.innerHTML = html`${pageHead({ title: 'People' })}${failure}`.text;
     return;
   }
-  const { people } = answer;
+  const { people, elsewhere } = answer;
   const unread = people.reduce((sum, person) => sum + person.unread, 0);
   const count = `${people.length}${people.length === mostPeople ? '+' : ''} people with mail history`;
-  const none = empty({ text: 'No one has emailed you yet — people appear here as mail arrives.' });
+  const none = elsewhere ? onOtherSide() : empty({ text: 'No one has emailed you yet — people appear here as mail arrives.' });
   body.innerHTML = html`${pageHead({ title: 'People' })}${pagesOf('people')}
     <div class="life-page"><p class="life-line muted">${count}${unread > 0 && html` · <b>${unread} unread</b>`}</p>
     ${people.length ? html`<div class="life-grid">${people.map(_placeCard)}</div>` : none}</div>`.text;

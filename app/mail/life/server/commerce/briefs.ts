@@ -1,7 +1,9 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
+import { _domainBrand } from '#core/shared/domain.ts';
 import { tableName } from '#core/shared/records.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
+import { mailIndex } from '#mail/mailbox/server/door.ts';
 import { _spaceAcctSet, _spaceKeep } from '#mail/filing/shared/wall.ts';
 import {
   billGroups,
@@ -36,8 +38,21 @@ export function billGroupOf(due: string, now: Date): BillGroup {
   return due.slice(0, 7) === localDay(now).slice(0, 7) ? 'thisMonth' : 'later';
 }
 
+/** Who is still owed money writes again: long after its day, or its last mail, a bill was paid in a way that no mail told of. */
+const askedForDays = 45;
+
+/** The bills still to be paid, the next one first and those without a day last; with `companyId` only that place's. */
+export async function openBills({ store, now }: App, companyId?: string): Promise<MailBill[]> {
+  const since = shifted(new Date(now()), -askedForDays);
+  const open = await store.find('mail_bill', { status: 'open', ...(companyId && { companyId }) });
+  return open
+    .filter(({ due, seenAt }) => due >= since || _cfDayOf(seenAt) >= since)
+    .toSorted((a, b) => (a.due || '9').localeCompare(b.due || '9'));
+}
+
 export async function readBills(app: App, mode?: string): Promise<BillsBrief> {
-  const open = inMode(app, await app.store.find('mail_bill', { status: 'open' }), mode).toSorted((a, b) => a.due.localeCompare(b.due));
+  const all = await openBills(app);
+  const open = inMode(app, all, mode);
   const now = new Date(app.now());
   const byGroup = Map.groupBy(open, ({ due }) => billGroupOf(due, now));
   const groups = Object.fromEntries(
@@ -46,7 +61,7 @@ export async function readBills(app: App, mode?: string): Promise<BillsBrief> {
       return [group, { count: bills.length, total: sumOf(bills), bills }];
     }),
   ) as BillsBrief['groups'];
-  return { groups, count: open.length, grandTotal: sumOf(open) };
+  return { groups, count: open.length, grandTotal: sumOf(open), elsewhere: all.length > 0 && !open.length };
 }
 
 const groupOfStatus: Partial<Record<MailOrder['status'], OrderGroup>> = {
@@ -60,15 +75,16 @@ const newestFirst = (one: FromMail, other: FromMail): number => other.seenAt.loc
 
 export async function readOrders(app: App, mode?: string): Promise<OrdersBrief> {
   const since = new Date(app.now() - deliveredShownMs).toISOString();
-  const all = inMode(app, await app.store.find('mail_order'), mode).filter(
+  const all = (await app.store.find('mail_order')).filter(
     ({ hidden, status, seenAt }) => !hidden && groupOfStatus[status] && (status !== 'delivered' || seenAt >= since),
   );
-  const byGroup = Map.groupBy(all.toSorted(newestFirst), ({ status }) => groupOfStatus[status]);
+  const shown = inMode(app, all, mode);
+  const byGroup = Map.groupBy(shown.toSorted(newestFirst), ({ status }) => groupOfStatus[status]);
   const groups = orderGroups.map((group) => {
     const orders: MailOrder[] = byGroup.get(group) ?? [];
     return [group, { count: orders.length, total: sumOf(orders), orders }];
   });
-  return { groups: Object.fromEntries(groups) as OrdersBrief['groups'] };
+  return { groups: Object.fromEntries(groups) as OrdersBrief['groups'], elsewhere: all.length > 0 && !shown.length };
 }
 
 export async function ordersOf({ store }: App, companyId: string): Promise<MailOrder[]> {
@@ -77,6 +93,7 @@ export async function ordersOf({ store }: App, companyId: string): Promise<MailO
 
 interface Charge {
   payee: string;
+  /** The payee's domain, or the name of one that takes its money through a payment service. */
   domain: string;
   companyId: string;
   emailId: string;
@@ -108,13 +125,27 @@ function subscriptionIn(charges: readonly Charge[], fewest: number, now: number)
   return { id: `${domain}:${amount}`, payee, companyId, emailId, amount, lastAt: at.slice(0, 10), every: cycle.every, usageBilled };
 }
 
+const endOfPlan =
+  /\b(?:subscription|membership|plan|auto-?renew\w*)\b.*\bcancell?(?:ed|ation)\b|\bcancell?(?:ed|ation)\b.*\b(?:subscription|membership|plan)\b/i;
+
+/** When each sender last wrote that a subscription was cancelled. */
+async function readEnds(app: App): Promise<Map<string, string>> {
+  const ends = new Map<string, string>();
+  await eachInSteps(await app.use(mailIndex).mails(), ({ dir, addr, at, subject }) => {
+    if (dir !== 'in' || !endOfPlan.test(subject)) return;
+    const { dom } = _domainBrand(addr.slice(addr.indexOf('@') + 1));
+    if (at > (ends.get(dom) ?? '')) ends.set(dom, at);
+  });
+  return ends;
+}
+
 /** Charges that came back: by the same sum, or where sums vary, from the same payee. */
 export async function readSubscriptions(app: App, mode?: string): Promise<Subscription[]> {
-  const fields = ['payee', 'domain', 'companyId', 'entityId', 'emailId', 'accountEmail', 'amount', 'at', 'status'] as const;
+  const fields = ['payee', 'domain', 'companyId', 'entityId', 'emailId', 'accountEmail', 'amount', 'at', 'status', 'seller'] as const;
   const charges: Charge[] = [];
   for (const table of ['mail_bill', tableName('mail_receipt')] as const) {
     await eachInSteps(await app.store.findLiteSoon(table, fields), (row) => {
-      const [amount, at, domain] = [Number(row.amount), String(row.at ?? ''), String(row.domain ?? '')];
+      const [amount, at, domain] = [Number(row.amount), String(row.at ?? ''), String(row.seller || row.domain || '')];
       if (!amount || !at || !domain || row.status === 'dismissed') return;
       const text = (value: unknown): string => String(value ?? '');
       const companyId = text(row.companyId) || text(row.entityId);
@@ -134,5 +165,10 @@ export async function readSubscriptions(app: App, mode?: string): Promise<Subscr
     const fixed = sums.flatMap((same) => subscriptionIn(same, 2, app.now()) ?? []);
     return fixed.length ? fixed : (subscriptionIn(ofPayee, 3, app.now()) ?? []);
   });
-  return found.toSorted((a, b) => b.amount - a.amount);
+  const ends = found.length ? await readEnds(app) : undefined;
+  const payeeOf = ({ id }: Subscription): string => id.slice(0, id.lastIndexOf(':'));
+  const ofPayee = Map.groupBy(found, payeeOf);
+  // Who has several from one payee may have ended any of them.
+  const hasEnded = (one: Subscription): boolean => ofPayee.get(payeeOf(one))?.length === 1 && (ends?.get(payeeOf(one)) ?? '') > one.lastAt;
+  return found.filter((one) => !hasEnded(one)).toSorted((a, b) => b.amount - a.amount);
 }

@@ -8,6 +8,8 @@ import {
   _CM_BILL_RE,
   _CM_ORDER_RE,
   _CM_PAID_RE,
+  _cmAmountNear,
+  _cmPlainText,
   _mailExtractOrder,
   _mailExtractReceipt,
   _RCPT_RE,
@@ -17,7 +19,7 @@ import { mailFiling } from '#mail/mailbox/server/door.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { directionOf, timeOf, type Email } from '#mail/mailbox/shared/message.ts';
-import { billInMail } from '../../shared/bill-in-mail.ts';
+import { billInMail, type BillInMail } from '../../shared/bill-in-mail.ts';
 import type { FromMail, MailOrder } from '../../shared/commerce.ts';
 
 /** Whether a mail may tell of an order, a bill or a receipt: only then is its body read. */
@@ -54,72 +56,114 @@ function joined(former: FromMail | null | undefined, mail: Source): Source {
   };
 }
 
-/** The order that a mail speaks of, by its number or one of its parcels. */
-function knownOrder({ store }: App, { emailId, domain }: Source, { orderNo, tracking }: Order): MailOrder | null {
-  const ofShop = store.findLite('mail_order', ['domain', 'orderNo', 'tracking', 'emailId']).filter((row) => row.domain === domain);
+/** The orders that a mail speaks of, by its number or one of its parcels, the shop's own first: carriers write of the same parcels. */
+function knownOrders({ store }: App, { emailId, domain }: Source, { orderNo, tracking }: Order): MailOrder[] {
+  const rows = store.findLite('mail_order', ['domain', 'orderNo', 'tracking', 'emailId']);
   const holds = (row: { tracking?: unknown }): boolean => tracking.some(({ number }) => String(row.tracking ?? '').includes(`"${number}"`));
-  const found =
-    (orderNo && ofShop.find((row) => row.orderNo === orderNo)) ||
-    ofShop.find((row) => (!orderNo || !row.orderNo) && holds(row)) ||
-    ofShop.find((row) => !orderNo && row.emailId === emailId);
-  return found ? store.get('mail_order', found.id) : null;
+  const ofParcel = rows
+    .filter((row) => (!orderNo || !row.orderNo) && holds(row))
+    .toSorted((a, b) => Number(!a.orderNo) - Number(!b.orderNo) || Number(a.domain !== domain) - Number(b.domain !== domain));
+  const numbered = orderNo && rows.find((row) => row.domain === domain && row.orderNo === orderNo);
+  const found = numbered ? [numbered, ...ofParcel] : ofParcel;
+  if (!found.length && !orderNo) found.push(...rows.filter((row) => row.domain === domain && row.emailId === emailId));
+  // Of two orders in one parcel each stays its own.
+  return found.flatMap(({ id, orderNo: no }, at) => (at === 0 || !no ? (store.get('mail_order', id) ?? []) : []));
 }
 
 /** From reading what is known of an order to its writing nothing is awaited, so two mails can't make two of it. */
-function writeOrder(app: App, source: Source, order: Order): Promise<unknown> {
-  const former = knownOrder(app, source, order);
-  const status = endIn(source.subject) ?? order.status;
-  const parcels = new Map([...(former?.tracking ?? []), ...order.tracking].map((one) => [one.number, one]));
-  return app.store.put(
+async function writeOrder(app: App, source: Source, order: Order): Promise<void> {
+  const [former, ...copies] = knownOrders(app, source, order);
+  const told = [...(former ? [former] : []), ...copies];
+  const parcels = new Map([...told.flatMap(({ tracking }) => tracking), ...order.tracking].map((one) => [one.number, one]));
+  // Whoever names the order's number sold it; the other carries it.
+  const isSellers = !former || former.domain === source.domain || (!former.orderNo && order.orderNo !== '');
+  const seller = isSellers ? {} : { domain: former.domain, companyId: former.companyId };
+  const written = app.store.put(
     'mail_order',
     {
       ...former,
       ...joined(former, source),
+      ...seller,
       id: former?.id ?? newId('Order-'),
-      retailer: former?.retailer || order.retailer,
+      retailer: (former?.domain === source.domain || !isSellers) && former?.retailer ? former.retailer : order.retailer,
       orderNo: former?.orderNo || order.orderNo,
       tracking: [...parcels.values()],
-      status: former ? further(former.status, status) : status,
+      status: told.map(({ status }) => status).reduce(further, endIn(source.subject) ?? order.status),
       amount: former?.amount ?? order.amount,
     },
     bySystem,
   );
+  const merged = copies.map(({ id }) => app.store.remove('mail_order', id, { actor: 'system' }));
+  await Promise.all([written, ...merged]);
 }
 
-/** A reminder tells of the same bill: the same sum, due on the same day. */
-function writeBill(app: App, source: Source, payee: string, bill: NonNullable<ReturnType<typeof billInMail>>): Promise<unknown> {
+/** How far apart the mails about one bill may be, where not both name its day. */
+const reminderMs = 20 * 86_400_000;
+
+/** A reminder tells of the same bill: nothing that it names is another, and its sum or its day is the same. */
+function writeBill(app: App, source: Source, payee: string, bill: BillInMail): Promise<unknown> {
   const { store } = app;
-  const same = store
-    .findLite('mail_bill', ['domain', 'due', 'amount', 'emailId'])
-    .find(
-      (row) =>
-        row.emailId === source.emailId ||
-        (bill.due && row.domain === source.domain && row.due === bill.due && (row.amount ?? null) === bill.amount),
-    );
+  const rows = store.findLite('mail_bill', ['domain', 'due', 'amount', 'emailId', 'at', 'seenAt']);
+  const isNear = (row: (typeof rows)[number]): boolean =>
+    Date.parse(source.at) > Date.parse(String(row.at)) - reminderMs && Date.parse(source.at) < Date.parse(String(row.seenAt)) + reminderMs;
+  const isSame = (row: (typeof rows)[number]): boolean => {
+    const [due, amount] = [
+      bill.due && row.due ? row.due === bill.due : undefined,
+      bill.amount && row.amount ? row.amount === bill.amount : undefined,
+    ];
+    return row.domain === source.domain && due !== false && amount !== false && (due || (amount === true && isNear(row)));
+  };
+  const same = rows.find((row) => row.emailId === source.emailId) ?? rows.find(isSame);
   const former = same && store.get('mail_bill', same.id);
-  const record = { ...former, ...joined(former, source), ...bill, payUrl: bill.payUrl || former?.payUrl || '' };
+  const record = {
+    ...former,
+    ...joined(former, source),
+    amount: bill.amount ?? former?.amount ?? null,
+    due: bill.due || former?.due || '',
+    payUrl: bill.payUrl || former?.payUrl || '',
+  };
   return store.put('mail_bill', { ...record, id: former?.id ?? newId('Bill-'), payee, status: former?.status ?? 'open' }, bySystem);
+}
+
+/** How long after its first mail a bill may be paid. */
+const payableMs = 60 * 86_400_000;
+
+/** A payment settles the latest bill before it that it covers. */
+async function settleBill({ store }: App, { domain, at }: Source, mail: Email): Promise<void> {
+  const paid = _cmAmountNear(_cmPlainText(mail), [/payment (?:of|amount)/, /you paid/, /amount/, /total/]);
+  const before = store
+    .findLite('mail_bill', ['domain', 'amount', 'at', 'status'])
+    .filter((bill) => bill.domain === domain && String(bill.at) < at && Date.parse(at) - Date.parse(String(bill.at)) < payableMs)
+    .toSorted((a, b) => String(b.at).localeCompare(String(a.at)));
+  const bill = before.find(({ amount }) => amount === paid) ?? before.find(({ amount }) => !amount || !paid || Number(amount) <= paid);
+  if (bill?.status === 'open') await store.patch('mail_bill', bill.id, { status: 'paid' }, { actor: 'system' });
 }
 
 const receiptTable = tableName('mail_receipt');
 
+/** Payment services, which write in the name of every shop that takes money through them. */
+const paymentServices = /^(?:stripe|paypal|squareup|square|paddle|gumroad|lemonsqueezy|shopify|shopifyemail|klarna|toasttab|clover)\./;
+
+/** The shop that such a service names; empty where the sender is the shop. */
+function sellerIn(subject: string, domain: string): string {
+  const named = /\b(?:receipt|payment|order|purchase) (?:from|to|at|with) (.+?)(?= ?[#([|]| [-–—] |$)/i.exec(subject)?.[1];
+  return (paymentServices.test(domain) && named?.replace(/[.!\s]+$/, '')) || '';
+}
+
 /** Written once: from then on a receipt is the user's to correct. */
-async function writeReceipt(app: App, { emailId, companyId, at, subject, accountEmail, domain }: Source, found: object): Promise<void> {
-  const id = `Rcpt-${emailId}`;
+async function writeReceipt(app: App, { companyId, ...mail }: Source & { seller: string }, found: object): Promise<void> {
+  const id = `Rcpt-${mail.emailId}`;
   if (app.store.get(receiptTable, id)) return;
   const owner = companyId ? { entityType: 'company', entityId: companyId } : {};
-  await app.store.put(
-    receiptTable,
-    { id, ...found, ...owner, date: _cfDayOf(at), at, emailId, subject, accountEmail, domain, source: 'email' },
-    bySystem,
-  );
+  await app.store.put(receiptTable, { id, ...found, ...owner, ...mail, date: _cfDayOf(mail.at), source: 'email' }, bySystem);
   if (companyId) await app.use(receipts)._zvReceiptsRollup(tableName('company'), companyId);
 }
 
 /** Keeps the order, the bill or the receipt of a received mail. To read it again changes nothing. */
 export async function readCommerce(app: App, mail: Email): Promise<void> {
   const { subject = '' } = mail;
-  if (directionOf(mail, 'email') !== 'in' || !isCommerce(subject)) return;
+  // People answer about an order; shops and billers write anew.
+  if (directionOf(mail, 'email') !== 'in' || !isCommerce(subject) || /^\s*(?:re|aw|sv)\s*:/i.test(subject)) return;
   const address = mail.addr || _domainFromEmail(mail.from);
   const { dom: domain, brand } = _domainBrand(address.slice(address.indexOf('@') + 1));
   // A friend who writes of an order sells nothing.
@@ -134,6 +178,8 @@ export async function readCommerce(app: App, mail: Email): Promise<void> {
   if (order) await writeOrder(app, source, order);
   const bill = billInMail(mail);
   if (bill) await writeBill(app, source, payee, bill);
-  const receipt = _mailExtractReceipt(mail, payee);
-  if (receipt) await writeReceipt(app, source, receipt);
+  if (_CM_PAID_RE.test(subject) && !/\b(?:no|not|if|refund\w*)\b/i.test(subject)) await settleBill(app, source, mail);
+  const seller = sellerIn(subject, domain);
+  const receipt = _mailExtractReceipt(mail, seller || payee);
+  if (receipt) await writeReceipt(app, { ...source, ...(seller && { companyId: '' }), seller }, receipt);
 }
