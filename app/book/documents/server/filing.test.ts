@@ -204,6 +204,29 @@ test('attachments stand under their person, are filed once, and their documents 
   expect((await askSelf(app, fileGroups, {})).groups.map(({ key }) => key)).not.toContain('r:contact:ct-2');
 });
 
+test('each mode lists the files of its side', async () => {
+  await app.saveConfig({ gmailEmail: 'me@mywork.example', extraInboxes: [{ email: 'me@gmail.com' }] as never });
+  await app.store.put('company', { id: 'co-vet', companyName: 'Vet', space: 'life' });
+  await upload({ entityType: 'company', entityId: 'co-vet' }, 'Xray.pdf', 'x');
+  const attMeta = [{ name: 'own.pdf', mime: 'application/pdf', size: 4, inline: false }];
+  await app.store.put('email', { id: 'm-own', from: 'bo@elsewhere.example', date: '2026-03-02', accountEmail: 'me@gmail.com', attMeta });
+  const listed = async (mode: string): Promise<boolean[]> => {
+    const { groups, total } = await askSelf(app, fileGroups, { mode });
+    expect(total).toBe(groups.reduce((sum, { count }) => sum + count, 0));
+    const loose = await app.api(fileGroup, { key: '__un__', mode });
+    const keys = groups.map(({ key }) => key);
+    return [
+      keys.includes('c:co-vet'),
+      keys.includes('c:co-2'),
+      'group' in loose && loose.group.files.some(({ name }) => name === 'own.pdf'),
+    ];
+  };
+  expect([await listed('work'), await listed('life')]).toEqual([
+    [false, true, false],
+    [true, false, true],
+  ]);
+});
+
 test('files are found again after their whole folder was moved by hand, once the settings name its new place', async () => {
   const id = await upload(varden, 'Moved.txt', 'kept');
   const root = placeOf(id).split('/')[0]!;

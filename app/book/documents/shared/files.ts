@@ -17,6 +17,8 @@ export interface FileEntry {
   /** `filed` for one that no mail brought. */
   src?: 'mail' | 'filed';
   dir?: 'in' | 'out';
+  /** The mailbox of the mail that brought it, where no account tells its side. */
+  mailbox?: string;
   /** The sender, as the mail names them. */
   from?: string;
   subject?: string;
@@ -75,8 +77,9 @@ export interface FileGroups {
   archived: string[];
   sum: FileSum;
 }
-export const fileGroups: Route<object, FileGroups> = route('GET', '/api/inbox/files');
-export const fileGroup: Route<{ key: string }, { ok: true; group: FileGroup }> = route('GET', '/api/inbox/files/group');
+/** With `mode`, those of its side. */
+export const fileGroups: Route<{ mode?: string }, FileGroups> = route('GET', '/api/inbox/files');
+export const fileGroup: Route<{ key: string; mode?: string }, { ok: true; group: FileGroup }> = route('GET', '/api/inbox/files/group');
 export const archiveFiles: Route<{ companyId: string; archived: boolean }, { ok: true; archived: string[] }> = route(
   'POST',
   '/api/inbox/files/archive',

@@ -46,6 +46,25 @@ test('a partner is an account too, and tasks name whatever they are about', asyn
   await app.store.remove('activity', own);
 });
 
+test('the calendar has the tasks of its mode, and the meetings of both', async () => {
+  await app.store.put('company', { id: 'vet', companyName: 'Vet', space: 'life' });
+  await app.store.put('company', { id: 'account', companyName: 'Marsvik' });
+  await app.store.put('contact', { id: 'buyer', companyId: 'account' });
+  const day = { dueDate: '2031-05-06', activityType: 'task', status: 'open' };
+  await add({ ...day, subject: 'pay', companyId: 'vet' });
+  await add({ ...day, subject: 'visit', companyId: 'vet', activityType: 'meeting', meetingStart: `${day.dueDate}T10:00:00` });
+  await add({ ...day, subject: 'quote', contactId: 'buyer' });
+  await add({ ...day, subject: 'post' });
+  const subjects = async (mode: string): Promise<unknown[]> => {
+    const answer = await app.api(activityList, { from: day.dueDate, to: day.dueDate, mode });
+    return answer.ok ? answer.activities.map(({ subject }) => subject).toSorted() : [];
+  };
+  expect([await subjects('work'), await subjects('life')]).toEqual([
+    ['post', 'quote', 'visit'],
+    ['pay', 'post', 'visit'],
+  ]);
+});
+
 test('a task made of a mail is called the same everywhere, and is its writer’s', async () => {
   await app.store.put('contact', { id: 'Cont-2', firstName: 'Dana', email: 'dana@marsvik.example', companyId: 'Comp-1' });
   const sent = { type: 'task', title: 'Send the quote', dueDate: '2026-01-02', status: 'open', contactEmail: 'Dana@marsvik.example' };

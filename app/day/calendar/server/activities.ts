@@ -15,6 +15,9 @@ import { isAccount } from '#book/records/shared/entity-type.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { nameIndex } from '#book/search/server/door.ts';
+import { isMeeting } from '#day/meetings/shared/log.ts';
+import { wall } from '#mail/filing/server/door.ts';
+import { isSide, showsIn } from '#mail/filing/shared/wall.ts';
 import { teammates } from '#team/sync/server/door.ts';
 import { activityList, createActivity, type ActivityQuery, type ShownActivity, type Stored } from '../shared/activity-routes.ts';
 import { daysOf, moveWithDate } from '../shared/activity-days.ts';
@@ -98,6 +101,20 @@ async function activitiesBetween({ store, use }: App, from: string, to: string):
     },
   );
   return store.findAny('activity', { id: ids });
+}
+
+/** Tasks keep to the side of the account that they are for. Meetings stand on both: their hours are taken. */
+async function onSide(app: App, activities: readonly Activity[], mode: string | undefined): Promise<readonly Activity[]> {
+  if (!isSide(mode)) return activities;
+  const sideOf = await app.use(wall)._wallSideMap();
+  return activities.filter((activity) => {
+    if (isMeeting(activity)) return true;
+    const { entityType = '', entityId = '', contactId, opportunityId, oppId, companyId } = activity;
+    const deal = app.store.get('opportunity', opportunityId || oppId || '')?.companyId;
+    const account =
+      companyId || (isAccount(entityType) && entityId) || (contactId && app.store.get('contact', contactId)?.companyId) || deal;
+    return showsIn(sideOf(String(account || '')), mode);
+  });
 }
 
 interface Change {
@@ -188,10 +205,13 @@ const key = z.string().optional();
 export const answerActivities: Answered[] = [
   answer(
     activityList,
-    { companyId: key, rollup: key, name: key, contactId: key, oppId: key, entityId: key, from: key, to: key, open: key },
+    { companyId: key, rollup: key, name: key, contactId: key, oppId: key, entityId: key, from: key, to: key, mode: key, open: key },
     async (query, app, asked) => {
       const { store } = app;
-      if (query.from && query.to) return { ok: true, activities: await named(app, await activitiesBetween(app, query.from, query.to)) };
+      if (query.from && query.to) {
+        const between = await activitiesBetween(app, query.from, query.to);
+        return { ok: true, activities: await named(app, await onSide(app, between, query.mode)) };
+      }
       if (query.open) return { ok: true, activities: await named(app, await openActivities(app)) };
       if (query.companyId || query.contactId || query.oppId || query.entityId)
         return { ok: true, activities: await activitiesOf(app, query) };

@@ -18,6 +18,8 @@ export interface ActivityQuery {
   /** With `to`: those on the calendar from this day to that one, whosever they are. */
   from?: string;
   to?: string;
+  /** With days: only the tasks of its side. Meetings are on both, for their hours are taken. */
+  mode?: string;
   /** `1` gives those that are still to be done, whosever they are. */
   open?: string;
 }

@@ -91,6 +91,8 @@ export function _zvModeApply(next: Mode): void {
   const isOn = (pages: ReadonlySet<string>): boolean => pages.has(shown) || pages.has(panelOf(shown)?.within?.() ?? '');
   if (next === 'life' && shown !== 'home' && isOn(_ZV_LIFE_HIDE)) attempt(() => on.goPanel('home'));
   if (next === 'work' && isOn(_ZV_WORK_HIDE)) attempt(() => on.goPanel('summary'));
+  // A page of both modes shows the other side's records now, once nobody is typing in it.
+  if (shown === shownPanel() && shown !== 'inbox') attempt(() => on._zvDataChanged({ '*': 1 }));
 }
 
 export function _zvModePaint(): void {

@@ -122,7 +122,10 @@ export async function _inboxLoadFiles(): Promise<void> {
   for (const other of document.querySelectorAll('[id=inboxFiles]'))
     if (other !== box && !other.querySelector('.editing')) other.replaceChildren();
   if (!box.childElementCount) box.innerHTML = waitingRows({ rows: 8 }).text;
-  const [all, one] = await Promise.all([askAgain(fileGroups, {}), key ? ask(fileGroup, { key }) : undefined]);
+  const [all, one] = await Promise.all([
+    askAgain(fileGroups, { mode: on._zvUiMode() }),
+    key ? ask(fileGroup, { key, mode: on._zvUiMode() }) : undefined,
+  ]);
   if (own !== loads || !box.isConnected) return;
   if (!all.ok) {
     if (box.querySelector('.files-head')) tell.failed('The files could not be read', all.error);

@@ -9,7 +9,7 @@ import type { MailTable, StoredFile } from '#mail/mailbox/shared/message.ts';
 import { _zvAttMetaOf } from '#mail/mailbox/shared/slim-files.ts';
 import { addSum, noFiles } from '../../shared/file-sum.ts';
 import { archiveFiles, clearFiles, fileGroup, fileGroups, type FileGroups, removeMailFile, unmatchedKey } from '../../shared/files.ts';
-import { allFiles, filesVersion, mailsWithFiles, mailTables } from './groups.ts';
+import { filesInMode, filesVersion, mailsWithFiles, mailTables } from './groups.ts';
 
 /**
  * Deletes the stored bytes of a mail's files, or of the one at `index`, which is then never fetched again. Name and size
@@ -43,8 +43,8 @@ async function clearAll(app: App): Promise<number> {
 }
 
 /** Every group without its files, and what those are together. */
-async function groupsOf(app: App): Promise<FileGroups> {
-  const all = [...(await app.use(allFiles)()).values()];
+async function groupsOf(app: App, mode: string | undefined): Promise<FileGroups> {
+  const all = await filesInMode(app, mode);
   const { filesArchived: archived = [] } = app.loadConfig();
   const [sum, away] = [noFiles(), new Set(archived)];
   for (const group of all) if (group.key === unmatchedKey || (group.companyId && !away.has(group.companyId))) addSum(sum, group.sum);
@@ -56,9 +56,11 @@ const attachment = { emailId: z.string(), idx: z.int().nonnegative() };
 const companyId = z.string().min(1);
 
 export const answerFilesPage: Answered[] = [
-  answer(fileGroups, {}, (_, app, asked) => replyOnce(asked, `${filesVersion(app)}.${app.config.version()}`, () => groupsOf(app))),
-  answer(fileGroup, { key: z.string() }, async ({ key }, app) => {
-    const { sum: _sum, ...group } = (await app.use(allFiles)()).get(key) ?? {};
+  answer(fileGroups, { mode: z.string().optional() }, ({ mode }, app, asked) =>
+    replyOnce(asked, `${filesVersion(app)}.${app.config.version()}.${mode}`, () => groupsOf(app, mode)),
+  ),
+  answer(fileGroup, { key: z.string(), mode: z.string().optional() }, async ({ key, mode }, app) => {
+    const { sum: _sum, ...group } = (await filesInMode(app, mode, key))[0] ?? {};
     return 'key' in group ? { ok: true, group } : refuse(404, 'There are no files here any more.', { isEmpty: true });
   }),
   answer(archiveFiles, { companyId, archived: z.boolean() }, async (sent, app) => {

@@ -5,7 +5,10 @@ import { keptBy } from '#core/server/perf/table-watch.ts';
 import { tableName } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { wall } from '#mail/filing/server/door.ts';
+import { isSide, showsIn } from '#mail/filing/shared/wall.ts';
 import { mailFiling } from '#mail/mailbox/server/door.ts';
+import { hasWorkMailbox, listedOn } from '#mail/mailbox/shared/mailbox-side.ts';
 import { directionOf, otherAddress, type AnyMail, type MailTable } from '#mail/mailbox/shared/message.ts';
 import { orgShelf, ownerOf, type ListedDocument, type Owner } from '../../shared/document.ts';
 import { countFile, type FileSum, noFiles } from '../../shared/file-sum.ts';
@@ -55,6 +58,7 @@ const mailFields = [
   'at',
   'createdAt',
   'deletedAt',
+  'accountEmail',
 ];
 
 /** A projection gives null for a field that the record hasn't. */
@@ -133,7 +137,8 @@ async function readGroups(app: App): Promise<Map<string, SummedGroup>> {
       for (const file of collect(app, mail, table, byMail.get(id) ?? [])) {
         const document = unlisted.get(file.docId ?? '');
         if (document) unlisted.delete(document.id);
-        if (document || !(file.gone || file.docId)) add(document ? ownerOf(document) : ownerOfMail(mail, table), file);
+        if (document) add(ownerOf(document), file);
+        else if (!(file.gone || file.docId)) add(ownerOfMail(mail, table), { ...file, mailbox: mail.accountEmail ?? '' });
       }
     });
   }
@@ -143,6 +148,26 @@ async function readGroups(app: App): Promise<Map<string, SummedGroup>> {
 
 /** Every file that the app holds, by the key of its group. Shared by all who ask: change none. */
 export const allFiles: Service<() => Promise<ReadonlyMap<string, SummedGroup>>> = service('all files in their groups');
+
+/** The groups as a mode may see them: an account is on a side, and what was filed nowhere on that of its mailbox. */
+export async function filesInMode(app: App, mode: string | undefined, key?: string): Promise<SummedGroup[]> {
+  const groups = await app.use(allFiles)();
+  const asked = key === undefined ? [...groups.values()] : [groups.get(key) ?? []].flat();
+  const config = app.loadConfig();
+  if (!isSide(mode) || (mode === 'work' && !hasWorkMailbox(config))) return asked;
+  const sideOf = await app.use(wall)._wallSideMap();
+  const shows = ({ mailbox }: FileEntry): boolean => !mailbox || showsIn(listedOn(mailbox, config.modeAccounts), mode);
+  const shown: SummedGroup[] = [];
+  await eachInSteps(asked, (group) => {
+    if (group.companyId) return void (showsIn(sideOf(group.companyId), mode) && shown.push(group));
+    const files = group.files.filter(shows);
+    if (files.length === group.files.length) return void shown.push(group);
+    const sum = noFiles();
+    for (const file of files) countFile(sum, file);
+    if (files.length) shown.push({ ...group, files, sum, count: files.length, latest: sum.latest });
+  });
+  return shown;
+}
 
 /** Changes whenever the groups may be others. */
 export function filesVersion({ store }: App): string {

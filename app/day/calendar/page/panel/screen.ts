@@ -117,7 +117,7 @@ export async function loadActivitiesPanel(force = false): Promise<void> {
   const days = (asked = daysShown());
   if (!_actState.loaded) draw();
   const others = ask(calendarFeeds, { ...days, ...(force && { refresh: '1' }) });
-  const own = await ask(activityList, days);
+  const own = await ask(activityList, { ...days, mode: on._zvUiMode() });
   const activities = own.ok ? own.activities : [];
   const take = (events: Parameters<typeof _actBuildEvents>[1]): void => {
     if (asked !== days) return;
