@@ -70,6 +70,8 @@ export interface HeldMeeting {
 export interface Recipient {
   email: string;
   name: string;
+  /** Why the app writes them nothing by itself, as when they opted out. */
+  why?: string;
 }
 /** What a person is called in a mail; empty where only the address is known. */
 export function firstNameOf({ name }: Pick<Recipient, 'name'>): string {

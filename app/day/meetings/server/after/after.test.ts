@@ -119,6 +119,28 @@ test('without an AI the transcript gives the tasks with their days and the thank
   expect(await app.api(followUp, { activityId: 'gone' })).toMatchObject({ ok: false, error: 'That meeting is not on the books any more.' });
 });
 
+test('a thank-you goes to nobody by itself who was not seen there, or has opted out', async () => {
+  const app = await startMeeting();
+  await app.store.put('contact', {
+    id: 'ann',
+    firstName: 'Ann',
+    email: 'ann@harlow.example',
+    companyId: 'harlow',
+    ...({ unsubscribed: true } as object),
+  });
+  const names = { dana: 'Dana Lee', bo: 'Bo Berg', ann: 'Ann Ode' };
+  const attendees = Object.entries(names).map(([key, name]) => ({ email: `${key}@harlow.example`, name }));
+  await app.store.patch('activity', 'a', { attendees, contactId: '' });
+  const seen = [names.dana, names.ann].map((name) => ({ name, hits: 4 }));
+  const watched = { app: 'Zoom', windowTitle: '', title: '', titles: [], startedAt: ago(3), seenAt: ago(2), participants: [] };
+  const place = { activityId: 'a', companyId: 'harlow', companyName: '', state: 'logged' } as const;
+  await app.store.put('detected_meeting', { id: 'Live-1', ...watched, ...place, roster: { seen, samples: 5, lastAt: '' } });
+  expect(await app.api(afterMeeting, { activityId: 'a' })).toMatchObject({
+    to: [{ email: 'dana@harlow.example' }],
+    others: [{ email: 'ann@harlow.example', why: 'opted out of email' }, { email: 'bo@harlow.example' }],
+  });
+});
+
 test('a thank-you goes to a lead, and to nobody who had declined', async () => {
   const app = await startMeeting();
   await app.store.put('lead', { id: 'lead', name: 'Kim Ode', email: 'kim@ode.example' });

@@ -11,11 +11,14 @@ import { notes } from '#book/notes/server/door.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import type { Note } from '#book/notes/shared/note.ts';
 import { _zvNoteIsTx } from '#book/notes/shared/row.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { Attendee } from '#day/calendar/shared/meeting.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
+import { whyNoMail } from '#outreach/sequences/server/door.ts';
 import type { AfterView, Recipient } from '../../shared/after.ts';
+import { _meetAttendance } from '../live/attendance.ts';
 import { accountOf, gone } from '../log/log.ts';
 
 export interface Context extends Pick<AfterView, 'company' | 'to' | 'others' | 'pricingDocs'> {
@@ -31,6 +34,16 @@ export interface Context extends Pick<AfterView, 'company' | 'to' | 'others' | '
 }
 
 const most = { others: 30, documents: 10 };
+/** So many looks at the meeting's window tell who was not there. */
+const enoughSamples = 3;
+
+/** The names of the invited who were not seen in a meeting that was watched; an address is no name to be seen by. */
+async function missedBy({ store }: App, meeting: Activity): Promise<ReadonlySet<string>> {
+  const watched = (await store.find('detected_meeting', { activityId: meeting.id })).at(-1);
+  const attendance = (watched?.roster?.samples ?? 0) < enoughSamples ? null : _meetAttendance(watched!, meeting);
+  const absent = attendance?.attended.length ? attendance.absent : [];
+  return new Set(absent.flatMap(({ name }) => (name.includes('@') ? [] : name)));
+}
 
 /** Those who were there, and everyone else at the account, each with an address. */
 async function peopleOf(app: App, meeting: Activity, companyId: string): Promise<Pick<Context, 'to' | 'others'>> {
@@ -49,12 +62,17 @@ async function peopleOf(app: App, meeting: Activity, companyId: string): Promise
   });
   const onCalendar = meeting.gcalEventId ? await store.find('meeting', { gcalId: meeting.gcalEventId }) : [];
   const answered = [...invited, ...onCalendar.flatMap(({ attendees = [] }) => attendees)].map((one) => Object(one) as Partial<Attendee>);
-  const stayedAway = new Set(answered.flatMap(({ email, response }) => (response === 'declined' ? firstAddress(email ?? '') : [])));
+  const missed = await missedBy(app, meeting);
+  const isAway = ({ name = '', response }: Partial<Attendee>): boolean => response === 'declined' || missed.has(name);
+  const stayedAway = new Set(answered.flatMap((one) => (isAway(one) ? firstAddress(one.email ?? '') : [])));
   const came = [...there, ...guests].filter(({ email }) => !stayedAway.has(email));
   const seen = new Set(['', ...own.emails]);
   const others = (people: readonly Recipient[]): Recipient[] =>
     people.filter(({ email }) => !own.domains.includes(_domainFromEmail(email)) && !seen.has(email) && seen.add(email));
-  return { to: others(came), others: others(colleagues).slice(0, most.others) };
+  const rated = await Promise.all(others(came).map(async (one) => ({ ...one, why: await whyNoMail(app, one.email) })));
+  const barred = rated.filter(({ why }) => why);
+  const to = rated.flatMap(({ why, ...one }) => (why ? [] : one));
+  return { to, others: [...barred, ...others(colleagues)].slice(0, most.others) };
 }
 
 async function pricingDocsOf({ store }: App, companyId: string): Promise<Context['pricingDocs']> {
@@ -72,7 +90,7 @@ export async function gather(app: App, activityId: string): Promise<Context> {
   const meeting = store.get('activity', activityId);
   if (!meeting) throw new Error(gone);
   const { transcriptId = '', opportunityId, oppId, contactId = '' } = meeting;
-  const companyId = accountOf(meeting) || (store.get('contact', contactId)?.companyId ?? '');
+  const companyId = accountOf(meeting) || firstText(store.get('contact', contactId) ?? {}, 'companyId', 'partnerId');
   const home = companyId ? app.use(notes).homeOf(companyId) : null;
 
   // A meeting names a transcript, or a note that holds one.

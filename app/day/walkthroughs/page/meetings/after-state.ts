@@ -40,6 +40,8 @@ export interface AfterState extends FlowState {
   d?: AfterView | undefined;
   /** Absent until it was read. */
   sel?: Choices | undefined;
+  /** The user has changed what was proposed. */
+  isChanged?: boolean;
 }
 
 export function choicesFrom({ plan, to, pricingDocs, opps, email }: AfterView): Choices | undefined {

@@ -83,8 +83,8 @@ function taskLines(key: 'tasks' | 'sugg', tasks: readonly (TaskChoice & { why?: 
 }
 
 function thanks({ to, others, pricingDocs, plan }: AfterView, sel: Choices): Html {
-  const person = ({ email, name }: Recipient): Html =>
-    tick(name && name !== email ? `${name} · ${email}` : email, `to.${email}`, sel.to[email] === true);
+  const person = ({ email, name, why }: Recipient): Html =>
+    tick([name !== email && name, email, why].filter(Boolean).join(' · '), `to.${email}`, sel.to[email] === true);
   const pricing = html`${tick('Put the pricing in', 'pricing', sel.pricing)}
     ${sel.pricing && pricingDocs.map(({ id, name }) => tick(`Attach ${name}`, `attach.${id}`, sel.attach[id] === true))}`;
   const more = html`${kit.lbl('It goes to')}${[...to, ...others].map(person)}${!to.length && !others.length && kit.help('Nobody’s address is known: you fill it in when the email opens.')}
@@ -169,7 +169,16 @@ const idle = { busy: false, busyText: '' };
 export async function _zvsAmPick(id: string): Promise<void> {
   const state = flow.mine();
   if (!state || state.busy || state.unread) return;
-  flow.update(state, { id, d: undefined, sel: undefined, error: '', step: 2, busy: true, busyText: 'Opening the meeting…' });
+  flow.update(state, {
+    id,
+    d: undefined,
+    sel: undefined,
+    isChanged: false,
+    error: '',
+    step: 2,
+    busy: true,
+    busyText: 'Opening the meeting…',
+  });
   const answer = await ask(afterMeeting, { activityId: id });
   if (!answer.ok) return flow.update(state, { ...idle, step: 1, error: kit.err(answer, 'That meeting could not be opened.') });
   flow.update(state, { ...idle, d: answer, sel: choicesFrom(answer) });
@@ -179,11 +188,16 @@ export async function _zvsAmPick(id: string): Promise<void> {
 export async function _zvsAmRead(): Promise<void> {
   const state = flow.mine();
   if (!state?.d || state.busy) return;
+  const lines = ['What you changed under “What to do” is written anew.'];
+  if (state.isChanged && !(await on.showConfirm('Read the meeting again?', lines, 'Read it again'))) return;
+  if (flow.mine() !== state) return;
   const { recorded } = state.d.meeting;
   const busyText = recorded ? 'Reading the recording… what was agreed, what happens next' : 'Reading the meeting and what is on file…';
   flow.update(state, { busy: true, busyText, error: '' });
   const answer = await ask(readMeeting, { activityId: state.id });
-  const read = answer.ok ? { d: answer, sel: choicesFrom(answer) } : { error: kit.err(answer, 'The meeting could not be read.') };
+  const read = answer.ok
+    ? { d: answer, sel: choicesFrom(answer), isChanged: false }
+    : { error: kit.err(answer, 'The meeting could not be read.') };
   flow.update(state, { ...idle, ...read });
 }
 
@@ -192,7 +206,10 @@ export function _zvsAmStep(to: number): void {
 }
 
 export function _zvsAmSet(path: string, given: string | boolean, rerender = false): void {
-  flow.change(({ sel }) => sel && setChoice(sel, path, given), rerender);
+  flow.change((state) => {
+    if (state.sel) setChoice(state.sel, path, given);
+    state.isChanged = true;
+  }, rerender);
 }
 
 async function openThanks({ d }: AfterState, sel: Choices, to: readonly string[]): Promise<Done['mail']> {
