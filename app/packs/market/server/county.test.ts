@@ -143,6 +143,9 @@ test('a neighbourhood has the county’s sales and the Census’ figures, and ol
     hood: { scope: { kind: 'subdivision' }, soldYear: 7, acs: { people: 27_004 } },
   });
   expect(read.ok && read.hood!.medianSold).toBeGreaterThan(200_000);
+  // Of a home in a county that nobody watches, another one has nothing to say.
+  await app.store.put('property', { id: 'far', address: '1 Elm Street', city: 'Salem', zip: '97301' });
+  expect(await app.api(neighbourhoodOf, { propertyId: 'far' })).toMatchObject({ hood: null, none: 'nocounty' });
   counties.refuse = () => ({ json: { error: { code: 500, message: 'Layer is being rebuilt' } } });
   expect(await app.api(neighbourhoodOf, { propertyId: home!.id })).toMatchObject({ cached: true, stale: '' });
   expect(await app.api(rereadNeighbourhood, { propertyId: home!.id, refresh: true })).toMatchObject({

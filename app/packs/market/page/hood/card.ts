@@ -36,7 +36,7 @@ export function hoodHtml(propertyId: string): Html {
   if (error) return empty({ text: error, action: tryAgain(call('_nbhLoad', propertyId, false)), alert: true });
   if (none === 'nocounty') {
     const action = button({ label: 'Watch a county', small: true, press: call('_reCtyOpen') });
-    return empty({ text: 'Counties say what sold around a home, and none is watched yet.', action });
+    return empty({ text: 'Its county says what sold around a home, and you don’t watch it yet.', action });
   }
   if (!hood) return empty({ text: 'This home names no subdivision, zip or town by which its county could be asked.' });
   return html`${scopeSays(hood)}${loading && html`<p class="hood-note" role="status">Reading the county again…</p>`}

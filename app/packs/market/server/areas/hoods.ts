@@ -5,18 +5,17 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
-import { firstText, text } from '#book/records/shared/first-text.ts';
+import { text } from '#book/records/shared/first-text.ts';
 import { _acsRead } from '#insight/maps/server/door.ts';
 import type { Property } from '#packs/homes/shared/home-records.ts';
 import { _bzNum } from '#packs/homes/shared/zone-content.ts';
 import type { County } from '../../shared/county.ts';
 import { fewestPrices, smallestPrice, type Hood, type Sale, type Scope } from '../../shared/neighbourhood.ts';
-import { _ctyCounty } from '../rolls/catalogue.ts';
 import { _ctyDateWin, countRows, readRows } from '../rolls/layer.ts';
 import { _ctyTitle } from '../rolls/owner-names.ts';
 import { _ctyFieldList, fieldOf } from '../rolls/roles.ts';
 import { _ctyMapRow, _ctyPrice, _ctySqlCity, _ctyStreet, _ctyZip, isHome, type CountyRow } from '../rolls/rows.ts';
-import { _ctySources, _ctySrcCounty } from '../rolls/sources.ts';
+import { countyOfHome } from '../rolls/sources.ts';
 
 const dayMs = 86_400_000;
 export const NBH_FRESH_MS: number = 7 * dayMs;
@@ -180,13 +179,14 @@ export function makeHoods(app: App): Hoods {
     async _nbhGet(propertyId, { force = false } = {}) {
       const home = store.get('property', propertyId);
       if (!home) throw new Refusal('No such home on file.');
-      const sources = _ctySources(app.loadConfig());
-      const from = firstText(home, 'countySource');
-      const county = _ctyCounty(from) ?? _ctySrcCounty(sources.find((source) => source.county === from)) ?? _ctySrcCounty(sources[0]);
+      const { county, isGuess } = countyOfHome(app.loadConfig(), home);
       const nothing = { hood: null, cached: false, stale: '' };
       if (!county) return { ...nothing, none: 'nocounty' };
       const scope = await _nbhPick(app, county, home);
-      return scope ? { ...(await hoodsOf.read(county, scope, force)), none: '' } : { ...nothing, none: 'noscope' };
+      if (!scope) return { ...nothing, none: 'noscope' };
+      const read = await hoodsOf.read(county, scope, force);
+      // Another county knows nothing of its zip, which is no word on what sold there.
+      return isGuess && !read.hood.soldYear ? { ...nothing, none: 'nocounty' } : { ...read, none: '' };
     },
   };
   return hoodsOf;

@@ -14,13 +14,12 @@ import type { Audience, AudienceSummary, Filters } from '../../shared/postcard.t
 import { _nbhKey, _nbhLabel, _nbhWhere } from '../areas/hoods.ts';
 import { _mktAreas } from '../areas/market.ts';
 import { _ctyGeocode } from '../pull/owners.ts';
-import { _ctyCounty } from '../rolls/catalogue.ts';
 import { readRows, type RowsAsked } from '../rolls/layer.ts';
 import { _ctyTitle, _mlrAddressee, type OwnerKind } from '../rolls/owner-names.ts';
 import { livesElsewhere, _mlrAddress, _mlrLayerFields, _mlrPlan, _mlrPlanFields, type Post } from '../rolls/post.ts';
 import { _ctyFieldList } from '../rolls/roles.ts';
 import { _ctyMapRow, _ctyStreet, _ctyZip, isHome } from '../rolls/rows.ts';
-import { _ctySources, _ctySrcCounty } from '../rolls/sources.ts';
+import { countyOfHome, _ctySources, _ctySrcCounty } from '../rolls/sources.ts';
 import { _lsHomeFor } from './home.ts';
 
 /** One mailing reads no more homes than these. */
@@ -83,10 +82,8 @@ async function aroundListing(
   const home = _lsHomeFor(app, listingId);
   if (!home) throw new Refusal('Pick the listing that the cards go around.');
   const property = home.prop ?? {};
-  const sources = _ctySources(app.loadConfig());
-  const [from, zip] = [firstText(property, 'countySource'), _ctyZip(firstText(property, 'zip'))];
-  const nearest = sources.find((source) => source.county === from) ?? sources.find((source) => source.zips?.includes(zip)) ?? sources[0];
-  const county = _ctyCounty(from) ?? _ctySrcCounty(nearest);
+  const zip = _ctyZip(firstText(property, 'zip'));
+  const { county } = countyOfHome(app.loadConfig(), property);
   if (!county) throw new Refusal('Watch the county of this home first: its roll tells who lives around it.');
   const street = firstText(property, 'address') || firstText(home.lst, 'property');
   const [lat, lon] = [_bzNum(firstText(property, 'lat', 'latitude')), _bzNum(firstText(property, 'lon', 'lng', 'longitude'))];

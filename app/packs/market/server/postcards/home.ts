@@ -2,6 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
+import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { forDays, listings, type FoundListing } from '#packs/homes/server/door.ts';
 import type { Property } from '#packs/homes/shared/home-records.ts';
@@ -30,14 +31,19 @@ const plain = (text: string): string => text.trim().toLowerCase();
 export async function _mlrSoldPrice({ store }: App, listing: FoundListing, property: Property | null): Promise<number> {
   const [name, street] = [firstText(listing, 'name'), plain(firstText(property ?? {}, 'address') || firstText(listing, 'property'))];
   const propertyId = property?.id ?? propertyIdOf(listing);
-  const fields = ['listing', 'listingRef', 'property', 'propertyRef', 'transactionStatus', 'status', 'salePrice', 'amount', 'price'];
+  const named = ['listing', 'listingRef', 'property', 'propertyRef'];
+  const fields = [...named, 'transactionStatus', 'status', 'closingDate', 'salePrice', 'amount', 'price'];
+  const listed = _cfDayOf(firstText(listing, 'listDate'));
+  const dayOf = (sale: Fields): string => _cfDayOf(firstText(sale, 'closingDate'));
   const own = (await store.findLiteSoon('transaction', fields)).filter((sale) => {
+    // The seller may have bought the home with the same agent.
+    if (dayOf(sale) && dayOf(sale) < listed) return false;
     const [ofListing, ofHome] = [idOf(firstText(sale, 'listingRef')), idOf(firstText(sale, 'propertyRef'))];
     if (ofListing || ofHome) return ofListing ? ofListing === listing.id : ofHome === propertyId;
     return (name && firstText(sale, 'listing') === name) || (street && plain(firstText(sale, 'property')) === street);
   });
   const isClosed = (sale: Fields): boolean => /closed|sold/i.test(firstText(sale, 'transactionStatus', 'status'));
-  const closedFirst = own.toSorted((a, b) => Number(isClosed(b)) - Number(isClosed(a)));
+  const closedFirst = own.toSorted((a, b) => Number(isClosed(b)) - Number(isClosed(a)) || dayOf(b).localeCompare(dayOf(a)));
   const prices = closedFirst.map((sale) => _bzNum(firstText(sale, 'salePrice', 'amount', 'price')));
   return prices.find((price) => price > 0) ?? (_bzNum(firstText(listing, 'soldPrice')) || _bzNum(firstText(listing, 'closePrice')));
 }

@@ -130,6 +130,10 @@ test('a card about a listing goes around it, with its photo, and never about ano
   expect(preview.ok && preview.audience.cards).toBeLessThan(60);
   expect(preview.ok && preview.html).toContain('Hello &lt;neighbour&gt;');
 
+  // The seller had bought it with the same agent.
+  const bought = { propertyRef: listing!.propertyRef!, transactionStatus: 'Closed', closingDate: '2019-05-04', salePrice: 250_000 };
+  await app.store.put('transaction', { id: 'T0', ...bought });
+  expect(await app.api(previewMailer, request)).toMatchObject({ content: { priceKnown: false } });
   await app.store.put('transaction', {
     id: 'T1',
     listing: listing!.name!,
