@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
+import { documentFiling } from '#book/documents/server/door.ts';
 import { forDays, listings } from '#packs/homes/server/door.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { startListingFeeds, type FeedHome, type ListingFeeds } from '../../../../services/stand-ins/listing-feeds.ts';
@@ -101,12 +102,19 @@ test('a paged feed pulled twice gives each listing and photo once, and a closing
   const [juniper] = await market('juniper');
   expect(app.store.get('on_market', juniper!)).toMatchObject({ listPrice: 450_000, listingAgentRef: 'contact:ida', mlsNumber: 'R0' });
 
+  const photos = async (): Promise<string[]> =>
+    (await app.use(forDays).photos('on_market', juniper!)).map(({ filename = '' }) => filename.replace(/^.*(?=front|back)/, ''));
+  expect(await photos()).toEqual(['front.jpg', 'back.jpg']);
+  const [front] = await app.use(forDays).photos('on_market', juniper!);
+  await app.use(documentFiling).remove(front!.id);
+
   // All of them come again, as from a feed whose mark was lost, and one is written in another way.
   service.homes[0]!.street = '1 Juniper Ln';
   await app.saveConfig(({ mlsFeeds = [] }) => ({ mlsFeeds: mlsFeeds.map((feed) => ({ ...feed, changedTo: '' })) }));
   await app.store.patch('on_market', juniper!, { listPrice: 439_000 });
   expect(await pulls._mlsPullRun(saved.id)).toMatchObject({ listings: 3, created: 0, photosAdded: 0 });
-  expect([app.store.count('on_market'), app.store.count('property'), app.store.count('document')]).toEqual([3, 3, 6]);
+  expect([app.store.count('on_market'), app.store.count('property'), app.store.count('document')]).toEqual([3, 3, 5]);
+  expect(await photos()).toEqual(['back.jpg']);
   expect(app.store.get('on_market', juniper!)?.listPrice).toBe(439_000);
 
   Object.assign(service.homes[0]!, { status: 'Closed', closed: today, soldFor: 447_000, changed: new Date().toISOString() });

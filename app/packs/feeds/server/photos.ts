@@ -4,6 +4,8 @@ import { reasonOf } from '#core/server/trouble.ts';
 import type { TableName } from '#core/shared/records.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { uploadDocument } from '#book/documents/shared/document.ts';
+import type { Listing } from '#packs/homes/shared/home-records.ts';
+import { _phOrderOf } from '#packs/homes/shared/photos.ts';
 
 const SITE_PHOTOS_MAX = 12;
 export const SITE_PULL_UA = 'Mozilla/5.0 (compatible; zovira listings)';
@@ -39,6 +41,25 @@ async function read(app: App, address: string, source: PhotoSource): Promise<Buf
   return bytes;
 }
 
+const recordOf = ({ store }: App, type: TableName | 'on_market', id: string): Partial<Listing> =>
+  (store.get(type, id) as Listing | null) ?? {};
+
+/** The first photo of a listing is its cover, here as there; what the user put in order stays before the new ones. */
+async function keepOrder(
+  app: App,
+  type: TableName | 'on_market',
+  id: string,
+  names: readonly string[],
+  known: ReadonlyMap<string, string>,
+): Promise<void> {
+  const listing = recordOf(app, type, id);
+  const [order, taken] = [_phOrderOf(listing), listing.photosTaken ?? []];
+  const photoOrder = [...new Set([...order, ...names.flatMap((name) => known.get(name) ?? [])])];
+  const photosTaken = [...new Set([...taken, ...names.filter((name) => known.has(name))])];
+  if (photoOrder.length === order.length && photosTaken.length === taken.length) return;
+  await app.store.patch(type, id, { photoOrder, photosTaken } as object, { actor: 'system', reason: 'photos pulled' });
+}
+
 /** Files the photos that a listing lacks, and gives their number. One that fails is told and passed over. */
 export async function _sitePullPhotos(
   app: App,
@@ -50,21 +71,26 @@ export async function _sitePullPhotos(
 ): Promise<number> {
   const filed = (await app.store.find('document', { entityId: listing.id })).filter((one) => one.entityType === entityType);
   if (filed.some((one) => one.source && one.source !== `${source} photos` && one.source.endsWith(' photos'))) return 0;
-  const names = new Set(filed.map(({ filename }) => text(filename)));
+  const known = new Map(filed.map(({ id, filename }) => [text(filename), id]));
+  // One that the user has deleted doesn't come again.
+  const taken = new Set(recordOf(app, entityType, listing.id).photosTaken);
+  const names: string[] = [];
   let added = 0;
   for (const photo of photos.slice(0, SITE_PHOTOS_MAX)) {
     const filename = nameOf(photo, source) || `photo-${added + 1}.jpeg`;
-    if (names.has(filename)) continue;
+    names.push(filename);
+    if (known.has(filename) || taken.has(filename)) continue;
     try {
       const dataB64 = (await read(app, photo, source)).toString('base64');
       const sent = { entityType, entityId: listing.id, filename, mimeType: 'image/jpeg', dataB64, source: `${source} photos` };
       const answer = await app.api(uploadDocument, sent);
       if (!answer.ok) throw new Error(answer.error || 'upload failed');
-      names.add(filename);
+      known.set(filename, answer.document.id);
       added += 1;
     } catch (error) {
       say(`  photo skipped (${reasonOf(error)})`);
     }
   }
+  await keepOrder(app, entityType, listing.id, names, known);
   return added;
 }

@@ -41,6 +41,8 @@ export type Pulled = { [field: string]: string | number };
 declare module '#packs/homes/shared/home-records.ts' {
   interface Listing {
     pulled?: { mls?: Pulled; site?: Pulled };
+    /** The names of the photos that were pulled once. */
+    photosTaken?: string[];
   }
 }
 
