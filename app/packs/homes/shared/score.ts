@@ -88,6 +88,8 @@ function priceFound({ priceMin, priceMax }: Criteria, price: number): Found | un
   if (!priceMin && !priceMax) return undefined;
   const weight = 30;
   if (!price) return { weight, met: 0.4, reason: 'not seen: a price' };
+  // Listing services send homes to let, too.
+  if (price * 20 < (priceMax || priceMin)) return { weight, met: 0, reason: 'for rent, by its price', cap: hidden };
   const over = priceMax ? Math.round((price / priceMax - 1) * 100) : 0;
   if (priceMax && price > priceMax) {
     const cap = over > 20 ? hidden : over > 10 ? belowMid : undefined;

@@ -34,6 +34,7 @@ test('a home is judged by what was asked for, and says why', () => {
   expect(judge({ listPrice: 480_000, description: 'A workshop behind the house.' })).toEqual(['high', 100, 'has: workshop']);
   expect(judge({ listPrice: 480_000 })).toEqual(['high', 94, 'not seen: workshop']);
   expect(judge({ listPrice: 650_000 })).toEqual(['out', 0, '30% over budget']);
+  expect(judge({ listPrice: 2400 })).toEqual(['out', 0, 'for rent, by its price']);
   expect(judge({ listPrice: 480_000, description: 'Pool and spa.' })).toEqual(['low', 35, 'deal-breaker: pool']);
   expect(judge({ listPrice: 480_000 }, { ...home, hoaFee: 200 })).toMatchObject(['low', 49, 'not without HOA']);
   expect(judge({ listPrice: 480_000 }, { ...home, city: 'Mill Lake' })).toMatchObject(['low', 49, 'not in Cedar Bend']);
