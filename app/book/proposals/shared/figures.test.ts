@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { _proposalHtml, _proposalPdfDoc, _zvQuotePickTo, quoteMail } from './document.ts';
-import { offerOf, sellerNet } from './net-sheet.ts';
+import { offerOf, openContingencies, sellerNet } from './net-sheet.ts';
 import type { ProposalLine, ProposalOptions } from './proposal.ts';
 import { MAX_FIELDS, merge, savedMail } from './quote-merge.ts';
 import { totalsOf, warningsOf } from './totals.ts';
@@ -115,4 +115,10 @@ test('a seller’s net, and the record of an offer', () => {
     inspectionContingency: 'waived',
     appraisalContingency: 'yes',
   });
+  const typed = { inspectionContingency: '10 days', appraisalContingency: 'Waived', financingContingency: 'Yes' };
+  expect([typed, { inspectionContingency: 'waived' }, {}].map(openContingencies)).toEqual([
+    ['inspection (10 days)', 'financing'],
+    [],
+    undefined,
+  ]);
 });

@@ -49,6 +49,15 @@ export const contingencies = {
   appraisalContingency: 'Appraisal',
   financingContingency: 'Financing',
 } as const;
+/** What an offer is subject to; undefined where nobody says. On its own page people write `10 days`. */
+export function openContingencies(offer: object): string[] | undefined {
+  const said = Object.entries(contingencies).map(([key, label]): [string, string] => [label.toLowerCase(), firstText(offer, key)]);
+  if (said.every(([, words]) => !words)) return undefined;
+  return said.flatMap(([label, words]) => {
+    if (!words || /^(?:waived?|no|none|false|removed|n\/a)\b/i.test(words)) return [];
+    return /^(?:yes|true|on)$/i.test(words) ? label : `${label} (${words})`;
+  });
+}
 const asTyped = [
   'buyer',
   'buyerAgent',

@@ -12,10 +12,10 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import {
   assumptionLabels,
-  contingencies,
   type DealMoney,
   dealMoney,
   type NetSheet,
+  openContingencies,
   saveNetSheet,
   sellerNet,
 } from '../../shared/net-sheet.ts';
@@ -68,13 +68,13 @@ function comparison(type: string, { record, offers }: DealMoney): Html {
   const isOut = (offer: AnyRecord): boolean => /reject|withdr|expired|declin/i.test(firstText(offer, 'offerStatus'));
   const ranked = offers.toSorted((a, b) => Number(isOut(a)) - Number(isOut(b)) || netOf(b) - netOf(a));
   const offerRow = (offer: AnyRecord, at: number): Html => {
-    const open = Object.entries(contingencies).flatMap(([key, label]) => (offer[key] === 'yes' ? [label.toLowerCase()] : []));
+    const open = openContingencies(offer);
     const closes = nearDay(offer['closingDateRequested']);
     const terms = [
       firstText(offer, 'offerStatus'),
       firstText(offer, 'financingType'),
       closes && `closes ${closes}`,
-      open.length ? `subject to ${open.join(', ')}` : 'no contingencies',
+      open && (open.length ? `subject to ${open.join(', ')}` : 'no contingencies'),
     ];
     return row({
       title: html`<span class="cut">${firstText(offer, 'buyer', 'name')}</span>${at === 0 && ranked.length > 1 && !isOut(offer) && pill('Best net', 'green')}`,
