@@ -6,7 +6,9 @@ import { newId } from '#core/shared/records.ts';
 import { ai } from '#ai/models/server/door.ts';
 import { answerObject } from '#ai/models/shared/answer-object.ts';
 import { draftEmail } from '#mail/composer/shared/routes.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { allMail } from '#mail/mailbox/server/door.ts';
+import type { AnyMail } from '#mail/mailbox/shared/message.ts';
 import { MailBook, mailOf } from '../shared/mail-book.ts';
 import type { Recipient } from '../shared/proposal.ts';
 import type { RunSummary } from '../shared/runs.ts';
@@ -47,10 +49,19 @@ async function file({ store }: App, job: string, { recipients, subject, body, re
   return filedAs(id, mail);
 }
 
+/** Of what left the user's private mailbox only that it did: who was answered there needs no second answer. */
+function envelopeOf({ id, messageId, inReplyTo, references, from, to, cc, contactEmail, date, sentAt, status }: AnyMail): AnyMail {
+  return { id, messageId, inReplyTo, references, from, to, cc, contactEmail, date, sentAt, status } as AnyMail;
+}
+
 async function readMail(app: App, scope: AccountScope | null): Promise<MailBook> {
   const book = new MailBook();
+  const isOfWork = await app.use(wall).workMail();
   await eachInSteps(await app.use(allMail)._allMailRows(), (row) => {
-    if (!scope || keep('email', row, scope)) book.add(mailOf(row));
+    if (scope && !keep('email', row, scope)) return;
+    const mail = mailOf(row);
+    if (isOfWork(row, mail.isIn ? 'in' : 'out')) book.add(mail);
+    else if (!mail.isIn) book.add({ ...mail, row: envelopeOf(row) });
   });
   return book;
 }

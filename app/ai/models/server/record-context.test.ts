@@ -122,3 +122,13 @@ test('a deal and a partner are read with their people, deals and mail, as an acc
   expect(await app.use(recordContext)('partner', 'par')).toMatch(/Harbor.*Ann \[id ann\].*Loggers \[id o\].*received "Cold room"/s);
   expect(await app.use(recordContext)('opportunity', 'o')).toMatch(/Loggers.*Ann \[id ann\].*received "Cold room"/s);
 });
+
+test('what a friend on file writes to the user’s private mailbox is not read for work', async () => {
+  await app.saveConfig({ gmailEmail: 'me@quill.test', extraInboxes: [{ email: 'me@gmail.com' }] });
+  await app.store.put('contact', { id: 'bo', firstName: 'Bo', email: 'bo@kay.test' });
+  const mail = { addr: 'bo@kay.test', from: 'bo@kay.test', dir: 'in' as const, date: '2026-01-05' };
+  await app.store.put('email', { id: 'own', subject: 'Blood test', accountEmail: 'me@gmail.com', ...mail });
+  await app.store.put('email', { id: 'job', subject: 'Blood oranges', accountEmail: 'me@quill.test', ...mail });
+  const read = await app.use(recordContext)('contact', 'bo');
+  expect([read.includes('Blood oranges'), read.includes('Blood test')]).toEqual([true, false]);
+});

@@ -16,6 +16,7 @@ import { type LinkEntry, recordDeals } from '#book/records/shared/link-routes.ts
 import { displayName } from '#book/records/shared/record-name.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { _shareStripInternal } from '#mail/inbox/shared/summary-rules.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { accountMail } from '#mail/mailbox/server/door.ts';
 import { _mailHappened, wasSent } from '#mail/mailbox/shared/message.ts';
 import { _computeEngagement, addressesOf } from '#outreach/tracking/shared/engagement.ts';
@@ -76,14 +77,18 @@ async function dealSection({ api }: App, type: string, id: string, toOthers: boo
 }
 
 /** How the record's people answer mail, and the latest that went back and forth. */
-async function mailLines({ store, use }: App, companyId: string, people: readonly Contact[]): Promise<string[]> {
+async function mailLines({ store, use }: App, companyId: string, people: readonly Contact[], ofLife: boolean): Promise<string[]> {
   const [ids, addresses] = [people.map(({ id }) => id), people.flatMap(addressesOf)];
   const tracked = await store.findAny(tableName('email_track'), { contactId: ids, toKey: addresses });
   const mail = await use(accountMail)(companyId, people);
-  const own = mail.email_send.filter(_mailHappened);
+  // A friend on file may also write to the user's private mailbox, which no AI reads for work.
+  const isOfWork = await use(wall).workMail();
+  const own = mail.email_send.filter((one) => _mailHappened(one) && (ofLife || isOfWork(one, one.status === 'received' ? 'in' : 'out')));
   const known = new Set(own.flatMap(({ messageId }) => messageId || []));
   // What the user deleted is not read out to anybody.
-  const synced = mail.email.filter(({ messageId = '', inboxHidden, deletedAt }) => !known.has(messageId) && !inboxHidden && !deletedAt);
+  const synced = mail.email
+    .filter(({ messageId = '', inboxHidden, deletedAt }) => !known.has(messageId) && !inboxHidden && !deletedAt)
+    .filter((one) => ofLife || isOfWork(one, wasSent(one) ? 'out' : 'in'));
   const history = [
     ...own.map(({ status, subject, snippet, sentAt, createdAt }) => ({
       status,
@@ -119,7 +124,8 @@ export function makeRecordContext(app: App): RecordContext {
     const isAccount = type === 'company' || type === 'partner';
     // What an event or a list gathers is more than its own people, and their mail is about other things.
     const isTheirs = isAccount || people.length <= most.people;
-    const mail = isTheirs ? await mailLines(app, isAccount ? id : '', people) : [];
+    const ofLife = app.use(wall)._sideOf(isAccount ? id : String(record.companyId ?? '')) === 'life';
+    const mail = isTheirs ? await mailLines(app, isAccount ? id : '', people, ofLife) : [];
     const cards = await app.use(cardContext).buildCardAIContext(type, id, toOthers ? ['accountTeam'] : []);
     const sections = [
       `=== ${type.toUpperCase()}: ${displayName(type, record) || id} ===\n${ownFacts(app, type, record, toOthers).join('\n')}`.trim(),

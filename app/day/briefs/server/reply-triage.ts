@@ -17,6 +17,7 @@ import { wall } from '#mail/filing/server/door.ts';
 import { showsIn } from '#mail/filing/shared/wall.ts';
 import { mailIndex, mailReading } from '#mail/mailbox/server/door.ts';
 import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
+import { hasWorkMailbox } from '#mail/mailbox/shared/mailbox-side.ts';
 import { otherAddress, timeOf, wentByItself, type AnyMail, type MailTable } from '#mail/mailbox/shared/message.ts';
 import { noAnswerMail } from '#mail/mailbox/shared/no-answer.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
@@ -100,7 +101,9 @@ export async function repliesWaiting(app: App, mode?: string, senders?: Readonly
   const wanted = (await unanswered(app)).filter(({ addr }) => !own.includes(addr) && (senders?.has(addr) ?? true));
   if (!wanted.length) return [];
   const names = await app.use(nameIndex)();
-  const sides = mode ? await app.use(wall)._zvSideResolver() : undefined;
+  // Who has no mailbox for work works from the private one.
+  const hasSides = mode !== 'work' || hasWorkMailbox(app.loadConfig());
+  const sides = mode && hasSides ? await app.use(wall)._zvSideResolver() : undefined;
   const draftFor = makeDraftFor(await app.store.findAny('email_send', { status: waitingStatuses }));
   const found: ReplyWaiting[] = [];
   await eachInSteps(wanted, ({ tbl, id, addr: from }) => {

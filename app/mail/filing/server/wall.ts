@@ -35,6 +35,8 @@ export interface Wall {
   /** Tells the activities that are about places of the user's own life, or about people and deals there: they are no work. */
   errands(): Promise<(activity: Linked) => boolean>;
   _zvSideResolver(): Promise<{ coSide: SideOf; mailSide(mail: MailRow, dir: 'in' | 'out'): Side | '' }>;
+  /** Tells the mail of the user's work: that about its accounts, whichever mailbox it came to, and else that of its mailboxes. */
+  workMail(): Promise<(mail: MailRow, dir: 'in' | 'out') => boolean>;
   /** Companies, contacts, deals and leads on one side, which is work unless another is named; other types are not walled. */
   _wallFilter<Row extends { id: string; companyId?: unknown }>(type: string, records: readonly Row[], side?: string): Promise<Row[]>;
   _memWallHits<Hit extends MemoryHit>(hits: readonly Hit[], mode: string): Promise<Hit[]>;
@@ -135,10 +137,17 @@ export function makeWall(app: App): Wall {
     return { coSide: await _wallSideMap(), mailSide: (mail, dir) => _mailAcctSide(mail, dir, config) };
   }
 
+  async function workMail(): ReturnType<Wall['workMail']> {
+    const { coSide, mailSide } = await _zvSideResolver();
+    const hasSides = hasWorkMailbox(app.loadConfig());
+    return (mail, dir) => showsIn(coSide(String(mail.companyId ?? '')) || (hasSides ? mailSide(mail, dir) : ''), 'work');
+  }
+
   return {
     ...watch,
     _wallSideMap,
     _zvSideResolver,
+    workMail,
     offWork,
     async errands() {
       const own = await ownLife();

@@ -180,6 +180,16 @@ test('a question waits until the user writes, whatever goes out by itself', asyn
   expect(await app.api(replyTriage, {})).toMatchObject({ items: [] });
 });
 
+test('replies wait at work also for who has a private mailbox alone, and for nobody else there', async () => {
+  const app = await startApp();
+  await app.saveConfig({ gmailEmail: 'me@gmail.com' });
+  const from = { from: 'ann@harlow.example', addr: 'ann@harlow.example', dir: 'in', date: new Date().toISOString() } as const;
+  await app.store.put('email', { id: 'own', subject: 'Re: Gates', accountEmail: 'me@gmail.com', ...from });
+  expect(await app.api(replyTriage, { mode: 'work' })).toMatchObject({ items: [{ id: 'own' }] });
+  await app.saveConfig({ extraInboxes: [{ email: 'me@quill.example' }] });
+  expect(await app.api(replyTriage, { mode: 'work' })).toMatchObject({ items: [] });
+});
+
 test('a reply leaves the list when it is snoozed, done, deleted, answered or its sender opted out', async () => {
   const app = await startApp();
   const from = { from: 'Ann Lee <ann@harlow.example>', addr: 'ann@harlow.example', dir: 'in', date: new Date().toISOString() } as const;
