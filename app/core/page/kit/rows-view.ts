@@ -2,6 +2,7 @@ import { rememberFocus } from '../focus-again.ts';
 import { latinKey } from '../latin-key.ts';
 import type { Html } from '../html.ts';
 import { type DrawnRows, makeDrawnRows } from './drawn-rows.ts';
+import { ignorePresses } from '../pushed-rows.ts';
 import { showLatePictures } from './portrait.ts';
 import { extendTo, keyAt, type Rows, type Selection, toggleAll, toggleRow } from './selection.ts';
 
@@ -203,11 +204,16 @@ function nextPlace<Row>(view: View<Row>, key: string | undefined): number {
 }
 
 function show<Row>(view: View<Row>, rows: Rows<Row>): void {
-  const key = keyAt(view.rows, view.current);
+  const { rows: before, parts } = view;
+  const key = keyAt(before, view.current);
+  const pointed = Number(parts.body.querySelector<HTMLElement>('[data-at]:hover')?.dataset['at'] ?? -1);
   view.rows = rows;
   measure(view);
   view.current = nextPlace(view, key);
   redraw(view);
+  // Where the user takes rows off, the next one comes up to be pressed.
+  const isPushed = pointed >= 0 && rows.count >= before.count && keyAt(rows, pointed) !== keyAt(before, pointed);
+  if (isPushed) ignorePresses(parts.body);
 }
 
 /** Draws only the rows in view, moves among them by keyboard and ticks them. */

@@ -4,6 +4,7 @@ import { call, event, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { button, iconButton } from '#core/page/kit.ts';
+import { ignorePresses } from '#core/page/pushed-rows.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { _mailGroupThreads, type Thread } from '../../shared/turns/threads.ts';
 import { messagesOf, registerThread } from '../conversation/context.ts';
@@ -82,6 +83,8 @@ export function _inboxRenderThreads(more: Html = html``): void {
     return msgs.every(({ dir }) => dir === 'out') ? 'oneWay' : 'open';
   });
   openRowBefore = openRow();
+  const pointed = column.querySelector<HTMLElement>('[data-thread]:hover')?.dataset['thread'];
+  const before = [...rowMessages.keys()];
   rowMessages.clear();
   const draw = (threads: Thread<InboxMessage>[] = []): { hashes: string[]; rows: Html[] } => {
     const hashes = threads.map(registerThread);
@@ -108,6 +111,8 @@ export function _inboxRenderThreads(more: Html = html``): void {
     </div>
     <div class="inb-handle" title="Drag to change the height of the list" onmousedown="${call('_inboxThrListResize', event)}"></div>`.text;
   byId('inbThrListScroll')!.scrollTop = scrolled;
+  const isPushed = pointed && rowMessages.size >= before.length && [...rowMessages.keys()].indexOf(pointed) !== before.indexOf(pointed);
+  if (isPushed) ignorePresses(column);
   paintThreads();
   _inboxThrToggleSel();
   _inboxOpenFirstThread();
