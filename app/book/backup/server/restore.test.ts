@@ -42,6 +42,7 @@ test('a book moves to another computer with its records, settings and credential
     requiresRestart: true,
     configRestored: true,
     keyStaged: true,
+    asksPassphrase: false,
   });
   expect(first.store.get('company', 'Comp-other')).not.toBeNull();
   await first.saveConfig({ backupDir });
@@ -80,13 +81,17 @@ test('a staged restore is known until the next start, and a second one keeps the
 
 test('after a restore the App Lock opens with the passphrase of today, not with that of the snapshot', async () => {
   const settings = { dataDir: folder() };
+  const backupDir = folder();
   const app = await startTestApp(features, settings);
-  await app.saveConfig({ gmailAppPassword: 'four secret words' });
+  await app.saveConfig({ backupDir, gmailAppPassword: 'four secret words' });
   await app.config.setPassphrase('of that day');
   const { name } = await snapshotOf(app);
   await app.config.setPassphrase('of today', 'of that day');
   expect(await app.api(restoreFile, { name })).toMatchObject({ configRestored: true, keyStaged: false });
-  await app.close();
+  const elsewhere = await startTestApp(features, { dataDir: folder() });
+  await elsewhere.saveConfig({ backupDir });
+  expect(await elsewhere.api(restoreFile, { name })).toMatchObject({ keyStaged: true, asksPassphrase: true });
+  await Promise.all([app.close(), elsewhere.close()]);
 
   const next = await startTestApp(features, settings);
   onTestFinished(() => next.close());

@@ -17,10 +17,11 @@ export async function _stageSnapshotRestore(install: Install, zipPath: string, i
   try {
     const dbBytes = await stageDatabase(zip, `${install.store.path}.restore`);
     const configRestored = includeConfig && (await restoreConfig(zip, install));
-    const keyStaged = includeConfig && (await stageKey(zip, install));
+    const key = includeConfig && (await stageKey(zip, install));
+    const keyStaged = Boolean(key);
     const also = [configRestored && ' + config', keyStaged && ' + keyfile'].filter(Boolean).join('');
     install.log(`[backup] restore staged: ${dbBytes} bytes${also} — restart to complete`);
-    return { staged: true, requiresRestart: true, dbBytes, configRestored, keyStaged };
+    return { staged: true, requiresRestart: true, dbBytes, configRestored, keyStaged, asksPassphrase: key === 'wrapped' };
   } finally {
     await zip.close();
   }
@@ -91,20 +92,21 @@ function faultOfConfig(text: string): string | undefined {
  * A snapshot that this install's key opens brings none: its key file has the App Lock of that day, so a passphrase that
  * was changed since would be refused, and one that was set since would be gone.
  */
-async function stageKey(zip: ZipReader, { config, log }: Install): Promise<boolean> {
+async function stageKey(zip: ZipReader, { config, log }: Install): Promise<'plain' | 'wrapped' | false> {
   const text = await readText(zip, 'secret.key');
   if (!text) return false;
   if (config.opensSealedIn((await readText(zip, 'zovira.config.json')) ?? '')) {
     await rm(`${config.keyPath}.restore`, { force: true });
     return false;
   }
-  if (!/^(plain|wrapped):v1:/.test(text)) {
+  const [, form] = /^(plain|wrapped):v1:/.exec(text) ?? [];
+  if (!form) {
     log('[backup] secret.key in snapshot has unknown format — skipped');
     return false;
   }
   try {
     replaceFile(`${config.keyPath}.restore`, text);
-    return true;
+    return form as 'plain' | 'wrapped';
   } catch (error) {
     log(`[backup] keyfile staging failed: ${(error as Error).message}`);
     return false;

@@ -61,6 +61,8 @@ export interface Staged {
   dbBytes: number;
   configRestored: boolean;
   keyStaged: boolean;
+  /** The next start asks for the App Lock passphrase that the snapshot was made under. */
+  asksPassphrase: boolean;
 }
 
 /** Writes a snapshot into the backup folder now. */

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 
 openFrame();
@@ -56,4 +57,16 @@ test('no shortcut of the app runs under the lock', () => {
   for (const key of ['k', 'a']) find('zvLockPw')?.dispatchEvent(new KeyboardEvent('keydown', { key, ctrlKey: key === 'k', bubbles: true }));
   document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'b', bubbles: true }));
   expect(heard).toEqual(['a']);
+});
+
+test('a changed passphrase is sealed for Touch ID anew', async () => {
+  const sealed: string[] = [];
+  const enroll = async (passphrase: string): Promise<object> => ({ ok: sealed.push(passphrase) > 0 });
+  Object.assign(window, { zvTouchId: { status: async () => ({ enrolled: true }), enroll } });
+  Object.assign(answers, { '/api/lock/state': { ok: true, hasPassphrase: true }, '/api/lock/set': { ok: true } });
+  const { openLock } = await import('./lock-card/index.ts');
+  await openLock(document.body.appendChild(document.createElement('div')));
+  Object.assign(find('lockNew')!, { value: 'next one' });
+  await on._lockSave(true);
+  expect(sealed).toEqual(['next one']);
 });

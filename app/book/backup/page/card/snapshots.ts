@@ -4,7 +4,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, row } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
-import { restoreFile, restoreUpload, snapshotList, snapshotNow, type SnapshotFile } from '../../shared/routes.ts';
+import { restoreFile, restoreUpload, snapshotList, snapshotNow, type SnapshotFile, type Staged } from '../../shared/routes.ts';
 import { _bkLoadSchedule } from './schedule.ts';
 
 const status = 'bkStatus';
@@ -36,6 +36,15 @@ export async function _bkToFolder(): Promise<void> {
   await Promise.all([_bkLoadSchedule(), _bkListSnapshots()]);
 }
 
+/** Another computer's App Lock comes with its settings. */
+const tellStaged = (msg: string, { asksPassphrase }: Staged): void =>
+  void showToast({
+    kind: 'success',
+    title: 'Restore staged',
+    msg: asksPassphrase ? `${msg} It will ask for the App Lock passphrase of the time when this snapshot was made.` : msg,
+    persistent: asksPassphrase,
+  });
+
 /** Has a snapshot of the backup folder take the place of the book at the next start. */
 export async function _bkRestoreFile(name: string): Promise<void> {
   const lines = [
@@ -44,7 +53,7 @@ export async function _bkRestoreFile(name: string): Promise<void> {
   ];
   if (!(await on.showConfirm('Restore this backup?', lines, 'Restore'))) return;
   const answer = await ask(restoreFile, { name, includeConfig: withSettings() });
-  if (answer.ok) showToast({ kind: 'success', title: 'Restore staged', msg: 'Quit and relaunch zovira to apply the restored backup.' });
+  if (answer.ok) tellStaged('Quit and relaunch zovira to apply the restored backup.', answer);
   else showToast({ kind: 'error', title: 'Restore failed', msg: answer.error || 'Failed' });
 }
 
@@ -75,5 +84,5 @@ async function upload(file: File, includeConfig: boolean): Promise<void> {
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Restore failed', msg: answer.error });
   const staged = `${kilobytes(answer.dbBytes)}${answer.configRestored ? ' + settings' : ''}`;
   say('bkRestoreStatus', `Restore staged (${staged}). Quit zovira and start it again to complete.`, 'ok');
-  showToast({ kind: 'success', title: 'Restore staged', msg: 'Quit zovira and start it again — the snapshot swaps in on launch.' });
+  tellStaged('Quit zovira and start it again — the snapshot swaps in on launch.', answer);
 }

@@ -62,6 +62,8 @@ export async function _lockSave(hasCurrent: boolean): Promise<void> {
   if (!passphrase) return say(line, 'Enter a new passphrase.', 'late');
   const answer = await ask(setPassphrase, { passphrase, ...(hasCurrent && { current: entered('lockCur') }) });
   if (!answer.ok) return say(line, answer.error, 'late');
+  // The finger would open the passphrase that no longer fits.
+  if ((await touchId()?.status())?.enrolled) await touchId()?.enroll(passphrase);
   showToast({
     kind: 'success',
     title: hasCurrent ? 'Passphrase changed' : 'App Lock enabled',
