@@ -48,9 +48,10 @@ test('a refused save posts nothing; a new wait re-plans the queue, and a new nam
   on._seqStepSet(0, 'textBody', 'Hi');
   for (const typed of ['150', 'x']) on._zvSwWait(1, typed);
   await on.saveSequence();
-  expect(sentTo('/api/sequence')[1]).toMatchObject({
-    fromAccount: 'old@x.io',
-    steps: [{ channel: 'text', followupId: '' }, { waitDays: 90 }],
+  expect(sentTo('/api/sequence')[1]).toEqual({
+    id: 's',
+    name: 'Cold rooms',
+    steps: [expect.objectContaining({ channel: 'text', followupId: '' }), expect.objectContaining({ waitDays: 90 })],
   });
   expect(control('toasts').textContent).toContain('12 people in the sequence — 9 re-dated, 3 cancelled. What they already received stays.');
 });

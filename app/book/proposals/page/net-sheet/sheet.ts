@@ -87,11 +87,10 @@ function comparison(type: string, { record, offers }: DealMoney): Html {
   return html`${ranked.map(offerRow)}`;
 }
 
-/** Saves the sheet around a changed line. Its lines stay as they are, for the next is being typed by now; the figures follow. */
+/** Saves a changed line. The sheet's lines stay as they are, for the next is being typed by now; the figures follow. */
 export async function _dmSave(type: string, id: string, changed: HTMLInputElement): Promise<void> {
   const box = changed.closest('[data-dm]');
-  const inputs = box ? [...box.querySelectorAll<HTMLInputElement>('[data-nsk]')] : [changed];
-  const netSheet = Object.fromEntries(inputs.map(({ dataset, value }) => [dataset['nsk'] ?? '', value]));
+  const netSheet = { [changed.dataset['nsk'] ?? '']: changed.value };
   const answer = await ask(saveNetSheet, { type: tableName(type), id, netSheet });
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Net sheet', msg: answer.error || 'could not save' });
   const { dm } = await loadSheet({ type, id });

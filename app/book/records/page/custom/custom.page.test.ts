@@ -134,7 +134,9 @@ test('the open record is changed without a check for repeats; a refusal keeps th
   expect([toast(), document.querySelector('#customEntityModal')]).toEqual(['Save failed: unknown', expect.anything()]);
   answers['POST /api/entity/boat'] = answer;
   await on._customEntitySave();
-  expect([opened.at(-1), sent('/api/entity/boat')]).toMatchObject([['boat', 'b1'], { record: { ...alma, name: '' } }]);
+  expect(opened.at(-1)).toMatchObject(['boat', 'b1']);
+  // A colleague may have changed its berth meanwhile.
+  expect(sent('/api/entity/boat')).toHaveProperty('record', { id: 'b1', name: '' });
   expect(sent('/api/entity/pre-check')).toBeUndefined();
 });
 

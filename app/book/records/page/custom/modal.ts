@@ -1,4 +1,5 @@
 import { _ceEventFieldList, _evFieldKeysOf, eventTimeText, timeInForm, zoneChoices } from '#day/calendar/shared/event-time.ts';
+import { changedSince } from '#core/page/changed-fields.ts';
 import { call, element } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field, openDialog, select, textArea } from '#core/page/kit.ts';
@@ -19,6 +20,8 @@ export let _ceModalFieldList: string[] = [];
 /** The field that is asked as a time of day with its zone, or empty. */
 export let _ceModalTimeKey = '';
 let writtenTime = '';
+/** What the form of a stored record said once it was drawn. */
+let drawn: Partial<AnyRecord> | undefined;
 
 const inputTypes: { readonly [kind: string]: string } = { date: 'date', email: 'email', phone: 'tel', url: 'url', number: 'number' };
 
@@ -48,6 +51,7 @@ function fits(type: string, value: string): boolean {
 /** Opens the form of the type on screen: with the open record's values, or empty for a new record. */
 export function _customEntityModalOpen(record: Partial<AnyRecord> | null = null): void {
   const [type, def] = [customType(), customDefinition()];
+  drawn = undefined;
   editRecord(record?.id ?? '');
   forgetOffers();
   const isEvent = def?.capabilities?.includes('event');
@@ -64,6 +68,7 @@ export function _customEntityModalOpen(record: Partial<AnyRecord> | null = null)
       button({ label: 'Save', kind: 'primary', press: call('_customEntitySave'), more: { id: 'customEntitySaveBtn' } }),
     ],
   });
+  if (record?.id) drawn = _ceCollectModalRecord(def);
   pressOnEnter(dialog, 'customEntitySaveBtn');
   keepsTyped(dialog);
   dialog.addEventListener('close', () => editRecord(undefined));
@@ -85,4 +90,9 @@ export function _ceCollectModalRecord(def: TypeDefinition | null): Partial<AnyRe
     return [key, time === undefined ? typed(`cef_${key}`) : eventTimeText(writtenTime, time, typed('cef_time_z') ?? '')] as const;
   });
   return Object.fromEntries(values.filter(([, value]) => value !== undefined));
+}
+
+/** What is to be stored: all of a new record, and of another what was changed in the form. */
+export function typedRecord(def: TypeDefinition | null): Partial<AnyRecord> {
+  return changedSince(drawn, _ceCollectModalRecord(def));
 }

@@ -7,13 +7,13 @@ import { isTableName, type AnyRecord } from '#core/shared/records.ts';
 import { saveRecord } from '../../shared/record-routes.ts';
 import { type Duplicate, preCheck } from '../../shared/review-routes.ts';
 import { _customEntityLoad } from '../lists/custom.ts';
-import { _ceCollectModalRecord, _customEntityModalClose } from './modal.ts';
+import { _customEntityModalClose, typedRecord } from './modal.ts';
 import { _customEntityOpenDetail } from './open.ts';
 import { pointRefs } from './ref-field.ts';
 import { customDefinition, customType, editId, openRecord } from './state.ts';
 
 function collected(): Partial<AnyRecord> {
-  const record = _ceCollectModalRecord(customDefinition());
+  const record = typedRecord(customDefinition());
   const id = editId();
   return id ? { ...record, id } : record;
 }

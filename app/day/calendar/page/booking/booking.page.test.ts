@@ -36,8 +36,8 @@ test('new hours take the next weekday, and what was typed beside them stays', as
   await on._bkAddWin();
   expect([on._bkS.bk.windows.at(-1), byId('bkLocation').value]).toEqual([hours(3), 'Pier 3']);
   await on._bkSave(document.createElement('button'));
-  expect(bodies('/api/booking/config')).toMatchObject([
-    { booking: { enabled: true, leadHours: 0, horizonDays: 14, location: 'Pier 3', windows: [{}, {}, hours(3)] } },
+  expect(bodies('/api/booking/config')).toEqual([
+    { booking: { enabled: true, location: 'Pier 3', windows: [hours(1), hours(2), hours(3)] } },
   ]);
 });
 

@@ -1,5 +1,6 @@
 /** The booking page's settings: when visitors may book, and whether the page is up. */
 import { ask } from '#core/page/ask.ts';
+import { changedSince } from '#core/page/changed-fields.ts';
 import { drawInto, formFoot, say, typed } from '#core/page/form-lines.ts';
 import { call, element, expose, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
@@ -59,7 +60,11 @@ export async function _bkSettingsLoad(): Promise<void> {
   const { booking, page, openSlots, nextSlots, sweep } = answer;
   _bkS = { bk: { ...booking, windows: booking.windows ?? [] }, page, openSlots, nextSlots, sweep };
   draw();
+  shown = { ...structuredClone(collected()), enabled: Boolean(booking.enabled) };
 }
+
+/** What the form said once it was drawn. */
+let shown: BookingSettings | undefined;
 
 function windowRow({ dow, start, end }: BookingWindow, at: number): Html {
   const days = mondayFirst.map((day) => ({ value: String(day), label: weekdays[day] ?? '' }));
@@ -165,7 +170,7 @@ export async function _bkSave(button: HTMLButtonElement): Promise<void> {
   if (wrong) return refused(button, wrong);
   button.disabled = true;
   say('bookingStatus', 'Saving…', 'soon');
-  const answer = await ask(saveBooking, { booking });
+  const answer = await ask(saveBooking, { booking: changedSince(shown, booking) });
   if (!answer.ok) return refused(button, answer.error || 'save failed');
   const { republished, republishError } = answer;
   const failed = republishError && `Saved, but the live page could not update: ${republishError}`;
@@ -181,7 +186,7 @@ export async function _bkPublish(button: HTMLButtonElement, off: boolean): Promi
   button.disabled = true;
   say('bookingStatus', off ? 'Taking down…' : 'Publishing…', 'soon');
   // The page goes out with what is on screen, or not at all.
-  const saved = off || (await ask(saveBooking, { booking }));
+  const saved = off || (await ask(saveBooking, { booking: changedSince(shown, booking) }));
   if (saved !== true && !saved.ok) return refused(button, saved.error || 'save failed');
   const answer = await ask(publishBooking, off ? { off } : {});
   if (!answer.ok) return refused(button, answer.error || 'failed');

@@ -26,7 +26,7 @@ export const bookingRoutes: Answered[] = [
     };
   }),
   answer(saveBooking, { booking: settings }, async ({ booking }, app): Promise<BookingSaved> => {
-    await app.saveConfig({ booking: _bookingCfg({ booking }) });
+    await app.saveConfig((stored) => ({ booking: _bookingCfg({ booking: { ..._bookingCfg(stored), ...booking } }) }));
     const page = await bookingPage(app);
     if (!page || !isLive(page)) return { ok: true };
     try {

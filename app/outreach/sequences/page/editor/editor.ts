@@ -1,6 +1,7 @@
 /** The dialog in which a sequence is made or changed. */
 import { ask } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
+import { changedSince } from '#core/page/changed-fields.ts';
 import { typed } from '#core/page/form-lines.ts';
 import { call, element } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
@@ -149,7 +150,9 @@ export async function saveSequence(pressed?: HTMLButtonElement): Promise<void> {
   sayError('seqError', whyNot(form));
   if (whyNot(form)) return;
   const rest = atWork(pressed, 'Saving…');
-  const answer = await ask(storeSequence, form);
+  // Another window may have given it another sender since.
+  const changed = stored ? changedSince(JSON.parse(untouched) as SequenceForm, form) : form;
+  const answer = await ask(storeSequence, { ...changed, id: stored?.id, name: form.name, steps: form.steps });
   rest();
   if (!answer.ok) return sayError('seqError', answer.error);
   closeForm(dialogId);
