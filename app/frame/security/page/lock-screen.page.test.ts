@@ -62,7 +62,7 @@ test('no shortcut of the app runs under the lock', () => {
 test('a changed passphrase is sealed for Touch ID anew', async () => {
   const sealed: string[] = [];
   const enroll = async (passphrase: string): Promise<object> => ({ ok: sealed.push(passphrase) > 0 });
-  Object.assign(window, { zvTouchId: { status: async () => ({ enrolled: true }), enroll } });
+  Object.assign(window, { zvTouchId: { status: async () => ({ enrolled: true }), unlock: async () => finger, enroll } });
   Object.assign(answers, { '/api/lock/state': { ok: true, hasPassphrase: true }, '/api/lock/set': { ok: true } });
   const { openLock } = await import('./lock-card/index.ts');
   await openLock(document.body.appendChild(document.createElement('div')));
