@@ -89,11 +89,13 @@ async function engagementInNotes(notes: readonly Note[], people: readonly Contac
       else holding.set(key, [note]);
     }
   });
+  const bearers = Map.groupBy(people, ({ firstName = '' }) => firstName.trim().toLowerCase());
   const found = new Map<string, NoteEngagement>();
   await eachInSteps(people, (contact) => {
+    const isShared = (bearers.get((contact.firstName ?? '').trim().toLowerCase())?.length ?? 0) > 1;
     const [first = ''] = wordsOf(contact.firstName ?? '');
     const own = new Set([...(holding.get(first) ?? []), ...(holding.get(contact.id) ?? [])]);
-    found.set(contact.id, _contactNoteEngagement(contact, [...own], now));
+    found.set(contact.id, _contactNoteEngagement(contact, [...own], now, isShared));
   });
   return found;
 }

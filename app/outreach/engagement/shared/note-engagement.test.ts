@@ -29,6 +29,13 @@ test('the notes that count say how far a person is engaged, and until when they 
   ];
   const now = Date.parse('2026-05-01');
   expect(_contactNoteEngagement(dana, notes, now)).toEqual({ mentions: 2, lastDate: notes[1]!.date });
+  // "Will call" names nobody, and a Dana that two people are is neither.
+  const will = { id: 'w', firstName: 'Will', lastName: 'Moss' };
+  const plans = [
+    { id: '6', text: 'Will call on Monday', date },
+    { id: '7', text: 'Will Moss was there', date },
+  ];
+  expect([_contactNoteEngagement(will, plans, now).mentions, _contactNoteEngagement(dana, notes, now, true).mentions]).toEqual([1, 1]);
   expect(_followupExpectation(notes, dana, now)).toMatchObject({ expectedTs: Date.parse('2026-04-03T09:00:00Z'), offsetDays: 14 });
   expect([_followupExpectation([], dana), _followupExpectation(notes, { id: 'x' })]).toEqual([null, null]);
   expect(

@@ -4,6 +4,7 @@ import { followUpDay } from '#book/notes/shared/follow-up.ts';
 import { noteTime, noteWhen } from '#book/notes/shared/note-when.ts';
 import { mentionsOf, textOf, type Note } from '#book/notes/shared/note.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import { isAlsoAWord } from '#book/notes/shared/parse/names.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 
@@ -53,15 +54,21 @@ export interface NoteEngagement {
   lastDate: string;
 }
 
-function namePattern(contact: object): RegExp | undefined {
+/** A first name counts alone where nobody else on the account bears it, and it is no common word. */
+function namePattern(contact: object, isShared: boolean): RegExp | undefined {
   const [whole, first] = [personName(contact), firstText(contact, 'firstName')];
-  const names = [whole.includes(' ') ? whole : '', first.length >= 3 ? first : ''].filter(Boolean);
+  const names = [whole.includes(' ') ? whole : '', first.length >= 3 && !isShared && !isAlsoAWord(first) ? first : ''].filter(Boolean);
   return names.length ? new RegExp(`(?<![\\p{L}\\p{N}])(?:${names.map(RegExp.escape).join('|')})(?![\\p{L}\\p{N}])`, 'iu') : undefined;
 }
 
-export function _contactNoteEngagement(contact: Partial<Contact>, notes: readonly Note[], now: number = Date.now()): NoteEngagement {
+export function _contactNoteEngagement(
+  contact: Partial<Contact>,
+  notes: readonly Note[],
+  now: number = Date.now(),
+  isNameShared = false,
+): NoteEngagement {
   const id = firstText(contact, 'id', 'contactId');
-  const name = namePattern(contact);
+  const name = namePattern(contact, isNameShared);
   const naming = notes.filter((note) => {
     const isTagged = mentionsOf(note).some((one) => Boolean(id) && one.id === id && (one.type ?? 'contact') === 'contact');
     return (isTagged || name?.test(textOf(note))) && _isScorableNote(note) && !_isContactDataNote(textOf(note));

@@ -59,6 +59,9 @@ const NAME_ALSO_A_WORD: ReadonlySet<string> = new Set(
   sunny amber ruby pearl crystal iris lily daisy violet ginger olive clay brook brooke west angel christian long young`.split(/\s+/),
 );
 
+/** Whether a first name says nothing by itself: "Will call" names nobody. */
+export const isAlsoAWord = (firstName: string): boolean => NAME_ALSO_A_WORD.has(firstName.toLowerCase());
+
 /** The only one among several, on the account where that is known. */
 function onlyOne<Contact extends KnownContact>(hits: readonly Contact[], companyId: string | undefined): Contact | null {
   const there = companyId ? hits.filter((contact) => contact.companyId === companyId) : [];
@@ -78,7 +81,7 @@ export function findContactInText<Contact extends KnownContact>(
   if (whole.length) return whole.length === 1 ? whole[0]!.contact : null;
   const byFirst = named.filter(({ name }) => {
     const [first = ''] = name.split(/\s+/);
-    return !NAME_ALSO_A_WORD.has(first.toLowerCase()) && stands(first);
+    return !isAlsoAWord(first) && stands(first);
   });
   return onlyOne(
     byFirst.map(({ contact }) => contact),

@@ -24,9 +24,10 @@ export interface ParsedNote extends About {
 
 const word = String.raw`(?!I\b|\p{L}*day\b)\p{Lu}[\p{L}\p{N}'’-]*`;
 const firm = String.raw`${word}(?: (?:& )?${word}){0,3}`;
+const fullName = String.raw`${word}(?: (?:(?:al|bin|da|de|del|den|der|di|dos|du|la|le|ter|van|von) ){0,2}${word}){0,2}`;
 /** "Met Dana Whitfield, head of purchasing at Harbor Foods". */
 const metSomebody = new RegExp(
-  String.raw`\b(?:[Mm]et(?: with)?|(?<!\b(?:deal|opportunity|opp|account|company|firm|project|is|are|was) )[Cc]alled|[Cc]all with|(?:[Ss]poke|[Tt]alked) (?:to|with)|[Ii]ntroduced to) (?<person>${word}(?: ${word}){0,2})` +
+  String.raw`\b(?:[Mm]et(?: with)?|(?<!\b(?:deal|opportunity|opp|account|company|firm|project|is|are|was) )[Cc]alled|[Cc]all with|(?:[Ss]poke|[Tt]alked) (?:to|with)|[Ii]ntroduced to) (?:(?:Dr|Mrs?|Ms|Prof)\.? )?(?<person>${fullName})` +
     String.raw`(?:(?:, (?<title>[^,.\n]{2,40}?),?)? (?:at|from) (?<company>${firm}))?`,
   'u',
 );

@@ -128,6 +128,12 @@ test('a person is matched only where one alone can be meant', () => {
   expect([matched('will'), matched('priya'), matched('PRIYA', 'a'), matched('Priya S')]).toEqual(['3', undefined, '1', undefined]);
 });
 
+test('a person is named whole, whatever stands before or within the name', () => {
+  const named = (text: string): unknown => parseNote(text, wednesday, [], []).newPerson;
+  expect(named('Met with Jean-Pierre de la Cruz from Acme')).toEqual({ name: 'Jean-Pierre de la Cruz', title: '', companyName: 'Acme' });
+  expect(named('Spoke with Dr. Sarah Chen at Harlow Medical')).toMatchObject({ name: 'Sarah Chen', companyName: 'Harlow Medical' });
+});
+
 test('an amount keeps its magnitude, however that is written', () => {
   const cases: [text: string, amount: number | null][] = [
     ['$1,200.50', 1201],

@@ -33,6 +33,11 @@ const cases: [what: string, text: string, found: Partial<Captured>][] = [
     },
   ],
   [
+    'a signature that is one line',
+    "Tom O'Brien | 555.123.4567 | tom@harborice.example",
+    { contacts: [{ name: "Tom O'Brien", email: 'tom@harborice.example', phone: '555.123.4567' }] },
+  ],
+  [
     'a signature that names the person and the job on one line',
     'Ada Berg, CTO at Harbor Ice\nada@harborice.example',
     {

@@ -71,7 +71,9 @@ export function peopleIn(given: readonly string[]): CapturedContact[] {
   const [address] = addressed;
   const domain = workDomain(address?.email);
   // A firm's name often stands over that of its person, and reads like one.
-  const names = lines.filter(isPerson);
+  const whole = lines.filter(isPerson);
+  // "Ann Lee | +47 22 33 44 55 | ann@lee.example" has all on one line.
+  const names = whole.length ? whole : lines.flatMap((line) => line.split(/\s*\|\s*|\s+[·–—-]\s+/)).filter(isPerson);
   const named =
     names.find((line) => !isNamedLike(line, domain)) ?? names[0] ?? (address?.name && person.test(address.name) ? address.name : '');
   const job = lines.find((line) => line !== named && isJob(line)) ?? '';
