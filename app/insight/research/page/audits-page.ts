@@ -69,11 +69,15 @@ export async function loadLighthouseCompanies(): Promise<void> {
   await filterLighthouse();
 }
 
+/** The side of the book that shows: work or life. */
+function shownSide(): { mode?: string } {
+  const mode = new URLSearchParams(on._zvModeQ(true)).get('mode') ?? '';
+  return mode ? { mode } : {};
+}
+
 /** The companies that pass the search and the filter, some at a time. */
 function _lhFilteredCompanies(from: number): Promise<AuditedCompanies | Refused> {
-  const mode = new URLSearchParams(on._zvModeQ(true)).get('mode') ?? '';
-  const wanted = { q: valueOf('lhSearch'), filter: (valueOf('lhFilter') || 'never') as AuditFilter, from, ...(mode && { mode }) };
-  return ask(auditedCompanies, wanted);
+  return ask(auditedCompanies, { q: valueOf('lhSearch'), filter: (valueOf('lhFilter') || 'never') as AuditFilter, from, ...shownSide() });
 }
 
 async function load(from: number): Promise<void> {
@@ -215,7 +219,7 @@ export function _lhBulkForm(): void {
     title: 'Audit many websites',
     width: 460,
     body: html`<div class="form">
-      ${select({ label: 'Which companies', value: 'never', choices: filters, more: { id: 'bulkPsiFilter' } })}
+      ${select({ label: 'Which companies', value: 'never', choices: filters, change: call('_lhBulkCount'), more: { id: 'bulkPsiFilter' } })}
       ${select({ label: 'How', value: 'mobile', choices: strategies, more: { id: 'bulkPsiStrategy' } })}
       ${select({ label: 'Run by', value: '', choices: backends, more: { id: 'bulkPsiBackend' } })}
       <p id="bulkPsiStatus" role="status"></p></div>`,
@@ -224,6 +228,16 @@ export function _lhBulkForm(): void {
       button({ label: 'Run', kind: 'primary', press: call('runBulkLighthouse') }),
     ],
   });
+  void _lhBulkCount();
+}
+
+/** Tells how many companies the run would audit. */
+export async function _lhBulkCount(): Promise<void> {
+  const filter = valueOf('bulkPsiFilter') as AuditFilter;
+  const answer = await ask(auditedCompanies, { filter, ...shownSide() });
+  const line = place('bulkPsiStatus');
+  if (!line || !('total' in answer) || on._lhRunning || valueOf('bulkPsiFilter') !== filter) return;
+  Object.assign(line, { textContent: counted(answer.total, 'company', 'companies'), className: 'muted' });
 }
 
 export async function runBulkLighthouse(): Promise<void> {
@@ -240,7 +254,7 @@ export async function runBulkLighthouse(): Promise<void> {
   tell('Running...', 'soon');
   const msg = `Filter: ${filter} · Strategy: ${strategy} · Watch progress in the run log`;
   showToast({ id, kind: 'loading', title: 'Bulk Lighthouse audits running', msg, persistent: true });
-  const more = { ...wayOf(strategy), ...(backend && { backend: backend as 'api' }) };
+  const more = { ...shownSide(), ...wayOf(strategy), ...(backend && { backend: backend as 'api' }) };
   const answer = await ask(runAudits, { filter: filter as AuditFilter, ...more });
   setRunning(false);
   dismissToast(id);

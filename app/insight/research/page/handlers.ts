@@ -1,4 +1,5 @@
 export {
+  _lhBulkCount,
   _lhBulkForm,
   _lhCopyErrors,
   _lhMore,

@@ -39,6 +39,9 @@ test('the ticked companies are audited once, and each failure is listed with its
   expect(text('lhErrors')).toContain('Google could not load it.');
   await vi.waitFor(() => expect(toasts()).toContain('Lighthouse audits complete'));
   expect([on._lhRunning, text('lhStatus')]).toEqual([false, '1 audited, 1 error (2 tasks)']);
+  // A run over all of a kind says beforehand how many these are.
+  on._lhBulkForm();
+  await vi.waitFor(() => expect(text('bulkPsiStatus')).toBe('2 companies'));
 });
 
 test('scores show with what failed beside them, and how they went over the last runs', () => {

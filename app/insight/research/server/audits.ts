@@ -71,8 +71,8 @@ export interface AuditRun {
 }
 export const auditRun: Service<AuditRun> = service('the run of website audits');
 
-async function companiesFor(app: App, { companyIds, filter = 'never' }: AuditChoice): Promise<Company[]> {
-  const ids = companyIds ?? (await sitesOf(app, { filter })).map(({ id }) => id);
+async function companiesFor(app: App, { companyIds, filter = 'never', mode = '' }: AuditChoice): Promise<Company[]> {
+  const ids = companyIds ?? (await sitesOf(app, { filter, mode })).map(({ id }) => id);
   return ids.flatMap((id) => app.store.get('company', id) ?? []);
 }
 
@@ -171,6 +171,7 @@ export const answerAudits: Answered[] = [
     {
       companyIds: z.array(z.string()).optional(),
       filter: z.enum(['never', 'stale', 'all']).optional(),
+      mode: z.string().optional(),
       backend: z.enum(['api', 'local', 'auto']).optional(),
       both: z.boolean().optional(),
       strategy,

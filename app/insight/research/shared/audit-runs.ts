@@ -53,6 +53,8 @@ export interface AuditChoice {
   companyIds?: string[];
   /** In place of the ids: those without an audit, those whose last is a month old, or all with a website. */
   filter?: AuditFilter;
+  /** With a filter: those of work or of life alone. */
+  mode?: string;
   backend?: 'api' | 'local' | 'auto';
   both?: boolean;
   strategy?: Strategy;

@@ -119,7 +119,13 @@ async function readClip(app: App, id: string): Promise<void> {
   if (!before) return;
   const found = await reading(app, before);
   const onPage: ClippedFacts = { ...companyPageFacts(before), ...found.companyFacts };
-  const clip = await store.patch('clip', id, { ...found, companyFacts: onPage });
+  // Who was added or linked before is known by that still when the page is read again.
+  const linked = new Map(before.people?.map(({ name, contactId }) => [comparable(name), contactId]));
+  const people = found.people?.map((person) => {
+    const contactId = linked.get(comparable(person.name));
+    return { ...person, ...(contactId && { contactId }) };
+  });
+  const clip = await store.patch('clip', id, { ...found, ...(people && { people }), companyFacts: onPage });
   if (!clip) return;
   await readProfile(app, clip);
   const read = store.get('clip', id);

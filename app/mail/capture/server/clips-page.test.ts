@@ -61,6 +61,14 @@ test('a clipped page is read, filed by its site, and gives the account and the c
     ['Dana', 'harlow'],
     ['Bo', 'harlow'],
   ]);
+
+  // The page read again still knows whom it led to.
+  ai.say({ json: { summary: 'The plant is open.', people: [{ name: 'Bo Orr', title: 'Engineer' }, { name: 'Ann Moe' }] } });
+  await clip({ url: 'https://harlow.example/about' });
+  await expect.poll(clips).toMatchObject([{ summary: 'The plant is open.', people: [{ contactId: expect.any(String) }, {}] }]);
+  await app.store.put('contact', { id: 'ann', firstName: 'Ann', lastName: 'Moe', companyId: 'harlow' });
+  await app.api(addClipPeople, { id });
+  expect(app.store.count('contact')).toBe(3);
 });
 
 test('a company’s page on LinkedIn offers what its panel says', async () => {

@@ -7,6 +7,7 @@ import { newId } from '#core/shared/records.ts';
 import { accountWith, worksAt } from '#book/companies/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { nameIndex } from '#book/search/server/door.ts';
@@ -49,8 +50,11 @@ async function addPerson(app: App, clip: Clip, index: number): Promise<string> {
   const [there] = email ? (await app.use(nameIndex)()).withAddress(email).filter(({ type }) => type === 'contact') : [];
   const { first: firstName, last: lastName } = splitName(person.name);
   const account = accountWith(app.store, clip.companyId);
-  const id = there?.id ?? newId('Cont-', 8);
-  if (!there) {
+  const home = account && (account.type === 'partner' ? { partnerId: account.id } : { companyId: account.id });
+  const colleagues = there || !home ? [] : await app.store.find('contact', home);
+  const same = colleagues.find((one) => comparable(displayName('contact', one)) === comparable(person.name));
+  const id = there?.id ?? same?.id ?? newId('Cont-', 8);
+  if (!there && !same) {
     const found = Object.fromEntries(Object.entries(factsOf(person)).filter(([, value]) => value));
     await app.store.put('contact', { id, firstName, lastName, ...found, ...(account && worksAt(account)), source: 'Clip' });
   }

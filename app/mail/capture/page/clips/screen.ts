@@ -59,7 +59,7 @@ function personRow(clip: ListedClip, { name, title, contactId }: ClippedName, in
 function oneClip(clip: ListedClip): Html {
   const { id, url, title, capturedAt = '', summary, signals = [], aiError, people = [], company, offers } = clip;
   const file = company
-    ? html`<span class="muted">Filed under ${company}</span>`
+    ? button({ label: `Filed under ${company}`, small: true, press: call('_clipFilePick', id), more: { title: 'File it elsewhere' } })
     : button({ label: 'File under an account', small: true, kind: 'line', press: call('_clipFilePick', id) });
   const unknown = people.filter(({ contactId }) => !contactId).length;
   const fields = offers.map(({ field, label, value }) =>
