@@ -27,7 +27,7 @@ const { asked, answers } = serve({
       AK: state({ juneau: city('Juneau', 'd', 'Fjord') }),
     },
     layers: [{ id: 'prospects', label: 'Prospects', color: '#7c3aed', entity: 'company', total: 4 }],
-    unplaced: {},
+    unplaced: { prospects: 2 },
     scanned: 4,
     gaps: { OR: { noContactIds: ['b'], events: 0 } },
     noDomain: 0,
@@ -61,8 +61,11 @@ beforeEach(async () => {
 });
 
 test('a territory is focused, saved once whatever its capitals, and comes back with the page', async () => {
+  const off = '2 more records name no state of the USA, so the map can’t show them.';
+  expect(document.querySelector('#geoRows')?.textContent).toContain(off);
   on._geoPickState('OR');
   await vi.waitFor(() => expect(names()).toEqual(['Juniper', 'Marsvik']));
+  expect(document.querySelector('#geoRows')?.textContent).not.toContain(off);
   on._geoTerrFocus();
   await vi.waitFor(() => expect(shapes().some((path) => path.textContent?.startsWith('AK'))).toBe(false));
   const { w, h, k } = on._geoViewBox();

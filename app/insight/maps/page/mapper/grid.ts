@@ -3,7 +3,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, select } from '#core/page/kit.ts';
 import { wasTouched } from '#core/page/rewrite.ts';
 import { counted } from '#core/shared/counted.ts';
-import { _geoRows, _geoScopeStates, mapper, type GeoRow } from './state.ts';
+import { _geoRows, _geoScopeStates, _geoSelList, _geoTerrOn, mapper, type GeoRow } from './state.ts';
 import { pickable } from './sequences.ts';
 
 const mostRows = 800;
@@ -38,18 +38,27 @@ function filter(key: 'name' | 'co' | 'city', label: string): Html {
   return html`<input type="search" class="geo-filter" value="${mapper._geoFilter[key]}" placeholder="${label}" aria-label="Filter ${label}" oninput="${call('_geoFilterSet', key, value)}" />`;
 }
 
+/** Records that no state is known of, or that stand abroad; told where nothing narrows the map. */
+function offTheMap(): string {
+  const { _geoData, _geoOnly } = mapper;
+  const count = Object.values(_geoData?.unplaced ?? {}).reduce((sum, n) => sum + n, 0);
+  if (!count || _geoOnly || _geoSelList().length || _geoTerrOn()) return '';
+  return `${counted(count, 'more record names', 'more records name')} no state of the USA, so the map can’t show ${count === 1 ? 'it' : 'them'}.`;
+}
+
 /** The rows and what is said of them; the filters stay as they are while somebody types. */
 export function drawRows(): Html {
   const rows = _geoRows();
   const isCut = _geoScopeStates().some((state) => mapper._geoData?.states[state]?.capped);
   const notes = [
     rows.length > mostRows && `Showing the first ${mostRows} of ${rows.length.toLocaleString('en-US')}. Narrow the list to see others.`,
+    offTheMap(),
     isCut && 'Some cities hold more records than are listed; the counts on the map are whole.',
   ].filter(Boolean);
   return html`<p class="geo-note">${counted(rows.length, 'record')}${mapper._geoOnly && html` · ${mapper._geoOnly.label} ${button({ label: 'Show all', small: true, press: call('_geoOnlyClear') })}`}</p>
     ${notes.map((note) => html`<p class="hint">${note}</p>`)}
     <table class="geo-table"><tbody>${rows.slice(0, mostRows).map(drawRow)}</tbody></table>
-    ${!rows.length && html`<p class="hint">No records here. Clear a filter, or pick other states.</p>`}`;
+    ${!rows.length && html`<p class="hint">${mapper._geoFocus && !_geoScopeStates().length ? 'The map shows what stands in a state of the USA, and nothing of this does.' : 'No records here. Clear a filter, or pick other states.'}</p>`}`;
 }
 
 export function _geoGridHtml(): Html {
