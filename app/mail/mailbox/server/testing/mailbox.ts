@@ -1,6 +1,6 @@
 import { spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { chmodSync, chownSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, chownSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -95,9 +95,12 @@ export async function startMailbox(email = 'me@quill.example'): Promise<TestMail
     deliver(raw, name = 'INBOX') {
       const place = join(folder, 'mail', name === 'INBOX' ? '' : `.${name.replaceAll('/', '.')}`);
       for (const part of ['', 'cur', 'new', 'tmp']) own(join(place, part));
-      const file = join(place, 'new', `${1_700_000_000 + delivered++}.test.local`);
-      writeFileSync(file, raw);
-      chownSync(file, uid, gid);
+      const file = `${1_700_000_000 + delivered++}.test.local`;
+      const half = join(place, 'tmp', file);
+      writeFileSync(half, raw);
+      chownSync(half, uid, gid);
+      // The server may look at any moment, and would keep a message as it first saw it.
+      renameSync(half, join(place, 'new', file));
     },
     damage(text) {
       const inbox = join(folder, 'mail/new');
