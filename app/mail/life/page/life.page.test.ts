@@ -98,6 +98,7 @@ test('a kind of the user’s own is added to the whole list, and never sent when
 });
 
 test('a receipt is corrected in its row, and stays open when that fails', async () => {
+  served.answers['/api/subscriptions/brief'] = { ok: true, subscriptions: [] };
   served.answers['/api/receipts'] = { ok: true, receipts: [{ id: 'r', payee: 'Vet', amount: null, date: '2026-03-01T10:00' }] };
   await on._billsOpen(page());
   await on._billsSetTab('receipts');
@@ -108,6 +109,10 @@ test('a receipt is corrected in its row, and stays open when that fails', async 
   served.answers['/api/receipt/update'] = { ok: false, error: 'full' };
   await on._rcptSave('r');
   expect([served.asked.at(-1)?.body, inputs[1]!.isConnected]).toEqual([{ id: 'r', amount: '12' }, true]);
+  // What was typed is there again after a look at another tab.
+  await on._billsSetTab('subs');
+  await on._billsSetTab('receipts');
+  expect(document.querySelectorAll<HTMLInputElement>('#rcptEd_r input')[1]?.value).toBe('12');
 });
 
 test('the scan is followed to its end', async () => {

@@ -112,7 +112,7 @@ type Reads = [board: Board | Refused, planned: number];
 /** With `again` the user's own numbers are not sent once more. */
 async function read(roomId: string, again: boolean): Promise<Reads> {
   const today = _zvTodayLocal();
-  const [board, list] = await Promise.all([ask(getRoom, { roomId, again }), ask(activityList, { from: today, to: today })]);
+  const [board, list] = await Promise.all([ask(getRoom, { roomId, again }), ask(activityList, { from: today, to: today, mode: 'work' })]);
   return [board, list.ok ? list.activities.length : 0];
 }
 

@@ -146,6 +146,11 @@ test('what belongs to the user’s own life is no company of theirs, and their p
   await expect.poll(found).toContain('Blood oranges');
   expect(await found()).not.toContain('Blood test');
   expect(await ids({ entity_type: 'company' })).not.toContain('gym');
+  for (const type of ['note', 'activity'] as const) {
+    await app.store.put(type, { id: `gym-${type}`, companyId: 'gym', entityType: 'company', entityId: 'gym', date: '2026-01-02' });
+    expect(await ids({ entity_type: type })).not.toContain(`gym-${type}`);
+    await app.store.remove(type, `gym-${type}`);
+  }
   await app.store.put('document', { id: 'scan', filename: 'scan.txt', entityType: 'company', entityId: 'gym', extractedText: 'Knee scan' });
   const scans = (more = {}): Promise<string> => app.read('search_documents', { query: 'knee', ...more });
   await expect.poll(() => scans({ entity_id: 'gym' })).toContain('scan.txt');

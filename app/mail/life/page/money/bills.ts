@@ -22,7 +22,7 @@ import {
 import { dollars } from '../../shared/money.ts';
 import { noticeButton } from './notices.ts';
 import { onOtherSide } from '../other-side.ts';
-import { receiptsTab } from './receipts.ts';
+import { giveBackTyped, keepTyped, receiptsTab } from './receipts.ts';
 import { _cmBillRow, _cmOrderRow, _subRow, groupHead } from './rows.ts';
 
 const scanLabel = '↻ Scan mailbox';
@@ -127,7 +127,10 @@ export async function _billsRenderPage(): Promise<void> {
   const content = await bodyOf(tab).catch((error: unknown) =>
     empty({ text: error instanceof Error ? error.message : String(error), alert: true, action: tryAgain(call('_billsRenderPage')) }),
   );
-  if (drawing === drawings) body.innerHTML = content.text;
+  if (drawing !== drawings) return;
+  keepTyped(body);
+  body.innerHTML = content.text;
+  giveBackTyped(body);
 }
 
 export function _billsSetTab(key: string): Promise<void> {

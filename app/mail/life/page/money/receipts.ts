@@ -36,6 +36,20 @@ export async function receiptsTab(): Promise<Html> {
 
 const editorOf = (id: string): HTMLElement | null => document.getElementById(`rcptEd_${id}`);
 
+const typedIn = new Map<string, Element>();
+
+/** Holds on to the forms in which something was typed, while the page is drawn anew or shows another tab. */
+export function keepTyped(body: Element): void {
+  for (const form of body.querySelectorAll('[id^=rcptEd_]:not([hidden])')) if ([...changedFields(form)].length) typedIn.set(form.id, form);
+}
+export function giveBackTyped(body: Element): void {
+  for (const [id, form] of typedIn) {
+    const slot = body.querySelector(`#${CSS.escape(id)}`);
+    slot?.replaceWith(form);
+    if (slot) typedIn.delete(id);
+  }
+}
+
 export function _rcptToggle(id: string): void {
   const slot = editorOf(id);
   if (!slot) return;
@@ -63,6 +77,7 @@ export async function _rcptSave(id: string): Promise<void> {
   const answer = await ask(updateReceipt, { id, ...Object.fromEntries(changedFields(form)) });
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Save failed', msg: answer.error || 'save failed' });
   showToast({ kind: 'success', title: 'Saved' });
+  _rcptToggle(id);
   await redraw();
 }
 
