@@ -7,6 +7,7 @@ import { button, field, openDialog } from '#core/page/kit.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { instantOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
+import { _isMeetingType } from '#day/calendar/shared/activity-types.ts';
 import { activitiesFor, activityList } from '#day/calendar/shared/activity-routes.ts';
 import { correctMeeting, isMeeting, mergeMeetings } from '../../shared/log.ts';
 
@@ -61,6 +62,10 @@ export async function _zvMeetingFixPick(): Promise<void> {
   if (picked && 'id' in picked) _zvMeetingFixTo(picked.id, picked.name);
 }
 
+/** One that was logged by hand has a day, and no hour. */
+const isHeldMeeting = (one: Activity): boolean => isMeeting(one) || (!one.meetingStart && _isMeetingType(one.activityType ?? ''));
+const dayOf = ({ meetingStart, dueDate, date }: Activity): string => localDay(new Date(instantOf(meetingStart || dueDate || date || '')));
+
 /** Other meetings of the day on the page's record may be the same one, logged twice. */
 async function offerToMerge(opened: NonNullable<typeof sheet>): Promise<void> {
   const page = on._entityDetailState;
@@ -68,12 +73,15 @@ async function offerToMerge(opened: NonNullable<typeof sheet>): Promise<void> {
   if (!answer?.ok || sheet !== opened) return;
   const own = answer.activities.find(({ id }) => id === opened.id);
   const isTwin = (one: Activity): boolean =>
-    one.id !== opened.id && isMeeting(one) && one.companyId === own?.companyId && localDay(new Date(one.meetingStart ?? '')) === opened.was;
+    one.id !== opened.id && isHeldMeeting(one) && one.companyId === own?.companyId && dayOf(one) === opened.was;
+  // The row that stays is the one that knows its hour.
+  const merge = ({ id, meetingStart }: Activity): ReturnType<typeof call> =>
+    meetingStart && !own?.meetingStart ? call('_zvMeetingMerge', opened.id, id) : call('_zvMeetingMerge', id, opened.id);
   const twins = answer.activities.filter(isTwin);
   const lines = twins.map(
-    ({ id, subject }) =>
-      html`<div class="field"><span class="grow cut">Also on ${nearDay(opened.was)}: ${subject || 'a meeting'}</span>
-        ${button({ label: 'Same meeting', small: true, press: call('_zvMeetingMerge', id, opened.id), more: { title: 'Make one row of the two; the notes of both stay' } })}
+    (twin) =>
+      html`<div class="field"><span class="grow cut">Also on ${nearDay(opened.was)}: ${twin.subject || 'a meeting'}</span>
+        ${button({ label: 'Same meeting', small: true, press: merge(twin), more: { title: 'Make one row of the two; the notes of both stay' } })}
       </div>`,
   );
   drawInto('zvMeetFixTwins', html`${lines}`);
@@ -103,6 +111,10 @@ export async function _zvMeetingFixSave(): Promise<void> {
   if (!answer.ok) {
     setSaving(false);
     return refuse(answer.error === noServer ? 'The app did not answer. Nothing was changed.' : answer.error || 'It could not be saved.');
+  }
+  if (!answer.changed.length) {
+    setSaving(false);
+    return refuse('It stands on that day and that account already.');
   }
   document.querySelector<HTMLDialogElement>('#zvMeetFix')?.close();
   const msg = `“${answer.subject || 'The meeting'}” is now ${answer.changed.join(', ')}.`;

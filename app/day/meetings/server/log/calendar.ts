@@ -2,13 +2,15 @@ import { hash } from 'node:crypto';
 import type { App } from '#core/server/app.ts';
 import { indexedValue } from '#core/server/store/field-sql.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
+import { instantOf, localDay } from '#book/records/shared/calendar-day.ts';
+import { _isMeetingType } from '#day/calendar/shared/activity-types.ts';
 import { placeOn } from '#day/calendar/shared/activity-routes.ts';
 import { everyoneAt, type Meeting } from '#day/calendar/shared/meeting.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { windowOf } from '../../shared/log.ts';
 import type { MeetingLog } from '../door.ts';
 import type { makeAskedToMove } from './asked-to-move.ts';
-import { meetingsBetween } from './meetings-between.ts';
+import { meetingsBetween, ownOnes } from './meetings-between.ts';
 
 const day = 86_400_000;
 /** A meeting on the books that begins so close to one on the calendar is the same. */
@@ -35,6 +37,14 @@ function ended({ store }: App, { from, to }: { from: number; to: number }): Meet
   });
 }
 
+/** A meeting that the user logged by hand for a day, without its hour. */
+async function loggedByHand(app: App, { companyId, contactId }: Partial<Activity>, day: string): Promise<Activity | undefined> {
+  const theirs = await app.store.find('activity', companyId ? { companyId } : { contactId: contactId ?? '' });
+  const isIt = ({ meetingStart, status, activityType = '', dueDate, date }: Activity): boolean =>
+    !meetingStart && status === 'done' && _isMeetingType(activityType) && localDay(new Date(instantOf(dueDate || date || ''))) === day;
+  return theirs.filter(ownOnes(app)).find(isIt);
+}
+
 /** Logs the customer meetings that ended on the user's calendar and that nobody put on the books; gives their number. */
 export async function sweepCalendar(
   app: App,
@@ -58,6 +68,14 @@ export async function sweepCalendar(
       (uid !== '' && one.icsUid === uid) ||
       (place.companyId ? one.companyId === place.companyId || one.entityId === place.companyId : one.contactId === rec.id);
     if (meetingsBetween(store, start - closeTo, start + closeTo).some(isSame)) continue;
+    const stamps = { actor: 'system', reason: 'from the calendar' };
+    const times = { meetingStart: startsAt, ...(endsAt && { meetingEnd: endsAt }), ...(uid && { icsUid: uid }) };
+    const byHand = await loggedByHand(app, place, localDay(new Date(start)));
+    if (byHand) {
+      await store.patch('activity', byHand.id, times, stamps);
+      await store.patch('meeting', meeting.id, { loggedAs: byHand.id }, { actor: 'system' });
+      continue;
+    }
     const id = `Act-${shortId(`${uid || gcalId || meeting.id} ${startsAt}`)}`;
     const activity: Activity = {
       id,
@@ -68,18 +86,12 @@ export async function sweepCalendar(
       status: 'open',
       source: 'calendar',
       date: startsAt,
-      meetingStart: startsAt,
-      ...(endsAt && { meetingEnd: endsAt }),
+      ...times,
       attendees: everyoneAt(meeting).map(({ name, email, response }) => ({ name, email, ...(response && { response }) })),
-      ...(uid && { icsUid: uid }),
     };
     const mail = await askedToMove(place.companyId ?? '', activity);
     if (store.get('activity', id) || !windowOf(activity)) continue;
-    const stored = await store.put(
-      'activity',
-      { ...activity, ...(mail && { rescheduleMail: mail }) },
-      { actor: 'system', reason: 'from the calendar' },
-    );
+    const stored = await store.put('activity', { ...activity, ...(mail && { rescheduleMail: mail }) }, stamps);
     await store.patch('meeting', meeting.id, { loggedAs: id }, { actor: 'system' });
     if (!mail) await markHeld(stored, { via: 'auto' });
     logged += 1;

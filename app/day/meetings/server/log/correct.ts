@@ -30,7 +30,6 @@ export async function correct(
   const was = localDay(new Date(windowOf(meeting)?.start ?? instantOf(meeting.completedAt || meeting.date || '')));
   const days = date && was ? Math.round((noon(date) - noon(was)) / 86_400_000) : 0;
   const moves = home !== null && home.id !== accountOf(meeting);
-  if (!days && !moves) throw new Error('It stands on that day and that account already.');
 
   const isTheirs = (contactId: string): boolean => {
     const { companyId: company, partnerId } = store.get('contact', contactId) ?? {};

@@ -219,18 +219,24 @@ test('a meeting that moves to a partner keeps the partner’s people, and no pla
   await app.api(correctMeeting, { activityId: 'a', companyId: 'harbor' });
   expect(get('a')).toMatchObject({ entityType: 'partner', contactId: 'pat', contactIds: ['pat'] });
   expect(get('a')).not.toHaveProperty('afterPlan');
-  expect(await app.api(correctMeeting, { activityId: 'a', companyId: 'harbor' })).toMatchObject({ ok: false });
+  expect(await app.api(correctMeeting, { activityId: 'a', companyId: 'harbor' })).toMatchObject({ changed: [] });
 });
 
 test('a customer meeting that stands on the calendar alone is logged once, unless it is private', async () => {
   const row = { source: 'outlook', subject: 'Review', startsAt: ago(5), endsAt: ago(4), rec: { type: 'company', id: 'harlow' } };
   await app.store.put('meeting', { id: 'm1', ...row });
   await app.store.put('meeting', { id: 'm2', ...row, rec: { type: 'company', id: 'marsvik' } });
+  // The user logged it before the calendar was looked at: it gets its hour.
+  await app.store.put('company', { id: 'orlick', companyName: 'Orlick' });
+  await app.store.put('meeting', { id: 'm4', ...row, rec: { type: 'company', id: 'orlick' } });
+  const byHand = { activityType: 'meeting', subject: 'Notes', status: 'done', companyId: 'orlick', dueDate: localDay(new Date(ago(5))) };
+  await app.store.put('activity', { id: 'hand', ...byHand });
   await app.store.put('meeting', { id: 'm3', ...row, startsAt: ago(9), endsAt: ago(8), isPrivate: true });
   await meet('known', 5, { companyId: 'marsvik' });
   expect(await sweep()).toMatchObject({ held: 1, fromCalendar: 1 });
   const [logged] = app.store.getAll('activity').filter(({ source }) => source === 'calendar');
   expect(logged).toMatchObject({ subject: 'Review', companyId: 'harlow', outcome: 'held' });
+  expect([get('hand')?.meetingStart, app.store.get('meeting', 'm4')?.loggedAs]).toEqual([row.startsAt, 'hand']);
   // What the user deletes stays away.
   await app.store.remove('activity', logged!.id);
   expect(await sweep()).toMatchObject({ fromCalendar: 0 });
