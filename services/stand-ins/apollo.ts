@@ -89,7 +89,9 @@ export async function startApollo(given: Partial<Pick<Apollo, 'key' | 'organizat
               ? one.id === wanted.id
               : (Boolean(wanted.email) && one.email === wanted.email) ||
                 (Boolean(wanted.linkedin_url) && one.linkedin_url === wanted.linkedin_url) ||
-                (one.first_name === wanted.first_name && one.last_name === wanted.last_name && one.domain === wanted.domain);
+                (one.first_name === wanted.first_name &&
+                  (!wanted.last_name || one.last_name === wanted.last_name) &&
+                  one.domain === wanted.domain);
           const found = apollo.people.find(isThem);
           if (!found) return { json: { person: null } };
           apollo.credits -= 1;

@@ -28,6 +28,7 @@ test.each([
   ['The truck comes on Tuesday', null],
   ['It shipped in 3 weeks. Follow up with Dr. Smith on Mar. 30', '2026-03-30'],
   ['Follow up in two weeks', '2026-03-18'],
+  ['They signed. No need to follow up next week', null],
   ['follow up 3/20', '2026-03-20'],
   ['Follow up by the 2nd', '2026-04-02'],
   ['Follow up on the offer of February 20', null],

@@ -24,7 +24,9 @@ export function _parseFollowupOffsetDays(text: string): number | null {
  * the promise tells it, and only where that names no day the rest of the note.
  */
 export function followUpDay(text: string, from: Date): string | null {
-  const at = text.toLowerCase().replaceAll('’', "'").search(promise);
+  const said = text.toLowerCase().replaceAll('’', "'");
+  const at = said.search(promise);
+  if (/\b(?:no need to|don'?t|do not|never) $/.test(said.slice(0, Math.max(0, at)))) return null;
   const named = at < 0 ? null : extractDate(text.slice(at).split(endOfSentence)[0], from);
   if (named) return named.date;
   const offset = _parseFollowupOffsetDays(text);

@@ -115,8 +115,10 @@ test('people are searched at a company page by page, in its country, and reveale
     personName: 'Ann Berg',
     fields: { jobTitle: 'Buyer' },
   });
+  expect(await provider().enrichContact({ firstName: 'Ann' }, company)).toMatchObject({ matched: false });
+  expect(await provider().enrichContact({ firstName: 'Ann', lastName: 'Moe' }, company)).toMatchObject({ personName: 'Ann Moe' });
   expect([apollo.credits, await provider().enrichContact({ lastName: 'Berg' })]).toEqual([
-    98,
+    97,
     { ok: false, error: 'contact needs a name, email, or LinkedIn URL' },
   ]);
 });
