@@ -1,6 +1,7 @@
 /** One listing of each service, as a card that all the rest reads. */
 import { text, type Fields } from '#book/records/shared/first-text.ts';
 import { _toNumber } from '#book/records/shared/typed-number.ts';
+import { streetOf } from '#packs/homes/shared/address-key.ts';
 import type { FeedStyle, ListingCard } from '../shared/feeds.ts';
 
 const mostPhotos = 12;
@@ -22,9 +23,10 @@ const zip = (said: string): string => said.slice(0, 5);
 export function _mlsCardReso(record: Fields): ListingCard {
   const media = list(record['Media']).map((one) => Object(one) as Fields);
   const acres = _mlsS(record, 'LotSizeAcres');
+  const place = { city: _mlsS(record, 'City'), state: _mlsS(record, 'StateOrProvince'), zip: zip(_mlsS(record, 'PostalCode')) };
   return {
     address:
-      _mlsS(record, 'UnparsedAddress') ||
+      streetOf(_mlsS(record, 'UnparsedAddress'), place) ||
       joined(
         _mlsS(record, 'StreetNumber'),
         _mlsS(record, 'StreetDirPrefix'),
@@ -32,9 +34,7 @@ export function _mlsCardReso(record: Fields): ListingCard {
         _mlsS(record, 'StreetSuffix'),
         unit(_mlsS(record, 'UnitNumber')),
       ),
-    city: _mlsS(record, 'City'),
-    state: _mlsS(record, 'StateOrProvince'),
-    zip: zip(_mlsS(record, 'PostalCode')),
+    ...place,
     price: number(record, 'ListPrice'),
     beds: _mlsS(record, 'BedroomsTotal'),
     baths: _mlsS(record, 'BathroomsTotalDecimal', 'BathroomsTotalInteger'),

@@ -1,5 +1,6 @@
 // One home written in several ways has one key.
 import { _addrKey } from '#book/records/shared/address-key.ts';
+import { US_STATES } from '#insight/maps/shared/us-states.ts';
 
 const words = (list: string): ReadonlySet<string> => new Set(list.split(' '));
 const SITE_UNIT = words('apt apartment unit ste suite no number spc space');
@@ -44,6 +45,19 @@ export const townKey = (town: string): string =>
     .split(' ')
     .map((word) => (Object.hasOwn(TOWN_WORDS, word) ? TOWN_WORDS[word]! : word))
     .join(' ');
+
+/** The street of an address behind which some write town, state and zip once more. */
+export function streetOf(written: string, { city, state, zip }: Town & { state: string }): string {
+  const plain = written.trim().replace(/[,\s]+(?:USA?|United States)$/i, '');
+  const at = city ? plain.toLowerCase().lastIndexOf(city.toLowerCase()) : -1;
+  if (at < 1) return plain;
+  const [street, behind] = [plain.slice(0, at), _siteNorm(plain.slice(at + city.length))];
+  const names = [state, US_STATES[state.toUpperCase()] ?? ''].map(_siteNorm);
+  const rest = behind.replace(/(?:^| )\d{5}(?: \d{4})?$/, '');
+  // `12 Salem Ct` stands in Salem, Connecticut, and is whole.
+  const isBehind = /,\s*$/.test(street) || (rest !== behind && zip !== '');
+  return isBehind && (rest === '' || names.includes(rest)) ? street.replace(/[,\s]+$/, '') : plain;
+}
 
 export interface Town {
   city: string;

@@ -3,6 +3,7 @@ import { DomUtils, parseDocument } from 'htmlparser2';
 import { capital } from '#core/shared/capital.ts';
 import { text, type Fields } from '#book/records/shared/first-text.ts';
 import { _toNumber } from '#book/records/shared/typed-number.ts';
+import { streetOf } from '#packs/homes/shared/address-key.ts';
 import type { ListingCard } from '../../shared/feeds.ts';
 
 type Nodes = ReturnType<typeof parseDocument>['children'];
@@ -96,7 +97,10 @@ export function readListing(html: string, pageUrl: string): ListingCard {
   const homes = entries.filter((entry) => !isType(entry, /organization|person|agent|localbusiness/i));
   const place = homes.map(({ address }) => Object(address) as Fields).find((address) => text(address['streetAddress']));
   const [, street = '', city = '', state = '', zip = ''] = [...titles, words].map((line) => inOneLine.exec(line)).find(Boolean) ?? [];
-  const address = place ? text(place['streetAddress']) : street.trim();
+  const town = place
+    ? { city: text(place['addressLocality']), state: text(place['addressRegion']), zip: text(place['postalCode']).slice(0, 5) }
+    : { city: city.trim(), state, zip: zip.slice(0, 5) };
+  const address = place ? streetOf(text(place['streetAddress']), town) : street.trim();
 
   const offers = homes.flatMap(({ offers: offered }) => [offered].flat().map((one) => Object(one) as Fields));
   const price =
@@ -104,9 +108,7 @@ export function readListing(html: string, pageUrl: string): ListingCard {
   const isGone = offers.some((offer) => /soldout|outofstock|discontinued/i.test(text(offer['availability'])));
   return {
     address,
-    city: place ? text(place['addressLocality']) : city.trim(),
-    state: place ? text(place['addressRegion']) : state,
-    zip: (place ? text(place['postalCode']) : zip).slice(0, 5),
+    ...town,
     price: _toNumber(price) ?? 0,
     beds: first(homes, 'numberOfBedrooms') || matched(words, /(\d+)\s*(?:bedrooms?|beds?|bd|br)\b/i, /\b(?:bedrooms?|beds?)\s*:?\s*(\d+)/i),
     baths:

@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest';
+import { streetOf } from './address-key.ts';
+
+test('an address with its town behind it is the street alone, and a street named for a town is whole', () => {
+  const [bend, salem] = [
+    { city: 'Cedar Bend', state: 'OR', zip: '97103' },
+    { city: 'Salem', state: 'CT', zip: '06420' },
+  ];
+  const written = [
+    '1 Elm St, Cedar Bend, OR 97103',
+    '1 Elm St Cedar Bend Oregon 97103-1234, USA',
+    '1 Elm St, CEDAR BEND',
+    '1 Elm St #4, Cedar Bend, OR',
+  ];
+  expect(written.map((one) => streetOf(one, bend))).toEqual(['1 Elm St', '1 Elm St', '1 Elm St', '1 Elm St #4']);
+  const whole = ['12 Salem Ct', '12 Salem Road, Unit 2', '5 Old Salem Turnpike'];
+  expect(whole.map((one) => streetOf(one, salem))).toEqual(whole);
+  expect(streetOf('12 Salem Ct, Salem, CT 06420', salem)).toBe('12 Salem Ct');
+});
