@@ -54,9 +54,13 @@ export async function _stIAmBuyerAgent(
   return { yes: isOne(addresses, plain(agentEmail)) || isOne(names, plain(agentName)), me };
 }
 
+/** Up to its town. A unit may stand behind a comma of its own, and is another home than its neighbour. */
+const streetIn = (address: string): string =>
+  /^[^,]*(?:,\s*(?:#|(?:apt|apartment|unit|ste|suite|no)\b)[^,]*)?/i.exec(address)![0].replace(',', '').trim();
+
 /** The home on file at an address; none where two towns have one and the notice doesn't tell which. */
 async function homeAt(app: App, address: string): Promise<{ listingId: string; listingType: string; propertyId: string } | undefined> {
-  const street = address.split(',')[0]!;
+  const street = streetIn(address);
   const key = _siteAddrKey(street);
   if (!key) return undefined;
   const found = (await app.use(places).like(street)).filter(({ label }) => _siteAddrKey(label) === key);
@@ -121,7 +125,7 @@ export function makeShowingNotices(app: App): ShowingNotices {
     const own = { name: me ? personName(me) : text(config.userName), email: text(me?.email) || text(config.userEmail) };
     const told = notice.listingAgent;
     const seller = told.name || told.email ? told : carries?.name ? carries : isMine ? told : own;
-    const label = address.split(',')[0]!.trim();
+    const label = streetIn(address);
     const key = confirmation || [_siteAddrKey(label), date, agentEmail || plain(agentName)].join('|');
     const id = `Shw-${createHash('sha256').update(`notice|${key}`).digest('hex').slice(0, 16)}`;
     const fields = {

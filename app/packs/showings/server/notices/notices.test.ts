@@ -88,6 +88,11 @@ test('the mails of one showing are one record on the listing, as the newest tell
     buyerAgent: 'Vi Oak',
     buyerAgentRef: 'contact:vi',
   });
+  const condo = notice('u', '2025-10-04', 'confirmed');
+  const body = condo.body!.replace('18 Juniper Lane', '310 Fern Street, Unit 2C').replace('55120', '55121');
+  const shown = await file({ ...condo, body });
+  const [unit] = await app.store.find('on_market', { property: '310 Fern Street 2C' });
+  expect(app.store.get('showing', shown!)).toMatchObject({ listingId: unit!.id });
   await file(notice('d', '2025-10-03T18:00', 'rescheduled'));
   expect(app.store.get(showing, id!)).toMatchObject({ showingStatus: 'Rescheduled' });
 
