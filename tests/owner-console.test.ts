@@ -39,6 +39,16 @@ test('the owner sees who uses the app, and tells everybody something; others hav
   await page.keyboard.press('Escape');
   await page.getByRole('tab', { name: 'Sign-ups & mail' }).click();
   await page.getByText('Every verified signup gets the welcome email').waitFor();
+  // What is being written outlives a fresh look at the rest.
+  await page.locator('#custSubj').fill('New for you');
+  await page.getByRole('checkbox', { name: 'Write to Elin Hale' }).check();
+  await page.getByRole('row', { name: 'Elin Hale' }).getByRole('button', { name: 'No more mail' }).click();
+  await page.getByRole('row', { name: 'Elin Hale' }).getByRole('button', { name: 'Mail again' }).waitFor();
+  expect(await page.getByRole('checkbox', { name: 'Write to Elin Hale' }).isChecked()).toBe(true);
+  const read = page.waitForResponse((answer) => answer.url().endsWith('/api/owner/customers'));
+  await page.getByRole('button', { name: 'Read again' }).click();
+  await (await read).finished();
+  expect(await page.locator('#custSubj').inputValue()).toBe('New for you');
 
   await page.evaluate(`goPanel('summary')`);
   await page.getByText('Tell every install something').click();

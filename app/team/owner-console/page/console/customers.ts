@@ -1,8 +1,9 @@
 import { ask } from '#core/page/ask.ts';
-import { drawInto, isTicked, say, setValue, typed } from '#core/page/form-lines.ts';
+import { drawInto, isTicked, rewriteInto, say, setValue, typed } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, empty, field, select, textArea } from '#core/page/kit.ts';
+import { wasTouched } from '#core/page/rewrite.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import type { Customer } from '#team/usage/shared/usage-report.ts';
 import type { MessageTemplates } from '../../shared/config.ts';
@@ -15,6 +16,7 @@ import {
   type CompanyChannel,
 } from '../../shared/owner-routes.ts';
 import { ownerAsk } from './owner-ask.ts';
+import { longTable, tableRow } from './tabs.ts';
 
 const mount = 'ownerCustomersMount';
 export let _custData: Customer[] = [];
@@ -24,10 +26,18 @@ export let _custTpls: MessageTemplates = {};
 export async function _renderCustomers(secret: string): Promise<void> {
   _custSecret = secret;
   const answer = await ownerAsk(ownerCustomers, {}, secret);
-  if (!answer.ok) return drawInto(mount, html`<p class="late">Failed to load customers.</p>`);
+  const failure = 'Failed to load customers.';
+  // What stands there may be half written.
+  if (!answer.ok && document.getElementById('custTable')) return say('custSendMsg', failure, 'late');
+  if (!answer.ok) return drawInto(mount, html`<p class="late">${failure}</p>`);
   _custData = answer.customers ?? [];
   const channel = answer.channel ?? { connected: false, address: '', fromName: 'zovira' };
-  drawInto(mount, html`${_custChannelHtml(channel)}${_custComposeHtml()}${_custTableHtml(_custData)}`);
+  // Each part by itself: a mail that is being written stays while the others are read anew.
+  if (!document.getElementById('custTable'))
+    drawInto(mount, html`<div id="custChannel"></div><div id="custCompose"></div><div id="custTable"></div>`);
+  rewriteInto('custChannel', _custChannelHtml(channel));
+  rewriteInto('custCompose', _custComposeHtml());
+  rewriteInto('custTable', _custTableHtml(_custData));
   await _custFillTemplatePicker();
 }
 
@@ -65,15 +75,24 @@ export function _custComposeHtml(): Html {
   </div>`;
 }
 
+function customerLine({ id, installId, name, company, email, lastEmailedAt, emailCount, unsubscribed }: Customer): Html {
+  return tableRow(
+    [
+      html`<input type="checkbox" class="chk custChk" data-install="${installId}" aria-label="Write to ${name || email}" />`,
+      html`${name || email}<small class="muted">${company}</small>`,
+      email,
+      unsubscribed ? 'unsubscribed' : emailCount ? `${emailCount} · ${_cfDayOf(lastEmailedAt)}` : '',
+      button({ label: unsubscribed ? 'Mail again' : 'No more mail', small: true, press: call('_custUnsubscribe', id, !unsubscribed) }),
+    ],
+    id,
+  );
+}
+
 export function _custTableHtml(customers: readonly Customer[]): Html {
   if (!customers.length) return empty({ text: 'Whoever reports becomes a customer here.' });
-  const line = ({ id, installId, name, company, email, lastEmailedAt, emailCount, unsubscribed }: Customer): Html => html`<tr>
-    <td><input type="checkbox" class="chk custChk" data-install="${installId}" aria-label="Write to ${name || email}" /></td>
-    <td>${name || email}<small class="muted">${company}</small></td><td>${email}</td>
-    <td>${unsubscribed ? 'unsubscribed' : emailCount ? `${emailCount} · ${_cfDayOf(lastEmailedAt)}` : ''}</td>
-    <td>${button({ label: unsubscribed ? 'Mail again' : 'No more mail', small: true, press: call('_custUnsubscribe', id, !unsubscribed) })}</td>
-  </tr>`;
-  return html`<div class="own-scroll"><table class="own-table"><thead><tr><th></th><th>Customer</th><th>Email</th><th>Mailed</th><th></th></tr></thead><tbody>${customers.map(line)}</tbody></table></div>`;
+  // A row that comes into view late shows what was changed until then.
+  const line = (listed: Customer): Html => customerLine(_custData.find(({ id }) => id === listed.id) ?? listed);
+  return longTable('customers', ['', 'Customer', 'Email', 'Mailed', ''], customers, line);
 }
 
 export async function _custFillTemplatePicker(): Promise<void> {
@@ -81,6 +100,7 @@ export async function _custFillTemplatePicker(): Promise<void> {
   const answer = picker && (await ask(messageTemplates, {}));
   if (!picker || !answer?.ok || !answer.templates || Array.isArray(answer.templates)) return;
   _custTpls = answer.templates;
+  picker.length = 1;
   for (const [category, list] of Object.entries(_custTpls))
     for (const [at, { label }] of list.entries())
       picker.add(new Option(`${category}: ${label || `Template ${at + 1}`}`, `${category}::${at}`));
@@ -112,12 +132,21 @@ export async function _custSaveChannel(): Promise<void> {
 
 export async function _custUnsubscribe(id: string, unsubscribed: boolean): Promise<void> {
   const answer = await ownerAsk(unsubscribeCustomer, { id, unsubscribed }, _custSecret);
-  if (!answer.ok) return say('custSendMsg', answer.error || 'Failed.', 'late');
-  const customers = _custData.map((one) => (one.id === id ? { ...one, unsubscribed } : one));
-  _custData = customers;
-  // What is being written above stays.
-  const table = document.querySelector(`#${mount} .own-scroll`);
-  if (table) table.outerHTML = _custTableHtml(customers).text;
+  if (!answer.ok) say('custSendMsg', answer.error || 'Failed.', 'late');
+  // It holds here where only the cloud could not be told.
+  if (!answer.ok && answer.status !== 502) return;
+  const address = _custData.find((one) => one.id === id)?.email.toLowerCase();
+  // Their other computers too; what is ticked and written stays.
+  _custData = _custData.map((one) => (one.id === id || (address && one.email.toLowerCase() === address) ? { ...one, unsubscribed } : one));
+  for (const line of document.querySelectorAll<HTMLElement>('#custTable [data-row]')) {
+    const customer = _custData.find((one) => one.id === line.dataset['row']);
+    if (!customer || (customer.id !== id && customer.email.toLowerCase() !== address)) continue;
+    const wasTicked = line.querySelector<HTMLInputElement>('.custChk')?.checked ?? false;
+    line.insertAdjacentHTML('afterend', customerLine(customer).text);
+    line.nextElementSibling!.querySelector<HTMLInputElement>('.custChk')!.checked = wasTicked;
+    line.remove();
+  }
+  wasTouched(document.getElementById('custTable'));
 }
 
 export function _custInviteTemplate(): void {
@@ -151,6 +180,7 @@ export async function _custSend(): Promise<void> {
   const { sent, failed = [], skipped = [] } = answer;
   const why = [...failed, ...skipped].map((one) => `${one.email}: ${one.why}`).slice(0, 5);
   say('custSendMsg', [`Sent ${sent}, failed ${failed.length}, skipped ${skipped.length}.`, ...why].join(' '), 'ok');
-  // Who got none stays to be read.
-  redraw(why.length ? 8000 : 800);
+  // Where somebody got none, the words stay for them.
+  if (!why.length) for (const id of ['custSubj', 'custBody']) setValue(id, '');
+  redraw(800);
 }

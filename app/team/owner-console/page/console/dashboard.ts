@@ -1,7 +1,8 @@
-import { drawInto, say, typed } from '#core/page/form-lines.ts';
+import { drawInto, rewriteInto, say, typed } from '#core/page/form-lines.ts';
 import { call, element, event } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, field, iconButton, pageHead } from '#core/page/kit.ts';
+import { lateRows } from '#core/page/late-rows.ts';
 import { counted } from '#core/shared/counted.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import type { StoredReport } from '#team/usage/shared/usage-report.ts';
@@ -14,7 +15,7 @@ import { _ownerBootNote, _ownerPacksCell, _ownerPartialNote, _ownerPullNote, _ow
 import { _renderOwnerOnboard } from './onboarding.ts';
 import { _ownerGetSecret, _ownerSetSecret, isLockedOut, ownerAsk } from './owner-ask.ts';
 import { _renderKeyRequests, platformCard } from './platform.ts';
-import { cardEl, stat, tabBar, tabNow } from './tabs.ts';
+import { cardEl, longTable, stat, tabBar, tableRow, tabNow } from './tabs.ts';
 import { _renderTemplates } from './templates.ts';
 import { drawVisits } from './visits.ts';
 
@@ -97,40 +98,61 @@ interface Node {
 export function _ownerTreeHtml(nodes: readonly Node[]): Html {
   const known = new Set(nodes.map(({ installId }) => installId));
   const through = Map.groupBy(nodes, ({ referredBy = '' }) => (known.has(referredBy) ? referredBy : ''));
-  const draw = (parent: string, level: number): Html[] =>
-    (through.get(parent) ?? []).map(
-      ({ installId, email }) =>
-        html`<div style="padding-inline-start:${level * 16}px">${level > 0 && '↳ '}${email || _ownerShort(installId)} <small class="num muted">${_ownerShort(installId)}</small></div>${draw(installId, level + 1)}`,
-    );
-  const lines = draw('', 0);
-  return lines.length ? html`${lines}` : html`<p class="muted">No referral lineage yet.</p>`;
+  const below = (parent: string, level: number): (Node & { level: number })[] =>
+    (through.get(parent) ?? []).flatMap(({ installId, email }) => [{ installId, email, level }, ...below(installId, level + 1)]);
+  const line = ({ installId, email, level }: Node & { level: number }): Html =>
+    html`<div style="padding-inline-start:${level * 16}px">${level > 0 && '↳ '}${email || _ownerShort(installId)} <small class="num muted">${_ownerShort(installId)}</small></div>`;
+  const lines = below('', 0);
+  return lines.length
+    ? html`<div class="own-long">${lateRows(lines, line, 20)}</div>`
+    : html`<p class="muted">No referral lineage yet.</p>`;
 }
 
 function headline(usage: OwnerUsage): Html {
   const live = usage.installs.filter(({ daysSinceSeen }) => daysSinceSeen === 0).length;
   const used = usage.installs.filter(({ daysSinceUsed }) => daysSinceUsed !== null && daysSinceUsed < 7).length;
   const movers = _ownerMovers(usage, 'wow');
-  return html`<div class="own-stats" id="ownerHeadlineMount" data-own-tab="overview">
-    ${stat('Installs', usage.installs.length)}${stat('Live today', live)}${stat('Used this week', used)}
+  return html`${stat('Installs', usage.installs.length)}${stat('Live today', live)}${stat('Used this week', used)}
     ${
       movers.length
         ? movers.map(
             ({ label, delta, pct }) => html`<div class="own-stat">${_ownerDelta(delta, pct)}<small>${label}, in a week</small></div>`,
           )
         : html`<p class="muted">The history is still filling: changes show once it is a week old.</p>`
-    }
-  </div>`;
+    }`;
 }
 
 const shownChanges = ['ownedAccounts', 'emailsSent', 'clicks'] as const;
 
-function installLine(row: InstallRow, report: StoredReport | undefined, labels: OwnerUsage['labels']): Html {
-  const { installId, email, name, company, appVersion, daysSinceSeen, daysSinceUsed, wow, mom } = row;
-  const blank = report?.partial;
-  const changes = shownChanges.map(
-    (metric) =>
-      html`<td class="r" title="${labels[metric]}">${blank ? '' : html`<span class="num">${row.now[metric].toLocaleString()}</span> <small>${_ownerDelta(wow[metric])} · ${_ownerDelta(mom[metric])}</small>`}</td>`,
-  );
+type Shown = Pick<InstallRow, 'installId' | 'appVersion' | 'daysSinceSeen' | 'daysSinceUsed'> & {
+  who: string;
+  about: string;
+  /** Now, and the changes in a week and a month; none from an install that could not count. */
+  figures: [now: number, week: number | null, month: number | null][];
+  packs: StoredReport['packs'];
+};
+
+function shownOf(row: InstallRow, report: StoredReport | undefined): Shown {
+  const { installId, email, name, company, appVersion, daysSinceSeen, daysSinceUsed, now, wow, mom } = row;
+  return {
+    installId,
+    appVersion,
+    daysSinceSeen,
+    daysSinceUsed,
+    who: name || email || _ownerShort(installId),
+    about: [company, name && email].filter(Boolean).join(' · '),
+    figures: report?.partial ? [] : shownChanges.map((metric) => [now[metric], wow[metric], mom[metric]]),
+    packs: report?.packs,
+  };
+}
+
+function installLine({ installId, who, about, appVersion, daysSinceSeen, daysSinceUsed, figures, packs }: Shown): Html {
+  const changes = shownChanges.map((_, at) => {
+    const [now, week, month] = figures[at] ?? [];
+    return now === undefined
+      ? ''
+      : html`<span class="num">${now.toLocaleString()}</span> <small>${_ownerDelta(week!)} · ${_ownerDelta(month!)}</small>`;
+  });
   const remove = iconButton({
     label: 'Remove this install',
     icon: 'trash',
@@ -138,26 +160,30 @@ function installLine(row: InstallRow, report: StoredReport | undefined, labels: 
     press: call('_ownerRowDelete', element),
     more: { 'data-iid': installId },
   });
-  return html`<tr>
-    <td><button type="button" class="own-open" onclick="${call('_ownerInstallOpen', installId)}">${name || email || _ownerShort(installId)}</button><small class="muted">${[company, name && email].filter(Boolean).join(' · ')}</small></td>
-    <td>${_ownerSeenChip(daysSinceSeen)}</td><td>${_ownerUsedChip(daysSinceUsed, daysSinceSeen)}</td>${changes}
-    <td>${report && _ownerPacksCell(report)}</td><td class="num">${appVersion}</td><td>${remove}</td>
-  </tr>`;
+  return tableRow([
+    html`<button type="button" class="own-open" onclick="${call('_ownerInstallOpen', installId)}">${who}</button><small class="muted">${about}</small>`,
+    _ownerSeenChip(daysSinceSeen),
+    _ownerUsedChip(daysSinceUsed, daysSinceSeen),
+    ...changes,
+    _ownerPacksCell({ packs }),
+    html`<span class="num">${appVersion}</span>`,
+    remove,
+  ]);
 }
 
 function installsTable({ installs, reports, labels }: OwnerUsage): Html {
   if (!installs.length) return empty({ text: 'No install has reported yet.' });
   const byId = new Map(reports.map((report) => [report.installId, report]));
   const heads = ['Install', 'Seen', 'Used', ...shownChanges.map((metric) => `${labels[metric]} (week · month)`), 'Packs', 'Version', ''];
-  return html`<div class="own-scroll"><table class="own-table"><thead><tr>${heads.map((head) => html`<th>${head}</th>`)}</tr></thead>
-    <tbody>${installs.map((row) => installLine(row, byId.get(row.installId), labels))}</tbody></table></div>`;
+  const rows = installs.map((row) => shownOf(row, byId.get(row.installId)));
+  return longTable('installs', heads, rows, installLine);
 }
 
 function pendingList({ pendingSignups }: OwnerUsage): Html | false {
   return (
     pendingSignups.length > 0 &&
     html`<h3>${counted(pendingSignups.length, 'install')} waiting for a first heartbeat</h3>
-      ${pendingSignups.map(({ installId, email, name, company, verifiedAt }) => html`<div class="row"><span class="num">${_ownerShort(installId)}</span><span class="grow cut">${[name, company, email].filter(Boolean).join(' · ')}</span><small class="muted">${_cfDayOf(verifiedAt)}</small></div>`)}`
+      ${lateRows(pendingSignups, ({ installId, email, name, company, verifiedAt }) => html`<div class="row"><span class="num">${_ownerShort(installId)}</span><span class="grow cut">${[name, company, email].filter(Boolean).join(' · ')}</span><small class="muted">${_cfDayOf(verifiedAt)}</small></div>`, 20)}`
   );
 }
 
@@ -166,24 +192,32 @@ const removeForm = (): Html => html`<div class="row own-acts">
   <span id="ownerDelMsg" class="says" role="status"></span>
 </div>`;
 
+/** The console stands as it was left: what is read again is written part by part, so that nothing typed in another is lost. */
 export function _ownerRenderDashboard(mount: HTMLElement, usage: OwnerUsage, secret: string): void {
-  mount.dataset['owntabOn'] = tabNow();
+  if (!document.getElementById('ownerInstalls')) {
+    mount.dataset['owntabOn'] = tabNow();
+    fill(
+      mount,
+      html`<div id="ownerHead"></div>${tabBar()}<div class="own-stats" id="ownerHeadlineMount" data-own-tab="overview"></div>
+        ${cardEl('Usage trends', 'ownerTrendsMount', 'overview')}
+        ${cardEl('Installs', 'ownerInstalls', 'users')}
+        ${cardEl('Remove an install by its ID', 'ownerRemove', 'users', removeForm())}
+        ${cardEl('Website visits', 'zvOwnVisits', 'marketing')}
+        ${cardEl('Referral lineage', 'ownerLineage', 'marketing')}
+        ${cardEl('Mail to new sign-ups', 'ownerOnboardMount', 'marketing')}
+        ${cardEl('Customers', 'ownerCustomersMount', 'marketing')}
+        ${cardEl('Message templates', 'ownerTemplatesMount', 'system')}
+        ${cardEl('Platform endpoints', 'ownerPlatform', 'system', platformCard())}
+        ${cardEl('Requests for keys', 'ownerKeyRequests', 'system')}`,
+    );
+  }
   const notes = [_ownerPullNote, _ownerPartialNote, _ownerBootNote, _ownerRosterNote, _ownerTombNote].map((draw) => draw(usage));
-  fill(
-    mount,
-    html`${pageHead({ title: 'Owner', count: usage.installs.length, actions: button({ label: 'Read again', icon: 'refresh', press: call('loadOwnerDashboard') }) })}
-      ${tabBar()}${headline(usage)}
-      ${cardEl('Usage trends', 'ownerTrendsMount', 'overview')}
-      ${cardEl('Installs', 'ownerInstalls', 'users', html`${notes}${installsTable(usage)}${pendingList(usage)}`)}
-      ${cardEl('Remove an install by its ID', 'ownerRemove', 'users', removeForm())}
-      ${cardEl('Website visits', 'zvOwnVisits', 'marketing')}
-      ${cardEl('Referral lineage', 'ownerLineage', 'marketing', _ownerTreeHtml(usage.reports))}
-      ${cardEl('Mail to new sign-ups', 'ownerOnboardMount', 'marketing')}
-      ${cardEl('Customers', 'ownerCustomersMount', 'marketing')}
-      ${cardEl('Message templates', 'ownerTemplatesMount', 'system')}
-      ${cardEl('Platform endpoints', 'ownerPlatform', 'system', platformCard())}
-      ${cardEl('Requests for keys', 'ownerKeyRequests', 'system')}`,
-  );
+  const again = button({ label: 'Read again', icon: 'refresh', press: call('loadOwnerDashboard') });
+  rewriteInto('ownerHead', pageHead({ title: 'Owner', count: usage.installs.length, actions: again }));
+  rewriteInto('ownerHeadlineMount', headline(usage));
+  // A row that was removed here went by itself.
+  drawInto('ownerInstalls', html`${notes}${installsTable(usage)}${pendingList(usage)}`);
+  rewriteInto('ownerLineage', _ownerTreeHtml(usage.reports));
   const cards = [_renderOwnerTrends, _renderOwnerOnboard, _renderCustomers, _renderTemplates, _renderKeyRequests, drawVisits];
   for (const draw of cards) void draw(secret).catch((error: unknown) => console.warn('[owner]', error));
 }

@@ -48,7 +48,7 @@ export async function _ownerRowDelete(pressed: HTMLButtonElement): Promise<void>
       ? { kind: 'warning', title: 'Removed here, but not everywhere', msg: `${installId}: ${left}` }
       : { kind: 'success', title: 'Install removed', msg: installId },
   );
-  const line = pressed.closest('tr');
+  const line = pressed.closest('[role=row]');
   line?.classList.add('own-fading');
   setTimeout(() => line?.remove(), fadeMs);
 }

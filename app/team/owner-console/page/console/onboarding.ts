@@ -1,7 +1,9 @@
-import { drawInto, say, setValue, typed } from '#core/page/form-lines.ts';
+import { drawInto, rewriteInto, say, setValue, typed } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, chip, empty, field, row, textArea } from '#core/page/kit.ts';
+import { lateRows } from '#core/page/late-rows.ts';
+import { wasTouched } from '#core/page/rewrite.ts';
 import { counted } from '#core/shared/counted.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { mailKeys, onboardingMails, type DripAction, type MailKey, type OnboardingMail, type Verified } from '../../shared/onboarding.ts';
@@ -31,6 +33,7 @@ export async function _renderOwnerOnboard(secret: string): Promise<void> {
     return _obPaint();
   }
   const error = answer.error || 'Failed to load onboarding data.';
+  if (document.getElementById('obBody')) return say('obNotifyMsg', error, 'late');
   const hint = 'The onboarding ops live in the transport function — deploy functions first if this is a fresh build.';
   drawInto(mount, html`<p class="late">${error}</p>${!/proxy/i.test(error) && html`<p class="hint">${hint}</p>`}`);
 }
@@ -41,8 +44,9 @@ export function _obPaint(): void {
   const { leadsCreated, signupSyncError, notifyEmail, signups } = data;
   const news = leadsCreated > 0 && html` — <b class="ok">${counted(leadsCreated, 'new lead')}</b> just created`;
   const tabs = [['signups', `Signups (${signups.length})`] as const, ...mailKeys.map((key) => [key, _OB_LABELS[key]] as const)];
-  drawInto(
-    mount,
+  if (!document.getElementById('obBody')) drawInto(mount, html`<div id="obHead"></div><div id="obBody"></div>`);
+  rewriteInto(
+    'obHead',
     html`<p>Every verified signup gets the welcome email immediately, then two follow-ups on their own schedule — sent from the cloud, whether or not this app is running. Each signup also lands as a <b>Lead</b> in your CRM (source: zovira signup)${news}.</p>
       ${signupSyncError && html`<p class="soon">Signup pull: ${signupSyncError}</p>`}
       <div class="row own-acts">
@@ -50,8 +54,10 @@ export function _obPaint(): void {
         <span id="obNotifyMsg" class="says" role="status"></span>
       </div>
       <div class="row own-acts">${tabs.map(([key, label]) => chip({ label, on: key === tab, press: call('_obTab', key) }))}</div>
-      <div id="obBody">${tab === 'signups' ? _obPaintSignups(signups) : _obPaintEditor(tab, data.emails[tab])}</div>`,
+`,
   );
+  // A mail that is being written stays when the sign-ups are read again.
+  rewriteInto('obBody', tab === 'signups' ? _obPaintSignups(signups) : _obPaintEditor(tab, data.emails[tab]));
   if (tab !== 'signups') void _obPreview(tab);
 }
 
@@ -79,7 +85,7 @@ export function _obPaintSignups(signups: readonly Verified[]): Html {
         ${button({ label: 'Start again', small: true, press: call('_obDrip', key, 'restart') })}${button({ label: 'Remove', small: true, press: call('_obRemove', key) })}`,
     });
   };
-  return html`<span id="obSignupMsg" class="says" role="status"></span>${signups.length ? signups.map(line) : empty({ text: 'Nobody has verified an address yet.' })}`;
+  return html`<span id="obSignupMsg" class="says" role="status"></span>${signups.length ? html`<div class="own-long">${lateRows(signups, line, 20)}</div>` : empty({ text: 'Nobody has verified an address yet.' })}`;
 }
 
 const blockRow = ({ title, desc, url }: OnboardingMail['blocks'][number]): Html => html`<div class="obBlockRow own-fields">
@@ -149,6 +155,7 @@ export function _obResetTpl(which: MailKey): void {
   const builtIn = data?.defaults[which];
   if (!data || !builtIn) return;
   data.emails = { ...data.emails, [which]: structuredClone(builtIn) };
+  wasTouched(document.getElementById('obBody'));
   _obPaint();
   say('obTplMsg', 'Default restored — Save to keep it.');
 }

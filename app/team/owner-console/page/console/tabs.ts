@@ -3,6 +3,7 @@ import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { tabs } from '#core/page/kit.ts';
+import { lateRows } from '#core/page/late-rows.ts';
 
 const names = { overview: 'Overview', users: 'Installs', marketing: 'Sign-ups & mail', system: 'System' } as const;
 export type OwnerTab = keyof typeof names;
@@ -31,6 +32,17 @@ export function setTab(key: OwnerTab): void {
 /** A card of the console; its body is filled when its answer comes. */
 export function cardEl(title: string, id: string, tab: OwnerTab, body: Html = html`<p class="muted" role="status">Loading…</p>`): Html {
   return html`<section class="own-card" data-own-tab="${tab}"><h2>${title}</h2><div id="${id}">${body}</div></section>`;
+}
+
+/** A table that may hold thousands: only the rows in view are drawn, so each is a grid of its own. `rows` holds all that a row shows. */
+export function longTable<Row>(name: string, heads: readonly string[], rows: readonly Row[], line: (row: Row) => Html): Html {
+  return html`<div class="own-scroll"><div class="own-table ${name}" role="table">
+    <div role="row">${heads.map((head) => html`<span role="columnheader">${head}</span>`)}</div>${lateRows(rows, line, 20)}
+  </div></div>`;
+}
+/** One row of it. */
+export function tableRow(cells: readonly (Html | string)[], id = ''): Html {
+  return html`<div role="row" data-row="${id}">${cells.map((cell) => html`<span role="cell">${cell}</span>`)}</div>`;
 }
 
 /** One large figure over its name. */

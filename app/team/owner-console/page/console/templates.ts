@@ -13,13 +13,20 @@ export let _tplWork: MessageTemplates = {};
 export let _tplCat: string = '';
 export let _tplSecret: string = '';
 
+/** As they were read or saved last. */
+let saved = '';
+
 export async function _renderTemplates(secret: string): Promise<void> {
   _tplSecret = secret;
   const answer = await ownerAsk(ownerTemplates, {}, secret);
+  // What is being written stays when the console is read again.
+  _tplCommit();
+  if (document.getElementById('tplMsg') && JSON.stringify(_tplWork) !== saved) return;
   if (!answer.ok) return drawInto(mount, html`<p class="late">Failed to load templates.</p>`);
   _tplDefaults = answer.defaults ?? {};
   _tplCats = answer.categories ?? Object.keys(answer.merged);
   _tplWork = structuredClone(answer.merged);
+  saved = JSON.stringify(_tplWork);
   if (!_tplCats.includes(_tplCat)) _tplCat = _tplCats[0] ?? 'invite';
   _tplRender();
 }
@@ -71,7 +78,9 @@ export function _tplDrop(at: number): void {
 export async function _tplSave(): Promise<void> {
   _tplCommit();
   say('tplMsg', 'Saving…');
-  const answer = await ownerAsk(saveTemplates, { store: _tplWork }, _tplSecret);
+  const store = structuredClone(_tplWork);
+  const answer = await ownerAsk(saveTemplates, { store }, _tplSecret);
+  if (answer.ok) saved = JSON.stringify(store);
   if (answer.ok) say('tplMsg', 'Saved — live across the fleet on next heartbeat.', 'ok');
   else say('tplMsg', answer.error || 'Failed.', 'late');
 }
