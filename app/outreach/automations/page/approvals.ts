@@ -1,6 +1,7 @@
 /** What waits for a yes, on the Automations page and in the chat dock alike. */
 import { ask, noServer } from '#core/page/ask.ts';
-import { call, on } from '#core/page/handlers.ts';
+import { atWork } from '#core/page/at-work.ts';
+import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, iconButton, openDialog, row } from '#core/page/kit.ts';
 import { takeOff } from '#core/page/take-off.ts';
@@ -10,7 +11,7 @@ import { phrase } from '#core/shared/phrase.ts';
 import { isProposal, type Approval, type Proposal } from '#ai/agents/shared/proposal.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { _DISMISS_REASONS, settleApproval, type Settled } from '../shared/routes.ts';
+import { _DISMISS_REASONS, settleApproval, settleApprovals, type Settled } from '../shared/routes.ts';
 import type { ActionResult } from '../shared/rule.ts';
 import { _zvPendViewBits, plainId } from './pending-view.ts';
 
@@ -59,6 +60,30 @@ export function _autoApprovalRow(waiting: Approval): Html {
   });
 }
 
+const shownOfRule = 3;
+
+/** One press for all that a rule asks of many records. What can't be undone is still read one by one. */
+function manyOf(waiting: readonly Approval[], draw: (one: Approval) => Html): Html {
+  const [{ ruleName = 'Automation', view } = {}, ids] = [waiting[0], waiting.map(({ id }) => id)];
+  const example = `${view?.head ?? ruleName}: ${view?.sub ?? ''}`;
+  const rest = waiting.slice(shownOfRule, 100);
+  return html`${row({
+    title: html`<b class="cut">${ruleName}</b>`,
+    detail: `asks for ${waiting.length} records`,
+    actions: html`${button({ label: `Approve all ${ids.length}`, small: true, kind: 'line', press: call('_autoApproveAll', ids, example, element) })}
+      ${iconButton({ label: `Dismiss all ${ids.length} of ${ruleName}`, icon: 'close', small: true, press: call('_autoDismissAsk', ids, ruleName) })}`,
+    more: { class: 'li approval' },
+  })}
+  ${waiting.slice(0, shownOfRule).map(draw)}
+  ${rest.length > 0 && html`<details><summary>${waiting.length - shownOfRule} more of “${ruleName}”</summary>${rest.map(draw)}</details>`}`;
+}
+
+/** The list of what waits, in its order; what one rule asks stands together. */
+export function _autoApprovalList(waiting: readonly Approval[], draw: (one: Approval) => Html = _autoApprovalRow): Html[] {
+  const asker = (one: Approval): string => (isProposal(one) || one.kind || !one.ruleId ? one.id : `rule ${one.ruleId}`);
+  return [...Map.groupBy(waiting, asker).values()].map((own) => (own.length > 1 ? manyOf(own, draw) : draw(own[0]!)));
+}
+
 export async function _qvlOpenItem(id: string): Promise<void> {
   await on._qvlTab('waiting');
   const found = document.querySelector(`#qvlMount [data-pid="${plainId(id)}"]`);
@@ -91,11 +116,35 @@ async function settle(id: string, dismiss: boolean, reason: string): Promise<voi
   await on._engLoad();
 }
 
+async function settleMany(ids: readonly string[], dismiss: boolean, reason = ''): Promise<void> {
+  const answer = await ask(settleApprovals, { op: 'pendingAll', ids: [...ids], dismiss, reason });
+  if (!answer.ok && answer.error !== noServer) showToast({ kind: 'error', title: answer.error || 'Could not run' });
+  if (answer.ok && (!dismiss || answer.failed.length)) {
+    const { done, failed } = answer;
+    const msg = failed.length ? `${failed.length} could not be: ${[...new Set(failed)].slice(0, 3).join('; ')}` : '';
+    showToast({
+      kind: failed.length ? 'warning' : 'success',
+      title: `${dismiss ? 'Dismissed' : 'Approved'} ${done} of ${ids.length}`,
+      msg,
+    });
+  }
+  if (on._ZV_DOCK.view === 'automations') on._zvDockRenderAutomations();
+  await on._engLoad();
+}
+
+export async function _autoApproveAll(ids: readonly string[], example: string, pressed: HTMLButtonElement): Promise<void> {
+  const lines = ['It acts on each of these records at once. The first of them:', example];
+  if (!(await on.showConfirm(`Approve all ${ids.length}?`, lines, 'Approve'))) return;
+  const done = atWork(pressed, 'Working…');
+  await takeOff(ids.join(), () => settleMany(ids, false)).finally(done);
+}
+
 export function _autoPendingAct(id: string, dismiss: boolean, reason: string = ''): Promise<void> {
   return dismiss ? settle(id, dismiss, reason) : takeOff(id, () => settle(id, dismiss, reason));
 }
 
-export function _autoDismissAsk(id: string, label = ''): void {
+/** Asks once, for one that waits or for several. */
+export function _autoDismissAsk(id: string | readonly string[], label = ''): void {
   const choice = ({ key, label: words, hint }: (typeof _DISMISS_REASONS)[number]): Html =>
     row({ title: html`<b>${words}</b>`, detail: hint, press: call('_autoDismissPick', id, key) });
   openDialog({
@@ -109,7 +158,7 @@ export function _autoDismissAsk(id: string, label = ''): void {
   });
 }
 
-export function _autoDismissPick(id: string, key: string): Promise<void> {
+export function _autoDismissPick(id: string | readonly string[], key: string): Promise<void> {
   document.querySelector<HTMLDialogElement>('#autoDismissAsk')?.close();
-  return _autoPendingAct(id, true, key);
+  return typeof id === 'string' ? _autoPendingAct(id, true, key) : settleMany(id, true, key);
 }

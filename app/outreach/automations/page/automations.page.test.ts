@@ -96,6 +96,32 @@ test('an approved merge names the record that stayed, and a dismissal sends its 
   await expect.poll(() => posted('/api/automations').at(-1)).toEqual({ op: 'pending', id: 'p2', dismiss: true, reason: 'wrong_record' });
 });
 
+test('what one rule asks of many records takes one yes, and stands together', async () => {
+  const view = { head: 'Pat · Call', sub: 'Approving will: add a task', why: '', warn: '', open: [] };
+  const ofRule = ['a', 'b', 'c', 'd', 'e'].map((id) => ({ id, ruleId: 'r1', ruleName: 'Call', status: 'pending', view }));
+  const merges = ['m1', 'm2'].map((id) => ({ id, ruleId: 'r2', kind: 'merge', status: 'pending', view }));
+  const place = document.createElement('div');
+  place.innerHTML = on
+    ._autoApprovalList([merges[0], ...ofRule, merges[1]] as never)
+    .map(({ text: written }) => written)
+    .join('');
+  const labels = [...place.querySelectorAll('button')].map(({ textContent }) => textContent.trim()).filter(Boolean);
+  expect(labels.filter((label) => label.startsWith('Approve all'))).toEqual(['Approve all 5']);
+  expect(place.querySelector('summary')?.textContent).toBe('2 more of “Call”');
+  refusal = { ok: true, done: 4, failed: ['The record it was about was deleted.'] };
+  vi.spyOn(performance, 'now').mockReturnValue(performance.now() + 1000);
+  document.body.append(place);
+  const all = [...place.querySelectorAll('button')].find(({ textContent }) => textContent.includes('Approve all'))!;
+  all.click();
+  await expect.poll(() => text('dialog')).toContain('Approving will: add a task');
+  [...document.querySelectorAll<HTMLElement>('dialog button')].find(({ textContent }) => textContent === 'Approve')?.click();
+  const sent = { op: 'pendingAll', ids: ['a', 'b', 'c', 'd', 'e'], dismiss: false, reason: '' };
+  await expect.poll(() => posted('/api/automations').at(-1)).toEqual(sent);
+  await expect.poll(() => text('#toasts')).toMatch(/Approved 4 of 5.*was deleted/);
+  await expect.poll(() => all.disabled).toBe(false);
+  place.remove();
+});
+
 test('a draft whose edit could not be saved is not sent, and keeps the edit', async () => {
   const draft = { status: 'generated', kind: 'followup', to: 'dana@marsvik.example', subject: 'Hi', body: 'Old' };
   answers['/api/auto-drafts'] = {

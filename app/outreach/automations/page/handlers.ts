@@ -1,4 +1,13 @@
-export { _autoApprovalRow, _autoDismissAsk, _autoDismissPick, _autoPendingAct, _qvlOpenItem, _qvlPendBits } from './approvals.ts';
+export {
+  _autoApprovalList,
+  _autoApprovalRow,
+  _autoApproveAll,
+  _autoDismissAsk,
+  _autoDismissPick,
+  _autoPendingAct,
+  _qvlOpenItem,
+  _qvlPendBits,
+} from './approvals.ts';
 export {
   _autoAddCondition,
   _autoCloseBuilder,

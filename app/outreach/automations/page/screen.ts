@@ -23,7 +23,7 @@ import {
   type DryRun,
 } from '../shared/routes.ts';
 import type { Rule, Run } from '../shared/rule.ts';
-import { _autoApprovalRow, resultWords } from './approvals.ts';
+import { _autoApprovalList, resultWords } from './approvals.ts';
 import { resumeBuilder } from './builder.ts';
 import { _autoData, _autoFlowHtml, _autoTrigLabel, _engScopeHtml, keepData } from './picture.ts';
 import { _engRenderHot, _engRenderSignals, fill } from './signals.ts';
@@ -121,7 +121,7 @@ export async function _engLoad(): Promise<void> {
   const waiting = { title: 'Waiting for your approval', count: pending.length, more: { id: 'autoWaitBox' } };
   fill(
     'autoWaiting',
-    html`${pending.length > 0 && card({ ...waiting, body: html`<div>${pending.slice(0, 100).map(_autoApprovalRow)}</div>` })}`,
+    html`${pending.length > 0 && card({ ...waiting, body: html`<div>${_autoApprovalList(pending).slice(0, 100)}</div>` })}`,
   );
   fill('autoBuiltIn', html`${builtIn.map(behaviourRow)}`);
   const unread = ({ error }: Refused): Html => empty({ text: error, action: tryAgain(call('_engLoad')), alert: true });

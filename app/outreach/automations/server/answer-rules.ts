@@ -33,7 +33,7 @@ import {
 } from '../shared/routes.ts';
 import { actionParameters, faultOf, type Rule } from '../shared/rule.ts';
 import { recordTypeOf } from '../shared/triggers.ts';
-import { settle } from './approvals.ts';
+import { settle, settleAll } from './approvals.ts';
 import { runScheduled } from './clock.ts';
 import type { EngagementRow } from './door.ts';
 import { dryRun } from './dry-run.ts';
@@ -79,10 +79,12 @@ const ruleShape = z.looseObject({
   maxPerRun: number,
 }) as z.ZodType<UnsavedRule>;
 
+const answered = { dismiss: flag, reason: text, dismissReason: text, reasonNote: text };
 const operation = z.discriminatedUnion('op', [
   z.object({ op: z.literal('save'), rule: ruleShape }),
   z.object({ op: z.enum(['toggle', 'delete', 'test', 'run']), id: z.string() }),
-  z.object({ op: z.literal('pending'), id: z.string(), dismiss: flag, reason: text, dismissReason: text, reasonNote: text }),
+  z.object({ op: z.literal('pending'), id: z.string(), ...answered }),
+  z.object({ op: z.literal('pendingAll'), ids: z.array(z.string()).max(1000), ...answered }),
   z.object({ op: z.literal('engsim'), contactId: text, email: text, opens: number, clicks: number, reply: flag }),
 ]);
 const anyOperation: Route<z.infer<typeof operation>, { ok: true }> = { method: saveRule.method, path: saveRule.path };
@@ -180,6 +182,7 @@ async function operate(asked: z.infer<typeof operation>, app: App): Promise<{ ok
     const settled = await settle(app, asked);
     return settled.ok ? settled : refuse(409, settled.error);
   }
+  if (asked.op === 'pendingAll') return settleAll(app, asked);
   const rule = app.store.get('automation', asked.id);
   if (!rule) return refuse(404, 'That automation is not on file any more.');
   if (asked.op === 'delete') return remove(app, rule.id);

@@ -1,11 +1,12 @@
 import type { App } from '#core/server/app.ts';
+import { pause } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { counted } from '#core/shared/counted.ts';
 import { isTableName } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { isProposal, type Approval } from '#ai/agents/shared/proposal.ts';
 import { actOnProposal } from '#ai/agents/shared/queue-routes.ts';
-import { _DISMISS_REASONS, type Settled, type Settling } from '../shared/routes.ts';
+import { _DISMISS_REASONS, type Settled, type SettledAll, type Settling } from '../shared/routes.ts';
 import { duplicateSweeps } from './door.ts';
 import { runAndLog } from './engine.ts';
 import { _fieldSweepApply } from './field-sweep.ts';
@@ -56,4 +57,17 @@ export async function settle(app: App, asked: Settling): Promise<Settled | Refus
   const outcome = await carryOut(app, row).catch((failure) => refused(reasonOf(failure)));
   if (!outcome.ok) await change({ status: 'pending', resolvedAt: undefined });
   return outcome;
+}
+
+/** What a rule asks of many records, with one answer. */
+export async function settleAll(app: App, { ids, ...asked }: Omit<Settling, 'id'> & { ids: readonly string[] }): Promise<SettledAll> {
+  const failed: string[] = [];
+  for (const id of ids) {
+    const settled = await settle(app, { ...asked, id });
+    const unable = settled.ok ? settled.results?.find(({ ok }) => !ok) : undefined;
+    if (!settled.ok) failed.push(settled.error);
+    else if (unable) failed.push(unable.note || unable.type);
+    await pause();
+  }
+  return { ok: true, done: ids.length - failed.length, failed };
 }

@@ -17,6 +17,7 @@ import {
   runRule,
   saveRule,
   settleApproval,
+  settleApprovals,
   simulateEngagement,
   testRule,
   toggleRule,
@@ -225,6 +226,20 @@ test('a rule that asks first acts once on its approval, for the visitor of a zon
   await app.api(settleApproval, { op: 'pending', id: second, dismiss: true, reason: 'made up', reasonNote: 'x' });
   expect(app.store.get('automation_pending', second)).toMatchObject({ status: 'dismissed' });
   expect(app.store.get('automation_pending', second)).not.toHaveProperty('dismissNote');
+});
+
+test('what a rule asks of many records has one answer, and names what it could not do', async () => {
+  await add({ trigger: { type: 'record.created', entity: 'lead' }, approve: true, actions: [{ type: 'task', subject: 'Call {name}' }] });
+  for (const id of ['kai', 'lena', 'mio']) await app.store.put('lead', { id, name: id });
+  await expect.poll(waiting).toHaveLength(3);
+  const ids = await waiting();
+  await app.store.remove('lead', 'mio');
+  expect(await app.api(settleApprovals, { op: 'pendingAll', ids })).toEqual({
+    ok: true,
+    done: 2,
+    failed: ['The record it was about was deleted.'],
+  });
+  expect(await app.api(settleApprovals, { op: 'pendingAll', ids: ids.slice(0, 1) })).toMatchObject({ done: 0 });
 });
 
 test('a dry run names the record that it was tried on', async () => {
