@@ -88,22 +88,30 @@ interface Drip {
   mailed: string;
 }
 
-/** Sends what is due. A mail is noted before it leaves, so that nobody gets it twice; one that failed is taken back. */
+/**
+ * Sends what is due. A mail is noted before it leaves, so that nobody gets it twice; one that failed is taken back. After
+ * a late one, as when they were paused, the next keeps its distance.
+ */
 export async function sendDue(cloud: Cloud, only?: string): Promise<void> {
   const mails = mailsOf(cloud);
   const drips = cloud.db.prepare<[], Drip>('SELECT * FROM transport_onboarding WHERE isPaused = 0 AND json_array_length(mailed) < 3').all();
   const names = new Map(drips.length ? allSignups(cloud).map(({ email, name }) => [email, name]) : []);
-  const note = cloud.db.prepare('UPDATE transport_onboarding SET mailed = ? WHERE email = ?');
-  for (const { email, since, mailed } of drips) {
+  const note = cloud.db.prepare('UPDATE transport_onboarding SET mailed = ?, since = max(since, ?) WHERE email = ?');
+  const read = cloud.db.prepare<[string], Drip>('SELECT * FROM transport_onboarding WHERE email = ?');
+  for (const { email } of drips) {
     if (only && email !== only) continue;
+    // The mails before it took their time: they may have been paused or begun anew since.
+    const { since, mailed, isPaused } = read.get(email) ?? { since: 0, mailed: '[]', isPaused: 1 };
+    if (isPaused) continue;
     const had = JSON.parse(mailed) as MailKey[];
     const due = mailKeys.find((key) => !had.includes(key));
-    if (!due || cloud.now() < since + (mails[due].delayDays ?? 0) * dayMs) continue;
-    note.run(JSON.stringify([...had, due]), email);
+    const delayMs = ((due && mails[due].delayDays) ?? 0) * dayMs;
+    if (!due || cloud.now() < since + delayMs) continue;
+    note.run(JSON.stringify([...had, due]), cloud.now() - delayMs, email);
     try {
       await send(cloud, email, mails[due], names.get(email) ?? '');
     } catch (error) {
-      note.run(mailed, email);
+      note.run(mailed, since, email);
       cloud.log(`[onboarding] ${due} could not be sent: ${reasonOf(error)}`);
     }
   }

@@ -203,8 +203,11 @@ test('a new sign-up is welcomed once, and later mails come on their days unless 
   world.cloud.now = () => now + 4 * dayMs;
   await Promise.all([sendDue(world.cloud), sendDue(world.cloud)]);
   expect(subjects().filter((subject) => subject.startsWith('Three things'))).toHaveLength(1);
+  // The second came a day late, and so does the third.
+  world.cloud.now = () => now + 7.5 * dayMs;
+  await sendDue(world.cloud);
   await owner.api(routes.setDrip, { key: email, action: 'pause' });
-  world.cloud.now = () => now + 8 * dayMs;
+  world.cloud.now = () => now + 8.1 * dayMs;
   await sendDue(world.cloud);
   expect(subjects().some((subject) => subject.startsWith('Let zovira'))).toBe(false);
   await owner.api(routes.setDrip, { key: email, action: 'resume' });
