@@ -5,7 +5,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { chip, icon } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import type { Config } from '#core/shared/config.ts';
-import { writeConfig } from '#frame/settings/shared/config-routes.ts';
+import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { presync } from '#mail/mailbox/shared/account-query.ts';
 import { accountsListedOn, connectedMailboxes, listedOn, listedAccounts, type Side } from '#mail/mailbox/shared/mailbox-side.ts';
 import { below, openPopover, refillPopover } from '../actions/popover.ts';
@@ -45,8 +45,10 @@ export function _modeAcctCsv(): string {
 }
 
 export async function _modeAcctSet(email: string, tag: Side | 'both'): Promise<void> {
-  const modeAccounts = { ..._modeAcctMap(), [email.toLowerCase()]: tag };
-  const answer = await ask(writeConfig, { modeAccounts });
+  // Another window may have chosen the side of another mailbox since.
+  const stored = await ask(readConfig, {});
+  const modeAccounts = { ...('error' in stored ? {} : stored.modeAccounts), [email.toLowerCase()]: tag };
+  const answer = 'error' in stored ? { ok: false as const, error: String(stored.error) } : await ask(writeConfig, { modeAccounts });
   if (!answer.ok) return void showToast({ kind: 'error', title: 'The side was not saved', msg: answer.error });
   if (inbox._zvCfgCache) inbox._zvCfgCache.modeAccounts = modeAccounts;
   _modeAcctPopup(null, true);
