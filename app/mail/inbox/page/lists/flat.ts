@@ -7,6 +7,7 @@ import { empty, openList, type Rows, type RowsView, tryAgain } from '#core/page/
 import { showToast } from '#core/page/toast.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { findAccounts, type AccountChoice } from '../../shared/routes.ts';
+import { messagesOf } from '../conversation/context.ts';
 import { inbox } from '../state.ts';
 import { noMail } from './buckets.ts';
 import { draftsHtml, readDrafts } from './drafts.ts';
@@ -129,6 +130,14 @@ async function accountsNamed(q: string | undefined): Promise<AccountChoice[]> {
   return answer?.ok ? answer.companies.slice(0, 4) : [];
 }
 
+/** Mail that came into the open conversation shows there, too. */
+function followOpen({ rows }: Paged): void {
+  const { _inboxOpenMsgId: open, _inboxCurThreadHash: hash } = inbox;
+  const held = new Set(messagesOf(hash).map(({ id }) => id));
+  const row = open ? rows.find((ids) => ids?.includes(open)) : undefined;
+  if (row?.some((id) => !held.has(id))) void on._inboxBubbleRepaint();
+}
+
 /** Loads and draws the flat list. The same list as before keeps its place and its selection. */
 export async function _inboxLoadInbox(): Promise<void> {
   const place = byId('inbInboxListCol');
@@ -160,5 +169,6 @@ export async function _inboxLoadInbox(): Promise<void> {
   if (!paged.total) fill('inbFlatNone', paged.query.q ? empty({ text: 'No mail matches this search.' }) : noMail('Nothing here.'));
   if (isSame) _inboxRowSelPaint();
   else pickFrom(flatList);
+  if (isSame) followOpen(paged);
   _inboxFitHeight();
 }

@@ -14,7 +14,7 @@ import { byId, fill } from '../lists/frame.ts';
 import { _inboxToggleSec } from '../rail/sections.ts';
 import { inbox } from '../state.ts';
 import { dealOf, loadDeal } from './deals.ts';
-import { drawNewPeople } from './new-people.ts';
+import { _zvPeopleDismissed, drawNewPeople } from './new-people.ts';
 import { _zvInbLookOn, paintSide } from './sidebar.ts';
 
 interface AccountThread {
@@ -42,9 +42,6 @@ function peopleOf(companyId: string): ThreadPerson[] {
   const people = _inboxPeopleFromMsgs(acctThreads(companyId).flatMap(({ msgs }) => msgs));
   return Object.values(people).toSorted((a, b) => b.last.localeCompare(a.last));
 }
-
-/** The addresses that the user has said are nobody to add. */
-export const _zvPeopleDismissed: Record<string, true> = {};
 
 const hasOptedOut = (email: string): boolean => inbox._zvPeopleInfo[email]?.status?.toLowerCase() === 'opt-out';
 

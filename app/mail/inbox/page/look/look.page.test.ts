@@ -81,6 +81,7 @@ test('somebody new is offered until they are added or dismissed', () => {
   on._zvCol2Dismiss('dana@marsvik.example');
   expect(texts('#zvNewPeople p')).toEqual(['Someone new on this mail']);
   expect(on._zvInbANewPeople('sea').map(({ email }) => email)).toEqual(['ivo@ferry.example']);
+  expect(localStorage.getItem('zovira_people_dismissed')).toBe('["dana@marsvik.example"]');
 });
 
 test.each([

@@ -1,19 +1,25 @@
 /** The people on an account's mail who are nobody's contact yet, offered one by one above the conversation. */
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
+import { keep } from '#core/page/kept.ts';
 import { button } from '#core/page/kit.ts';
 import { domainOf } from '../../shared/turns/names.ts';
+import { keptList } from '../actions/favourites.ts';
 import { openAccount } from '../conversation/context.ts';
 import { accountOfDomain } from '../conversation/identity.ts';
 import type { ThreadPerson } from '../conversation/people.ts';
 import { byId, fill } from '../lists/frame.ts';
 import { _inboxAddContact } from '../rail/people.ts';
 
+const dismissedKey = 'zovira_people_dismissed';
+/** The addresses that the user has said are nobody to add. */
+export const _zvPeopleDismissed: Record<string, true> = Object.fromEntries(keptList(dismissedKey).map((email) => [String(email), true]));
+
 const mostListed = 6;
 const added = new Set<string>();
 
 const offered = (companyId: string): ThreadPerson[] =>
-  companyId ? on._zvInbANewPeople(companyId).filter(({ email }) => !added.has(email) && !on._zvPeopleDismissed[email]) : [];
+  companyId ? on._zvInbANewPeople(companyId).filter(({ email }) => !added.has(email) && !_zvPeopleDismissed[email]) : [];
 
 function personHtml({ email, name, jobTitle }: ThreadPerson): Html {
   const shown = name.trim() || email.split('@')[0]!;
@@ -45,7 +51,9 @@ export async function _zvCol2AddPerson(email: string, name: string, title: strin
 }
 
 function dismiss(emails: readonly string[]): void {
-  for (const email of emails) on._zvPeopleDismissed[email.toLowerCase()] = true;
+  for (const email of emails) _zvPeopleDismissed[email.toLowerCase()] = true;
+  // Another window may have dismissed others.
+  keep(dismissedKey, JSON.stringify([...new Set([...keptList(dismissedKey), ...Object.keys(_zvPeopleDismissed)])]));
   // The badge of the People tile counts them no more.
   on._zvInbAScreens.run();
 }

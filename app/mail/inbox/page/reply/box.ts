@@ -8,6 +8,8 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { avatar, button, iconButton } from '#core/page/kit.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { sendReady } from '#mail/mailbox/shared/sending.ts';
+import type { InboxMessage } from '../../shared/message.ts';
+import { lettersOf } from '../../shared/turns/names.ts';
 import { answeringSubject } from '../../shared/turns/threads.ts';
 import { messagesOf, openAccount } from '../conversation/context.ts';
 import { photoOf } from '../conversation/identity.ts';
@@ -23,6 +25,8 @@ interface Reply {
   to: Recipient[];
   /** The user changed who it goes to. */
   isAddressed: boolean;
+  /** The window closed while it was being sent. */
+  wasLeaving?: boolean;
   form?: HTMLElement;
 }
 
@@ -247,7 +251,7 @@ function carryOver(hash: string, ids: string[]): void {
   to?.append(...(from?.childNodes ?? []));
   on._msgvAttList(hash).push(...on._msgvAttList(old).splice(0));
   // Words that were written for some people don't go to others unasked.
-  if (isBegun || earlier.isAddressed) Object.assign(replyOf(hash), { to: earlier.to, isAddressed: true });
+  if (isBegun || earlier.isAddressed) Object.assign(replyOf(hash), { to: earlier.to, isAddressed: true, wasLeaving: earlier.wasLeaving });
   replies.delete(old);
 }
 
@@ -256,11 +260,23 @@ function bringBack(hash: string, ids: string[]): void {
   const [left, box] = [takeLeftReply(ids), partOf(hash, 'msgv_')];
   if (!left || !box) return;
   box.innerHTML = left.html;
-  Object.assign(replyOf(hash), { to: left.to.map((address) => _msgvPerson(address, hash)), isAddressed: true });
+  const to = left.to.map((address) => _msgvPerson(address, hash));
+  Object.assign(replyOf(hash), { to, isAddressed: true, wasLeaving: left.isLeaving });
+}
+
+/** What had left after all is in the conversation now, and must not go twice. */
+function dropSent(hash: string): void {
+  const [reply, words] = [replyOf(hash), lettersOf(_msgvBody(hash).text)];
+  const hasLeft = ({ dir, bodyText, body }: InboxMessage): boolean => dir === 'out' && lettersOf(bodyText || body || '').startsWith(words);
+  if (!reply.wasLeaving || !words || !messagesOf(hash).some(hasLeft)) return;
+  reply.wasLeaving = false;
+  _msgvClear(hash);
 }
 
 addEventListener('pagehide', () => {
-  const begun = [...replies].map(([hash, { ids, to }]) => ({ ids, html: _msgvBody(hash).html, to: to.map(({ email }) => email) }));
+  const begun = [...replies].map(([hash, { ids, to, form }]) => {
+    return { ids, html: _msgvBody(hash).html, to: to.map(({ email }) => email), isLeaving: form?.inert };
+  });
   leaveReplies(begun.filter(({ html: markup }) => markup));
 });
 
@@ -277,6 +293,7 @@ export function mountReply(pane: HTMLElement, hash: string): void {
   reply.ids = messagesOf(hash).map(({ id }) => id);
   carryOver(hash, reply.ids);
   if (!_msgvBody(hash).html) bringBack(hash, reply.ids);
+  dropSent(hash);
   const addresses = reply.isAddressed || _msgvBody(hash).html ? reply.to.map(({ email }) => email) : _msgRecipients(hash);
   const isSame = shown === form && String(addresses) === String(reply.to.map(({ email }) => email));
   reply.to.splice(0, Infinity, ...addresses.map((address) => _msgvPerson(address, hash)));

@@ -7,6 +7,8 @@ export interface LeftReply {
   ids: string[];
   html: string;
   to: string[];
+  /** It was on its way out, and may have left. */
+  isLeaving?: boolean | undefined;
 }
 
 const storageKey = 'zovira_quick_replies';

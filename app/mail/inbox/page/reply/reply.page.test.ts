@@ -101,3 +101,17 @@ test('a square logo is an icon, and a wide one a wordmark', async () => {
   await on._zvCoLogoPrefetch([mail('f', 1, { cc: 'bo@wide.example' })]);
   expect(['marsvik.example', 'wide.example', 'constructor'].map(on._zvCoLogoIconLike)).toEqual([true, false, false]);
 });
+
+test('a reply that left while its window closed is not offered for sending again', async () => {
+  layOut(served, [mail('v', 1)]);
+  const hash = await openThread('v1');
+  box().textContent = 'See you on Monday';
+  const leaving = { ids: ['v1'], html: 'See you on Monday', to: ['dana@marsvik.example'], isLeaving: true };
+  on._msgvClear(hash);
+  localStorage.setItem('zovira_quick_replies', JSON.stringify([leaving]));
+  await on._inboxOpenThread(hash);
+  expect(box().textContent).toBe('See you on Monday');
+  layOut(served, [mail('v', 1), mail('v', 2, { from: elin, body: 'See you on Monday\n\nElin' })]);
+  await openThread('v1');
+  expect(box().textContent).toBe('');
+});
