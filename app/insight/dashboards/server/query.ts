@@ -39,7 +39,7 @@ async function candidates(app: App, { type, match }: Asked, tests: readonly Quer
   if (byId && isTableName(type)) return app.store.find(type, { [byId.field]: byId.value });
   const all = await app.use(recordQueries)._queryFetchType(type, read);
   // Cards count accounts as the other tiles do: without the shops and clinics of the user's own life.
-  return type === 'company' ? app.use(wall)._wallFilter(type, all) : all;
+  return app.use(wall).ofWork(type, all);
 }
 
 /** The records of a page whole, or with the fields that were asked for. */

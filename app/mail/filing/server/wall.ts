@@ -4,7 +4,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { keptBy, watchFields } from '#core/server/perf/table-watch.ts';
 import type { Store, Write } from '#core/server/store.ts';
 import { indexedValue } from '#core/server/store/field-sql.ts';
-import type { RecordType } from '#core/shared/records.ts';
+import { isTableName, type RecordType } from '#core/shared/records.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
 import { presync } from '#mail/mailbox/shared/account-query.ts';
 import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
@@ -23,6 +23,8 @@ export interface MemoryHit {
 
 type Linked = { readonly [Field in (typeof linkFields)[number]]?: unknown };
 
+const linkOf = (record: Linked): string => String(linkFields.map((field) => record[field]).find(Boolean));
+
 /** Every side is empty for what stands on both, or is not on file. */
 export interface Wall {
   /** The side of one company; for many, take the map. */
@@ -39,6 +41,8 @@ export interface Wall {
   workMail(): Promise<(mail: MailRow, dir: 'in' | 'out') => boolean>;
   /** Companies, contacts, deals and leads on one side, which is work unless another is named; other types are not walled. */
   _wallFilter<Row extends { id: string; companyId?: unknown }>(type: string, records: readonly Row[], side?: string): Promise<Row[]>;
+  /** Records of any type without those of the user's own life: its places, and what is filed under them. */
+  ofWork<Row extends { id: string }>(type: string, records: readonly Row[]): Promise<Row[]>;
   _memWallHits<Hit extends MemoryHit>(hits: readonly Hit[], mode: string): Promise<Hit[]>;
   /** The account of each mail by its id, for `_spaceKeep`. */
   _emailAcctMap(): Promise<{ get(mailId: string): string | undefined }>;
@@ -151,7 +155,14 @@ export function makeWall(app: App): Wall {
     offWork,
     async errands() {
       const own = await ownLife();
-      return (activity) => own.has(String(linkFields.map((field) => activity[field]).find(Boolean)));
+      return (activity) => own.has(linkOf(activity));
+    },
+    async ofWork(type, records) {
+      const [own, under] = [await ownLife(), new Set<string>()];
+      if (!own.size) return [...records];
+      if (type !== 'company' && isTableName(type))
+        await eachInSteps(await store.findLiteSoon(type, linkFields), (row) => void (own.has(linkOf(row)) && under.add(row.id)));
+      return records.filter(({ id }) => !own.has(id) && !under.has(id));
     },
     _sideOf: (companyId) => sidesOf(store, [companyId])[0]?.[1] ?? partnerSide(store.get('partner', companyId)),
     async _wallFilter(type, records, side) {

@@ -6,7 +6,6 @@ import { columns } from '#book/records/server/door.ts';
 import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { wall } from '#mail/filing/server/door.ts';
-import { linkFields } from '#mail/filing/shared/wall.ts';
 import { _fieldHit, _lveVal, _queryOne, alternatesOf, isEmpty, matchNumber, queryOps } from '../../shared/query.ts';
 import { aFlag, aNumber, aText, type ToolInput } from '../../shared/tool.ts';
 import { recordQueries, ToolRefusal } from '../door.ts';
@@ -86,15 +85,6 @@ function windowTest(app: App, input: ToolInput, fieldOf: (name: string) => strin
   };
 }
 
-/** The shops and clinics of the user's own life are no accounts, and what is written about them is no work. */
-async function ofWork(app: App, type: TableName, records: readonly AnyRecord[]): Promise<AnyRecord[]> {
-  if (type === 'company') return app.use(wall)._wallFilter(type, records);
-  if (!(await app.use(wall).offWork()).life.length) return [...records];
-  const [isPrivate, ids] = [await app.use(wall).errands(), new Set<string>()];
-  await eachInSteps(await app.store.findLiteSoon(type, linkFields), (row) => void (isPrivate(row) && ids.add(row.id)));
-  return records.filter(({ id }) => !ids.has(id));
-}
-
 export interface Selected {
   /** With the fields that were named, and no others. */
   records: AnyRecord[];
@@ -125,7 +115,8 @@ export async function select(app: App, type: TableName, input: ToolInput, shown:
   const fetched = await app
     .use(recordQueries)
     ._queryFetchType(type, [...new Set([...read, ...derivations.flatMap(({ reads = [] }) => reads)])].toSorted());
-  const all = await ofWork(app, type, fetched);
+  // The shops and clinics of the user's own life are no accounts, and what is written about them is no work.
+  const all = await app.use(wall).ofWork(type, fetched);
   for (const { add } of derivations) await add(app, all);
 
   const found: AnyRecord[] = [];

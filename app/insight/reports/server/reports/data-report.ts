@@ -33,7 +33,7 @@ export async function _dataReportRun(app: App, spec: DataReportSpec): Promise<Da
 
 /** What a report tells of: it may be shown to others, so the shops and clinics of the user's own life stay out. */
 export async function workRows(app: App, spec: DataReportSpec): Promise<AnyRecord[]> {
-  return app.use(wall)._wallFilter(spec.entityType, await readRows(app, spec));
+  return app.use(wall).ofWork(spec.entityType, await readRows(app, spec));
 }
 
 /** The rows with every field that the report names, also those of other records and those that are counted. */

@@ -68,6 +68,15 @@ test('a place of the user’s own life is in no report, and no scheduled rule ac
   expect(moved).toMatchObject({ ok: true });
   const { records } = await app.use(reports)._dataReportRun({ entityType: 'company', fields: ['companyName'] });
   expect(records).toEqual([{ id: 'c1', companyName: 'Harlow' }]);
+  // Nor is what is filed there, whichever fields the report has.
+  for (const companyId of ['c1', 'c2']) {
+    await app.store.put('contact', { id: `person-${companyId}`, lastName: 'Rue', companyId });
+    await app.store.put('note', { id: `note-${companyId}`, text: 'Monday', companyId });
+  }
+  for (const entityType of ['contact', 'note']) {
+    const run = await app.use(reports)._dataReportRun({ entityType, fields: ['text'] });
+    expect(run.records.map(({ id }) => id)).toEqual([entityType === 'note' ? 'note-c1' : 'person-c1']);
+  }
   const rule = {
     name: 'Review',
     trigger: { type: 'schedule', every: 'daily' },
