@@ -26,8 +26,15 @@ export function accountsHtml({ accounts, scored }: Pick<Accounts, 'accounts' | '
 }
 
 export async function _zvEngagementOpen(place: HTMLElement): Promise<void> {
-  const answer = await ask(allAccounts, { top: mostRows });
+  const answer = await ask(allAccounts, { top: mostRows, soon: true });
   if (!answer.ok) throw new Error(answer.error);
+  draw(place, answer);
+  if (answer.back !== null) return;
+  const later = await ask(allAccounts, { top: mostRows });
+  if (later.ok && place.isConnected) draw(place, later);
+}
+
+function draw(place: HTMLElement, answer: Accounts): void {
   const { scored, back } = answer;
   const actions = [
     button({ label: back ? `Active again: ${back}` : 'Active again', icon: 'history', press: call('_zvEngageReturns') }),

@@ -78,3 +78,15 @@ test('an open deal is read by its own people and its product’s answers; one wi
     error: 'This account has an open deal, so it is being scored already.',
   });
 });
+
+test('a page opened after a start shows the scores of the last run until all are scored anew', async () => {
+  await app.store.put('opportunity', { id: 'o', companyId: 'sea', stage: 'Proposal' });
+  await mailFrom('dana', 3);
+  const ask = { top: 5, soon: true };
+  const first = await app.api(allAccounts, ask);
+  expect(first).toMatchObject({ accounts: [{ id: 'sea', name: 'Marsvik' }], scored: 1, back: 0 });
+  await mailFrom('tomas', 2);
+  app.use(_acctEng).release(0);
+  expect(await app.api(allAccounts, ask)).toMatchObject({ ...first, back: null });
+  expect(await app.api(allAccounts, { top: 5 })).toMatchObject({ accounts: [{ id: 'sea', counts: { in: 2 } }], scored: 1 });
+});

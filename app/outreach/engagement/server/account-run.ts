@@ -19,6 +19,7 @@ import {
   saveBaselines,
   trackAccount,
   type AccountReading,
+  type Accounts,
   type NamedReading,
   type ReturnRow,
   type Tracking,
@@ -32,6 +33,8 @@ import { _acctEng, type AccountEngagement } from './door.ts';
 export const REUSE_MS: number = 10 * 60_000;
 
 const timeOn = (day: string, clock: string): number => Date.parse(`${day.slice(0, 10)}T${clock}`);
+
+const nameOf = (company: Company): string => firstText(company, 'companyName', 'name').slice(0, 120);
 
 /** A closed deal that names no day closed when it was last written. */
 function closeDayOf(deal: Opportunity): string {
@@ -67,7 +70,7 @@ async function one(app: App, id: string, baselines: Baselines | undefined): Prom
     : [];
   const [nowMs, prev] = [app.now(), app.store.get('account_engagement', id)];
   const given = { ...signs, baseline: baselineFor(baselines, productIds, kind), nowMs, prev, kind };
-  const account = { id, name: firstText(company, 'companyName', 'name').slice(0, 120), hasOpenDeal: open };
+  const account = { id, name: nameOf(company), hasOpenDeal: open };
   if (open) return { ...readOf({ ...given, events }), ...account };
 
   const closedDeal = { id: deal.id, name: firstText(deal, 'name', 'title'), won: isWon(deal), day: closeDayOf(deal) };
@@ -111,6 +114,24 @@ async function scoreAll(app: App): Promise<NamedReading[]> {
   return readings;
 }
 
+/** The scores that the last run left on file. */
+async function onFile({ store }: App, top: number): Promise<Accounts> {
+  const scores: { id: string; score: number }[] = [];
+  await store.eachLite('account_engagement', ['score', 'hasOpenDeal', 'tracking'], ({ id, score, hasOpenDeal, tracking }) => {
+    if (hasOpenDeal || tracking) scores.push({ id, score: Number(score) });
+  });
+  const ids = scores
+    .toSorted((a, b) => b.score - a.score)
+    .slice(0, top)
+    .map(({ id }) => id);
+  const found = new Map(store.findLeanIds('account_engagement', ids).map((reading) => [reading.id, reading]));
+  const accounts = ids.flatMap((id) => {
+    const [reading, company] = [found.get(id), store.get('company', id)];
+    return reading && company ? { ...reading, name: nameOf(company) } : [];
+  });
+  return { ok: true, accounts, scored: scores.length, back: null };
+}
+
 /** The fields that a use of the switch writes, or the sentence that refuses it. */
 async function trackingFields(app: App, company: Company, { from, off, dismiss }: Tracking): Promise<Partial<Company> | string> {
   const now = today(app.now());
@@ -124,19 +145,26 @@ async function trackingFields(app: App, company: Company, { from, off, dismiss }
 }
 
 export function makeAccountEngagement(app: App): AccountEngagement {
-  let last: { at: number; readings: Promise<NamedReading[]> } | undefined;
+  let last: { at: number; readings: Promise<NamedReading[]>; isDone?: boolean } | undefined;
   const afresh = (id: string): Promise<AccountReading | null> => one(app, id, app.loadConfig().engagementBaselines);
 
   function all({ force = false } = {}): Promise<NamedReading[]> {
     if (last && !force && app.now() - last.at < REUSE_MS) return last.readings;
     // It takes minutes on a large book, and whoever opens a page meanwhile comes first.
-    const run = { at: app.now(), readings: behindTheScenes(() => scoreAll(app)) };
-    run.readings.catch(() => last === run && (last = undefined));
+    const run: typeof last = { at: app.now(), readings: behindTheScenes(() => scoreAll(app)) };
+    run.readings.then(
+      () => (run.isDone = true),
+      () => last === run && (last = undefined),
+    );
     return (last = run).readings;
   }
 
   return {
     all,
+    async earlier(top) {
+      void all().catch(() => {});
+      return last?.isDone ? null : onFile(app, top);
+    },
     async forZone(id) {
       // A run over all accounts takes too long for one page; the alert of returns has one made every half hour.
       const stored = id ? app.store.get('account_engagement', id) : null;
@@ -191,12 +219,19 @@ export const answerAccountEngagement: Answered[] = [
     await app.use(_acctEng).setBaselines(sent);
     return { ok: true };
   }),
-  answer(allAccounts, { fresh: text, top: z.coerce.number().int().min(1).optional() }, async ({ fresh, top }, app) => {
-    const all = await app.use(_acctEng).all({ force: fresh === '1' });
-    const scored = all.filter(isScored);
-    const accounts = top ? scored.toSorted((a, b) => Number(b.score) - Number(a.score)).slice(0, top) : all;
-    return { ok: true, accounts, scored: scored.length, back: all.filter(({ back }) => back).length };
-  }),
+  answer(
+    allAccounts,
+    { fresh: text, top: z.coerce.number().int().min(1).optional(), soon: z.stringbool().optional() },
+    async (sent, app) => {
+      const { fresh, top, soon } = sent;
+      const earlier = soon && top ? await app.use(_acctEng).earlier(top) : null;
+      if (earlier?.accounts.length) return earlier;
+      const all = await app.use(_acctEng).all({ force: fresh === '1' });
+      const scored = all.filter(isScored);
+      const accounts = top ? scored.toSorted((a, b) => Number(b.score) - Number(a.score)).slice(0, top) : all;
+      return { ok: true, accounts, scored: scored.length, back: all.filter(({ back }) => back).length };
+    },
+  ),
   answer(trackAccount, { companyId: z.string(), from: text, off: flag, dismiss: flag }, ({ companyId, ...tracking }, app) =>
     app.use(_acctEng).track(companyId, tracking),
   ),

@@ -3,7 +3,7 @@ import { service, type Service } from '#core/server/feature.ts';
 import type { Refused } from '#core/shared/route.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { PageView } from '../shared/account-engagement.ts';
-import type { AccountReading, NamedReading, Returns, Tracking } from '../shared/account-routes.ts';
+import type { AccountReading, Accounts, NamedReading, Returns, Tracking } from '../shared/account-routes.ts';
 import type { Baselines } from '../shared/baseline.ts';
 import type { CommunicationMetrics } from '../shared/ratings.ts';
 import type { TradeRule } from '../shared/trade.ts';
@@ -32,6 +32,8 @@ export const _tradeIds: Service<() => Promise<TradeRule>> = service('who is of t
 /** How engaged each account is. A run over all of them is reused for ten minutes, unless it is forced. */
 export interface AccountEngagement {
   all(options?: { force?: boolean }): Promise<NamedReading[]>;
+  /** The highest scores that the run before left on file, while a new one is under way, which this begins; null once it is done. */
+  earlier(top: number): Promise<Accounts | null>;
   /** What a zone shows of the account; null for one without a deal or a score. */
   forZone(companyId: string): Promise<PageView | null>;
   setBaselines(baselines: Baselines): Promise<Baselines>;

@@ -43,15 +43,16 @@ export const isScored = ({ score, hasOpenDeal, tracking }: NamedReading): boolea
 export interface Accounts {
   ok: true;
   accounts: NamedReading[];
-  /** How many are being scored, and how many are active again after their deal closed. */
+  /** How many are being scored. */
   scored: number;
-  back: number;
+  /** How many are active again after their deal closed; null while a run is under way, whose scores are to replace these. */
+  back: number | null;
 }
 /**
  * Every account that has a deal, or with `top` so many of those that are being scored, the most engaged first; as of up to ten
- * minutes ago, unless `fresh` is `1`.
+ * minutes ago, unless `fresh` is `1`. All are scored anew then, which takes a while on a large book: `soon` gives the scores on file meanwhile.
  */
-export const allAccounts: Route<{ fresh?: string; top?: number }, Accounts> = route('GET', '/api/account-engagement/all');
+export const allAccounts: Route<{ fresh?: string; top?: number; soon?: boolean }, Accounts> = route('GET', '/api/account-engagement/all');
 
 export interface Tracking {
   /** Scores it again from this day; from today when empty. */

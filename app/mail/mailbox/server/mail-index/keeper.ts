@@ -1,5 +1,6 @@
 import { appendFileSync, existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { isBehindTheScenes } from '#core/server/pause.ts';
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { keptBy, watchTables } from '#core/server/perf/table-watch.ts';
@@ -308,7 +309,8 @@ export function makeIndexKeeper(app: App): IndexKeeper {
       const found = from.idsScope({ acct: accId, addrs: emailSet, contacts: idSet });
       const keys = new Set(found.map(keyOf));
       const idsIn = (table: MailTable): string[] => found.filter(({ tbl }) => tbl === table).map(({ id }) => id);
-      if ((counts.pages += 1) % 25 === 1) {
+      // A job that goes through all accounts would fill the log.
+      if (!isBehindTheScenes() && (counts.pages += 1) % 25 === 1) {
         const served = `${counts.pages} pages served from the index since start, ${counts.behind} the old way because the index was behind`;
         log(`read ${accId || 'people'}: ${keys.size} messages named in ${since(began)} ms (${served})`);
       }
