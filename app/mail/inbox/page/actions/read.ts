@@ -22,7 +22,7 @@ export function heldCopies(ids: readonly string[]): InboxMessage[] {
   return pools.flatMap((pool) => pool.filter(({ id }) => wanted.has(id)));
 }
 
-export function paintRows(): void {
+function paintRows(): void {
   _inboxRowSelPaint();
   paintThreads();
 }

@@ -17,10 +17,15 @@ import {
 import { _mailDirOf } from '../../shared/turns/threads.ts';
 import { inbox } from '../state.ts';
 
+/** What was read last: every row of a list asks for it several times. */
+let own: { line: string; addresses: readonly string[] } = { line: '', addresses: [] };
+
 /** Those of the view on screen first; the configured ones always, so that a reply never goes to the user. */
-export function ownAddresses(): string[] {
+export function ownAddresses(): readonly string[] {
   const config = inbox._zvCfgCache ?? {};
-  return _inboxAddrsIn([...inbox._inboxMeEmails, ..._ownMailIdentity(config).emails, config.outlookAccount].join(','));
+  const line = [...inbox._inboxMeEmails, ..._ownMailIdentity(config).emails, config.outlookAccount].join(',');
+  if (own.line !== line) own = { line, addresses: _inboxAddrsIn(line) };
+  return own.addresses;
 }
 
 export function _zvMeSet(): Record<string, 1> {

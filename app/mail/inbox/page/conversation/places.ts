@@ -12,3 +12,8 @@ export function fill(id: string, content: Html | ''): void {
   const place = document.getElementById(id);
   if (place) place.innerHTML = String(content);
 }
+
+/** Runs `work` once the page has shown what was drawn before. */
+export function afterFrame(work: () => unknown): void {
+  requestAnimationFrame(() => setTimeout(work));
+}

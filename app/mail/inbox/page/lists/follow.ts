@@ -1,10 +1,13 @@
 /** What the inbox follows: the server's events, the mode, the footer's logo, and what the reader opens. */
 import { on, wrap } from '#core/page/handlers.ts';
-import { hearWrites, paintRows } from '../actions/read.ts';
+import { hearWrites } from '../actions/read.ts';
 import { readConfigAgain } from '../config.ts';
+import { afterFrame } from '../conversation/places.ts';
 import { clearNewMail, fetchInBackground, paintNewMail, takeNewMail } from '../mailboxes/new-mail.ts';
 import { inbox } from '../state.ts';
+import { _inboxRowSelPaint } from './selection.ts';
 import { _zvSwipeInstall } from './swipe.ts';
+import { paintThreads } from './threads.ts';
 
 async function followConfig(): Promise<void> {
   const { trustedSenders = [], extraInboxes = [] } = await readConfigAgain();
@@ -43,6 +46,10 @@ wrap('_inboxFooterMailClick', 'inbox', (before) => () => {
   before();
 });
 
-document.addEventListener('inbox-opened', paintRows);
+document.addEventListener('inbox-opened', () => {
+  paintThreads();
+  // A press has marked the row of the flat list already.
+  afterFrame(_inboxRowSelPaint);
+});
 _zvSwipeInstall();
 fetchInBackground();

@@ -66,11 +66,12 @@ export async function pick(id: string, picked: boolean, range: boolean): Promise
 export async function _inboxRowClick(press: MouseEvent | KeyboardEvent, id: string): Promise<void> {
   if (press.shiftKey) getSelection()?.removeAllRanges();
   if (press.shiftKey || press.metaKey || press.ctrlKey) return pick(id, press.shiftKey || !isPicked(id), press.shiftKey);
-  // The row shows as open at once, its message when it has come.
+  // The row shows as open at once, its message when it has come. That is asked for before the rows are drawn.
   inbox._inboxOpenMsgId = id;
+  const opened = on._inboxOpenMsg(id);
   clearSelection();
   _inboxRowAnchor = id;
-  await on._inboxOpenMsg(id);
+  await opened;
 }
 
 /** A press on a card opens it, unless it landed on one of the card's own controls. */

@@ -190,7 +190,11 @@ export function _zvInbAStripAgain(): void {
   ensureStrip();
 }
 
-onPeopleKnown(ensureStrip);
+onPeopleKnown(() => {
+  const { _inboxOpenMsgObj: shown, _inboxOpenMsgId } = inbox;
+  // While another message is being opened, the strip is drawn with it.
+  if (!shown || shown.id === _inboxOpenMsgId) ensureStrip();
+});
 
 wrap('_zvDataApply', 'the account strip', (before) => (changed) => {
   if (['opportunity', 'activity', '*'].some((table) => changed.has(table))) {

@@ -21,7 +21,7 @@ import {
 import { _mailCounterparty, _zvOrgOfDomain, accountOfDomain } from '../conversation/identity.ts';
 import { readerView } from '../conversation/looks.ts';
 import { _inboxPeopleFromMsgs, _zvEnrichPeople } from '../conversation/people.ts';
-import { fill } from '../conversation/places.ts';
+import { afterFrame, fill } from '../conversation/places.ts';
 import { _inboxLoadThreadSummary, showStoredSummary } from '../conversation/summary.ts';
 import { paintWaiting } from '../conversation/waiting.ts';
 import { mountReply } from '../reply/box.ts';
@@ -60,12 +60,8 @@ function paint(pane: HTMLElement, shows: string, content: Html): void {
   const original = body?.querySelector('.original:has(> [aria-expanded="true"])');
   if (original) original.scrollIntoView({ block: 'start' });
   else if (wasAtEnd && readerView() === 'messages' && body?.querySelector('.convo')) _msgvPinToEnd(body);
-  else body?.scrollTo(0, scrollTop);
-}
-
-/** Runs `work` once the page has shown what was drawn before. */
-function afterFrame(work: () => unknown): void {
-  requestAnimationFrame(() => setTimeout(work));
+  // The window would lay out the mail for it, and again for its frame.
+  else if (scrollTop) body?.scrollTo(0, scrollTop);
 }
 
 /** Draws the pane and all that follows it: the reply, the action bar and, once the mail shows, the rail. `id` is empty for a whole conversation. */
