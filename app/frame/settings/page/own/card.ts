@@ -1,3 +1,4 @@
+import { ask } from '#core/page/ask.ts';
 import { typed } from '#core/page/form-lines.ts';
 import { call, expose, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
@@ -5,6 +6,7 @@ import { button, card, field, select, textArea } from '#core/page/kit.ts';
 import type { Config, ConfigChange } from '#core/shared/config.ts';
 import { onMac } from '#core/page/on-mac.ts';
 import { ownName } from '#core/shared/self.ts';
+import { identity } from '../../shared/identity.ts';
 import { _cfgRead, _cfgSave, _cfgShown } from '../form.ts';
 import { _loadIdentityIntoSettings, identityLines } from './identity.ts';
 import { _wrAvatarPick, _wrAvatarRemove, drawPhoto } from './photo.ts';
@@ -17,7 +19,7 @@ const mailApps = [
 ];
 
 export async function openOwn(place: HTMLElement): Promise<void> {
-  const config = await _cfgRead();
+  const [config, known] = await Promise.all([_cfgRead(), ask(identity, {})]);
   place.innerHTML = drawOwn(config).text;
   // A name that only one of its keys has reaches the other with the next save.
   const { callerName = '', userName = '', companyName = '', orgName = '' } = config;
@@ -26,7 +28,7 @@ export async function openOwn(place: HTMLElement): Promise<void> {
     submit.preventDefault();
     void on.saveIdentityConfig();
   });
-  await _loadIdentityIntoSettings();
+  await _loadIdentityIntoSettings(known);
 }
 
 function drawOwn(config: Config): Html {

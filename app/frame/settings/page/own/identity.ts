@@ -2,6 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { rewriteInto } from '#core/page/form-lines.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { facts } from '#core/page/kit.ts';
+import type { Refused } from '#core/shared/route.ts';
 import { identity, type Identity } from '../../shared/identity.ts';
 
 const lines = {
@@ -17,7 +18,7 @@ export function identityLines(): Html {
 }
 
 /** Fills the lines of My Info; what can't be read leaves them as they were. */
-export async function _loadIdentityIntoSettings(known?: Identity): Promise<void> {
+export async function _loadIdentityIntoSettings(known?: Identity | Refused): Promise<void> {
   const answer = known ?? (await ask(identity, {}));
   if ('error' in answer) return;
   const { userEmail, verified, installId, orgName, orgDomain, orgId, appVersion } = answer;
