@@ -6,6 +6,7 @@ import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import type { Lite, Store } from '#core/server/store.ts';
 import { searched } from '#core/shared/searched.ts';
 import { isOnePhone } from '#book/records/shared/phone-number.ts';
+import { nameInOne } from '#book/search/shared/unspaced.ts';
 import { _cmdkRank } from '#frame/navigation/shared/rank.ts';
 import { contactSearch, type ContactSearch } from '../shared/contact-search.ts';
 
@@ -55,9 +56,7 @@ async function matches(store: Store, { q = '', state, includePartner }: ContactS
   await eachInSteps(await store.findLiteSoon('contact', fields), (row) => {
     if ((row.partnerId && !includePartner) || (state && row.personState !== state)) return;
     const name = nameOf(row);
-    // In the scripts that part no words, the family's name comes first.
-    const inOne = `${row.lastName ?? ''}${row.firstName ?? ''}`;
-    const text = words.length ? searched(`${name}\n${row.email ?? ''}\n${row.company ?? ''}\n${inOne}`) : '';
+    const text = words.length ? searched(`${name}\n${row.email ?? ''}\n${row.company ?? ''}\n${nameInOne(row)}`) : '';
     if (called.has(row.id) || words.every((word) => text.includes(word)))
       found.push({ id: row.id, name, rank: Math.max(1, _cmdkRank(name, '', wanted)) });
   });

@@ -9,7 +9,7 @@ import { wall } from '#mail/filing/server/door.ts';
 import { isSide, showsIn } from '#mail/filing/shared/wall.ts';
 import type { Side } from '#mail/mailbox/shared/mailbox-side.ts';
 import type { RecordHit, RecordQuery } from '../shared/record-search.ts';
-import { parted } from '../shared/unspaced.ts';
+import { nameInOne, parted } from '../shared/unspaced.ts';
 import { nearTo } from './near.ts';
 import { isEnough, makeTextIndex, wordsOf, type TextIndex } from './text-index.ts';
 
@@ -40,9 +40,7 @@ export function makeRecordSearch(app: App): RecordSearch {
     docFor(type, record) {
       const { name } = _recLite(record as AnyRecord, type);
       const others = ['email', 'altEmail', 'company', 'companyUrl', 'url'].map((field) => record[field] ?? '');
-      // In the scripts that part no words, the family's name comes first.
-      const inOne = `${record['lastName'] ?? ''}${record['firstName'] ?? ''}`;
-      return { title: name, body: [wordOfType(type), withoutMarks(name), inOne, ...others].join(' ') };
+      return { title: name, body: [wordOfType(type), withoutMarks(name), nameInOne(record), ...others].join(' ') };
     },
   });
 

@@ -9,3 +9,7 @@ export const isUnspaced = (text: string): boolean => some.test(text);
 /** Each letter of such a script as a word of its own. */
 export const parted = (text: string): string => (isUnspaced(text) ? text.replace(edge, mark) : text);
 export const joined = (text: string): string => text.replaceAll(mark, '');
+
+/** A person's name as such scripts write it: in one, and the family's first. */
+export const nameInOne = ({ firstName, lastName }: { firstName?: unknown; lastName?: unknown }): string =>
+  `${lastName ?? ''}${firstName ?? ''}`;

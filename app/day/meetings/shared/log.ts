@@ -1,6 +1,8 @@
 import { route, type Route } from '#core/shared/route.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import type { Mention, Note } from '#book/notes/shared/note.ts';
+import { instantOf, localDay } from '#book/records/shared/calendar-day.ts';
+import { _isMeetingType } from '#day/calendar/shared/activity-types.ts';
 
 /** What became of a meeting. */
 export const outcomes = ['held', 'not_held', 'rescheduled'] as const;
@@ -12,6 +14,12 @@ const tasks = new Set(['task', 'todo', 'email', 'followup', 'reminder', 'deadlin
 export function isMeeting({ meetingStart, activityType, type }: Pick<Activity, 'meetingStart' | 'activityType' | 'type'>): boolean {
   return Boolean(meetingStart) && !tasks.has((activityType || type || '').toLowerCase().replace(/[\s_-]/g, ''));
 }
+
+/** Whether a meeting was logged by hand: it has a day then, and no hour. */
+export const isWithoutHour = ({ meetingStart, activityType = '' }: Activity): boolean => !meetingStart && _isMeetingType(activityType);
+
+export const dayOfMeeting = ({ meetingStart, dueDate, date }: Activity): string =>
+  localDay(new Date(instantOf(meetingStart || dueDate || date || '')));
 
 /** In milliseconds. */
 export interface Span {

@@ -1,4 +1,5 @@
 import { xmlText } from '#core/shared/xml-text.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import { _evTimeCompose } from '#day/calendar/shared/event-time.ts';
 
 /** HTML text that may stand in a page as it is. */
@@ -86,6 +87,12 @@ export function fmtDate(date: unknown, parts: Intl.DateTimeFormatOptions = usual
 
 /** An hour that is kept as `13:30`, the way visitors read it; any other text as it is. */
 export const hourText = (text: string): string => (/^(?:[01]\d|2[0-3]):[0-5]\d$/.test(text) ? _evTimeCompose(text, null) : text);
+/** From when to when something is. */
+export const hoursText = (record: object): string =>
+  ['startTime', 'endTime']
+    .map((field) => hourText(firstText(record, field)))
+    .filter(Boolean)
+    .join('–');
 
 export const grouped = (amount: number): string => Math.round(amount).toLocaleString('en-US');
 export function money(amount: unknown): string {

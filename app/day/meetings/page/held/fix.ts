@@ -7,9 +7,8 @@ import { button, field, openDialog } from '#core/page/kit.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { instantOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
-import { _isMeetingType } from '#day/calendar/shared/activity-types.ts';
 import { activitiesFor, activityList } from '#day/calendar/shared/activity-routes.ts';
-import { correctMeeting, isMeeting, mergeMeetings } from '../../shared/log.ts';
+import { correctMeeting, dayOfMeeting, isMeeting, isWithoutHour, mergeMeetings } from '../../shared/log.ts';
 
 /** One sheet at a time: the meeting, the day on which it stands, and the account that it is to move to. */
 let sheet: { id: string; was: string; to: { id: string; name: string } | null } | null = null;
@@ -62,10 +61,6 @@ export async function _zvMeetingFixPick(): Promise<void> {
   if (picked && 'id' in picked) _zvMeetingFixTo(picked.id, picked.name);
 }
 
-/** One that was logged by hand has a day, and no hour. */
-const isHeldMeeting = (one: Activity): boolean => isMeeting(one) || (!one.meetingStart && _isMeetingType(one.activityType ?? ''));
-const dayOf = ({ meetingStart, dueDate, date }: Activity): string => localDay(new Date(instantOf(meetingStart || dueDate || date || '')));
-
 /** Other meetings of the day on the page's record may be the same one, logged twice. */
 async function offerToMerge(opened: NonNullable<typeof sheet>): Promise<void> {
   const page = on._entityDetailState;
@@ -73,7 +68,7 @@ async function offerToMerge(opened: NonNullable<typeof sheet>): Promise<void> {
   if (!answer?.ok || sheet !== opened) return;
   const own = answer.activities.find(({ id }) => id === opened.id);
   const isTwin = (one: Activity): boolean =>
-    one.id !== opened.id && isHeldMeeting(one) && one.companyId === own?.companyId && dayOf(one) === opened.was;
+    one.id !== opened.id && (isMeeting(one) || isWithoutHour(one)) && one.companyId === own?.companyId && dayOfMeeting(one) === opened.was;
   // The row that stays is the one that knows its hour.
   const merge = ({ id, meetingStart }: Activity): ReturnType<typeof call> =>
     meetingStart && !own?.meetingStart ? call('_zvMeetingMerge', opened.id, id) : call('_zvMeetingMerge', id, opened.id);

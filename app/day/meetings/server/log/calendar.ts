@@ -2,12 +2,11 @@ import { hash } from 'node:crypto';
 import type { App } from '#core/server/app.ts';
 import { indexedValue } from '#core/server/store/field-sql.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
-import { instantOf, localDay } from '#book/records/shared/calendar-day.ts';
-import { _isMeetingType } from '#day/calendar/shared/activity-types.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { placeOn } from '#day/calendar/shared/activity-routes.ts';
 import { everyoneAt, type Meeting } from '#day/calendar/shared/meeting.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
-import { windowOf } from '../../shared/log.ts';
+import { dayOfMeeting, isWithoutHour, windowOf } from '../../shared/log.ts';
 import type { MeetingLog } from '../door.ts';
 import type { makeAskedToMove } from './asked-to-move.ts';
 import { meetingsBetween, ownOnes } from './meetings-between.ts';
@@ -40,9 +39,7 @@ function ended({ store }: App, { from, to }: { from: number; to: number }): Meet
 /** A meeting that the user logged by hand for a day, without its hour. */
 async function loggedByHand(app: App, { companyId, contactId }: Partial<Activity>, day: string): Promise<Activity | undefined> {
   const theirs = await app.store.find('activity', companyId ? { companyId } : { contactId: contactId ?? '' });
-  const isIt = ({ meetingStart, status, activityType = '', dueDate, date }: Activity): boolean =>
-    !meetingStart && status === 'done' && _isMeetingType(activityType) && localDay(new Date(instantOf(dueDate || date || ''))) === day;
-  return theirs.filter(ownOnes(app)).find(isIt);
+  return theirs.filter(ownOnes(app)).find((one) => isWithoutHour(one) && one.status === 'done' && dayOfMeeting(one) === day);
 }
 
 /** Logs the customer meetings that ended on the user's calendar and that nobody put on the books; gives their number. */

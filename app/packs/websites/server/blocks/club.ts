@@ -1,7 +1,7 @@
 import { seasonFor } from '#packs/club/shared/club.ts';
 import { _evTimeParse } from '#day/calendar/shared/event-time.ts';
 import { dayKey, num, str } from '#packs/registry/shared/fields.ts';
-import { hourText, html } from '../text.ts';
+import { hoursText, html } from '../text.ts';
 import { countField, dayRow } from './general.ts';
 import {
   commonFields,
@@ -19,8 +19,6 @@ import {
 } from './kind.ts';
 
 const weekMs = 7 * 86_400_000;
-const hours = ({ startTime, endTime }: { startTime?: string; endTime?: string }): string =>
-  [str(startTime), str(endTime)].filter(Boolean).map(hourText).join('–');
 const clock = ({ startTime }: { startTime?: string }): string => _evTimeParse(str(startTime)).t;
 /** A practice for all names no group. */
 const groupOf = ({ group }: { group?: string }): string => (/^(?:everyone|all)$/i.test(str(group)) ? '' : str(group));
@@ -77,7 +75,7 @@ export const club: { [kind: string]: BlockKind } = {
           .map(({ one, date }) => {
             return {
               date,
-              time: hours(one),
+              time: hoursText(one),
               location: str(one.location),
               group: groupOf(one),
               isCancelled: /cancel/i.test(str(one.status)),
@@ -85,7 +83,13 @@ export const club: { [kind: string]: BlockKind } = {
           }),
         series: series
           .filter(({ status }) => !/\b(?:inactive|ended|archived)/i.test(str(status)))
-          .map((one) => ({ name: str(one.name), days: str(one.days), time: hours(one), location: str(one.location), group: groupOf(one) })),
+          .map((one) => ({
+            name: str(one.name),
+            days: str(one.days),
+            time: hoursText(one),
+            location: str(one.location),
+            group: groupOf(one),
+          })),
       };
     },
     render(block, { practices, series }, R) {

@@ -4,7 +4,7 @@ import { readRef } from '#book/records/shared/ref-routes.ts';
 import { _phOrderOf } from '#packs/homes/shared/photos.ts';
 import { dayKey, num, str } from '#packs/registry/shared/fields.ts';
 import type { Block } from '../../shared/website.ts';
-import { grouped, hourText, html, slugify, type Markup } from '../text.ts';
+import { grouped, hoursText, html, slugify, type Markup } from '../text.ts';
 import { countField, dayRow, photoButton } from './general.ts';
 import {
   commonFields,
@@ -267,8 +267,7 @@ export const homes: { [kind: string]: BlockKind } = {
       return coming
         .flatMap(({ record, date }) => {
           const home = byId.get(listingId(record));
-          const hours = [firstText(record, 'startTime'), firstText(record, 'endTime')].filter(Boolean).map(hourText).join('–');
-          const when = firstText(record, 'time') || hours;
+          const when = firstText(record, 'time') || hoursText(record);
           return home ? [{ date, when, address: titleOf(home) }] : [];
         })
         .slice(0, within(block['count'], 1, 60, 6));
