@@ -55,7 +55,7 @@ const rowsAMinute = 1000;
 
 export function _makeFtsSync({ sql, name, side, sources, fieldsOf, docFor, dates, hasTable, log, breathe = pause }: Parts): FtsSync {
   let running: Promise<number> | undefined;
-  // The place has another name than it once had: an index that was made in another way is read anew.
+  // An index that keeps its place in `_place` has its rows in no order of their dates, and is read anew.
   sql.rawExec(`CREATE TABLE IF NOT EXISTS ${side}_rows (row INTEGER PRIMARY KEY, source TEXT, id TEXT, UNIQUE (source, id));
     CREATE TABLE IF NOT EXISTS ${side}_reached (source TEXT PRIMARY KEY, at TEXT, id TEXT) WITHOUT ROWID;
     DROP TABLE IF EXISTS ${side}_place`);

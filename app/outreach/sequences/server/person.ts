@@ -40,6 +40,8 @@ export async function sharingAddress({ store, use }: App, { id, email = '' }: Pi
 /** Whoever has left where they worked may stand on file once more, where they are now. */
 const isGone = ({ status }: Contact | Lead): boolean => comparable(status) === 'inactive';
 
+const [optedOut, cameBack] = ['opted out of email', 'their email came back'];
+
 /**
  * Why nothing may go to an address by itself; empty when it may. Somebody who is not on file as a person can have unsubscribed
  * from a mail too, and an address is dead while the last mail to it came back.
@@ -61,7 +63,6 @@ export async function whyNoMail(app: App, address: string): Promise<string> {
   const inUse = people.filter(({ id, email }) => store.get('contact', id) && comparable(email) === toKey);
   return last?.bounced && !since(last.bounce?.at || (last.sentAt ?? ''), inUse) ? cameBack : '';
 }
-const [optedOut, cameBack] = ['opted out of email', 'their email came back'];
 
 /** Why a mail must stay here; empty when it may go. Each way out of the app asks this as a mail leaves. */
 export async function whyHeld(app: App, { purpose, to }: { purpose: MailPurpose; to: string | readonly string[] }): Promise<string> {
