@@ -154,9 +154,11 @@ export async function filesInMode(app: App, mode: string | undefined, key?: stri
   const groups = await app.use(allFiles)();
   const asked = key === undefined ? [...groups.values()] : [groups.get(key) ?? []].flat();
   const config = app.loadConfig();
-  if (!isSide(mode) || (mode === 'work' && !hasWorkMailbox(config))) return asked;
+  if (!isSide(mode)) return asked;
+  // Whoever has a private mailbox alone works from it.
+  const hasSides = mode !== 'work' || hasWorkMailbox(config);
   const sideOf = await app.use(wall)._wallSideMap();
-  const shows = ({ mailbox }: FileEntry): boolean => !mailbox || showsIn(listedOn(mailbox, config.modeAccounts), mode);
+  const shows = ({ mailbox }: FileEntry): boolean => !hasSides || !mailbox || showsIn(listedOn(mailbox, config.modeAccounts), mode);
   const shown: SummedGroup[] = [];
   await eachInSteps(asked, (group) => {
     if (group.companyId) return void (showsIn(sideOf(group.companyId), mode) && shown.push(group));
