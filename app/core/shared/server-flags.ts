@@ -1,6 +1,6 @@
 /**
  * How Node runs the server. Its young memory stays small: to sort out a full one of the usual size takes longer than any
  * piece of work may hold the server. So does moving all that is kept closer together, as Node does when little happens.
- * Node keeps the memory that it once had, so it cleans up after each growth by 30 %, before much has gathered.
+ * Node keeps the memory that it once had, so it cleans up after each growth by half, before much has gathered.
  */
-export const serverFlags: readonly string[] = ['--max-semi-space-size=2', '--no-memory-reducer-favors-memory', '--heap-growing-percent=30'];
+export const serverFlags: readonly string[] = ['--max-semi-space-size=2', '--no-memory-reducer-favors-memory', '--heap-growing-percent=50'];
