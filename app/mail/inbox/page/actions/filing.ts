@@ -13,7 +13,7 @@ import { _inboxCtxIds } from '../lists/selection.ts';
 import { inbox } from '../state.ts';
 import { _inboxResolveCompany } from './company-lookup.ts';
 import { _zvLeadFromMail, leadPersonOf } from './lead-from-mail.ts';
-import { _zvCtxMsgById, _zvCtxNewAccount } from './row-acts.ts';
+import { _zvCtxMsgById, _zvCtxMsgFetch, _zvCtxNewAccount } from './row-acts.ts';
 import { _inboxBulkRefresh, leave, tickedOrRefuse } from './mailbox.ts';
 import { below, closePopover, isTicked, openPopover } from './popover.ts';
 
@@ -78,10 +78,10 @@ export function _inboxFileIds(
 /** Opens the form of what the open popover did not find, for the person of the mail that is being filed. */
 export async function _inboxFileNew(what: 'company' | 'lead'): Promise<void> {
   const id = _zvSetThisIds?.[0] ?? '';
-  const company = document.querySelector<HTMLInputElement>('#zvSetThisPop input')?.value ?? '';
+  const company = document.querySelector<HTMLInputElement>('#zvSetThisPop input')?.value.trim() ?? '';
   closePopover(popId);
-  if (what === 'company') return _zvCtxNewAccount(id);
-  const person = leadPersonOf(_zvCtxMsgById(id));
+  if (what === 'company') return _zvCtxNewAccount(id, company);
+  const person = leadPersonOf(await _zvCtxMsgFetch(id));
   await _zvLeadFromMail({ email: '', ...person, company });
 }
 

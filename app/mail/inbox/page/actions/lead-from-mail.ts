@@ -5,7 +5,7 @@ import { capital } from '#core/shared/capital.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { domainOf } from '../../shared/turns/names.ts';
-import { _zvDomBrand, _zvMsgPersonOf, ownAddresses } from '../conversation/identity.ts';
+import { _zvMsgPersonOf, _zvOrgOfDomain, ownAddresses } from '../conversation/identity.ts';
 import { _zvCtxMsgById } from './row-acts.ts';
 
 export interface LeadPerson {
@@ -22,12 +22,12 @@ export function leadPersonOf(message: InboxMessage | undefined): { email: string
   return email && !ownAddresses().includes(email) ? { email, name: name || email } : undefined;
 }
 
-/** The company of a new lead: typed words that are more than the domain, else what the domain is called. */
+/** The company of a new lead: typed words that are more than the domain, else the domain's account, else what the domain is called. */
 export function leadCompany(given: string, email: string, dom: string = domainOf(email)): string {
   const [typed, domain] = [given.trim(), dom.toLowerCase()];
   const [root = ''] = domain.split('.');
   if (typed && ![root, domain].includes(typed.toLowerCase())) return typed;
-  return !domain || isFreeMail(domain) ? '' : _zvDomBrand(domain) || capital(root);
+  return !domain || isFreeMail(domain) ? '' : _zvOrgOfDomain(domain) || capital(root);
 }
 
 /** Opens the form of a new lead for a message's person, or for the one given. */

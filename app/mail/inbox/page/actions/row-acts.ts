@@ -19,6 +19,7 @@ import { _zvMsgPersonOf, accountOfDomain, isOwnDomain } from '../conversation/id
 import { _inboxCtxIds, clearSelection } from '../lists/selection.ts';
 import { inbox } from '../state.ts';
 import { _inboxGroupPick, _zvGroupPop } from './folders.ts';
+import { leave } from './mailbox.ts';
 import { below, closePopover } from './popover.ts';
 
 /** The row that was pressed last, and the messages that it stands for. */
@@ -96,18 +97,20 @@ export async function _zvRowSnooze(id: string, days: number = 3): Promise<boolea
 /** The domain of whom a row is with, also where the newest mail is the user's own. */
 const partyDomain = (message: InboxMessage): string => domainOf(partyAddress(message)).toLowerCase();
 
-/** Opens the form of a new company, filled from the domain of whom the mail is with, where that is a company's. */
-export async function _zvCtxNewAccount(id: string): Promise<void> {
-  const message = _zvCtxMsgById(id);
-  if (!message) return;
+/** Opens the form of a new company, filled from the domain of whom the mail is with, where that is a company's. A name that was typed holds. */
+export async function _zvCtxNewAccount(id: string, name: string = ''): Promise<void> {
+  const message = await _zvCtxMsgFetch(id);
+  if (!message) return void showToast({ kind: 'error', title: 'Could not load this message' });
   const domain = partyDomain(message);
   await on.openNewCompanyModal();
+  if (name) setValue('newCoName', name);
   if (!domain || isFreeMail(domain) || isOwnDomain(domain)) {
+    if (name) return;
     const where = domain ? `at ${domain}` : 'not at the new account';
     const msg = `The sender is ${where}, so fill in the account yourself.`;
     return void showToast({ kind: 'info', title: 'Name and website left empty', msg });
   }
-  setValue('newCoName', capital(domain.split('.')[0] ?? ''));
+  if (!name) setValue('newCoName', capital(domain.split('.')[0] ?? ''));
   setValue('newCoUrl', domain);
 }
 
@@ -144,6 +147,7 @@ export async function _zvCtxMute(id: string): Promise<void> {
   if (!answer.ok) return void showToast({ kind: 'error', title: answer.error || 'Mute failed' });
   const msg = `${counted(answer.hidden, 'existing message')} hidden — manage in Settings → Email.`;
   showToast({ kind: 'success', title: `Muted ${email}`, msg });
+  leave([id]);
   await on.loadInboxPage();
 }
 
