@@ -8,7 +8,7 @@ import { pdfPrinter } from '#book/documents/server/door.ts';
 import { systemMail } from '#outreach/tracking/server/door.ts';
 import { scriptAi } from '../../../../services/stand-ins/ai.ts';
 import { askAssistant } from '../shared/ask-routes.ts';
-import { chatInbox, chatPeople, chatThread, closeChat, type Inbox, readChat } from '../shared/conversations.ts';
+import { chatInbox, chatPeople, chatThread, closeChat, type Inbox, notifyRecipient, readChat } from '../shared/conversations.ts';
 import { plan, teammates } from './org-connect.ts';
 import { remindOfUnread } from './reminders.ts';
 import { briefMarkdown, slugOf } from './write-document.ts';
@@ -69,6 +69,13 @@ test('a direct conversation goes by the other person, and the user is reminded o
   await remindOfUnread(app);
   await remindOfUnread(app);
   expect(mailed).toEqual(['1 unread message from Cara Voss']);
+});
+
+test('texts go to the number that was set last, also when an older form switches them on', async () => {
+  await app.api(notifyRecipient, { roomId: 'r9', phone: '+1 503 555 0100' });
+  expect(await app.api(notifyRecipient, { roomId: 'r9', enabled: true })).toMatchObject({
+    recipient: { enabled: true, phone: '+1 503 555 0100', service: 'auto' },
+  });
 });
 
 test('only people with an address can be written to', async () => {

@@ -114,10 +114,14 @@ export const answerConversations: Answered[] = [
   answer(closeChat, room, ({ roomId }, app) => markEnd(app, roomId, 'closedAt')),
   answer(
     notifyRecipient,
-    { ...room, enabled: z.boolean(), phone: z.string().trim(), service: z.enum(textServices) },
-    ({ roomId, enabled, phone, service: by }, app) => {
+    { ...room, enabled: z.boolean().optional(), phone: z.string().trim().optional(), service: z.enum(textServices).optional() },
+    async ({ roomId, ...sent }, app) => {
+      const stored = app.store.get('chat_mark', roomId)?.recipient;
+      const { enabled, phone, service: by } = { enabled: false, phone: '', service: 'auto' as const, ...stored, ...sent };
       if (phone && phone.replace(/\D/g, '').length < 7) return refuse(400, 'That is no phone number.');
-      return setMark(app, roomId, { recipient: { enabled: enabled && Boolean(phone), phone, service: by } });
+      const recipient = { enabled: enabled && Boolean(phone), phone, service: by };
+      await setMark(app, roomId, { recipient });
+      return { ok: true, recipient };
     },
   ),
 ];

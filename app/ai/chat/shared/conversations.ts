@@ -74,7 +74,11 @@ export const chatThread: Route<{ roomId: string }, Thread> = route('GET', '/api/
 export const readChat: Route<{ roomId: string }, { ok: true }> = route('POST', '/api/chat/read');
 export const closeChat: Route<{ roomId: string }, { ok: true }> = route('POST', '/api/chat/close');
 
-export const notifyRecipient: Route<{ roomId: string } & RecipientTexting, { ok: true }> = route('POST', '/api/chat/notify-recipient');
+/** What is not sent stays as it is. */
+export const notifyRecipient: Route<{ roomId: string } & Partial<RecipientTexting>, { ok: true; recipient: RecipientTexting }> = route(
+  'POST',
+  '/api/chat/notify-recipient',
+);
 
 export interface Addressee {
   name: string;

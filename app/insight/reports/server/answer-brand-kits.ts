@@ -1,5 +1,6 @@
 import { z } from 'zod';
 import { answer, type Answered } from '#core/server/feature.ts';
+import { refuse } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
 import { brandKits, largestLogo, removeBrandKit, saveBrandKit, usualKit, type BrandKitToSave } from '../shared/brand-kit.ts';
 
@@ -26,8 +27,10 @@ const kit = z.object({
 
 export const answerBrandKits: Answered[] = [
   answer(brandKits, {}, (_, { store }) => ({ ok: true, kits: store.getAll('brand') })),
-  answer(saveBrandKit, { kit }, async ({ kit: { id = newId('Brand-'), ...sent } }, { store }) => {
-    const stored = store.get('brand', id);
+  answer(saveBrandKit, { kit }, async ({ kit: { id: known, ...sent } }, { store }) => {
+    const stored = known ? store.get('brand', known) : null;
+    if (known && !stored) return refuse(404, 'That brand kit was deleted meanwhile.');
+    const id = known || newId('Brand-');
     const others = sent.isDefault ? store.getAll('brand').filter((one) => one.isDefault && one.id !== id) : [];
     for (const other of others) await store.patch('brand', other.id, { isDefault: false });
     return {

@@ -12,7 +12,12 @@ test('one kit is the default, a save keeps what it does not name, and no kit car
   expect(first).toMatchObject({ name: 'Untitled', primaryColor: '#0066cc', logoBase64 });
   const second = await save({ name: 'Quill', isDefault: true });
   expect(await save({ id: first.id, footerText: 'Quill Ltd' })).toMatchObject({ isDefault: false, logoBase64, footerText: 'Quill Ltd' });
-  for (const kit of [{ primaryColor: 'red' }, { fontFamily: 'Arial; background: url(x)' }, { logoBase64: 'https://x.example/l.png' }])
+  for (const kit of [
+    { primaryColor: 'red' },
+    { fontFamily: 'Arial; background: url(x)' },
+    { logoBase64: 'https://x.example/l.png' },
+    { id: 'gone' },
+  ])
     expect(await app.api(saveBrandKit, { kit })).toMatchObject({ ok: false });
   const { kits } = (await app.api(brandKits, {})) as { kits: BrandKit[] };
   expect([brandKitOf(kits, first.id)?.id, brandKitOf(kits, 'gone')?.id]).toEqual([first.id, second.id]);

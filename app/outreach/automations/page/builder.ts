@@ -1,5 +1,6 @@
 /** The form of one rule. Its picture is drawn from what a save would store. */
 import { ask } from '#core/page/ask.ts';
+import { changedSince } from '#core/page/changed-fields.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, checkbox, type Choice, field, iconButton, sectionHead, select } from '#core/page/kit.ts';
@@ -12,7 +13,7 @@ import { labelOf } from '#book/records/shared/columns.ts';
 import { KINDS } from '#zones/desk/shared/kinds.ts';
 import { conditionsIn, displayText, operators } from '../shared/conditions.ts';
 import { valueTransforms } from '../shared/field-changes.ts';
-import { saveRule, type Named, type UnsavedRule } from '../shared/routes.ts';
+import { automations, saveRule, type Named, type UnsavedRule } from '../shared/routes.ts';
 import {
   actionsOf,
   asksFirst,
@@ -328,6 +329,14 @@ function draw(rule: UnsavedRule, id: string): void {
   showTriggerInputs();
 }
 
+/** The rule as it is stored now, which another window may have changed or switched, with what was changed in the builder. */
+function withChanges(stored: UnsavedRule, rule: UnsavedRule): UnsavedRule {
+  const drawn = JSON.parse(opened?.collected || '{}') as UnsavedRule;
+  const dropped = Object.keys(drawn).filter((key) => !(key in rule));
+  const kept = Object.entries(stored).filter(([key]) => !dropped.includes(key));
+  return { approve: rule.approve, ...Object.fromEntries(kept), ...changedSince(drawn, rule) };
+}
+
 /** A rule that was not stored stays in the builder. */
 export async function _autoSaveRule(editId = ''): Promise<void> {
   const [rule, save] = [collect(), input('autoSave')];
@@ -336,10 +345,13 @@ export async function _autoSaveRule(editId = ''): Promise<void> {
     return void showToast({ kind: 'error', title: 'Not saved', msg: 'Say which field to watch.' });
   if (!rule.actions?.length) showToast({ kind: 'warn', title: 'No actions picked', msg: 'This rule will only log matches.' });
   save.disabled = true;
-  // It may have been switched while the builder was open.
-  const { enabled = true } = _autoData?.rules.find(({ id }) => id === editId) ?? {};
-  const name = rule.name || `When ${_autoTrigLabel(rule.trigger)}`;
-  const answer = await ask(saveRule, { op: 'save', rule: { ...rule, name, enabled, ...(editId && { id: editId }) } });
+  const now = editId ? await ask(automations, {}) : undefined;
+  const stored = now?.ok && now.rules.find(({ id }) => id === editId);
+  const whole = stored ? withChanges(stored, rule) : rule;
+  const name = whole.name || `When ${_autoTrigLabel(whole.trigger)}`;
+  const { enabled = true } = whole;
+  const answer =
+    now?.ok === false ? now : await ask(saveRule, { op: 'save', rule: { ...whole, name, enabled, ...(editId && { id: editId }) } });
   save.disabled = false;
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Not saved', msg: answer.error });
   close();

@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { changedSince } from '#core/page/changed-fields.ts';
 import { drawInto, formFoot, isTicked, say, typed } from '#core/page/form-lines.ts';
 import { call, element, expose, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
@@ -18,6 +19,8 @@ interface FeedsState {
   editing: EditedFeed | null;
 }
 const _mlsState: FeedsState = { providers: [], feeds: [], job: null, loaded: false, editing: null };
+/** The stored feed as it was when the form opened; none for a new one. */
+let opened: ShownFeed | undefined;
 
 const texts = ['label', 'baseUrl', 'dataset', 'clientId', 'originatingSystem', 'agentMlsId'] as const;
 const inputId = (name: string): string => `mlsF_${name}`;
@@ -145,8 +148,8 @@ function _mlsFormPaint(): void {
 
 /** Opens the form with a saved feed, or empty; with null it closes. */
 function _mlsEdit(id: string | null): void {
-  const known = _mlsState.feeds.find((feed) => feed.id === id);
-  _mlsState.editing = id === null ? null : { ...(known ?? newFeed) };
+  opened = _mlsState.feeds.find((feed) => feed.id === id);
+  _mlsState.editing = id === null ? null : { ...(opened ?? newFeed) };
   _mlsPaint();
   _mlsFormPaint();
   document.getElementById('mlsForm')?.scrollIntoView({ block: 'nearest' });
@@ -167,7 +170,6 @@ function _mlsFormProv(chosen: string | HTMLSelectElement): void {
 async function _mlsSave(pressed: HTMLButtonElement): Promise<void> {
   const secret = typed(inputId('secret'));
   const feed: FeedToSave = {
-    id: _mlsState.editing?.id ?? '',
     provider: typed(inputId('provider')),
     label: typed(inputId('label')),
     baseUrl: typed(inputId('baseUrl')),
@@ -180,7 +182,7 @@ async function _mlsSave(pressed: HTMLButtonElement): Promise<void> {
     ...(secret && { secret }),
   };
   pressed.disabled = true;
-  const answer = await ask(routes.saveFeed, feed);
+  const answer = await ask(routes.saveFeed, { ...changedSince<FeedToSave>(opened, feed), id: opened?.id ?? '' });
   pressed.disabled = false;
   if (!answer.ok) return say('mlsFormMsg', answer.error || 'could not save', 'late');
   _mlsEdit(null);

@@ -33,7 +33,7 @@ const shown = (feed: ListingFeed): ShownFeed => ({
   pullSold: feed.pullSold === true,
 });
 
-const typed = z.string().trim().max(500).default('');
+const typed = z.string().trim().max(500).optional();
 const id = z.string();
 /** A change of these asks for other listings: all of them are read then, and not only what has changed. */
 const whose = ['provider', 'baseUrl', 'dataset', 'originatingSystem', 'agentMlsId'] as const;
@@ -57,10 +57,14 @@ export const answerFeeds: Answered[] = [
       originatingSystem: typed,
       agentMlsId: typed,
       secret: z.string().trim().max(4000).optional(),
-      auto: z.boolean(),
-      pullSold: z.boolean(),
+      auto: z.boolean().optional(),
+      pullSold: z.boolean().optional(),
     },
-    async ({ secret, ...sent }, app) => {
+    async ({ id: known, secret, ...changed }, app) => {
+      const stored = known ? feedOf(app, known) : undefined;
+      if (known && !stored) return gone();
+      const { id: _id, secret: _secret, lastPullAt: _at, lastError: _error, ...settings } = shown(stored ?? { id: '' });
+      const sent = { ...settings, ...changed };
       const provider = providersOf(app.loadConfig()).find((one) => one.id === sent.provider);
       if (!provider) return refuse(400, 'Choose the service that your MLS uses.');
       if (!sent.baseUrl && !provider.base) return refuse(400, 'Type the address of the service. Your MLS names it with the credential.');
@@ -68,7 +72,7 @@ export const answerFeeds: Answered[] = [
         return refuse(400, 'That is not the address of a service: it begins with https://.');
       if (provider.style === 'reso' && !sent.agentMlsId)
         return refuse(400, 'Type your agent id at the MLS: by it the service knows which listings are yours.');
-      const key = sent.id || newId('Feed-');
+      const key = known || newId('Feed-');
       const credential = secret && secret !== credentialMask ? { secret } : {};
       await app.saveConfig(({ mlsFeeds = [] }) => {
         const before = mlsFeeds.find((feed) => feed.id === key);

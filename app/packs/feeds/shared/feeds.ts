@@ -144,10 +144,8 @@ export interface ShownFeed
       string
     >,
     Record<'auto' | 'pullSold', boolean> {}
-/** Without `secret` the stored credential stays. */
-export interface FeedToSave extends Omit<ShownFeed, 'secret' | 'lastPullAt' | 'lastError'> {
-  secret?: string | undefined;
-}
+/** Of a stored feed, what is not sent stays as it is. */
+export type FeedToSave = Partial<Omit<ShownFeed, 'lastPullAt' | 'lastError'>>;
 
 export const listFeeds: Route<object, Done<{ providers: FeedProvider[]; feeds: ShownFeed[]; job: FeedPull | null }>> = route(
   'GET',

@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { changedById } from '#core/page/changed-fields.ts';
 import { drawInto, typed } from '#core/page/form-lines.ts';
 import { call, checked, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
@@ -31,9 +32,10 @@ export function retentionForm({ retention, periods, graceDays, lastSweepAt, last
 }
 
 export async function _zvPrivacyRetention(): Promise<void> {
-  const months = Number.parseInt(typed('zvPrivMonths'), 10) || 0;
-  const answer = await ask(saveRetention, { months, mode: typed('zvPrivMode') || 'review' });
+  const { months: period, ...changed } = changedById({ months: 'zvPrivMonths', mode: 'zvPrivMode' });
+  const answer = await ask(saveRetention, { ...changed, ...(period && { months: Number(period) }) });
   if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Could not save', msg: answer.error });
+  const { months } = answer;
   const due = `${answer.due} ${answer.due === 1 ? 'person is' : 'people are'} past ${inYears(months)}.`;
   on.showToast({ kind: 'success', title: 'Retention saved', msg: months ? due : 'People are kept until you erase them.' });
   await on._zvPrivacyLoad();

@@ -55,10 +55,12 @@ export const privacy: ServerFeature = {
     ),
     answer(privacyStatus, {}, (_, app) => statusOf(app)),
     answer(allowPerson, { id: z.string() }, ({ id }, app) => app.use(_privacy).allow(id)),
-    answer(saveRetention, { months: z.number(), mode: text }, async ({ months, mode }, app) => {
+    answer(saveRetention, { months: z.number().optional(), mode: text }, async (sent, app) => {
+      const stored = app.use(retention).settings();
+      const { months, mode } = { ...stored, ...sent };
       if (months !== 0 && !PERIODS.some((period) => period === months)) return refuse(200, 'Choose one of the periods offered.');
       await app.saveConfig({ privacyRetention: { months, mode: mode === 'auto' ? 'auto' : 'review' } });
-      return { ok: true, due: (await app.use(retention).sweep()).due ?? (await app.use(retention).due(months)).list.length };
+      return { ok: true, months, due: (await app.use(retention).sweep()).due ?? (await app.use(retention).due(months)).list.length };
     }),
     answer(duePeople, {}, async (_, app) => {
       const { due, settings } = app.use(retention);

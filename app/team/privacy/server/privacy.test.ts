@@ -183,7 +183,7 @@ test('who is past the retention period is due, unless something about any of the
   await add('theirs', { syncedFromInstall: 'inst_b' });
   await store.put('lead', { id: 'lead', email: 'twin@old.com', companyId: 'Comp-1', ...old });
   expect(await app.api(duePeople, {})).toMatchObject({ total: 0 });
-  expect(await app.api(saveRetention, { months: 24, mode: 'auto' })).toEqual({ ok: true, due: 2 });
+  expect(await app.api(saveRetention, { months: 24, mode: 'auto' })).toEqual({ ok: true, due: 2, months: 24 });
   expect(await app.api(keepPeople, { ids: ['kept'], reason: 'A friend' })).toEqual({ ok: true, kept: 1 });
   expect(await app.api(duePeople, {})).toMatchObject({ list: [{ id: 'due', last: '2015-01-02' }], total: 1 });
   expect(await app.api(eraseDue, { ids: ['wrote'], confirm: 'ERASE' })).toMatchObject({ ok: false });

@@ -148,7 +148,11 @@ export const privacyStatus: Route<object, PrivacyStatus> = route('GET', '/api/pr
 /** Lets a person be contacted who was added again after an erase. */
 export const allowPerson: Route<{ id: string }, { ok: true }> = route('POST', '/api/privacy/allow');
 
-export const saveRetention: Route<{ months: number; mode?: string }, { ok: true; due: number }> = route('POST', '/api/privacy/retention');
+/** What is not sent stays as it is. */
+export const saveRetention: Route<{ months?: number; mode?: string }, { ok: true; due: number; months: number }> = route(
+  'POST',
+  '/api/privacy/retention',
+);
 export const duePeople: Route<object, { ok: true; list: DuePerson[]; total: number; undated: number }> = route('GET', '/api/privacy/due');
 export const keepPeople: Route<{ ids: string[]; reason?: string; until?: string }, { ok: true; kept: number }> = route(
   'POST',

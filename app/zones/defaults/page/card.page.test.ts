@@ -5,10 +5,10 @@ const resources = [
   { id: 'd1', name: 'Price list.pdf', group: 'Pricing' },
   { id: 'd2', name: 'Security.pdf', group: 'Other' },
 ];
-const defaults = { show: [], ask: [], partners: [], promptsOff: ['risks'], promptsTeam: [] };
+const defaults = { show: [], ask: [] as string[], partners: [], promptsOff: ['risks'], promptsTeam: [] };
 const sent: unknown[] = [];
 let refusal = 'The disk is full.';
-const served = serve({
+serve({
   'GET /api/zone-defaults': () => ({ ok: true, defaults, resources, prompts: ['Risks'], live: true }),
   'POST /api/zone-defaults': (body: object) => {
     sent.push(body);
@@ -40,9 +40,11 @@ test('ticks follow the filter and one another, and outlive a redraw of the list 
   at('#zvZdSave').click();
   await vi.waitFor(() => expect(at('#zvZdMsg').textContent).toBe('Could not save: The disk is full.'));
   refusal = '';
+  // Another window ticks a resource meanwhile.
+  defaults.ask.push('d2');
   at('#zvZdSave').click();
   await vi.waitFor(() => expect(at('#zvZdMsg').textContent).toContain('press Update on a zone'));
-  expect(sent[1]).toEqual({ show: ['d1'], ask: [], partners: ['d1'], promptsOff: ['Risks'], promptsTeam: [] });
+  expect(sent[1]).toEqual({ show: ['d1'], ask: ['d2'], partners: ['d1'], promptsOff: ['Risks'], promptsTeam: [] });
 
   // Opened again, it knows of what came since; a tick that waits to be saved stays.
   resources.push({ id: 'd3', name: 'Insurance.pdf', group: 'Other' });
@@ -50,5 +52,5 @@ test('ticks follow the filter and one another, and outlive a redraw of the list 
   reopen();
   await vi.waitFor(() => at('[value=d3][data-column=ask]').click());
   reopen();
-  expect(served.asked.filter(({ body }) => !body)).toHaveLength(2);
+  expect(at('[value=d3][data-column=ask]').checked).toBe(true);
 });

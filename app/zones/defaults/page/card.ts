@@ -1,5 +1,6 @@
 // The card "Settings for every zone", below the list of zones.
 import { ask } from '#core/page/ask.ts';
+import { changedFields } from '#core/page/changed-fields.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, checkbox, empty, field, icon, sectionHead, select, tryAgain, waitingRows } from '#core/page/kit.ts';
@@ -27,6 +28,18 @@ const one = <Found extends HTMLElement = HTMLInputElement>(selector: string, wit
 const hasUnsaved = (): boolean => card.querySelector('#zvZdSave:enabled') !== null;
 const ticked = (column: Column): string[] => all(`[data-column="${column}"]:checked`).map(({ value }) => value);
 
+/** The choices as they are stored now, with what was changed in the card since it was drawn. */
+function withChanges({ resources, prompts, defaults }: DefaultsState): Defaults {
+  const chosen = (column: Column): string[] => {
+    const boxes = all(`[data-column="${column}"]`).filter((box) => box.checked !== box.defaultChecked);
+    const changed = new Map(boxes.map((box) => [box.value, box.checked]));
+    return resources.flatMap(({ id }) => ((changed.get(id) ?? defaults[column].includes(id)) ? id : []));
+  };
+  const changed = changedFields(card);
+  const named = (choice: string): string[] => prompts.filter((name) => (changed.get(name) ?? choiceFor(name, defaults)) === choice);
+  return { show: chosen('show'), ask: chosen('ask'), partners: chosen('partners'), promptsOff: named('off'), promptsTeam: named('team') };
+}
+
 function resourceRow({ id, name }: Resource, defaults: Defaults): Html {
   const box = ([column, label]: [Column, string]): Html => {
     const given = { value: id, checked: defaults[column].includes(id), 'data-column': column, 'aria-label': `${label}: ${name}` };
@@ -52,16 +65,19 @@ function resourcesHtml({ resources, defaults }: DefaultsState): Html {
     <div id="zvZdNone" hidden>${empty({ text: 'Nothing matches.' })}</div>`;
 }
 
-function promptRow(name: string, { promptsOff, promptsTeam }: Defaults): Html {
+function choiceFor(name: string, { promptsOff, promptsTeam }: Defaults): string {
   const isIn = (names: string[]): boolean => names.some((other) => other.toLowerCase() === name.toLowerCase());
-  const value = isIn(promptsOff) ? 'off' : isIn(promptsTeam) ? 'team' : '';
+  return isIn(promptsOff) ? 'off' : isIn(promptsTeam) ? 'team' : '';
+}
+
+function promptRow(name: string, defaults: Defaults): Html {
   const choice = select({
     label: name,
     bare: true,
-    value,
+    value: choiceFor(name, defaults),
     choices: promptChoices,
     change: call('_zvZdDirty', element),
-    more: { 'data-prompt': name },
+    more: { name },
   });
   return html`<div class="zd-prompt"><span class="cut">${name}</span>${choice}</div>`;
 }
@@ -157,17 +173,10 @@ export function _zvZdAll(columnBox: HTMLInputElement): void {
 }
 
 export async function _zvZdSave(pressed: HTMLButtonElement): Promise<void> {
-  const prompts = (choice: string): string[] =>
-    all('[data-prompt]').flatMap(({ value, dataset }) => (value === choice && dataset['prompt']) || []);
   pressed.disabled = true;
   one('#zvZdMsg').textContent = 'Saving…';
-  const state = await ask(saveDefaults, {
-    show: ticked('show'),
-    ask: ticked('ask'),
-    partners: ticked('partners'),
-    promptsOff: prompts('off'),
-    promptsTeam: prompts('team'),
-  });
+  const now = await ask(readDefaults, {});
+  const state = now.ok ? await ask(saveDefaults, withChanges(now)) : now;
   if (!state.ok) {
     pressed.disabled = false;
     one('#zvZdMsg').textContent = `Could not save: ${state.error || 'failed'}`;

@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { changedSince } from '#core/page/changed-fields.ts';
 import { call, element, event, on, value } from '#core/page/handlers.ts';
 import { html, type Call, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit/button.ts';
@@ -9,7 +10,15 @@ import { showToast } from '#core/page/toast.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { readConfig } from '#frame/settings/shared/config-routes.ts';
-import { chatPeople, chatThread, notifyRecipient, startDirect, textServices, type Addressee } from '../../shared/conversations.ts';
+import {
+  chatPeople,
+  chatThread,
+  notifyRecipient,
+  startDirect,
+  textServices,
+  type Addressee,
+  type RecipientTexting,
+} from '../../shared/conversations.ts';
 
 const control = (id: string): HTMLInputElement | null => document.querySelector(`#${id}`);
 const typed = (id: string): string => control(id)?.value.trim() ?? '';
@@ -111,16 +120,23 @@ export async function _zvChatRecipOpen(): Promise<void> {
     select({ label: 'Send as', value: service, choices: services, more: { id: 'zvChatRecipSvc' } }),
   ];
   openSettings('zvChatRecip', `Text ${thread.title} too`, body, call('_zvChatRecipSave'));
+  shownTexting = texting();
 }
+
+let shownTexting: RecipientTexting | undefined;
+const texting = (): RecipientTexting => ({
+  enabled: control('zvChatRecipOn')?.checked === true,
+  phone: typed('zvChatRecipPh'),
+  service: textServices.find((one) => one === typed('zvChatRecipSvc')) ?? 'auto',
+});
 
 export async function _zvChatRecipSave(): Promise<void> {
   const roomId = on._zvChatThread?.roomId;
   if (!roomId) return;
-  const [enabled, phone] = [control('zvChatRecipOn')?.checked === true, typed('zvChatRecipPh')];
-  const service = textServices.find((one) => one === typed('zvChatRecipSvc')) ?? 'auto';
-  const saved = await ask(notifyRecipient, { roomId, enabled, phone, service });
+  const saved = await ask(notifyRecipient, { roomId, ...changedSince(shownTexting, texting()) });
   if (!saved.ok) return tellFailure('Could not save', saved);
-  showToast({ kind: 'success', title: enabled && phone ? `Will text ${phone} when you message` : 'Recipient texting off' });
+  const { enabled, phone } = saved.recipient;
+  showToast({ kind: 'success', title: enabled ? `Will text ${phone} when you message` : 'Recipient texting off' });
   close('zvChatRecip');
 }
 

@@ -34,6 +34,18 @@ test('a HubSpot import stops at a failed save, and says when it was cut', async 
   expect(says()).toMatch(/^✓ Companies: 12 new \(3 already here\) · Contacts: 3000 new · Deals: 0 new\. Only the first 3,000 contacts/);
 });
 
+test('a Pipeline CRM key that was saved is not sent again by the next press', async () => {
+  served.answers['/api/pipeline-crm/save'] = { ok: true };
+  await opened(openPipelineCrm);
+  const key = document.querySelector<HTMLInputElement>('#cfgPipelineCrmKey')!;
+  key.value = 'secret-key';
+  const save = [...document.querySelectorAll('#cfgPipelineCrmCard button')].find(({ textContent }) => textContent === 'Save');
+  (save as HTMLButtonElement).click();
+  await vi.waitFor(() => expect(key.value).toBe(''));
+  expect(served.asked.at(-1)?.body).toEqual({ token: '', appKey: 'secret-key' });
+  document.querySelector('#cfgPipelineCrmCard')?.remove();
+});
+
 test('settings that are opened during a Pipeline CRM run follow it to its end', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout'] });
   onTestFinished(() => void vi.useRealTimers());

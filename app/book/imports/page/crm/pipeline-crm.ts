@@ -24,10 +24,10 @@ function setBusy(isBusy: boolean): void {
   for (const one of document.querySelectorAll<HTMLButtonElement>(`#${cardId} button`)) one.disabled = isBusy;
 }
 
-/** The saved token is never shown again. */
-function markSaved(): void {
-  const token = document.getElementById(tokenId);
-  if (token) Object.assign(token, { value: '', placeholder: 'Saved. Paste a new token to replace it.' });
+/** What was saved is never shown, nor sent, again. */
+function markSaved(id: string): void {
+  const secret = document.getElementById(id);
+  if (secret) Object.assign(secret, { value: '', placeholder: `Saved. Paste a new ${id === tokenId ? 'token' : 'key'} to replace it.` });
 }
 
 function testedLine({ who, counts, late }: PipelineTested): string {
@@ -66,9 +66,10 @@ function watch(): void {
 async function press(words: string, then: () => Promise<boolean | void> | void): Promise<void> {
   setBusy(true);
   say(status, words);
-  const token = typed(tokenId);
-  const saved = await ask(pipelineSave, { token, appKey: typed(keyId) });
-  if (saved.ok && token) markSaved();
+  const [token, appKey] = [typed(tokenId), typed(keyId)];
+  const saved = await ask(pipelineSave, { token, appKey });
+  if (saved.ok && token) markSaved(tokenId);
+  if (saved.ok && appKey) markSaved(keyId);
   if (!saved.ok) say(status, saved.error || 'Could not save', 'late');
   if (!saved.ok || !(await then())) setBusy(false);
 }
@@ -109,7 +110,7 @@ export async function openPipelineCrm(place: HTMLElement): Promise<void> {
   const answer = await ask(pipelineStatus, {});
   if (!answer.ok) return;
   const { connected, running, last } = answer;
-  if (connected && !typed(tokenId)) markSaved();
+  if (connected && !typed(tokenId)) markSaved(tokenId);
   if (running) {
     setBusy(true);
     tellStep(answer);

@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { changedSince } from '#core/page/changed-fields.ts';
 import { call, event } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, checkbox, empty, field, pill, row } from '#core/page/kit.ts';
@@ -8,8 +9,8 @@ import { brandKits, largestLogo, removeBrandKit, saveBrandKit as saveKit, usualK
 
 /** The kit in the form; null for a new one. */
 export let _editingBrandKitId: string | null = null;
-/** The stored logo of that kit, kept unless another is chosen. */
-let heldLogo = '';
+/** What the form said of that kit when it was opened. */
+let shownKit: ReturnType<typeof given> | undefined;
 
 const find = (id: string): HTMLInputElement | null => document.getElementById(id) as HTMLInputElement | null;
 
@@ -73,7 +74,7 @@ function fill(title: string, kit: Partial<BrandKit>): void {
   }
   const isDefault = find('bkDefault');
   if (isDefault) isDefault.checked = shown.isDefault;
-  heldLogo = shown.logoBase64;
+  shownKit = _editingBrandKitId ? given() : undefined;
 }
 
 export function resetBrandKitForm(): void {
@@ -103,19 +104,23 @@ export function _brandKitSubmit(submit: Event): void {
   void saveBrandKit();
 }
 
+const text = (id: string): string => find(id)?.value.trim() ?? '';
+const given = () => ({
+  name: text('bkName') || 'Untitled',
+  primaryColor: text('bkPrimary'),
+  accentColor: text('bkAccent'),
+  fontFamily: text('bkFont'),
+  footerText: text('bkFooter'),
+  isDefault: find('bkDefault')?.checked === true,
+});
+
 export async function saveBrandKit(): Promise<void> {
-  const text = (id: string): string => find(id)?.value.trim() ?? '';
   const file = find('bkLogo')?.files?.[0];
   if (file && file.size > largestLogo) return void showToast({ kind: 'error', title: 'Save failed: the logo is larger than 1 MB' });
   const kit = {
     ...(_editingBrandKitId && { id: _editingBrandKitId }),
-    name: text('bkName') || 'Untitled',
-    primaryColor: text('bkPrimary'),
-    accentColor: text('bkAccent'),
-    fontFamily: text('bkFont'),
-    footerText: text('bkFooter'),
-    isDefault: find('bkDefault')?.checked === true,
-    logoBase64: file ? await dataAddress(file) : heldLogo,
+    ...changedSince(shownKit, given()),
+    ...(file && { logoBase64: await dataAddress(file) }),
   };
   const answer = await ask(saveKit, { kit });
   if (!answer.ok) return void showToast({ kind: 'error', title: `Save failed: ${answer.error || 'unknown'}` });

@@ -1,5 +1,6 @@
 /** One-off mails that were kept to be used again. */
 import { ask } from '#core/page/ask.ts';
+import { changedSince } from '#core/page/changed-fields.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, iconButton, row } from '#core/page/kit.ts';
@@ -87,7 +88,9 @@ export async function editOneoffTemplate(id: string): Promise<void> {
   await _loadOneoffTemplatesCache();
   const template = _oneoffTemplatesCache.find((one) => one.id === id);
   if (!template) return;
-  let fields: Partial<OneoffTemplate> = template;
+  const { name = '', description = '', subject = '', htmlBody = '' } = template;
+  const shown = { name, description, subject, htmlBody };
+  let fields: Partial<typeof shown> = shown;
   // A refused save asks again, with what was typed.
   for (;;) {
     const questions = [
@@ -98,7 +101,7 @@ export async function editOneoffTemplate(id: string): Promise<void> {
     ];
     const typed = await _zvAskFormP('Edit template', questions, { ok: 'Save' });
     if (!typed?.['name']?.trim()) return;
-    const answer = await ask(saveOneoff, { ...typed, id, plainBody: template.plainBody });
+    const answer = await ask(saveOneoff, { ...changedSince<Partial<typeof shown>>(shown, typed), id });
     if (answer.ok) return savedChanged('Updated');
     showToast({ kind: 'error', title: 'Save failed', msg: answer.error });
     fields = typed;
