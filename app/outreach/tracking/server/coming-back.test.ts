@@ -131,6 +131,9 @@ test('a mail written by hand is tracked and told to the team too; without tracki
 
 test('a reply holds the rest, an absence moves it, and old mail does nothing', async () => {
   await startSequence(app, ['ann', 'ben', 'cy', 'dee']);
+  const twin = { email: 'Dee@marsvik.example', firstName: 'Dee', lastName: 'Holm' };
+  await app.store.put('contact', { ...twin, id: 'dee again' });
+  await app.store.put('contact', { ...twin, id: 'desk mate', firstName: 'Eva' });
   await sendStep(app, 1);
   const receive = await connectMailbox();
   await receive('From: cy@marsvik.example\nSubject: Old times\nDate: Mon, 1 Jan 2018 10:00:00 +0000', 'Hello');
@@ -146,6 +149,8 @@ test('a reply holds the rest, an absence moves it, and old mail does nothing', a
       ['sent', 'cancelled', 'cancelled'],
     ]);
   expect(app.store.get('contact', 'dee')).toMatchObject({ status: 'inactive', currentSequence: '' });
+  await expect.poll(() => app.store.get('contact', 'dee again')?.status).toBe('inactive');
+  expect(app.store.get('contact', 'desk mate')?.status).toBeFalsy();
   expect(judged).toMatchObject([{ contactId: 'ann', _isReply: true }]);
   expect(app.store.get('contact', 'ann')?.jobTitle).toBe('Head of Purchasing');
   const moved = (hour: number): Partial<ScheduledEmail> => ({

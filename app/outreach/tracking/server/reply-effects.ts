@@ -1,13 +1,15 @@
 import { isOptedOut } from '#book/contacts/shared/contact-status.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
+import { nameKey } from '#book/contacts/shared/name-key.ts';
 import { notes } from '#book/notes/server/door.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName, personName } from '#book/records/shared/record-name.ts';
 import type { App } from '#core/server/app.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Email, EmailSend } from '#mail/mailbox/shared/message.ts';
-import { bounces, sendQueue } from '#outreach/sequences/server/door.ts';
+import { bounces, sendQueue, sharingAddress } from '#outreach/sequences/server/door.ts';
 import { _evZonedMs, hourMs } from '#outreach/sequences/shared/schedule.ts';
 import type { RelayReport } from '../shared/hosted.ts';
 import { noteText, type RelayOutcome } from '../shared/relay-bounce.ts';
@@ -61,11 +63,27 @@ export async function _sigHarvestApply(
     await store.patch('company', company.id, { companyUrl: found.companyUrl }, why);
 }
 
+/** The ids of a person's other records. Colleagues who share an address have names of their own. */
+async function sameContacts(app: App, person: Contact): Promise<string[]> {
+  const name = nameKey(personName(person));
+  const found = (await sharingAddress(app, person)).flatMap(({ id }) => app.store.get('contact', id) ?? []);
+  return found.flatMap((one) => {
+    const other = nameKey(personName(one));
+    return comparable(one.email) === comparable(person.email) && (!name || !other || name === other) ? one.id : [];
+  });
+}
+
 /** A person who has left their company is written to no more; gives the number of mails cancelled. */
-export async function markLeft({ store, use, now }: App, contactId: string): Promise<number> {
-  const status = isOptedOut(store.get('contact', contactId)?.status) ? {} : { status: 'inactive' };
-  await store.patch('contact', contactId, { ...status, leftCompanyAt: new Date(now()).toISOString() }, { actor: 'system' });
-  return use(bounces).cancelPending(contactId, 'left company');
+export async function markLeft(app: App, contactId: string): Promise<number> {
+  const { store, use, now } = app;
+  const person = store.get('contact', contactId);
+  let cancelled = 0;
+  for (const id of [contactId, ...(person ? await sameContacts(app, person) : [])]) {
+    const status = isOptedOut(store.get('contact', id)?.status) ? {} : { status: 'inactive' };
+    await store.patch('contact', id, { ...status, leftCompanyAt: new Date(now()).toISOString() }, bySystem);
+    cancelled += await use(bounces).cancelPending(id, 'left company');
+  }
+  return cancelled;
 }
 
 /** Marks a send as one that came back; false when it was marked already, so that two reports of one mail act once. */
