@@ -10,9 +10,9 @@ import type { EmailSend } from '#mail/mailbox/shared/message.ts';
 import { kindOf, mayBeAutomatic, needsAgents } from '../shared/kinds.ts';
 import { isProposal, type How, type Outcome, type Proposal, type ProposedAction } from '../shared/proposal.ts';
 import type { Acted, Verb } from '../shared/queue-routes.ts';
-import { proposals, type ActionEnv } from './door.ts';
+import type { ActionEnv } from './door.ts';
 import { filedAs } from './job-context.ts';
-import { isOvertaken, settledElsewhere } from './overtaken.ts';
+import { isOvertaken, settleOvertaken } from './overtaken.ts';
 import { change, dropDraft, nowOf, proposalOf } from './rows.ts';
 
 const refused = (error: string): Refused => ({ ok: false, error });
@@ -72,7 +72,7 @@ export async function execute(app: App, id: string, how: How): Promise<Acted> {
   const asked = waiting(app, id);
   // A mail that has left is only noted.
   if (how === 'approved' && !('ok' in asked) && !asked.action?.alreadySent && (await isOvertaken(app, asked))) {
-    await app.use(proposals).end(id, settledElsewhere);
+    await settleOvertaken(app, asked);
     return refused('That was settled meanwhile, so nothing was done.');
   }
   const found = waiting(app, id);
@@ -116,6 +116,17 @@ export async function onDraftSent(draftId: string, app: App): Promise<void> {
 
 export async function onDraftDiscarded(draftId: string, app: App): Promise<void> {
   for (const { id } of await proposing(app, draftId)) await resolve(app, id, 'skip');
+}
+
+/** What was declined stays so when its record becomes part of another: the stamp names the record too. */
+export async function followMerge({ table, record, previous }: Write, app: App): Promise<void> {
+  const [from, to, stamp] = [previous?.['entityId'], record['entityId'], record['stamp']].map((value) => String(value ?? ''));
+  if (table !== 'automation_pending' || !from || !to || from === to || !stamp) return;
+  const moved = stamp
+    .split(':')
+    .map((part) => (part === from ? to : part))
+    .join(':');
+  if (moved !== stamp) await change(app, record.id, { stamp: moved });
 }
 
 /** A proposal shows its draft as it stands: whom it goes to now, and what the user made of its text. */

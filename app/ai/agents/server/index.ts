@@ -5,7 +5,7 @@ import { HOUR } from '../shared/days.ts';
 import { genericActions } from './actions.ts';
 import { answerAgents } from './answer-agents.ts';
 import { answerQueue } from './answer-queue.ts';
-import { followDraft, onDraftDiscarded, onDraftSent, settleClaims } from './carry-out.ts';
+import { followDraft, followMerge, onDraftDiscarded, onDraftSent, settleClaims } from './carry-out.ts';
 import { makeChatGate, runHeldCall } from './chat-gate.ts';
 import { chatGate, proposals } from './door.ts';
 import { ab } from './jobs/ab.ts';
@@ -31,9 +31,10 @@ export const agents: ServerFeature = {
   // Whoever waits for an answer comes first, for the budget may not last; a mail that asks for a meeting gets no plain reply.
   agentJobs: [meetingAsks, replyDrafts, afterMeeting, dealSlip, factsFromMail, newPeople, ab, tune, icpFinder],
   mail: { onDraftDiscarded, onDraftSent },
-  onWrite(write, app) {
+  async onWrite(write, app) {
     followWrites(write, app);
-    return followDraft(write, app);
+    await followMerge(write, app);
+    await followDraft(write, app);
   },
   tables: { indexed: { automation_pending: ['status', 'stamp', 'entityId'], work_done: ['entityId'], qvl_run: ['over'] } },
   // A standing rule is set through the agents' own route alone.

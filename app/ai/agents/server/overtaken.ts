@@ -10,9 +10,9 @@ import { mailIndex } from '#mail/mailbox/server/door.ts';
 import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
 import { addressesIn, MailBook, mailOf, meetingBooked, type Mail } from '../shared/mail-book.ts';
 import type { Proposal } from '../shared/proposal.ts';
-import { proposals } from './door.ts';
+import { proposals, type Job } from './door.ts';
 import { people } from './people.ts';
-import { lostItsRecord } from './rows.ts';
+import { change, dropDraft, lostItsRecord, stored } from './rows.ts';
 
 export function mailAt({ store }: App, id: string): Mail | undefined {
   const row = store.get('email', id) ?? store.get('email_send', id);
@@ -63,14 +63,17 @@ function hasNobodyLeft(app: App, { preview, action }: Proposal): boolean {
   return optedOut > 0 && !ok.length;
 }
 
-export async function isOvertaken(app: App, proposal: Proposal): Promise<boolean> {
-  const { kind, entityType, entityId, at, payload, action, event } = proposal;
-  const job = app
+function jobOf(app: App, { event }: Proposal): Job | undefined {
+  return app
     .gather('agentJobs')
     .flat()
     .find(({ name }) => event === `qvl.${name}`);
+}
+
+export async function isOvertaken(app: App, proposal: Proposal): Promise<boolean> {
+  const { kind, entityType, entityId, at, payload, action } = proposal;
   if (lostItsRecord(app, proposal) || hasNobodyLeft(app, proposal)) return true;
-  if (await job?.isOver?.(proposal, { app, mails: () => mailsSince(app, proposal) })) return true;
+  if (await jobOf(app, proposal)?.isOver?.(proposal, { app, mails: () => mailsSince(app, proposal) })) return true;
   if (action?.type === 'field_update' && isTableName(entityType))
     return firstText(app.store.get(entityType, entityId) ?? {}, text(action['field'])) !== text(action['before']);
   const asked = mailAt(app, text(payload?.['mailId']));
@@ -78,12 +81,19 @@ export async function isOvertaken(app: App, proposal: Proposal): Promise<boolean
   return kind === 'qvl.meeting_reply' && isBooked(app, entityType, entityId, Number(payload?.['askedAt']) || Date.parse(at));
 }
 
-export const settledElsewhere = 'it was settled by hand';
+/** Ends the wait of a proposal that was overtaken, or leaves what is still to be done of it. */
+export async function settleOvertaken(app: App, proposal: Proposal): Promise<void> {
+  const rest = lostItsRecord(app, proposal) ? undefined : jobOf(app, proposal)?.besidesMail?.(proposal);
+  if (!rest) return void (await app.use(proposals).end(proposal.id, 'it was settled by hand'));
+  const row = stored(app, proposal.id);
+  if (row?.status !== 'pending' || row.claimedAt) return;
+  await change(app, proposal.id, rest);
+  await dropDraft(app, proposal);
+}
 
 export async function endOvertaken(app: App): Promise<void> {
-  const queue = app.use(proposals);
-  for (const proposal of await queue.pending())
-    if (!proposal.claimedAt && (await isOvertaken(app, proposal))) await queue.end(proposal.id, settledElsewhere);
+  for (const proposal of await app.use(proposals).pending())
+    if (!proposal.claimedAt && (await isOvertaken(app, proposal))) await settleOvertaken(app, proposal);
 }
 
 /** A mail that is just leaving settles its own proposal first. */

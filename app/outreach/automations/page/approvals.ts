@@ -110,7 +110,10 @@ function announce({ merged, said, open, results }: Settled): void {
 
 async function settle(id: string, dismiss: boolean, reason: string): Promise<void> {
   const answer = await ask(settleApproval, { op: 'pending', id, dismiss, reason });
-  if (answer.ok && !dismiss) announce(answer);
+  if (answer.ok && answer.draftId) {
+    showToast({ kind: 'info', title: 'Not sent yet', msg: `${answer.said}.` });
+    await on._inboxOpenDraft(answer.draftId);
+  } else if (answer.ok && !dismiss) announce(answer);
   else if (!answer.ok && answer.error !== noServer) showToast({ kind: 'error', title: answer.error || 'Could not run' });
   if (on._ZV_DOCK.view === 'automations') on._zvDockRenderAutomations();
   await on._engLoad();

@@ -46,7 +46,7 @@ export async function settle(app: App, asked: Settling): Promise<Settled | Refus
   if (isProposal(row)) {
     const acted = await app.api(actOnProposal, { verb: dismiss ? 'skip' : 'approve', id });
     if (acted.ok && dismiss) await change(_dismissStamp(app, asked));
-    return !acted.ok ? acted : acted.handoff ? refused(acted.note) : { ok: true, said: acted.note };
+    return acted.ok ? { ok: true, said: acted.note, ...(acted.handoff && { draftId: acted.draftId ?? '' }) } : acted;
   }
   if (dismiss) {
     await change({ status: 'dismissed', resolvedAt: nowOf(app), ..._dismissStamp(app, asked) });

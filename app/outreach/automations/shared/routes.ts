@@ -67,6 +67,8 @@ export interface Settled {
   merged?: { type?: string; keepId?: string; keptName?: string; mergedNames?: string[]; count: number };
   said?: string;
   open?: { type: string; id: string; label?: string };
+  /** The mail was not sent: it waits in this draft, and `said` tells why. */
+  draftId?: string;
 }
 export interface Settling {
   id: string;

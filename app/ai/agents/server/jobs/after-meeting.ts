@@ -235,6 +235,16 @@ export const afterMeeting: Job = {
     }
   },
   isOver: async (_, { mails }) => (await mails()).some(({ subject }) => aRecap.test(subject)),
+  besidesMail({ title, action }) {
+    if (!action?.tasks?.length) return undefined;
+    const text = 'The recap has gone out by another way.';
+    return {
+      title: title.replace(/^Send the recap/, 'Add the next steps'),
+      why: [],
+      preview: { kind: 'text', text },
+      action: { ...action, draftId: undefined },
+    };
+  },
   actionType: name,
   execute: tasksThenSend,
 };

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { merges } from '#book/records/server/door.ts';
 import { z } from 'zod';
 import { answer } from '#core/server/feature.ts';
 import { route } from '#core/shared/route.ts';
@@ -181,6 +182,24 @@ test('a meeting gets one recap from its notes; a hand-off holds its tasks back, 
   expect(model.asked.at(-1)?.prompt).toContain('Next step: Send the quote');
   expect(await approve(app, found[0])).toMatchObject({ handoff: true });
   expect(app.store.count('activity')).toBe(2);
+
+  // The user writes it by hand after all: what came out of the meeting is still to be done.
+  const date = new Date(app.now() + 1000).toISOString();
+  await app.receive('own', 0, { dir: 'out', subject: 'Recap of today', addr: 'ann@harlow.example', to: 'ann@harlow.example', date });
+  const waiting = async () => (await app.use(proposals).pending()).map(({ title }) => title);
+  await expect.poll(waiting).toEqual(['Add the next steps of Demo']);
+  expect(app.store.get('email_send', found[0]?.action?.draftId ?? '')?.status).toBe('discarded');
+  expect(await approve(app, found[0])).toMatchObject({ ok: true, note: '1 task added' });
+});
+
+test('what was declined is not proposed again once its person is merged into another record', async () => {
+  const app = await startAgentApp();
+  const about = { entityType: 'contact', entityId: 'ann' };
+  const { id } = await app.use(proposals).propose({ ...about, kind: 'qvl.field_update', title: '', stamp: 'fact:ann:jobTitle:cfo' });
+  await app.use(proposals).resolve(id, 'skip');
+  await app.store.put('contact', { id: 'ann2', firstName: 'Ann', email: 'ann@harlow.example' });
+  await app.use(merges).merge({ type: 'contact', keepId: 'ann2', mergeIds: ['ann'] });
+  await expect.poll(() => app.use(proposals).seen('fact:ann2:jobTitle:cfo')).toBe(true);
 });
 
 test('a weak step is rewritten as a test while it is live, and the test is called when it can be', async () => {
