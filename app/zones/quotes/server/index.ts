@@ -14,15 +14,15 @@ import { nextBuild, publishing, turns, zoneDesk } from '#zones/hub/server/door.t
 import type { Block, BlockRow } from '#zones/hub/shared/blocks.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import { sendUpdate } from '#zones/mails/shared/invite-routes.ts';
-import { ago, requests } from '../shared/requests.ts';
+import { ago, idsOf, requests } from '../shared/requests.ts';
 import { closeRequest, postQuote, pricingRequests, quoteZones, updateQuote, type RequestDeal } from '../shared/routes.ts';
 import { pickVersion, pricingBlock, pricingRows, withPricing, zonesFor } from '../shared/rows.ts';
 import { quoteRequests, type OpenRequests } from './door.ts';
 
 declare module '#zones/hub/shared/zone.ts' {
   interface Zone {
-    /** The quote that was put on it last: the build that brought it, and the rows that it took the place of. */
-    quotePosted?: { at: string; before: BlockRow[] };
+    /** The quote that was put on it last: the build that brought it, the rows that it took the place of, and who asked for it. */
+    quotePosted?: { at: string; before: BlockRow[]; asker?: string[] };
     /** The deal that its pricing came from. */
     quoteDeal?: string;
   }
@@ -57,12 +57,13 @@ async function dealsOf({ store }: App, { entityType, entityId }: Pick<Zone, 'ent
 }
 
 /** Puts a version of a deal's proposal on a live zone; the builder's own list holds it too. */
-async function post(app: App, roomId: string, oppId: string, version: number | string | undefined, quiet: boolean) {
+async function post(app: App, roomId: string, oppId: string, version: number | string | undefined, quiet: boolean, ref: string = '') {
   const deal = app.store.get('opportunity', oppId);
   if (!deal) throw new Refusal('That deal is not on file.');
   const stored = app.store.get('prospect_room', roomId);
   if (!stored) throw new Refusal('This zone was not found.');
-  const { v, rows } = rowsOf(deal, version, pricingBlock(stored.content?.blocks)?.rows?.[0]);
+  const asker = idsOf(stored, ref);
+  const { v, rows } = rowsOf(deal, version, pricingBlock(stored.content?.blocks, asker)?.rows?.[0]);
   if (!v)
     throw new Refusal(
       version ? 'That version of the proposal is not on the deal any more.' : 'This deal has no proposal yet. Build it first.',
@@ -73,9 +74,9 @@ async function post(app: App, roomId: string, oppId: string, version: number | s
     roomId,
     (content, { rawBlocks }) => {
       const publishedAt = nextBuild(app, content);
-      fields.quotePosted = { at: publishedAt, before: pricingBlock(rawBlocks ?? content.blocks)?.rows ?? [] };
-      if (rawBlocks) fields.rawBlocks = withPricing({ blocks: rawBlocks }, rows, oppId, newId).blocks;
-      return { ...withPricing(content, rows, oppId, newId), publishedAt };
+      fields.quotePosted = { at: publishedAt, before: pricingBlock(rawBlocks ?? content.blocks, asker)?.rows ?? [], asker };
+      if (rawBlocks) fields.rawBlocks = withPricing({ blocks: rawBlocks }, rows, oppId, newId, asker).blocks;
+      return { ...withPricing(content, rows, oppId, newId, asker), publishedAt };
     },
     { fields, quiet },
   );
@@ -83,10 +84,10 @@ async function post(app: App, roomId: string, oppId: string, version: number | s
 }
 
 /** What was not there when the seller's page was written is kept, unless they changed those very rows. */
-function keepQuote(blocks: Block[] | undefined, posted: Block, before: BlockRow[]): Block[] | undefined {
-  const rows = pricingBlock(blocks)?.rows ?? [];
+function keepQuote(blocks: Block[] | undefined, posted: Block, { before, asker }: NonNullable<Zone['quotePosted']>): Block[] | undefined {
+  const rows = pricingBlock(blocks, asker)?.rows ?? [];
   if (!blocks || !isDeepStrictEqual(structuredClone(rows), structuredClone(before))) return blocks;
-  return withPricing({ blocks }, posted.rows ?? [], String(posted['oppId'] ?? ''), posted.id).blocks;
+  return withPricing({ blocks }, posted.rows ?? [], String(posted['oppId'] ?? ''), posted.id, asker).blocks;
 }
 
 async function markHandled({ store }: App, id: string, at: string): Promise<void> {
@@ -100,7 +101,7 @@ async function answerRequest(
 ): Promise<NonNullable<typeof postQuote.answer>> {
   const asked = (await app.use(quoteRequests)()).find((one) => one.roomId === roomId && one.at === at);
   if (!asked) throw new Refusal('That request has already been answered.');
-  const { v } = await post(app, roomId, oppId, undefined, false);
+  const { v } = await post(app, roomId, oppId, undefined, false, asked.ref);
   await markHandled(app, roomId, at);
   if (!email || !asked.ref) return { ok: true, v };
   const headline = 'Your pricing is in your zone';
@@ -146,11 +147,11 @@ export const quotes: ServerFeature = {
     beforePublish({ payload, fields }, { basedOn = '' }, app) {
       fields.quoteDeal = String(pricingBlock(payload.blocks)?.['oppId'] ?? '');
       const stored = app.store.get('prospect_room', fields.id ?? '');
-      const shown = pricingBlock(stored?.content?.blocks);
-      if (!stored?.quotePosted || !shown || basedOn >= stored.quotePosted.at) return;
-      const { before } = stored.quotePosted;
-      payload.blocks = keepQuote(payload.blocks, shown, before) ?? [];
-      fields.rawBlocks = keepQuote(fields.rawBlocks, shown, before);
+      const posted = stored?.quotePosted;
+      const shown = pricingBlock(stored?.content?.blocks, posted?.asker);
+      if (!posted || !shown || basedOn >= posted.at) return;
+      payload.blocks = keepQuote(payload.blocks, shown, posted) ?? [];
+      fields.rawBlocks = keepQuote(fields.rawBlocks, shown, posted);
     },
   },
 };

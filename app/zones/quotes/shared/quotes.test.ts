@@ -58,6 +58,16 @@ const now = Date.parse('2026-02-10T12:00:00Z');
 const quote = (at: string, more = {}) => ({ kind: 'quote', at, requested: true, name: 'Elin', ...more });
 const zone = (id: string, more: Partial<Zone> = {}): Zone => ({ id, roomToken: 't', entityId: 'sea', ...more });
 
+test('a quote stands where whoever asked for it reads it, and with nobody asking where all do', () => {
+  const blocks: Block[] = [
+    { kind: 'pricing', id: 'for Elin', audIds: ['v1'] },
+    { kind: 'pricing', id: 'for all' },
+  ];
+  const placeFor = (asker?: string[]) =>
+    withPricing({ blocks }, [{ item: 'Sensor' }], 'o1', 'new', asker).blocks.flatMap(({ id, rows }) => (rows ? id : []));
+  expect([placeFor(), placeFor(['v1', 'r1']), placeFor(['v2', 'r2'])]).toEqual([['for all'], ['for Elin'], ['for all']]);
+});
+
 test('the requests that wait are those of live zones, the newest first, until they are handled or too old', () => {
   const zones = [
     zone('a', {

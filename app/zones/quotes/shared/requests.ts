@@ -17,6 +17,11 @@ const mostTold = 3;
 const [minute, hour, day] = [60_000, 3_600_000, 86_400_000];
 const plain = (name: string = ''): string => cut(name.trim().toLowerCase(), 120);
 
+/** All that the audience of a section may call a reader. */
+export function idsOf({ content }: Pick<Zone, 'content'>, ref: string = ''): string[] {
+  return [viewerAt({ content }, ref)?.id, ref].flatMap((id) => id || []);
+}
+
 /** The reader behind an act: the one of its personal link, else the only one of its name. */
 export function viewerOf({ content }: Pick<Zone, 'content'>, act: Pick<Act, 'ref' | 'name'>): (Viewer & { ref?: string }) | undefined {
   const known = viewerAt({ content }, act.ref);
@@ -27,7 +32,8 @@ export function viewerOf({ content }: Pick<Zone, 'content'>, act: Pick<Act, 'ref
 
 function requestOf(zone: Zone, act: Act): PricingRequest {
   const { id, title, entityName, entityType, entityId, url, content } = zone;
-  const [viewer, pricing] = [viewerOf(zone, act), pricingBlock(content?.blocks)];
+  const viewer = viewerOf(zone, act);
+  const pricing = pricingBlock(content?.blocks, idsOf(zone, viewer?.ref));
   const fields = Object.entries(act.fields ?? {}).slice(0, mostFields);
   return {
     roomId: cut(id, 60),

@@ -2,7 +2,7 @@
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import type { ProposalVersion } from '#book/proposals/shared/proposal.ts';
 import { money, type Totals } from '#book/proposals/shared/totals.ts';
-import type { Block, BlockRow } from '#zones/hub/shared/blocks.ts';
+import { hasAudience, isShownTo, type Block, type BlockRow } from '#zones/hub/shared/blocks.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
 import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
 import type { QuoteZone } from './routes.ts';
@@ -10,8 +10,11 @@ import type { QuoteZone } from './routes.ts';
 const defaultRow: BlockRow = { id: '', label: '', url: '', due: '', done: false, item: '', price: '', note: '' };
 const whole = new Intl.NumberFormat('en-US');
 
-export function pricingBlock(blocks: readonly Block[] = []): Block | undefined {
-  return blocks.find(({ kind, hidden }) => kind === 'pricing' && !hidden);
+/** The section that a quote stands in: the first that the reader who asked for it sees, else the first that all readers do. */
+export function pricingBlock(blocks: readonly Block[] = [], asker: readonly string[] = []): Block | undefined {
+  const all = blocks.filter(({ kind, hidden }) => kind === 'pricing' && !hidden);
+  const theirs = asker.length ? all.find((block) => isShownTo(block, ...asker)) : undefined;
+  return theirs ?? all.find((block) => !hasAudience(block)) ?? all[0];
 }
 
 function detailsOf(line: Totals['lines'][number]): string {
@@ -47,9 +50,10 @@ export function withPricing<Content extends { blocks?: Block[] }>(
   rows: readonly BlockRow[],
   oppId: string = '',
   newId?: string,
+  asker?: readonly string[],
 ): Content & { blocks: Block[] } {
   const blocks = (content.blocks ?? []).map((block) => ({ ...block }));
-  let block = pricingBlock(blocks);
+  let block = pricingBlock(blocks, asker);
   if (!block) {
     block = { ...(newId && { id: newId }), kind: 'pricing', title: 'Pricing', rows: [] };
     const before = blocks.findIndex(({ kind }) => kind === 'docs' || kind === 'links');
