@@ -11,7 +11,24 @@ export function searched(text: string): string {
     .replace(/[øłđðßæœþı]/g, (letter) => plain[letter]!);
 }
 
+/** How people write letters that their keyboard lacks: "Mueller", "Soerensen", "Aarhus". */
+const long: { readonly [letter: string]: string } = { ä: 'ae', ö: 'oe', ü: 'ue', ø: 'oe', å: 'aa' };
+
+/** A text in its other spelling, as searches compare it; empty where it has none. */
+export function spelledOut(text: string): string {
+  if (!/[^\0-\x7f]/.test(text)) return '';
+  const small = text.toLowerCase().normalize();
+  const other = small.replace(/[äöüøå]/g, (letter) => long[letter]!);
+  return other === small ? '' : searched(other);
+}
+
+/** A text in which words are looked for: each of its spellings, as `searched` gives what was typed. */
+export function findable(text: string): string {
+  const other = spelledOut(text);
+  return other ? `${searched(text)}\n${other}` : searched(text);
+}
+
 /** Whether the words that somebody looks for stand in a text. */
 export function holds(text: string, words: string): boolean {
-  return searched(text).includes(searched(words));
+  return findable(text).includes(searched(words));
 }

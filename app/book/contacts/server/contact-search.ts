@@ -4,7 +4,7 @@ import { listOf, listReply } from '#core/server/list-reply.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import type { Lite, Store } from '#core/server/store.ts';
-import { searched } from '#core/shared/searched.ts';
+import { findable, searched } from '#core/shared/searched.ts';
 import { isOnePhone } from '#book/records/shared/phone-number.ts';
 import { nameInOne } from '#book/search/shared/unspaced.ts';
 import { _cmdkRank } from '#frame/navigation/shared/rank.ts';
@@ -56,7 +56,7 @@ async function matches(store: Store, { q = '', state, includePartner }: ContactS
   await eachInSteps(await store.findLiteSoon('contact', fields), (row) => {
     if ((row.partnerId && !includePartner) || (state && row.personState !== state)) return;
     const name = nameOf(row);
-    const text = words.length ? searched(`${name}\n${row.email ?? ''}\n${row.company ?? ''}\n${nameInOne(row)}`) : '';
+    const text = words.length ? findable(`${name}\n${row.email ?? ''}\n${row.company ?? ''}\n${nameInOne(row)}`) : '';
     if (called.has(row.id) || words.every((word) => text.includes(word)))
       found.push({ id: row.id, name, rank: Math.max(1, _cmdkRank(name, '', wanted)) });
   });

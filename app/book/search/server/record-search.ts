@@ -1,6 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
-import { searched } from '#core/shared/searched.ts';
+import { findable, searched, spelledOut } from '#core/shared/searched.ts';
 import { _recLite } from '#book/lists/shared/list-rules.ts';
 import { _cmdkRank } from '#frame/navigation/shared/rank.ts';
 import { customTypes, type AnyFound } from '#book/records/server/door.ts';
@@ -40,7 +40,7 @@ export function makeRecordSearch(app: App): RecordSearch {
     docFor(type, record) {
       const { name } = _recLite(record as AnyRecord, type);
       const others = ['email', 'altEmail', 'company', 'companyUrl', 'url'].map((field) => record[field] ?? '');
-      return { title: name, body: [wordOfType(type), withoutMarks(name), nameInOne(record), ...others].join(' ') };
+      return { title: name, body: [wordOfType(type), withoutMarks(name), spelledOut(name), nameInOne(record), ...others].join(' ') };
     },
   });
 
@@ -89,7 +89,7 @@ export function makeRecordSearch(app: App): RecordSearch {
 
 function holdsAll({ type, record }: AnyFound, words: readonly string[]): boolean {
   const { name, sub } = _recLite(record, type);
-  const held = wordsOf(parted(searched(`${name} ${withoutMarks(name)} ${sub} ${record['email'] ?? ''}`)));
+  const held = wordsOf(parted(findable(`${name} ${withoutMarks(name)} ${sub} ${record['email'] ?? ''}`)));
   return wordsOf(parted(searched(words.join(' ')))).every((word) => held.some((one) => one.startsWith(word)));
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { searched } from '#core/shared/searched.ts';
+import { holds, searched } from '#core/shared/searched.ts';
 import { _cmdkFuzzy, _cmdkRank, _cmdkTop } from './rank.ts';
 
 test.each([
@@ -17,6 +17,15 @@ test.each([
   ['', 'x bolt', 2],
 ])('%j with %j answers to bolt with %i', (name, extra, rank) => {
   expect(_cmdkRank(name, extra, ' BOLT ')).toBe(rank);
+});
+
+test.each([
+  ['Müller', 'mueller'],
+  ['Søren Sørensen', 'soerensen'],
+  ['Århus Is', 'aarhus'],
+  ['Müller', 'muller'],
+])('%s answers to %s', (name, term) => {
+  expect([_cmdkRank(name, '', term) > 1, holds(name, term), holds('Joan Blum', 'joe')]).toEqual([true, true, false]);
 });
 
 test('every name answers to nothing typed', () => {

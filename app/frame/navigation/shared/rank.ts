@@ -1,4 +1,5 @@
-import { searched } from '#core/shared/searched.ts';
+import { phrase } from '#core/shared/phrase.ts';
+import { findable, searched, spelledOut } from '#core/shared/searched.ts';
 
 /** What somebody looks for; quotes around it are no part of a name. */
 const wantedIn = (term: string): string =>
@@ -31,7 +32,7 @@ export function _cmdkRank(name: string, extra: string, term: string): number {
 /** A stored name may be anything: one record that holds a number, or nothing, must not keep the others from being found. */
 function entry(name?: unknown, extra?: unknown): { text: string; end: number } {
   const start = searched(String(name ?? '')).trim();
-  return { text: `${start} ${searched(String(extra ?? ''))}`, end: start.length };
+  return { text: `${start} ${findable(String(extra ?? ''))}${phrase(' ', spelledOut(String(name ?? '')))}`, end: start.length };
 }
 
 /** The rank of an entry that contains the term, 0 for any other; the name ends at `end`, the extra text follows it. */

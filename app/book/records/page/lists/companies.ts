@@ -1,7 +1,7 @@
 import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
-import { searched } from '#core/shared/searched.ts';
+import { findable } from '#core/shared/searched.ts';
 import { _coSideOf, companySides, showsIn, sideAmong } from '#mail/filing/shared/wall.ts';
 import { _invalidateColumnCache } from '../grid/column-config.ts';
 import { _entityRenderOpts } from '../grid/state.ts';
@@ -26,7 +26,7 @@ function ofThisSide(): (row: AnyRecord) => boolean {
 /** Those in whose name or address the searched words stand. */
 function wanted(): (row: AnyRecord) => boolean {
   const words = searchedFor('companySearch');
-  return (row) => !words || searched(`${row['name'] ?? ''}\n${row['url'] ?? ''}`).includes(words);
+  return (row) => !words || findable(`${row['name'] ?? ''}\n${row['url'] ?? ''}`).includes(words);
 }
 
 export function addCompanies(): void {

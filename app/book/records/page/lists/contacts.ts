@@ -1,7 +1,7 @@
 import { call, element, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
-import { searched } from '#core/shared/searched.ts';
+import { findable, searched } from '#core/shared/searched.ts';
 import { outreachWords } from '#book/contacts/shared/outreach-words.ts';
 import { _renderSeqNameOnly, _renderSeqStatusPill, nameOfSequence, readSequenceNames } from '../cells/sequence-status.ts';
 import { _entityRelFilter } from '../grid/state.ts';
@@ -26,7 +26,7 @@ function wanted(): (row: AnyRecord) => boolean {
     if (state && row['personState'] !== state) return false;
     return (
       !words ||
-      searched(`${row['firstName'] ?? ''} ${row['lastName'] ?? ''}\n${row['email'] ?? ''}\n${row['company'] ?? ''}`).includes(words)
+      findable(`${row['firstName'] ?? ''} ${row['lastName'] ?? ''}\n${row['email'] ?? ''}\n${row['company'] ?? ''}`).includes(words)
     );
   };
 }

@@ -1,6 +1,6 @@
 import { call } from '#core/page/handlers.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
-import { searched } from '#core/shared/searched.ts';
+import { findable } from '#core/shared/searched.ts';
 import { firstStep, noMatch } from './head.ts';
 import { addList, drawList, loadList } from './list.ts';
 import { searchBox, searchedFor } from './search.ts';
@@ -8,7 +8,7 @@ import { searchBox, searchedFor } from './search.ts';
 /** The deals in whose name or account the searched words stand. */
 function wanted(): (row: AnyRecord) => boolean {
   const words = searchedFor('oppListSearch');
-  return (row) => !words || searched(`${row['name'] ?? ''}\n${row['company'] ?? ''}`).includes(words);
+  return (row) => !words || findable(`${row['name'] ?? ''}\n${row['company'] ?? ''}`).includes(words);
 }
 
 export function addOpportunities(): void {
