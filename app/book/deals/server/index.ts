@@ -43,6 +43,13 @@ async function followStage({ action, table, record, previous }: Write, app: App)
   if (table === 'opportunity' && isMoved) await app.use(staleTasks)._resolveStaleOppTask(record.id);
 }
 
+/** A reminder that the user deleted is not to come back with the next look at the deal. */
+async function followStaleTask({ action, table, record }: Write, { store, now }: App): Promise<void> {
+  const dealId = action === 'delete' && table === 'activity' ? String(record['_staleOpp'] ?? '') : '';
+  if (dealId && store.get('opportunity', dealId))
+    await store.patch('opportunity', dealId, { staleTaskDroppedAt: new Date(now()).toISOString() }, { actor: 'system' });
+}
+
 /** A deal's review comes soon after it closes, follows what is said of it later, and goes with it. */
 async function followClose({ action, table, record, previous }: Write, app: App): Promise<void> {
   if (table !== 'opportunity' || !isClosed({ stage: record['stage'] })) return;
@@ -97,7 +104,13 @@ export const deals: ServerFeature = {
   ],
   beforeWrite: (incoming, app) => keepInStep(incoming, app.now()),
   onWrite: (write, app) =>
-    Promise.all([followClose(write, app), followStage(write, app), followProduct(write, app), followWin(write, app)]),
+    Promise.all([
+      followClose(write, app),
+      followStage(write, app),
+      followStaleTask(write, app),
+      followProduct(write, app),
+      followWin(write, app),
+    ]),
   tables: {
     unaudited: ['close_review'],
     indexed: { opportunity: ['companyId', 'partnerId', 'contactId'], activity: ['_staleOpp'] },

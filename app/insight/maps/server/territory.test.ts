@@ -52,6 +52,15 @@ test('records stand where they say, else where their company is; a focus counts 
   expect(app.store.getAll(tableName('activity'))).toMatchObject([{ subject: 'Call', companyId: 'b' }]);
 });
 
+test('beside a website of that country, a state’s letters are the country’s', async () => {
+  const app = await start();
+  const at = { companyCity: 'Berlin', companyState: 'DE' };
+  await app.store.put('company', { id: 'e', companyName: 'Havel Druck', companyUrl: 'https://havel-druck.de/kontakt', ...at });
+  expect((await mapOf(app)).states['DE']).toBeUndefined();
+  await app.store.put('company', { id: 'f', companyName: 'Dover Print', companyUrl: 'dover.example', ...at, companyCity: 'Dover' });
+  expect((await mapOf(app)).states['DE']?.companies).toBe(1);
+});
+
 test('a home stands on the map, also alone', async () => {
   const app = await start();
   await app.store.put(tableName('property'), { id: 'h', address: '7 Mill Court', city: 'Reno', state: 'NV' });

@@ -3,6 +3,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { tableName, type Table } from '#core/shared/records.ts';
 import { isClosed } from '#book/deals/shared/stages.ts';
 import { customers } from '#mail/filing/server/door.ts';
+import { domOf } from '#core/shared/domain.ts';
 import { packs } from '#packs/registry/server/door.ts';
 import { _geoParseLoc, isAbroad } from '../shared/location.ts';
 import { nextMoves } from '../shared/moves.ts';
@@ -82,9 +83,24 @@ interface Place {
   isAbroad?: true;
 }
 
+/** Endings that people anywhere take for their websites. */
+const forAnybody = new Set(['co', 'la', 'md', 'me']);
+/** Whether a state is the country of the record's website: beside one that ends in ".de", DE is Germany. */
+function isCountry(state: string, row: Row): boolean {
+  const ending = domOf(first(row, 'companyUrl', 'email'))
+    .split('.')
+    .at(-1);
+  return state !== '' && state.toLowerCase() === ending && !forAnybody.has(ending);
+}
+
 /** Where a record is by its own fields, else by its address. The map is of the USA: Germany's DE is no Delaware. */
 function placeOf(row: Row): Place {
-  if (isAbroad(first(row, 'companyCountry', 'country'))) return { city: '', state: '', isAbroad: true };
+  const place = placeByWords(row);
+  const isOther = isAbroad(first(row, 'companyCountry', 'country')) || isCountry(place.state, row);
+  return isOther ? { city: '', state: '', isAbroad: true } : place;
+}
+
+function placeByWords(row: Row): Place {
   const own = {
     city: first(row, 'companyCity', 'personCity', 'city'),
     state: stateCode(first(row, 'companyState', 'personState', 'state')) ?? '',

@@ -135,6 +135,11 @@ test('a deal that sits in its stage has one task, however many screens rate it, 
   await store.patch('activity', task!.id, { completedAt: ago(31) });
   await rate();
   expect(await tasks()).toHaveLength(2);
+  const [again] = await store.find('activity', { _staleOpp: 'o1', status: 'open' });
+  await store.remove('activity', again!.id);
+  await rate();
+  expect(await tasks()).toHaveLength(1);
+  await store.put('activity', again!);
   await store.patch('opportunity', 'o1', { stage: 'Negotiation' });
   const done = ['done', 'Update opportunity — getting stale'];
   await expect.poll(tasks).toEqual([done, done]);

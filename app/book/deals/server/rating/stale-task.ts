@@ -14,6 +14,12 @@ declare module '#book/notes/shared/activity.ts' {
     _derivedKind?: string;
   }
 }
+declare module '../../shared/opportunity.ts' {
+  interface Opportunity {
+    /** When the user deleted its task to move on. */
+    staleTaskDroppedAt?: string;
+  }
+}
 
 export interface StaleTasks {
   /** Keeps one open task on a deal that has been in its stage for so many days. */
@@ -37,8 +43,9 @@ export function makeStaleTasks({ store, now, log }: App): StaleTasks {
   const writing = new Map<string, Promise<void>>();
 
   async function write(deal: Opportunity, days: number): Promise<void> {
-    // Whoever ticked the last one off has parked the deal: it is let rest for as long as a stage may last.
+    // Whoever ticked the last one off, or deleted it, has parked the deal: it is let rest for as long as a stage may last.
     const since = now() - staleDays * 86_400_000;
+    if (Date.parse(store.get('opportunity', deal.id)?.staleTaskDroppedAt ?? '') > since) return;
     if ((await tasksFor(deal.id)).some((task) => isOpen(task) || settledAt(task) > since)) return;
     const id = newId('Act-', 8);
     const name = displayName('opportunity', deal);
