@@ -57,4 +57,7 @@ test('windows beside the main one hand one another their records, and all show w
   expect(await list.getByText('Marsvik & Daughters').count()).toBe(0);
   await news.click();
   await list.getByText('Marsvik & Daughters').first().waitFor();
+
+  await main.reload();
+  await heading(main).getByText('Marsvik & Daughters').waitFor();
 });

@@ -49,9 +49,18 @@ export interface Target {
 /** Stands in where no page has been added yet. */
 export const _QA_PANELS: [id: string, label: string][] = defaultItems.flatMap(({ id, label }) => (label ? [[id, label]] : []));
 
+/** Whether a record type's list is the same as a built-in page, by its name and by what it shows. */
+function hasOwnPage(key: string): boolean {
+  const type = key.startsWith('custom:') ? key.slice('custom:'.length) : '';
+  const name = _navNormLabel(pageLabel(key));
+  return type !== '' && panels().some((one) => one.key !== key && one.tables?.includes(type) && _navNormLabel(pageLabel(one.key)) === name);
+}
+
 /** The pages that a screen may offer to go to. */
 export function _navAvailableTargets(): Target[] {
-  const known = panels().map(({ key }): [string, string] => [key, pageLabel(key)]);
+  const known = panels()
+    .filter(({ key }) => !hasOwnPage(key))
+    .map(({ key }): [string, string] => [key, pageLabel(key)]);
   return (known.length ? known : _QA_PANELS).map(([id, label]) => ({
     id,
     label,

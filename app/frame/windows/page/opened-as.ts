@@ -21,7 +21,7 @@ export interface OpenedAs {
 /** Windows that were opened on a page of their own and without a role. */
 const rolesOfPages: Record<string, string> = { inbox: 'inbox', chat: 'chat' };
 
-function recordName(text: string | null): RecordName | undefined {
+export function recordName(text: string | null): RecordName | undefined {
   const [, type, id] = /^([^:]+):(.+)$/.exec(text ?? '') ?? [];
   return type && id ? { type, id } : undefined;
 }

@@ -9,17 +9,24 @@ import { announce, joinBus } from './bus.ts';
 import { composerOptions } from './composer/window.ts';
 import { drawPageChips } from './page-chips.ts';
 import { _zvBusOpen, _zvWinArm, comeForward, sendOpensAway } from './open-here.ts';
-import { _zvWinFrame, here } from './opened-as.ts';
+import { _zvWinFrame, here, recordName } from './opened-as.ts';
 
 /** The panel in which the window was opened on its record; any other is one that the user went to since. */
 const recordsPanel = 'companies';
 
 /** Where the main window keeps the page that shows. It lasts for a reload; a new start of the app begins with the first page. */
 const shownUnder = 'zovira_active_panel';
+/** The record whose page shows, if one does. */
+const recordUnder = 'zovira_active_record';
 
 function rememberPage(): void {
   const key = shownPanel();
   if (key && !panelOf(key)?.within) keep(shownUnder, key, 'sessionStorage');
+}
+
+function rememberRecord(): void {
+  const { type = '', id = '' } = on._entityDetailState ?? {};
+  keep(recordUnder, shownPanel() === 'record' ? `${type}:${id}` : '', 'sessionStorage');
 }
 
 const longestWait = 5000;
@@ -36,8 +43,10 @@ async function openPage(key: string): Promise<void> {
 async function openFirst(): Promise<void> {
   const { panel = kept(shownUnder, 'sessionStorage'), record, composer, split } = here;
   if (composer) return openComposer(composer);
-  const first = split ?? (panel === recordsPanel ? record : undefined);
+  const before = here.role === 'main' ? recordName(kept(recordUnder, 'sessionStorage')) : undefined;
+  const first = split ?? before ?? (panel === recordsPanel ? record : undefined);
   if (!first) return void (panel && (await openPage(panel)));
+  if (before && panel) on._navTrack({ kind: 'panel', panel });
   // The record's page may have to be loaded; the window is on its way there already.
   on._navTrack({ kind: 'entity', type: first.type, id: first.id });
   await on._openEntityPage(first.type, first.id);
@@ -85,6 +94,7 @@ export function startWindow(): void {
   if (here.role === 'main') {
     _zvWinArm();
     followPages(rememberPage);
+    addEventListener('pagehide', rememberRecord);
   }
   if (_zvWinFrame) {
     sendOpensAway();
