@@ -59,6 +59,12 @@ export interface Swept extends Done {
 /** `busy` while another sweep runs. */
 export const sweepMeetings: Route<object, Swept | { ok: false; busy: true }> = route('POST', '/api/meetings/log-sweep');
 
+/** The one meeting with an account that began on a day, `YYYY-MM-DD`; none where there were several. */
+export const meetingOnDay: Route<
+  { companyId: string; day: string },
+  Done & { meeting?: Pick<Activity, 'id' | 'subject' | 'transcriptId'> }
+> = route('GET', '/api/meetings/on-day');
+
 export const noteOnMeeting: Route<{ activityId: string; text: string; mentions?: Mention[] }, Settled & { note: Note }> = route(
   'POST',
   '/api/meetings/note',

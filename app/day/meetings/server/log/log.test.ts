@@ -4,7 +4,7 @@ import { features } from '#features.server.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { createActivity } from '#day/calendar/shared/activity-routes.ts';
-import { correctMeeting, decideMeeting, mergeMeetings, noteOnMeeting, sweepMeetings } from '../../shared/log.ts';
+import { correctMeeting, decideMeeting, meetingOnDay, mergeMeetings, noteOnMeeting, sweepMeetings } from '../../shared/log.ts';
 import { _txFileTranscriptNote } from './file-note.ts';
 import { linkRecent } from './link-notes.ts';
 import { matchRecording } from './log.ts';
@@ -240,4 +240,16 @@ test('a customer meeting that stands on the calendar alone is logged once, unles
   // What the user deletes stays away.
   await app.store.remove('activity', logged!.id);
   expect(await sweep()).toMatchObject({ fromCalendar: 0 });
+});
+
+test('the meeting of a day is known where the account had only one', async () => {
+  const [start, day] = [ago(2), localDay(new Date(ago(2)))];
+  const onDay = async () => (await app.api(meetingOnDay, { companyId: 'harlow', day })) as { meeting?: Partial<Activity> };
+  await meet('off', 0, { meetingStart: start, status: 'cancelled' });
+  await meet('other account', 0, { meetingStart: start, companyId: 'marsvik' });
+  expect(await onDay()).toEqual({ ok: true });
+  await meet('demo', 0, { meetingStart: start });
+  expect((await onDay()).meeting?.id).toBe('demo');
+  await meet('second', 0, { meetingStart: start });
+  expect(await onDay()).toEqual({ ok: true });
 });

@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import type { Store } from '#core/server/store.ts';
 import { indexedValue } from '#core/server/store/field-sql.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { teammates } from '#team/sync/server/door.ts';
 import { isMeeting } from '../../shared/log.ts';
 
@@ -34,4 +35,14 @@ export function ownOnes({ use }: Pick<App, 'use'>): (activity: Activity) => bool
 }
 export function ownMeetingsBetween(app: Pick<App, 'store' | 'use'>, from: number, to: number): Activity[] {
   return meetingsBetween(app.store, from, to).filter(ownOnes(app));
+}
+
+/** The meeting with an account that began on a day; none where nobody can tell which of several is meant. */
+export function meetingOf(app: Pick<App, 'store' | 'use' | 'now'>, companyId: string, onDay: string): Activity | undefined {
+  const noon = Date.parse(`${onDay}T12:00`);
+  const found = ownMeetingsBetween(app, noon - day, Math.min(noon + day, app.now())).filter(
+    ({ companyId: of, status, outcome, meetingStart = '' }) =>
+      of === companyId && status !== 'cancelled' && (outcome ?? 'held') === 'held' && localDay(new Date(meetingStart)) === onDay,
+  );
+  return found.length === 1 ? found[0] : undefined;
 }

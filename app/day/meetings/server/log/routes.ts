@@ -5,8 +5,9 @@ import { orRefusal } from '#core/server/or-refusal.ts';
 import { refuse } from '#core/server/reply.ts';
 import { route, type Method } from '#core/shared/route.ts';
 import type { Mention } from '#book/notes/shared/note.ts';
-import { correctMeeting, decideMeeting, mergeMeetings, noteOnMeeting, sweepMeetings } from '../../shared/log.ts';
+import { correctMeeting, decideMeeting, meetingOnDay, mergeMeetings, noteOnMeeting, sweepMeetings } from '../../shared/log.ts';
 import { correct } from './correct.ts';
+import { meetingOf } from './meetings-between.ts';
 import { logOf } from './service.ts';
 
 const noted =
@@ -31,6 +32,10 @@ export const logRoutes: Answered[] = [
     orRefusal(async () => ({ ...ok, activity: await app.use(logOf).decide(activityId, outcome) }), noted(app, decideMeeting.path)),
   ),
   answer(sweepMeetings, {}, (_, app) => orRefusal(() => app.use(logOf).sweep(), noted(app, sweepMeetings.path))),
+  answer(meetingOnDay, { companyId: z.string(), day: z.iso.date() }, ({ companyId, day }, app) => {
+    const { id, subject, transcriptId } = meetingOf(app, companyId, day) ?? {};
+    return { ...ok, ...(id && { meeting: { id, subject, transcriptId } }) };
+  }),
   answer(noteOnMeeting, { activityId: z.string(), text: z.string(), mentions: z.array(mention).optional() }, (sent, app) =>
     orRefusal(async () => ({ ...ok, ...(await app.use(logOf).addNote(sent)) })),
   ),

@@ -140,6 +140,21 @@ test('a meeting whose note could not be stored waits with its text, and is logge
   expect(sent('/api/entity/note').at(-1)).toMatchObject({ record: { text: 'They want ten.', activityId: first?.record.id } });
 });
 
+test('a text of a meeting that is on the books already becomes its note, and makes no second one', async () => {
+  served.answers['/api/capture/suggest'] = { ok: true, account: { id: 'c1', name: 'Tarn Ice' }, fields: [], people: [], dealFields: [] };
+  served.answers['/api/meetings/on-day'] = { ok: true, meeting: { id: 'booked', subject: 'Demo' } };
+  served.answers['/api/entity/activity'] = { ok: true, id: 'booked', record: { id: 'booked' } };
+  served.answers['/api/entity/note'] = { ok: true, id: 'n', record: { id: 'n' } };
+  on._zvSelCapShow({ text: 'They want twenty.' });
+  await expect.poll(() => on._zvSelCapAcct?.id).toBe('c1');
+  on._zvSelCapDestSet('meeting');
+  await on._zvSelCapFile();
+  delete served.answers['/api/meetings/on-day'];
+  const { record } = sent('/api/entity/activity').at(-1) as { record: object };
+  expect(record).toEqual({ id: 'booked', status: 'done', outcome: 'held', heldVia: 'user' });
+  expect(sent('/api/entity/note').at(-1)).toMatchObject({ record: { text: 'They want twenty.', activityId: 'booked' } });
+});
+
 test('the proposed subject of a meeting names whichever account is chosen, also one made just now', async () => {
   served.answers['/api/entity/company'] = { ok: true, id: 'c2', record: { id: 'c2' } };
   on._zvSelCapShow({ text: 'Ann Lee' });

@@ -9,6 +9,7 @@ import { _notesLooksLikeTranscript } from '#book/notes/shared/speech.ts';
 import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { _isMeetingType, typesFrom } from '#day/calendar/shared/activity-types.ts';
+import { meetingOnDay } from '#day/meetings/shared/log.ts';
 import type { PendingCapture } from '../../shared/selection.ts';
 import { _zvSelCapAcct, _zvSelCapSugg, shown, textOf, valueOf } from './state.ts';
 
@@ -65,18 +66,24 @@ export async function fileMeeting(): Promise<boolean> {
   if (capture) idsOf.set(capture, ids);
   const isTranscript = _notesLooksLikeTranscript(text);
   const now = new Date().toISOString();
+  const found = account && isOver ? await ask(meetingOnDay, { companyId: account.id, day }) : undefined;
+  // What the calendar says of a meeting holds: only the text comes to it.
+  const known = found?.ok ? found.meeting : undefined;
+  const meetingId = known?.id ?? ids.meeting;
   const record = {
-    id: ids.meeting,
-    activityType: valueOf('zvMeetType'),
-    subject: valueOf('zvMeetSubj').trim() || 'Meeting',
-    dueDate: day,
-    date: day,
+    id: meetingId,
+    ...(!known && {
+      activityType: valueOf('zvMeetType'),
+      subject: valueOf('zvMeetSubj').trim() || 'Meeting',
+      dueDate: day,
+      date: day,
+      meetingDurationMin: Number(valueOf('zvMeetDur')) || 30,
+      source: 'capture',
+      ...(account ? { companyId: account.id, entityType: 'company', entityId: account.id } : { notes: text }),
+    }),
     status: isOver ? 'done' : 'open',
     ...(isOver && { outcome: 'held', heldVia: 'user' }),
-    meetingDurationMin: Number(valueOf('zvMeetDur')) || 30,
-    source: 'capture',
-    ...(account ? { companyId: account.id, entityType: 'company', entityId: account.id } : { notes: text }),
-    ...(account && isTranscript && { transcriptId: ids.note, transcriptLinkedAt: now }),
+    ...(account && isTranscript && !known?.transcriptId && { transcriptId: ids.note, transcriptLinkedAt: now }),
   };
   const saved = await ask(saveRecord, { type: 'activity', record: record as AnyRecord });
   if (!saved.ok) {
@@ -84,10 +91,14 @@ export async function fileMeeting(): Promise<boolean> {
     return false;
   }
   if (account) {
-    const onMeeting = { id: ids.note, activityId: ids.meeting, ...(isTranscript && { isTranscript }) };
+    const onMeeting = { id: ids.note, activityId: meetingId, ...(isTranscript && { isTranscript }) };
     if (!(await on._selCtxNoteDo(account, 'meeting', text, onMeeting))) return false;
     void on._zvCapAfterMeeting(account.id, account.name);
   }
-  showToast({ kind: 'success', title: 'Meeting logged', msg: account?.name ?? 'Internal' });
+  showToast({
+    kind: 'success',
+    title: 'Meeting logged',
+    msg: known ? `On “${known.subject || 'the meeting'}” of that day` : (account?.name ?? 'Internal'),
+  });
   return true;
 }
