@@ -38,9 +38,9 @@ export function setValue(id: string, value: string | number): void {
   if (control) control.value = String(value);
 }
 
-export function drawInto(id: string, content: Html): void {
+export function drawInto(id: string, content: Html | ''): void {
   const place = document.getElementById(id);
-  if (place) place.innerHTML = content.text;
+  if (place) place.innerHTML = String(content);
 }
 
 /** `drawInto` for what is drawn again and again: what stands there already is left alone. */

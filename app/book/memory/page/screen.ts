@@ -1,5 +1,5 @@
 import { ask } from '#core/page/ask.ts';
-import { rewriteInto, typed } from '#core/page/form-lines.ts';
+import { drawInto, rewriteInto, typed } from '#core/page/form-lines.ts';
 import { call, checked, expose, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, empty, facts, field, figure, pageHead, sectionHead, toggle, tryAgain } from '#core/page/kit.ts';
@@ -41,10 +41,6 @@ const glyphs = new Map(
 );
 const _memKindIcon = (kind: string): string => glyphs.get(kind) ?? '·';
 
-function fill(id: string, content: Html | string): void {
-  const place = document.getElementById(id);
-  if (place) place.innerHTML = html`${content}`.text;
-}
 const disable = (id: string, isOff: boolean): unknown => document.getElementById(id)?.toggleAttribute('disabled', isOff);
 
 export async function openMemory(place: HTMLElement): Promise<void> {
@@ -98,11 +94,11 @@ export async function _memAutoSet(memAutoIndex: boolean): Promise<void> {
 
 export async function _memIndex(): Promise<void> {
   disable('memIndexBtn', true);
-  fill('memProgress', 'Starting…');
+  drawInto('memProgress', html`Starting…`);
   const answer = await ask(buildMemory, {});
   if (!answer.ok) {
     disable('memIndexBtn', false);
-    fill('memProgress', '');
+    drawInto('memProgress', '');
     return void on.showToast({ kind: 'error', title: 'Could not start indexing', msg: answer.error });
   }
   if (answer.alreadyRunning) {
@@ -123,7 +119,7 @@ function tellEnd(job: MemoryJob): void {
   if (job.error) return void on.showToast({ kind: 'error', title: 'Indexing failed', msg: job.error });
   const { embedded, skipped, removed } = job.result ?? job;
   const line = `${embedded.toLocaleString()} embedded · ${skipped.toLocaleString()} unchanged · ${removed.toLocaleString()} removed${job.result?.model ? ` · ${job.result.model}` : ''}`;
-  fill('memProgress', line);
+  drawInto('memProgress', html`${line}`);
   if (embedded || removed) on.showToast({ kind: 'success', title: job.result?.rebuilt ? 'Memory rebuilt' : 'Memory indexed', msg: line });
   else on.showToast({ kind: 'warning', title: 'Nothing was re-embedded', msg: `${line} — the index did not change.` });
 }
@@ -140,7 +136,7 @@ export async function _memPollJob(): Promise<void> {
     await new Promise((due) => setTimeout(due, job ? 900 : 700));
     const answer = await ask(memoryStatus, {});
     job = answer.ok ? answer.job : undefined;
-    fill('memProgress', job?.running ? progressOf(job) : '');
+    drawInto('memProgress', html`${job?.running && progressOf(job)}`);
   } while (job?.running);
   isFollowing = false;
   disable('memIndexBtn', false);
@@ -167,11 +163,11 @@ export function _memRenderHits(hits: Hit[] = [], heading = 'Sources'): void {
       ${figure(`${Math.round(score * 100)}%`, 'muted')}
     </button>`,
   );
-  fill('memHits', hits.length ? html`${sectionHead({ title: heading })}${cards}` : '');
+  drawInto('memHits', hits.length ? html`${sectionHead({ title: heading })}${cards}` : '');
 }
 
 function showAnswer(content?: Html): void {
-  fill('memAnswer', content ?? '');
+  drawInto('memAnswer', content ?? '');
   document.getElementById('memAnswer')?.toggleAttribute('hidden', !content);
 }
 
@@ -183,12 +179,12 @@ export async function _memSearch(): Promise<void> {
   if (!q) return;
   const own = ++asked;
   showAnswer();
-  fill('memHits', empty({ text: 'Searching…' }));
+  drawInto('memHits', empty({ text: 'Searching…' }));
   const answer = await ask(memorySearch, { q, k: 10, mode: on._zvUiMode() });
   if (own !== asked) return;
   _memRenderHits(answer.ok ? answer.hits : [], answer.ok ? `${answer.hits.length} passages, closest first` : '');
   if (!answer.ok) on.showToast({ kind: 'error', title: 'Search failed', msg: answer.error });
-  else if (answer.note) fill('memHits', empty({ text: html`<span class="soon">${answer.note}</span>` }));
+  else if (answer.note) drawInto('memHits', empty({ text: html`<span class="soon">${answer.note}</span>` }));
 }
 
 function withCitations(answer: string): Html {

@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { drawInto } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, empty, field, figure, row, select, tryAgain, waitingRows } from '#core/page/kit.ts';
@@ -17,18 +18,13 @@ export const selectedPending: Set<string> = new Set();
 const valueOf = (id: string): string => document.querySelector<HTMLInputElement>(`#${id}`)?.value ?? '';
 const percent = (part: number, whole: number): number => (whole ? Math.round((100 * part) / whole) : 0);
 
-function fill(id: string, content: Html | Html[] | string): void {
-  const place = document.getElementById(id);
-  if (place) place.innerHTML = html`${content}`.text;
-}
-
 export function renderNamChart(byNam: BookSummary['byNam'], total: number): void {
   const managers = Object.entries(byNam).toSorted(([, a], [, b]) => b - a);
   const most = managers[0]?.[1] ?? 0;
   const rows = managers.map(([name, count]) =>
     barRow(name, percent(count, most), html`${count} <span class="muted">${percent(count, total)}%</span>`),
   );
-  fill('namChart', rows.length ? rows : html`<p class="muted">No data</p>`);
+  drawInto('namChart', rows.length ? html`${rows}` : html`<p class="muted">No data</p>`);
 }
 
 const stepColours: Partial<Record<string, string>> = {
@@ -49,7 +45,7 @@ function sequenceHtml({ name, total, stages }: SequenceSummary): Html {
 }
 
 export function renderSequenceChart(sequences: readonly SequenceSummary[]): void {
-  fill('sequenceChart', sequences.length ? sequences.map(sequenceHtml) : html`<p class="muted">No sequence data</p>`);
+  drawInto('sequenceChart', sequences.length ? html`${sequences.map(sequenceHtml)}` : html`<p class="muted">No sequence data</p>`);
 }
 
 function companyRow({ name, url, count }: ThinCompany): Html {
@@ -104,9 +100,9 @@ export async function generateFromSummary(): Promise<void> {
   if (!templateRel || !contacts.length) return;
   const pressed = document.querySelector<HTMLButtonElement>('#summaryGenBtn');
   if (pressed) pressed.disabled = true;
-  fill('summaryGenStatus', `Generating ${contacts.length} emails...`);
+  drawInto('summaryGenStatus', html`Generating ${contacts.length} emails...`);
   const made = await ask(generateEmls, { contacts, templateRel });
-  fill('summaryGenStatus', made.ok ? `✓ Generated ${made.generated.length} .eml files in out/` : made.error || 'Error');
+  drawInto('summaryGenStatus', made.ok ? html`✓ Generated ${made.generated.length} .eml files in out/` : html`${made.error || 'Error'}`);
   if (pressed) pressed.disabled = false;
   if (made.ok) setTimeout(on.loadSummary, 1500);
 }
@@ -138,13 +134,13 @@ function pendingCard(pending: readonly PendingContact[]): Html | '' {
 /** Reads and draws the sections, but only while they are unfolded. */
 export async function _dashLoadSummary(): Promise<void> {
   if (!document.querySelector('#dashSummary[open]')) return;
-  if (!summaryData) fill('dashSummaryBody', waitingRows({ rows: 4, marks: false }));
+  if (!summaryData) drawInto('dashSummaryBody', waitingRows({ rows: 4, marks: false }));
   const read = await ask(bookSummary, {});
-  if (!read.ok) return fill('dashSummaryBody', empty({ text: read.error, alert: true, action: tryAgain(call('_dashLoadSummary')) }));
+  if (!read.ok) return drawInto('dashSummaryBody', empty({ text: read.error, alert: true, action: tryAgain(call('_dashLoadSummary')) }));
   summaryData = read;
   const more = { id: 'sumCompanySearch', placeholder: 'Search' };
   const search = field({ label: 'Search companies', bare: true, value: valueOf(more.id), input: call('renderCompanies'), more });
-  fill(
+  drawInto(
     'dashSummaryBody',
     html`${card({ title: 'Contacts by account manager', body: html`<div id="namChart"></div>` })}
       ${card({ title: 'Companies with few contacts', count: read.companies.length, actions: search, body: html`<div id="companiesList"></div>` })}

@@ -1,7 +1,7 @@
 /** The page on which the templates for message files are written. */
 import { ask } from '#core/page/ask.ts';
 import { changedFields } from '#core/page/changed-fields.ts';
-import { rewriteInto, say, show, typed } from '#core/page/form-lines.ts';
+import { drawInto, rewriteInto, say, show, typed } from '#core/page/form-lines.ts';
 import { call, element } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, empty, field, openDialog, pageHead, row, tabs, textArea, tryAgain } from '#core/page/kit.ts';
@@ -17,14 +17,9 @@ let tab: 'html' | 'text' = 'html';
 const box = (id: string): HTMLTextAreaElement | null => document.querySelector(`#${id}`);
 const nameOf = (rel: string): string => rel.replace(/^.*\/|\.eml$/g, '');
 
-function fill(id: string, content: Html): void {
-  const place = document.getElementById(id);
-  if (place) place.innerHTML = content.text;
-}
-
 async function listTemplates(): Promise<void> {
   const answer = await ask(templateFiles, {});
-  if (!answer.ok) return fill('tplList', empty({ text: answer.error, action: tryAgain(call('goPanel', 'templates')), alert: true }));
+  if (!answer.ok) return drawInto('tplList', empty({ text: answer.error, action: tryAgain(call('goPanel', 'templates')), alert: true }));
   const rows = answer.templates.map(({ rel }) =>
     row({ title: nameOf(rel), detail: rel, press: call('openTemplate', rel), more: { 'aria-current': rel === currentTplRel && 'true' } }),
   );
@@ -61,7 +56,7 @@ export async function openTemplate(rel: string): Promise<void> {
   const answer = await ask(readTemplate, { rel });
   if (!answer.ok) return void showToast({ kind: 'error', title: 'The template could not be read', msg: answer.error });
   currentTplRel = rel;
-  fill('tplEditor', editor(rel, answer));
+  drawInto('tplEditor', editor(rel, answer));
   switchTplTab('html');
   await listTemplates();
 }
@@ -72,7 +67,7 @@ export function switchTplTab(wanted: string): void {
     { key: 'html', label: 'HTML' },
     { key: 'text', label: 'Plain text' },
   ];
-  fill('tplTabs', tabs({ label: 'Form of the text', look: 'caps', tabs: both, on: tab, press: (key) => call('switchTplTab', key) }));
+  drawInto('tplTabs', tabs({ label: 'Form of the text', look: 'caps', tabs: both, on: tab, press: (key) => call('switchTplTab', key) }));
   show('tplHtmlBodyPane', tab === 'html');
   show('tplPlainBodyPane', tab === 'text');
   updatePreview();
@@ -80,7 +75,10 @@ export function switchTplTab(wanted: string): void {
 
 export function updatePreview(): void {
   const plain = html`<div style="white-space:pre-wrap">${box('tplPlainBody')?.value}</div>`;
-  fill('tplPreview', tab === 'html' ? templatePreview(box('tplHtmlBody')?.value ?? '', '[Lighthouse scores table]') : paper(plain.text));
+  drawInto(
+    'tplPreview',
+    tab === 'html' ? templatePreview(box('tplHtmlBody')?.value ?? '', '[Lighthouse scores table]') : paper(plain.text),
+  );
 }
 
 export async function saveTemplate(): Promise<void> {

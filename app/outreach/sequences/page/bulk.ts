@@ -1,13 +1,13 @@
 /** Puts the contacts that are ticked in a list into a sequence, or takes them out. */
 import { ask } from '#core/page/ask.ts';
-import { say, typed } from '#core/page/form-lines.ts';
+import { drawInto, say, typed } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, select } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import { enrollContacts, unenrollContact } from '../shared/enrolment.ts';
 import { sequenceList } from '../shared/sequence.ts';
-import { draw, enable, openForm, options } from './parts.ts';
+import { enable, openForm, options } from './parts.ts';
 
 const selected = (): string[] => on._getSelectionForType('contact').items.map((item) => String(item['contactId'] ?? item.id));
 
@@ -34,7 +34,7 @@ export async function openBulkEnrollModal(): Promise<void> {
     value: id,
     label: `${name || id}${steps.length ? ` (${steps.length} steps)` : ''}`,
   }));
-  draw('bulkEnrollSeq', options([{ value: '', label: first }, ...choices]));
+  drawInto('bulkEnrollSeq', options([{ value: '', label: first }, ...choices]));
 }
 
 export function _bulkEnrollPicked(): void {

@@ -2,14 +2,14 @@
 import { startWorker, type RunNews } from '#book/imports/shared/run.ts';
 import { normalizeLinkedinUrl } from '#book/records/shared/web-address.ts';
 import { ask } from '#core/page/ask.ts';
-import { rewriteInto, show } from '#core/page/form-lines.ts';
+import { drawInto, rewriteInto, show } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, iconButton, pageHead, pill, row, partHead, tryAgain } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { counted } from '#core/shared/counted.ts';
 import { dueFollowUps, type DueFollowUps, type DuePerson } from '../shared/queue-routes.ts';
-import { byId, draw, enable, runLine, sayRun } from './parts.ts';
+import { byId, enable, runLine, sayRun } from './parts.ts';
 
 let known: DueFollowUps | undefined;
 /** −1 for the overdue, else days from today. */
@@ -52,9 +52,9 @@ export function _followupsOpen(place: HTMLElement): Promise<void> {
 }
 
 export async function loadFollowups(): Promise<void> {
-  if (!known) for (const id of Object.values(counters)) draw(id, html`...`);
+  if (!known) for (const id of Object.values(counters)) drawInto(id, html`...`);
   const answer = await ask(dueFollowUps, {});
-  if (!answer.ok) return draw('followupList', empty({ text: answer.error, alert: true, action: tryAgain(call('loadFollowups')) }));
+  if (!answer.ok) return drawInto('followupList', empty({ text: answer.error, alert: true, action: tryAgain(call('loadFollowups')) }));
   known = answer;
   renderFollowups();
 }
@@ -115,7 +115,7 @@ export async function runFollowupScript(): Promise<void> {
   const title = `Send the follow-ups of ${counted(people, 'person', 'people')} now?`;
   if (!(await showConfirm(title, ['Everybody who is due today or overdue gets theirs, ticked or not.'], 'Send them'))) return;
   on.logTarget = 'followupLog';
-  draw('followupLog', '');
+  drawInto('followupLog', '');
   on.appendLog('$ outreach-worker [followups]');
   enable('followupRunBtn', false);
   show('followupStopBtn', true);

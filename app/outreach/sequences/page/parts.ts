@@ -1,5 +1,6 @@
 /** What the screens of sequences have in common. */
 import { cleanHtml } from '#core/page/clean-html.ts';
+import { drawInto } from '#core/page/form-lines.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { openDialog, type Choice, type DialogOptions } from '#core/page/kit.ts';
 import { keepsTyped } from '#core/page/questions.ts';
@@ -7,11 +8,6 @@ import { showToast } from '#core/page/toast.ts';
 
 export function byId<Type extends HTMLElement = HTMLInputElement>(id: string): Type | null {
   return document.getElementById(id) as Type | null;
-}
-
-export function draw(id: string, content: Html | Html[] | ''): void {
-  const place = byId(id);
-  if (place) place.innerHTML = html`${content}`.text;
 }
 
 export function enable(id: string, isEnabled: boolean): void {
@@ -61,5 +57,5 @@ export function runLine(name: string): Html {
 export function sayRun(name: string, state: 'running' | 'done' | 'error', words: string | Html): void {
   byId(`${name}StatusRow`)?.removeAttribute('hidden');
   byId(`${name}Pulse`)?.setAttribute('class', `pulse ${state}`);
-  draw(`${name}Status`, html`${words}`);
+  drawInto(`${name}Status`, html`${words}`);
 }

@@ -1,6 +1,6 @@
 // What the screens of sharing have in common.
 import { call, element, on } from '#core/page/handlers.ts';
-import { html, type Html } from '#core/page/html.ts';
+import { html } from '#core/page/html.ts';
 import { button, openDialog, type ButtonOptions, type DialogOptions } from '#core/page/kit.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
@@ -9,11 +9,6 @@ import type { Delivery, SharedRoom } from '../shared/share-routes.ts';
 
 export function say(kind: 'success' | 'info' | 'warning' | 'error', title: string, msg?: string): void {
   on.showToast({ kind, title, msg });
-}
-
-export function draw(id: string, content: Html | ''): void {
-  const place = document.getElementById(id);
-  if (place) place.innerHTML = String(content);
 }
 
 export const box = (id: string): HTMLInputElement | null => document.getElementById(id) as HTMLInputElement | null;

@@ -1,10 +1,10 @@
 /** Looks for people at an account in three ways. Nobody becomes a contact without the user's say. */
 import { ask, noServer } from '#core/page/ask.ts';
 import { copyText } from '#core/page/copy-text.ts';
-import { typed } from '#core/page/form-lines.ts';
+import { drawInto, typed } from '#core/page/form-lines.ts';
 import { call, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, checkbox, chip, empty, openDialog, tabs, textArea } from '#core/page/kit.ts';
+import { button, checkbox, chip, empty, openDialog, tabs, textArea, tryAgain } from '#core/page/kit.ts';
 import { keepsTyped } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { domOf } from '#core/shared/domain.ts';
@@ -38,11 +38,6 @@ let finder: Finder | undefined;
 
 const dialog = (): HTMLDialogElement | null => document.querySelector('#zvFc');
 const failed = (title: string): void => void showToast({ kind: 'error', title });
-
-function fill(id: string, content: Html): void {
-  const place = document.getElementById(id);
-  if (place) place.innerHTML = content.text;
-}
 
 function questionFor({ name, domain }: Pick<Finder, 'name' | 'domain'>, preset: string): string {
   return `Who are ${presets.get(preset)?.[1]} at ${name}${domain && ` (${domain})`} today? List each with full name and job title, one a line, and only people whom a source names.`;
@@ -87,7 +82,7 @@ export function _zvFcTab(tab: string): void {
     { key: 'ai', label: 'Ask the AI' },
     { key: 'claude', label: 'Claude' },
   ];
-  fill('fcBody', html`${tabs({ label: 'Where to look', tabs: all, on: tab, press: (key) => call('_zvFcTab', key) })}${body(finder)}`);
+  drawInto('fcBody', html`${tabs({ label: 'Where to look', tabs: all, on: tab, press: (key) => call('_zvFcTab', key) })}${body(finder)}`);
   document.querySelector<HTMLElement>('#fcBody [aria-selected=true]')?.focus();
 }
 
@@ -134,13 +129,13 @@ export function _zvFcTyped(field: 'question' | 'pasted', text: string): void {
 export async function _zvFcSearch(page: number): Promise<void> {
   const state = finder;
   if (!state) return;
-  fill('fcApolloOut', empty({ text: 'Searching Apollo…' }));
+  drawInto('fcApolloOut', empty({ text: 'Searching Apollo…' }));
   const answer = await ask(apolloPeople, { companyId: state.id, page });
   if (state !== finder) return;
-  const again = button({ label: 'Try again', small: true, press: call('_zvFcSearch', page) });
-  if (!answer.ok) return fill('fcApolloOut', empty({ text: answer.error, action: again, alert: true }));
+  const again = tryAgain(call('_zvFcSearch', page));
+  if (!answer.ok) return drawInto('fcApolloOut', empty({ text: answer.error, action: again, alert: true }));
   Object.assign(state, { people: answer.people, page, pages: answer.totalPages ?? 1 });
-  fill('fcApolloOut', state.people.length ? apolloList(state) : empty({ text: 'Apollo lists nobody there.' }));
+  drawInto('fcApolloOut', state.people.length ? apolloList(state) : empty({ text: 'Apollo lists nobody there.' }));
 }
 
 function leftOut({ skipped: { length: known }, notRevealed: { length: hidden } = [], revealError }: ApolloImport): string {
@@ -167,9 +162,9 @@ export async function _zvFcImport(): Promise<void> {
 
 export async function _zvFcAi(): Promise<void> {
   const [state, userPrompt, go] = [finder, typed('fcQuestion'), document.getElementById('fcAiGo')];
-  const refuse = (why: string): void => fill('fcAiOut', html`<p class="late">${why}</p>`);
+  const refuse = (why: string): void => drawInto('fcAiOut', html`<p class="late">${why}</p>`);
   if (!state || !userPrompt) return refuse('Write your question first.');
-  fill('fcAiOut', html`<p class="muted">Searching... this can take a minute.</p>`);
+  drawInto('fcAiOut', html`<p class="muted">Searching... this can take a minute.</p>`);
   go?.toggleAttribute('disabled', true);
   const answer = await ask(runPrompt, {
     entityType: 'company',
@@ -184,7 +179,7 @@ export async function _zvFcAi(): Promise<void> {
   if (!answer.ok) return refuse(answer.error || 'The AI search did not work.');
   state.answer = answer.text;
   const notice = 'Web search is not available with your AI setup, so this is from what the AI already knows. Check names before adding.';
-  fill('fcAiOut', html`${answer.searchUnavailable && html`<p class="soon">${notice}</p>`}${aiAnswer(state)}`);
+  drawInto('fcAiOut', html`${answer.searchUnavailable && html`<p class="soon">${notice}</p>`}${aiAnswer(state)}`);
 }
 
 export async function _zvFcClaude(): Promise<void> {

@@ -1,6 +1,6 @@
 /** The panel that puts web pages on the organization's shelf. */
 import { ask } from '#core/page/ask.ts';
-import { say, typed } from '#core/page/form-lines.ts';
+import { drawInto, say, typed } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, field, icon, openDialog, radio, row, sectionHead } from '#core/page/kit.ts';
@@ -26,11 +26,6 @@ let isBusy = false;
 
 const byId = <Kind extends HTMLElement = HTMLButtonElement>(id: string): Kind | null => document.querySelector<Kind>(`#${id}`);
 const short = (url: string): string => url.replace(/^https?:\/\/(www\.)?|\/$/g, '');
-function fill(id: string, content: Html | false): void {
-  const place = byId(id);
-  if (place) place.innerHTML = html`${content}`.text;
-}
-
 export async function _zvWebResOpen(): Promise<void> {
   found = undefined;
   const look = button({ label: 'Look', small: true, kind: 'line', press: call('_zvWebResLook'), more: { id: 'zvWrLook' } });
@@ -66,9 +61,9 @@ async function alone<Answer>(control: HTMLButtonElement | null, work: () => Prom
   return answer;
 }
 
-function setFound(looked: Looked | undefined, shown: Html | false): void {
+function setFound(looked: Looked | undefined, shown: Html | ''): void {
   found = looked;
-  fill('zvWrFound', shown);
+  drawInto('zvWrFound', shown);
   byId('zvWrAdd')?.toggleAttribute('disabled', !looked);
 }
 
@@ -92,12 +87,10 @@ function foundHtml({ page, links, more, maxPages, perDoc }: Looked): Html {
     }`;
 }
 
-function failedHtml(failed: readonly Unread[] = []): Html | false {
+function failedHtml(failed: readonly Unread[] = []): Html | '' {
+  if (!failed.length) return '';
   const title = `${failed.length} ${failed.length === 1 ? 'page was' : 'pages were'} not filed`;
-  return (
-    failed.length > 0 &&
-    html`<div class="web-failed" role="alert"><h3 class="strong">${title}</h3>${failed.map(({ url, error }) => html`<p>${short(url)} <span class="muted">${error}</span></p>`)}</div>`
-  );
+  return html`<div class="web-failed" role="alert"><h3 class="strong">${title}</h3>${failed.map(({ url, error }) => html`<p>${short(url)} <span class="muted">${error}</span></p>`)}</div>`;
 }
 
 export async function _zvWebResLook(): Promise<void> {
@@ -105,7 +98,7 @@ export async function _zvWebResLook(): Promise<void> {
   if (isBusy) return;
   if (!url) return say('zvWrNote', 'Paste a web address first.', 'late');
   say('zvWrNote', '');
-  setFound(undefined, false);
+  setFound(undefined, '');
   const answer = await alone(byId('zvWrLook'), () =>
     ask(lookAtPage, { url, links: byId<HTMLInputElement>('zvWrLinks')?.checked ?? false }),
   );
@@ -158,7 +151,7 @@ async function shelf(): Promise<void> {
     title: `Web pages on the org shelf (${rows.length})`,
     actions: rows.length > 1 ? refresh('Refresh all', '') : [],
   });
-  fill('zvWrShelf', rows.length > 0 && html`<div class="file-choices">${head}${rows}</div>`);
+  drawInto('zvWrShelf', rows.length ? html`<div class="file-choices">${head}${rows}</div>` : '');
 }
 
 function tellRefreshed(answer: Refreshed | AllRefreshed): void {

@@ -1,6 +1,7 @@
 /** The table of a quote's lines: what each is, and when in the contract it applies. */
 import { ask, noServer } from '#core/page/ask.ts';
 import { rememberFocus } from '#core/page/focus-again.ts';
+import { drawInto } from '#core/page/form-lines.ts';
 import { call, event, value } from '#core/page/handlers.ts';
 import { attributes, type Call, html, type Html } from '#core/page/html.ts';
 import { type Choice, iconButton } from '#core/page/kit.ts';
@@ -16,7 +17,7 @@ import {
 } from '../../shared/proposal.ts';
 import { hasMonths, periodLabel, spanOf } from '../../shared/totals.ts';
 import { _ppPreview } from './preview.ts';
-import { _PP, fill, tell } from './state.ts';
+import { _PP, tell } from './state.ts';
 
 const lastYear = MAX_MONTHS / 12;
 const bases: { readonly [Per in Basis]: string } = { month: 'per month', year: 'per year', period: 'for the whole period' };
@@ -127,7 +128,10 @@ export function _ppPaintRows(): void {
     html`<datalist id="${id}">${[...new Set(names)].filter(Boolean).map((name) => html`<option value="${name}"></option>`)}</datalist>`;
   const focusAgain = rememberFocus();
   const [products, tiers] = [data.products.map(({ name }) => name), lines.map(({ tier }) => tier)];
-  fill('ppRows', html`${lines.map((line, at) => lineRow(line, at, years))}${offers('ppProducts', products)}${offers('ppTiers', tiers)}`);
+  drawInto(
+    'ppRows',
+    html`${lines.map((line, at) => lineRow(line, at, years))}${offers('ppProducts', products)}${offers('ppTiers', tiers)}`,
+  );
   focusAgain(document);
 }
 
@@ -139,7 +143,7 @@ function changed(): void {
 /** Only the one cell: a whole new table would swallow the click or the key that led out of it. */
 function paintTier(line: TypedLine, at: number): void {
   const product = productOf(line);
-  fill(`pp-tier-cell-${at}`, _zvPpTierCell(line, at, product?.tiers ?? [], product));
+  drawInto(`pp-tier-cell-${at}`, _zvPpTierCell(line, at, product?.tiers ?? [], product));
 }
 
 export function _ppRow(at: number, field: TypedField, typed: string): void {

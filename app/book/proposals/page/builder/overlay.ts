@@ -1,5 +1,6 @@
 /** The builder of a quote. Every figure in it comes from the server, so what the seller sees is what the buyer gets. */
 import { ask } from '#core/page/ask.ts';
+import { drawInto } from '#core/page/form-lines.ts';
 import { call, element, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, field, openDialog } from '#core/page/kit.ts';
@@ -11,7 +12,7 @@ import { termOf } from '../../shared/totals.ts';
 import { offerZones, openEditor } from './hand-over.ts';
 import { _ppPaintRows, newLine } from './lines.ts';
 import { _ppPreview, cancelPreview } from './preview.ts';
-import { _PP, type Builder, contentOf, fill, setBuilder, tell } from './state.ts';
+import { _PP, type Builder, contentOf, setBuilder, tell } from './state.ts';
 import { _ppVersionsHtml } from './versions.ts';
 
 type Switch = keyof typeof switches;
@@ -109,7 +110,7 @@ export async function _ppLeave(): Promise<void> {
 }
 
 export async function _ppOpenVersion(version: string): Promise<void> {
-  if (!(await mayDropEdits())) return fill('ppVerWrap', _ppVersionsHtml());
+  if (!(await mayDropEdits())) return drawInto('ppVerWrap', _ppVersionsHtml());
   if (_PP) await openBuilder(_PP.oppId, Number(version));
 }
 

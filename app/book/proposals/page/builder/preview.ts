@@ -1,10 +1,11 @@
 import { ask } from '#core/page/ask.ts';
+import { drawInto } from '#core/page/form-lines.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { type Rendered, renderProposal } from '../../shared/proposal.ts';
 import { money, type Totals } from '../../shared/totals.ts';
-import { _PP, fill } from './state.ts';
+import { _PP } from './state.ts';
 
 function totalsLine({ net, discountTotal, contractTotal, months }: Totals): Html {
   const discount = discountTotal !== 0 && ` · discount ${money(discountTotal)}`;
@@ -16,8 +17,8 @@ function show(answer: Rendered | Refused): void {
   if (!_PP || !frame) return;
   // What can't be rendered must not be copied as it stood before.
   _PP.html = answer.ok ? answer.html : '';
-  fill('ppTotals', answer.ok ? totalsLine(answer.totals) : html`<span class="late">${answer.error || 'render failed'}</span>`);
-  fill('ppWarn', html`${answer.ok && answer.warnings.map((warning) => html`<li>${warning}</li>`)}`);
+  drawInto('ppTotals', answer.ok ? totalsLine(answer.totals) : html`<span class="late">${answer.error || 'render failed'}</span>`);
+  drawInto('ppWarn', html`${answer.ok && answer.warnings.map((warning) => html`<li>${warning}</li>`)}`);
   // A bare page: the buyer's mail program has none of the app's styles either.
   if (answer.ok) frame.srcdoc = `<!doctype html><meta charset="utf-8"><body style="margin:16px;background:#fff">${answer.html}</body>`;
 }

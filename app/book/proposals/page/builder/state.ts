@@ -33,8 +33,3 @@ export const contentOf = ({ lines, opts }: Pick<Builder, 'lines' | 'opts'>): str
 export function tell(words: string, tone: 'muted' | 'ok' | 'late' = 'muted'): void {
   say('ppMsg', words, tone);
 }
-
-export function fill(id: string, content: unknown): void {
-  const place = document.getElementById(id);
-  if (place) place.innerHTML = String(content);
-}

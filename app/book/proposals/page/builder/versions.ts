@@ -3,12 +3,13 @@ import { call, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, select } from '#core/page/kit.ts';
 import { agree } from '#core/page/agree.ts';
+import { drawInto } from '#core/page/form-lines.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { deleteProposal, proposalSheet, type SavedVersion, saveProposal, type Saving } from '../../shared/proposal.ts';
-import { _PP, type Builder, contentOf, fill, tell } from './state.ts';
+import { _PP, type Builder, contentOf, tell } from './state.ts';
 
 export function _ppVersionsHtml(): Html {
   const { version = 0, used, data } = _PP ?? {};
@@ -36,7 +37,7 @@ export async function _ppRefreshVersions(): Promise<void> {
   if (!builder || builder !== _PP) return;
   if (sheet?.ok) builder.data.versions = sheet.versions;
   builder.used = builder.data.versions.some(({ v, used }) => v === builder.version && used);
-  fill('ppVerWrap', _ppVersionsHtml());
+  drawInto('ppVerWrap', _ppVersionsHtml());
 }
 
 async function showChange({ oppId }: Builder): Promise<void> {

@@ -1,7 +1,7 @@
 /** The Settings card of the kinds of activity. The first change makes the built-in list the user's own. */
 import { spelled } from '#core/shared/spelled.ts';
 import { ask } from '#core/page/ask.ts';
-import { typed } from '#core/page/form-lines.ts';
+import { drawInto, typed } from '#core/page/form-lines.ts';
 import { call, event, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { isIcon } from '#core/page/icons/icon.ts';
@@ -18,11 +18,6 @@ const icons =
 
 const mark = (name = ''): Html => icon(isIcon(name) ? name : 'list', 's');
 const focusName = (): void => document.getElementById('atAddName')?.focus();
-
-function fill(id: string, content: Html): void {
-  const place = document.getElementById(id);
-  if (place) place.innerHTML = content.text;
-}
 
 export async function openActivityTypes(place: HTMLElement): Promise<void> {
   const add = button({ label: 'Add a type', icon: 'plus', small: true, press: call('addActivityType') });
@@ -46,7 +41,7 @@ export function renderActivityTypesList(): void {
     });
     return html`<div class="activity-type">${mark(name)}<span class="cut grow">${label}</span>${remove}</div>`;
   });
-  fill('activityTypesList', html`${rows}<div id="atAddSlot"></div>`);
+  drawInto('activityTypesList', html`${rows}<div id="atAddSlot"></div>`);
 }
 
 /** Tells whether they were stored; the page's list changes only then. */
@@ -78,7 +73,7 @@ export function addActivityType(): void {
     change: call('_atAddPreview'),
     more: { id: 'atAddIcon', title: 'Icon (standard set)' },
   });
-  fill(
+  drawInto(
     'atAddSlot',
     html`<div class="activity-type"><span id="atAddPreview">${mark('phone')}</span>${name}${picker}
       ${button({ label: 'Add', small: true, kind: 'line', press: call('_atAddCommit') })}${button({ label: 'Cancel', small: true, press: call('_atAddCancel') })}</div>`,
@@ -87,11 +82,11 @@ export function addActivityType(): void {
 }
 
 export function _atAddPreview(): void {
-  fill('atAddPreview', mark(typed('atAddIcon')));
+  drawInto('atAddPreview', mark(typed('atAddIcon')));
 }
 
 export function _atAddCancel(): void {
-  fill('atAddSlot', html``);
+  drawInto('atAddSlot', html``);
 }
 
 export function _atAddKey(press: KeyboardEvent): void {

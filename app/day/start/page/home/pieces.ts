@@ -2,14 +2,14 @@
 import { call, element, event, on } from '#core/page/handlers.ts';
 import { attributes, type Call, html, type Html } from '#core/page/html.ts';
 import { lateRows } from '#core/page/late-rows.ts';
-import { button, card, empty, icon, type IconKey, isIcon, pill, row } from '#core/page/kit.ts';
+import { button, card, empty, icon, type IconKey, isIcon, pill, row, tryAgain } from '#core/page/kit.ts';
 import type { CountBox, DayEntry } from '../../shared/day.ts';
 import type { NamedRecord } from '../../shared/records.ts';
 import type { RecordRef } from '../../shared/view.ts';
 
 /** A view that could not be read; the same request again takes its place. */
 export function unreadView(text: string, said = ''): Html {
-  return empty({ text, action: button({ label: 'Try again', small: true, press: call('_zvsAsk', said) }), alert: true });
+  return empty({ text, action: tryAgain(call('_zvsAsk', said)), alert: true });
 }
 
 export const iconOf = (name: string | undefined, otherwise: IconKey): Html => icon(isIcon(name) ? name : otherwise);

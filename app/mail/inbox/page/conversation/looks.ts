@@ -1,11 +1,12 @@
 /** How a conversation is drawn: its view, and the palette, border and corners of its bubbles. */
+import { drawInto } from '#core/page/form-lines.ts';
 import { call, event, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { chip } from '#core/page/kit.ts';
 import { capital } from '#core/shared/capital.ts';
 import { _inboxBubbleScheme, _ZV_BUBBLE_SCHEMES, lookKeys, rgba, sideColours } from './colours.ts';
-import { fill, openPop } from './places.ts';
+import { openPop } from './places.ts';
 
 /** One side of a drawn border, from corner to corner of the 48 by 48 box; the other three are it turned round. */
 export const _ZV_BUBBLE_FANCY: Record<string, string> = {
@@ -110,7 +111,7 @@ function pickerHtml(): Html {
 
 /** Offers the looks at what was pressed; `inPlace` redraws the open picker where it stands. */
 export function _inboxBubblePicker(press?: Event | null, inPlace = false): void {
-  if (inPlace) return fill(pickerId, pickerHtml());
+  if (inPlace) return drawInto(pickerId, pickerHtml());
   const anchor = press?.currentTarget instanceof Element ? press.currentTarget : { clientX: innerWidth / 2, clientY: 140 };
   openPop(pickerId, anchor, 'How conversations look', pickerHtml());
 }

@@ -7,12 +7,6 @@ export function openPop(id: string, anchor: Anchor, label: string, content: Html
   return Object.assign(openFloat(anchor, { content, label, side: 'end' }), { id });
 }
 
-/** Writes into an element that may have left the page meanwhile. */
-export function fill(id: string, content: Html | ''): void {
-  const place = document.getElementById(id);
-  if (place) place.innerHTML = String(content);
-}
-
 /** Runs `work` once the page has shown what was drawn before. */
 export function afterFrame(work: () => unknown): void {
   requestAnimationFrame(() => setTimeout(work));

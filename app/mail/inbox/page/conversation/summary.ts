@@ -1,11 +1,11 @@
 /** A conversation's living summary in its slot. The server's cache is the only store; reading it spends no AI call. */
 import { ask, noServer } from '#core/page/ask.ts';
+import { drawInto } from '#core/page/form-lines.ts';
 import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, icon, iconButton, pill } from '#core/page/kit.ts';
 import { messageSummary, threadSummary } from '../../shared/summaries.ts';
 import { _inboxThreadData, threadIds } from './context.ts';
-import { fill } from './places.ts';
 
 const box = /^\[([ x])\]\s*/i;
 const internalTag = /\s*\(internal\)[.\s]*$/i;
@@ -39,10 +39,10 @@ export async function _inboxGenThreadSummary(hash: string): Promise<void> {
   const [slot, context] = [`thsum_${hash}`, _inboxThreadData[hash]];
   if (!context || !document.getElementById(slot)) return;
   const messageIds = threadIds(context);
-  if (!messageIds.length) return fill(slot, note('No messages to summarize.'));
-  fill(slot, note('Summarizing thread…'));
+  if (!messageIds.length) return drawInto(slot, note('No messages to summarize.'));
+  drawInto(slot, note('Summarizing thread…'));
   const answer = await ask(threadSummary, { messageIds, threadKey: context.key, generate: true });
-  fill(slot, answer.ok && answer.summary ? _inboxThreadSumHtml(answer.summary, false, hash) : failure(answer.ok ? '' : answer.error));
+  drawInto(slot, answer.ok && answer.summary ? _inboxThreadSumHtml(answer.summary, false, hash) : failure(answer.ok ? '' : answer.error));
 }
 
 /** Shows the stored summary; one that is missing or stale is written anew, where there is an AI to write it. */
@@ -50,7 +50,7 @@ export async function _inboxLoadThreadSummary(hash: string): Promise<void> {
   const context = _inboxThreadData[hash];
   if (!context) return;
   const answer = await ask(threadSummary, { messageIds: threadIds(context), threadKey: context.key, generate: false });
-  if (answer.ok && answer.summary && !answer.stale) fill(`thsum_${hash}`, _inboxThreadSumHtml(answer.summary, false, hash));
+  if (answer.ok && answer.summary && !answer.stale) drawInto(`thsum_${hash}`, _inboxThreadSumHtml(answer.summary, false, hash));
   else if (!answer.ok || !answer.needsSetup) await _inboxGenThreadSummary(hash);
 }
 
@@ -74,14 +74,14 @@ export async function showStoredSummary(hash: string): Promise<void> {
   const card = document.getElementById(slot)?.closest('.zvR-sum');
   if (!context || !card) return;
   const answer = await ask(threadSummary, { messageIds: threadIds(context), threadKey: context.key, generate: false });
-  if (!answer.ok) return fill(slot, '');
-  if (!answer.summary) return fill(slot, note('No summary yet. Summarize writes one: where it stands and what is still open.'));
-  fill(slot, _inboxThreadSumHtml(answer.summary, false, hash));
+  if (!answer.ok) return drawInto(slot, '');
+  if (!answer.summary) return drawInto(slot, note('No summary yet. Summarize writes one: where it stands and what is still open.'));
+  drawInto(slot, _inboxThreadSumHtml(answer.summary, false, hash));
   if (answer.stale && card.isConnected) card.querySelector('.zvR-note')!.textContent = 'a new reply came in since';
 }
 
 export async function _inboxSummarize(messageId: string): Promise<void> {
-  fill(`sum_${messageId}`, note('Summarizing…'));
+  drawInto(`sum_${messageId}`, note('Summarizing…'));
   const answer = await ask(messageSummary, { messageId });
-  fill(`sum_${messageId}`, answer.ok && answer.summary ? html`${answer.summary}` : failure(answer.ok ? '' : answer.error));
+  drawInto(`sum_${messageId}`, answer.ok && answer.summary ? html`${answer.summary}` : failure(answer.ok ? '' : answer.error));
 }

@@ -1,4 +1,5 @@
 /** The column beside the reader: the flat list's rail for the open message, and the work column of an account's mail. */
+import { drawInto } from '#core/page/form-lines.ts';
 import { call, on, wrap } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { iconButton, logoTile } from '#core/page/kit.ts';
@@ -12,7 +13,6 @@ import { domainOf } from '../../shared/turns/names.ts';
 import { _inboxMsgCompanyId, _inboxMsgThreadHash, accountBeside, messagesOf, openAccount } from '../conversation/context.ts';
 import { _mailCounterparty, _zvOrgOfDomain, ownAddresses } from '../conversation/identity.ts';
 import { _inboxPeopleFromMsgs, _zvEnrichPeople, onPeopleKnown } from '../conversation/people.ts';
-import { fill } from '../conversation/places.ts';
 import { crumbHtml } from '../look/account.ts';
 import { _zvInbLookOn } from '../look/sidebar.ts';
 import { ensureStrip } from '../look/strip.ts';
@@ -46,9 +46,9 @@ export async function _inboxAcctHeaderFill(companyId: string): Promise<void> {
   const address = normalizeUrl(site);
   const shown = site.replace(/^https?:\/\//i, '').replace(/\/$/, '');
   head.innerHTML = html`${name} <small>↗</small>`.text;
-  fill('inbAcctHdrSub', address && html`<a class="cut" href="${address}" target="_blank" rel="noopener">${shown} ↗</a>`);
+  drawInto('inbAcctHdrSub', address && html`<a class="cut" href="${address}" target="_blank" rel="noopener">${shown} ↗</a>`);
   const chips = await on._zvAccountHeaderChips(companyId, name, record, 'company', { mailOnly: true });
-  if (head.isConnected) fill('inbAcctHdrChips', chips);
+  if (head.isConnected) drawInto('inbAcctHdrChips', chips);
 }
 
 /** The sections of both columns; what belongs to the conversation is painted into them by `_inboxRefreshRail`. */
@@ -78,7 +78,7 @@ export function _inboxSideRailHtml(message: InboxMessage): Html {
 /** Draws the head and the work column of the bucket whose mail was just loaded. */
 export function _inboxWorkColFill(key: string): void {
   const account = openAccount() === key ? key : '';
-  fill(
+  drawInto(
     'inbAcctHdr',
     account
       ? html`${_zvInbLookOn() && crumbHtml(inbox._inboxCurName)}${accountHead(account, inbox._inboxCurName)}<div id="zvBStats" class="zvB-stats" hidden></div>`
@@ -94,7 +94,7 @@ export function _inboxWorkColFill(key: string): void {
 function fillWorkCol(account: string): void {
   const column = document.getElementById('inbWorkCol');
   if (column) column.dataset['account'] = account;
-  fill('inbWorkCol', sectionsHtml(account, 'inbOppsCol', true));
+  drawInto('inbWorkCol', sectionsHtml(account, 'inbOppsCol', true));
   void Promise.all([_inboxLoadOpps(account), _inboxLoadTasks(account)]);
 }
 
@@ -117,10 +117,10 @@ export function _inboxRefreshRail(message: InboxMessage): void {
   const hash = _inboxMsgThreadHash(message);
   const [people, files] = [_inboxPeopleFromMsgs(messagesOf(hash)), _inboxAttsFromMsgs(messagesOf(hash))];
   const others = Object.keys(people).filter((address) => !people[address]?.own);
-  fill('insec_wcppl', _inboxPeopleColHtml(people));
-  fill('insec_wcdoc', _inboxDocsColHtml(files, accountBeside(message) !== '', hash));
+  drawInto('insec_wcppl', _inboxPeopleColHtml(people));
+  drawInto('insec_wcdoc', _inboxDocsColHtml(files, accountBeside(message) !== '', hash));
   followFiles();
-  fill(
+  drawInto(
     'insec_wcact',
     _zvRailActionsHtml({ hash, msgId: message.id, companyId: openAccount() || account, bucket: openAccount() }, _zvRailBtn),
   );

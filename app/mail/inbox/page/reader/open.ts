@@ -1,5 +1,6 @@
 /** Opens a conversation or a message in the reading pane: at once from what the lists hold, then whole. */
 import { ask } from '#core/page/ask.ts';
+import { drawInto } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { type Call, html, type Html } from '#core/page/html.ts';
 import { button, empty, tryAgain, waitingRows } from '#core/page/kit.ts';
@@ -21,7 +22,7 @@ import {
 import { _mailCounterparty, _zvOrgOfDomain, accountOfDomain } from '../conversation/identity.ts';
 import { readerView } from '../conversation/looks.ts';
 import { _inboxPeopleFromMsgs, _zvEnrichPeople } from '../conversation/people.ts';
-import { afterFrame, fill } from '../conversation/places.ts';
+import { afterFrame } from '../conversation/places.ts';
 import { _inboxLoadThreadSummary, showStoredSummary } from '../conversation/summary.ts';
 import { paintWaiting } from '../conversation/waiting.ts';
 import { mountReply } from '../reply/box.ts';
@@ -70,7 +71,7 @@ function show(pane: HTMLElement, hash: string, message: InboxMessage, id: string
   [_inboxCurMsgId, _inboxCurMsgFrom] = [id, message.from];
   mountReply(pane, readerView() === 'messages' && !message.mailClass ? hash : '');
   paint(pane, `${id || hash} ${readerView()}`, content);
-  if (!on._inboxBarMount(hash, id)) fill('inbThreadBarFallback', on._inboxActionBarHtml(hash, id));
+  if (!on._inboxBarMount(hash, id)) drawInto('inbThreadBarFallback', on._inboxActionBarHtml(hash, id));
   void _inboxThreadCompany(hash, messagesOf(hash).map(_mailCounterparty), message.subject);
   afterFrame(() => inbox._inboxOpenMsgObj === message && on._inboxRefreshRail(message));
   document.dispatchEvent(new CustomEvent('inbox-opened', { detail: { id, hash } }));
@@ -214,7 +215,7 @@ export async function _inboxThreadCompany(hash: string, emails: readonly string[
   const from = emails.find(domainOf) ?? '';
   const link = (id: string, name: string): void => {
     const more = { title: 'Open the company record' };
-    fill(
+    drawInto(
       `thco_${hash}`,
       button({ label: `↗ ${name || 'View company'}`, small: true, kind: 'quiet', press: call('openCompanyById', id), more }),
     );

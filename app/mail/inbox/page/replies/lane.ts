@@ -10,14 +10,14 @@ import { showToast } from '#core/page/toast.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
 import { draftReply, optOutSender, replySubject, type ReplyWaiting, settleReply, snoozeReply } from '#day/briefs/shared/reply-triage.ts';
 import { readBriefDraft } from '#day/briefs/shared/send-draft.ts';
-import type { InboxMessage } from '../../shared/message.ts';
+import { answerLine, type InboxMessage } from '../../shared/message.ts';
 import { enrichPeople, readMessage } from '../../shared/routes.ts';
 import { linked } from '../conversation/mail-html.ts';
 import { _zvSelfEmailFor } from '../conversation/identity.ts';
 import { byId, fill } from '../lists/frame.ts';
 import { inbox } from '../state.ts';
 
-type Opened = Partial<InboxMessage> & Pick<InboxMessage, 'id' | 'from' | 'subject'> & { thin?: true };
+type Opened = Partial<InboxMessage> & Pick<InboxMessage, 'id' | 'dir' | 'from' | 'subject'> & { thin?: true };
 
 interface LaneState {
   on: boolean;
@@ -186,7 +186,7 @@ export async function _zvRLGo(at: number): Promise<void> {
     draftId && !state.text[id] ? loadDraft(id, draftId, 'Draft · review before sending') : undefined,
   ]);
   if (!isCurrent(id)) return;
-  state.msg = answer.ok ? answer.message : { id, from, subject, bodyText: snippet, thin: true };
+  state.msg = answer.ok ? answer.message : { id, dir: 'in', from, subject, bodyText: snippet, thin: true };
   drawReading();
 }
 
@@ -257,7 +257,7 @@ export async function _zvRLSend(): Promise<void> {
     return focusBox();
   }
   if (message?.id !== id) return say('Still opening this message; try again in a moment.');
-  const to = firstAddress(message.replyTo || message.from) || firstAddress(item.from);
+  const to = firstAddress(answerLine(message)) || firstAddress(item.from);
   if (!to) return say('This message has no address to answer.', true);
   setBusy(true);
   say('Sending…');

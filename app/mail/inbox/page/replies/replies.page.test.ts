@@ -124,6 +124,7 @@ test('the queue, read again, leaves the user at the reply they went on to, and k
 test('an answer goes where its sender wants it, and one that failed tells so under another reply, too', async () => {
   const message = {
     id: 'ann',
+    dir: 'in',
     from: 'ann@marsvik.example',
     replyTo: 'Office <office@marsvik.example>',
     subject: 'Gates',

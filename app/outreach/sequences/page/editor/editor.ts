@@ -2,7 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
 import { changedSince } from '#core/page/changed-fields.ts';
-import { typed } from '#core/page/form-lines.ts';
+import { drawInto, typed } from '#core/page/form-lines.ts';
 import { call, element } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, field, select } from '#core/page/kit.ts';
@@ -14,7 +14,7 @@ import type { ExtraInbox } from '#mail/mailbox/shared/config.ts';
 import { reflowSequence, timingChanged } from '../../shared/plan.ts';
 import { removeSequence, storeSequence, type Sequence, type SequenceForm, type StopRules } from '../../shared/sequence.ts';
 import { loadSequencesPanel, readShelf } from '../list/panel.ts';
-import { byId, closeForm, draw, errorLine, failed, openForm, options, sayError } from '../parts.ts';
+import { byId, closeForm, errorLine, failed, openForm, options, sayError } from '../parts.ts';
 import { draft, shelf } from '../state.ts';
 import { loadTests } from './ab-rows.ts';
 import { defaultWait, renderSeqSteps } from './steps.ts';
@@ -47,7 +47,7 @@ export function _zvAcctOptionsHtml(current = '', primaryLabel = 'Primary account
 }
 
 function drawSenders(current: string): void {
-  draw(
+  drawInto(
     'seqFromAccount',
     _zvAcctOptionsHtml(current, '', () => drawSenders(typed('seqFromAccount'))),
   );

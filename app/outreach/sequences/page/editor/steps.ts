@@ -1,6 +1,6 @@
 /** The steps in the editor: what each sends, how long it waits, and on which days they would go out. */
 import { ask } from '#core/page/ask.ts';
-import { typed } from '#core/page/form-lines.ts';
+import { drawInto, typed } from '#core/page/form-lines.ts';
 import { call, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, field, figure, iconButton, select, textArea } from '#core/page/kit.ts';
@@ -9,7 +9,7 @@ import { counted } from '#core/shared/counted.ts';
 import { ZV_ANCHOR_MAP } from '../../shared/event-times.ts';
 import { previewSequence, waitOf, type PreviewedStep } from '../../shared/plan.ts';
 import { longestText, longestWait, type Step } from '../../shared/sequence.ts';
-import { byId, draw } from '../parts.ts';
+import { byId } from '../parts.ts';
 import { draft, shelf, templateOf } from '../state.ts';
 import { abRow } from './ab-rows.ts';
 
@@ -38,13 +38,13 @@ function planHtml({ eventDate, steps }: { eventDate: string; steps: PreviewedSte
 const planning = typedSearch(
   220,
   () => ask(previewSequence, { id: draft.stored?.id, delayDays: defaultWait(), steps: draft.steps }),
-  (answer) => answer.ok && draw('seqPlan', planHtml(answer)),
+  (answer) => answer.ok && drawInto('seqPlan', planHtml(answer)),
 );
 
 function planAgain(): void {
   if (draft.steps.length) return planning.search('');
   planning.cancel();
-  draw('seqPlan', '');
+  drawInto('seqPlan', '');
 }
 
 function waitWords({ waitDays }: Step, at: number): Html {
@@ -128,7 +128,7 @@ export function renderSeqSteps(): void {
   const list = byId('seqSteps');
   if (!list) return;
   const focused = list.contains(document.activeElement) ? document.activeElement?.id : '';
-  draw('seqSteps', draft.steps.map(stepRow));
+  drawInto('seqSteps', html`${draft.steps.map(stepRow)}`);
   if (focused) byId(focused)?.focus();
   planAgain();
 }
@@ -176,7 +176,7 @@ export function _zvSwWait(at: number, written: string): void {
   const [step, days] = [draft.steps[at], Number(written)];
   if (!step || !Number.isInteger(days) || days < 1) return;
   step.waitDays = Math.min(longestWait, days);
-  draw(`seqWaitWords_${at}`, waitWords(step, at));
+  drawInto(`seqWaitWords_${at}`, waitWords(step, at));
   planAgain();
 }
 

@@ -1,7 +1,7 @@
 /** The Scheduled Emails page: everything that waits, or has gone, in one table. */
 import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { ask } from '#core/page/ask.ts';
-import { rewriteInto, show, typed } from '#core/page/form-lines.ts';
+import { drawInto, rewriteInto, show, typed } from '#core/page/form-lines.ts';
 import { call, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, chip, field, iconButton, openTable, pageHead, rowsOf, select, steady, tryAgain, type TableView } from '#core/page/kit.ts';
@@ -10,7 +10,7 @@ import { capital } from '#core/shared/capital.ts';
 import { request } from '#core/shared/route.ts';
 import { queueCounts, scheduledEmails, type QueuePeople, type QueueQuery, type QueueType } from '../../shared/queue-routes.ts';
 import type { ScheduledEmail } from '../../shared/scheduled-email.ts';
-import { byId, draw, enable } from '../parts.ts';
+import { byId, enable } from '../parts.ts';
 import { queueColumns, type QueueRow } from './cells.ts';
 
 export let _schedActiveTab: QueueType = 'sequence';
@@ -32,7 +32,7 @@ function showSelection(): void {
   const count = selectedIds().length;
   const mayAct = count > 0 && ['', 'pending'].includes(typed('scheduleStatusFilter'));
   for (const id of ['schedSendNowBtn', 'schedReschedBtn', 'schedCancelBtn']) enable(id, mayAct);
-  draw('schedSelected', count ? html`${count.toLocaleString('en-US')} selected` : '');
+  drawInto('schedSelected', count ? html`${count.toLocaleString('en-US')} selected` : '');
 }
 
 function tabHtml([key, label]: [QueueType, string]): Html {

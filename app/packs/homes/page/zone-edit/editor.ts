@@ -1,6 +1,6 @@
 /** The zone builder within the page of a Rudi Zadu. It lives on while the page around it is drawn anew. */
 import { call, on } from '#core/page/handlers.ts';
-import { chip, empty } from '#core/page/kit.ts';
+import { chip, empty, tryAgain } from '#core/page/kit.ts';
 import { byId } from './find.ts';
 
 export const mountId = 'zeHost';
@@ -62,7 +62,7 @@ export async function openEditor(zoneId: string): Promise<void> {
     why = `: ${(error as Error).message}`;
   }
   if (editor?.place !== place || place.querySelector('#rbLeft')) return;
-  const again = chip({ label: 'Try again', press: call('_zeReopen') });
+  const again = tryAgain(call('_zeReopen'));
   place.innerHTML = empty({ text: `The page editor did not open${why}`, action: again, alert: true }).text;
 }
 

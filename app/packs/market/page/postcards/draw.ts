@@ -1,6 +1,6 @@
 import { call, checked, element, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, checkbox, type Choice, empty, field, row, sectionHead, select, textArea, waitingRows } from '#core/page/kit.ts';
+import { button, checkbox, type Choice, empty, field, row, sectionHead, select, textArea, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import type { AudienceSummary, Mailing, MailerOptions, MailerPreview } from '../../shared/postcard.ts';
@@ -135,8 +135,7 @@ export function sideHtml(): Html {
     built &&
     html`<p class="says ok" role="status">${counted(built.mailer.cards, 'card')} made. ${button({ label: 'Show the files', small: true, press: call('_mlrReveal', built.mailer.id) })}</p>`;
   if (note) return html`${made}${empty({ text: note })}`;
-  if (err)
-    return html`${made}${empty({ text: err, action: button({ label: 'Try again', small: true, press: call('_mlrPreview') }), alert: true })}`;
+  if (err) return html`${made}${empty({ text: err, action: tryAgain(call('_mlrPreview')), alert: true })}`;
   if (!prev) return html`${made}${busy === 'preview' && waitingRows({ title: 'Drawing the card…', rows: 3, marks: false })}`;
   const isOld = busy === 'preview';
   return html`${made}<div class="${isOld ? 'card-shown old' : 'card-shown'}" aria-busy="${String(isOld)}">${reachedHtml(prev, spec, opts)}
@@ -145,7 +144,7 @@ export function sideHtml(): Html {
 
 export function windowHtml(): Html {
   const { opts, spec, err } = S;
-  if (!opts && err) return empty({ text: err, action: button({ label: 'Try again', small: true, press: call('_mlrAgain') }), alert: true });
+  if (!opts && err) return empty({ text: err, action: tryAgain(call('_mlrAgain')), alert: true });
   if (!opts || !spec) return waitingRows({ title: 'Reading what can be mailed…', rows: 5, marks: false });
   if (!opts.sources.length) {
     const action = button({ label: 'Watch a county', kind: 'primary', press: call('_reCtyOpen') });

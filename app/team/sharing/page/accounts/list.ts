@@ -1,5 +1,6 @@
 // The shared accounts on the Shares page: by organization, and one organization's own view.
 import { ask } from '#core/page/ask.ts';
+import { drawInto } from '#core/page/form-lines.ts';
 import { call, checked, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { keep, kept } from '#core/page/kept.ts';
@@ -23,7 +24,7 @@ import {
   type ZoneShare,
 } from '../../shared/share-routes.ts';
 import { repin } from '../../shared/transport-routes.ts';
-import { accountName, closeDialog, draw, namesIn, say, showDialog, tellUndelivered } from '../pieces.ts';
+import { accountName, closeDialog, namesIn, say, showDialog, tellUndelivered } from '../pieces.ts';
 import { countsOf, groupRooms, markOf, type Group, type Grouped } from './groups.ts';
 import { markSeen, seenKey } from '../view/chat-badge.ts';
 
@@ -165,11 +166,14 @@ async function drawList(): Promise<void> {
     _saStoppedNote(stopped),
   ]);
   if (own !== turn) return;
-  if (!read.ok) return draw('saAccounts', empty({ text: read.error, alert: true, action: tryAgain(call('loadSharedAccounts')) }));
+  if (!read.ok) return drawInto('saAccounts', empty({ text: read.error, alert: true, action: tryAgain(call('loadSharedAccounts')) }));
   const [grouped, zones] = [groupRooms(read.rooms), shares.ok ? shares.shares : []];
   const open = grouped.groups.find(({ key }) => key === on._sharedLastRecip?.key);
   const warnings = ('e2eKeyChangeWarnings' in config && config.e2eKeyChangeWarnings) || [];
-  draw('saAccounts', html`<div id="saList">${warnings.map(keyWarning)}${open ? groupView(open, zones) : overview(grouped, zones)}</div>`);
+  drawInto(
+    'saAccounts',
+    html`<div id="saList">${warnings.map(keyWarning)}${open ? groupView(open, zones) : overview(grouped, zones)}</div>`,
+  );
   if (!open) document.getElementById('saAccounts')?.append(stopped);
   void on._rsOffersRender?.();
   count(read.rooms, grouped);
@@ -195,7 +199,7 @@ export async function _saOpenRoom(roomId: string): Promise<void> {
     return drawList();
   }
   const head = sectionHead({ title: 'Shared account', actions: backButton() });
-  draw('saAccounts', html`${head}<div data-roomfill="${roomId}">${waitingRows({ rows: 4 })}</div>`);
+  drawInto('saAccounts', html`${head}<div data-roomfill="${roomId}">${waitingRows({ rows: 4 })}</div>`);
   await on.loadSharedRoom(roomId, openView());
   document.getElementById('saAccounts')?.scrollIntoView({ block: 'start' });
 }

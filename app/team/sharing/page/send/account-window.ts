@@ -1,5 +1,6 @@
 // The window that makes a shared account: what goes along, to whom, and with which words.
 import { ask } from '#core/page/ask.ts';
+import { drawInto } from '#core/page/form-lines.ts';
 import { call, checked, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { avatar, button, checkbox, empty, field, iconButton, logoTile, row, sectionHead, select, textArea } from '#core/page/kit.ts';
@@ -20,7 +21,7 @@ import {
   type SharedRoom,
   type ShareRequest,
 } from '../../shared/share-routes.ts';
-import { box, closeDialog, contactIdOf, contactName, draw, say, showDialog, tellIn, tellUndelivered, typedIn } from '../pieces.ts';
+import { box, closeDialog, contactIdOf, contactName, say, showDialog, tellIn, tellUndelivered, typedIn } from '../pieces.ts';
 import { _shareRoomWho } from './item.ts';
 
 interface WindowState {
@@ -91,10 +92,10 @@ export function _shareModalRender(): void {
     return checkbox({ label, checked: includeIds.includes(id), change: call('_shareModalInclude', id, checked) });
   });
   const none = rootId ? 'No contacts found for this account.' : 'Pick the account first.';
-  draw('smTitle', html`Share ${rootName || 'an account'}`);
-  draw('smIncludeList', ticks.length ? html`${ticks}` : html`<p class="muted">${none}</p>`);
-  draw('smRecipChosen', _shareModalChosenRecipHtml());
-  draw('smTemplate', _shareTemplateOptions(rootName));
+  drawInto('smTitle', html`Share ${rootName || 'an account'}`);
+  drawInto('smIncludeList', ticks.length ? html`${ticks}` : html`<p class="muted">${none}</p>`);
+  drawInto('smRecipChosen', _shareModalChosenRecipHtml());
+  drawInto('smTemplate', _shareTemplateOptions(rootName));
 }
 
 function windowHtml(hasRecord: boolean): Html {
@@ -151,7 +152,7 @@ export async function _shareInviteLoadOwnerTemplates(): Promise<void> {
   const answer = await ask(messageTemplates, { category: 'invite' });
   if (!answer.ok || !answer.templates?.length) return;
   on._inviteTplCache = answer.templates;
-  draw('smTemplate', _shareTemplateOptions(on._shareModalState.rootName));
+  drawInto('smTemplate', _shareTemplateOptions(on._shareModalState.rootName));
 }
 
 export async function _shareApplyTemplate(): Promise<void> {
@@ -167,7 +168,7 @@ export async function _shareApplyTemplate(): Promise<void> {
 export async function searchInto(fieldId: string, resultsId: string, find: (q: string) => Promise<Html | undefined>): Promise<void> {
   const q = typedIn(fieldId);
   const found = q.length < 2 ? '' : await find(q);
-  if (found !== undefined && typedIn(fieldId) === q) draw(resultsId, found);
+  if (found !== undefined && typedIn(fieldId) === q) drawInto(resultsId, found);
 }
 
 export function _shareModalSearchCompanies(): Promise<void> {
@@ -185,7 +186,7 @@ export function _shareModalSearchCompanies(): Promise<void> {
 export function _shareModalPickCompany(rootId: string, rootName: string): Promise<void> {
   Object.assign(on._shareModalState, { rootId, rootName, companyContacts: [], includeIds: [] });
   Object.assign(box('smCompanySearch') ?? {}, { value: rootName });
-  draw('smCompanyResults', '');
+  drawInto('smCompanyResults', '');
   _shareModalRender();
   return _shareModalLoadContacts();
 }
@@ -210,7 +211,7 @@ export async function _shareModalLoadContacts(): Promise<void> {
   if (state !== on._shareModalState || state.rootId !== rootId) return;
   const shared = read.ok ? read.rooms.findLast((room) => isJoined(room, state)) : undefined;
   const joins = 'Whoever you add joins them, and sees all that is in the shared account: notes and documents too.';
-  draw('smAlready', shared ? html`<p class="hint">${_shareRoomWho(shared)} already. ${joins}</p>` : '');
+  drawInto('smAlready', shared ? html`<p class="hint">${_shareRoomWho(shared)} already. ${joins}</p>` : '');
   Object.assign(state, { companyContacts, includeIds: companyContacts.map(contactIdOf) });
   _shareModalRender();
 }
@@ -241,12 +242,12 @@ function choose(recipient: Recipient, ...emptied: string[]): void {
   if (!recipientIds.includes(recipient.id)) recipients.push(recipient);
   for (const id of emptied) Object.assign(box(id) ?? {}, { value: '' });
   tellIn('smMsg', '');
-  draw('smRecipChosen', _shareModalChosenRecipHtml());
+  drawInto('smRecipChosen', _shareModalChosenRecipHtml());
 }
 
 export function _shareModalAddRecip(id: string, name: string, email: string): void {
   if (!email) return tellIn('smMsg', `${name} has no email address to share with.`, 'late');
-  draw('smRecipResults', '');
+  drawInto('smRecipResults', '');
   choose({ id, label: name, name, email, invite: false }, 'smRecipSearch');
   box('smRecipSearch')?.focus();
 }
@@ -269,7 +270,7 @@ export function _shareModalAddInvite(): boolean {
 
 export function _shareModalRemoveRecip(id: string): void {
   on._shareModalState.recipients = on._shareModalState.recipients.filter((recipient) => recipient.id !== id);
-  draw('smRecipChosen', _shareModalChosenRecipHtml());
+  drawInto('smRecipChosen', _shareModalChosenRecipHtml());
 }
 
 export function _shareModalBody(): ShareRequest {
@@ -287,16 +288,16 @@ export function _shareModalBody(): ShareRequest {
 }
 
 export async function _shareModalPreview(): Promise<void> {
-  draw('smPreview', html`<p class="share-status muted">Building preview…</p>`);
+  drawInto('smPreview', html`<p class="share-status muted">Building preview…</p>`);
   const answer = await ask(previewShare, _shareModalBody());
-  if (!answer.ok) return draw('smPreview', html`<p class="share-status late">${answer.error || 'Preview failed.'}</p>`);
+  if (!answer.ok) return drawInto('smPreview', html`<p class="share-status late">${answer.error || 'Preview failed.'}</p>`);
   const parts = Object.entries(previewHeadings).map(([level, title]) => {
     const lines = answer.sections[level as keyof PreviewSections].map(
       ({ entityType, label }) => html`<p><span class="muted">${singularLabel(entityType, on._edtDef(entityType))}</span> ${label}</p>`,
     );
     return html`${sectionHead({ title })}<div class="share-ticks">${lines.length ? lines : html`<p class="muted">None</p>`}</div>`;
   });
-  draw('smPreview', html`${parts}${answer.warnings.map((warning) => html`<p class="share-status soon">${warning}</p>`)}`);
+  drawInto('smPreview', html`${parts}${answer.warnings.map((warning) => html`<p class="share-status soon">${warning}</p>`)}`);
   document.getElementById('smPreview')?.scrollIntoView({ block: 'nearest' });
 }
 

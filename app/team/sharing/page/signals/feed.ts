@@ -1,6 +1,6 @@
 // The page of Shared Activities: what waits, and what others did.
 import { ask } from '#core/page/ask.ts';
-import { rewriteInto } from '#core/page/form-lines.ts';
+import { drawInto, rewriteInto } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { avatar, button, empty, pageHead, row, partHead, tryAgain } from '#core/page/kit.ts';
@@ -8,7 +8,7 @@ import { showConfirm } from '#core/page/questions.ts';
 import { isTableName, type AnyRecord } from '#core/shared/records.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
 import { clearFeed, markRead, sharedFeed, type FeedRow } from '../../shared/received.ts';
-import { draw, say } from '../pieces.ts';
+import { say } from '../pieces.ts';
 
 function feedRow({ ownerName, actionType, category, color, entityType, entityId, entityLabel, message, read, createdAt }: FeedRow): Html {
   // A record that still waits in the inbox is not in the book, and has no page.
@@ -26,7 +26,7 @@ function feedRow({ ownerName, actionType, category, color, entityType, entityId,
 export async function loadSharedFeed(): Promise<void> {
   if (!document.getElementById('suFeed')) return;
   const answer = await ask(sharedFeed, {});
-  if (!answer.ok) return draw('suFeed', empty({ text: answer.error, alert: true, action: tryAgain(call('loadSharedFeed')) }));
+  if (!answer.ok) return drawInto('suFeed', empty({ text: answer.error, alert: true, action: tryAgain(call('loadSharedFeed')) }));
   const { updates } = answer;
   const actions = button({ label: 'Clear', small: true, disabled: !updates.length, press: call('_clearSharedActivity') });
   const rows = updates.length

@@ -1,10 +1,11 @@
 // Questions to the AI about a shared account. The conversation ends with the page.
 import { ask, noServer } from '#core/page/ask.ts';
+import { drawInto } from '#core/page/form-lines.ts';
 import { call, checked, element, event, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, field, icon, openDialog } from '#core/page/kit.ts';
 import { askAboutRoom, type RoomTurn } from '../../shared/view-routes.ts';
-import { box, draw, typedIn } from '../pieces.ts';
+import { box, typedIn } from '../pieces.ts';
 import { signed } from './identity.ts';
 import { changed, pushNote } from './push.ts';
 
@@ -36,7 +37,7 @@ export function _roomChatMessagesHtml(roomId: string): Html {
 }
 
 export function _roomChatRender(roomId: string): void {
-  draw(`roomChatMsgs_${roomId}`, _roomChatMessagesHtml(roomId));
+  drawInto(`roomChatMsgs_${roomId}`, _roomChatMessagesHtml(roomId));
   document.getElementById(`roomChatMsgs_${roomId}`)?.lastElementChild?.scrollIntoView({ block: 'nearest' });
 }
 
