@@ -10,8 +10,11 @@ test('Start opens what is typed without AI, leaves questions to the assistant, a
   await using app = await startApp({ companies: 30 });
   const post = (path: string, body: object): Promise<Response> => app.request(path, { method: 'POST', body: JSON.stringify(body) });
   await post('/api/config', { userName: 'Elin Hale', userEmail: 'me@quill.example', ...ai.config('openai') });
-  const { records } = (await (await app.request('/api/entity/activity')).json()) as { records: { id: string; dueDate?: string }[] };
-  for (const { id, dueDate } of records) if (dueDate) await post('/api/entity/activity', { record: { id, status: 'done' } });
+  const all = async (type: string): Promise<{ id: string; dueDate?: string }[]> =>
+    ((await (await app.request(`/api/entity/${type}`)).json()) as { records: { id: string }[] }).records;
+  // The first look at a stale deal adds a task for today; once that is done, later looks add none.
+  for (const { id } of await all('opportunity')) await app.request(`/api/opportunity-rating?oppId=${id}`);
+  for (const { id, dueDate } of await all('activity')) if (dueDate) await post('/api/entity/activity', { record: { id, status: 'done' } });
   const due = new Date();
   due.setHours(15, 30, 0, 0);
   for (const [at, subject] of ['One', 'Two', 'Three'].entries())
