@@ -34,7 +34,8 @@ export function listReply(
 }
 
 function unlessKnown(asked: Asked, version: string | number, body: () => Iterable<string | Uint8Array>): Reply {
-  const etag = `"${born}.${version}"`;
+  // A version may hold what was asked for, in any script.
+  const etag = `"${born}.${encodeURIComponent(String(version).toWellFormed())}"`;
   if (asked.req.headers['if-none-match'] === etag) return new Reply(304, { etag }, '');
   return new Reply(200, { 'content-type': 'application/json', etag, 'cache-control': 'no-store' }, body());
 }
