@@ -56,7 +56,7 @@ function envelopeOf({ id, messageId, inReplyTo, references, from, to, cc, contac
 
 async function readMail(app: App, scope: AccountScope | null): Promise<MailBook> {
   const book = new MailBook();
-  const isOfWork = await app.use(wall).workMail();
+  const isOfWork = await app.use(wall).mailOf('work');
   await eachInSteps(await app.use(allMail)._allMailRows(), (row) => {
     if (scope && !keep('email', row, scope)) return;
     const mail = mailOf(row);

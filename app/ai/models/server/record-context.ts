@@ -82,7 +82,7 @@ async function mailLines({ store, use }: App, companyId: string, people: readonl
   const tracked = await store.findAny(tableName('email_track'), { contactId: ids, toKey: addresses });
   const mail = await use(accountMail)(companyId, people);
   // A friend on file may also write to the user's private mailbox, which no AI reads for work.
-  const isOfWork = await use(wall).workMail();
+  const isOfWork = await use(wall).mailOf('work');
   const own = mail.email_send.filter((one) => _mailHappened(one) && (ofLife || isOfWork(one, one.status === 'received' ? 'in' : 'out')));
   const known = new Set(own.flatMap(({ messageId }) => messageId || []));
   // What the user deleted is not read out to anybody.

@@ -14,10 +14,8 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { nameIndex, type Names } from '#book/search/server/door.ts';
 import { draftEmail } from '#mail/composer/shared/routes.ts';
 import { wall } from '#mail/filing/server/door.ts';
-import { showsIn } from '#mail/filing/shared/wall.ts';
 import { mailIndex, mailReading } from '#mail/mailbox/server/door.ts';
 import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
-import { hasWorkMailbox } from '#mail/mailbox/shared/mailbox-side.ts';
 import { otherAddress, timeOf, wentByItself, type AnyMail, type MailTable } from '#mail/mailbox/shared/message.ts';
 import { noAnswerMail } from '#mail/mailbox/shared/no-answer.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
@@ -101,16 +99,14 @@ export async function repliesWaiting(app: App, mode?: string, senders?: Readonly
   const wanted = (await unanswered(app)).filter(({ addr }) => !own.includes(addr) && (senders?.has(addr) ?? true));
   if (!wanted.length) return [];
   const names = await app.use(nameIndex)();
-  // Who has no mailbox for work works from the private one.
-  const hasSides = mode !== 'work' || hasWorkMailbox(app.loadConfig());
-  const sides = mode && hasSides ? await app.use(wall)._zvSideResolver() : undefined;
+  const showsMail = await app.use(wall).mailOf(mode ?? '');
   const draftFor = makeDraftFor(await app.store.findAny('email_send', { status: waitingStatuses }));
   const found: ReplyWaiting[] = [];
   await eachInSteps(wanted, ({ tbl, id, addr: from }) => {
     const [mail]: AnyMail[] = app.store.findLeanIds(tbl, [id]);
     const { type = '', record, shared } = writerAt(app, names, from);
     if (!mail || !asksForAnAnswer(mail, now) || (!record && !isReply(mail.subject)) || _doNotContact(record)) return;
-    if (sides && !showsIn(sides.mailSide(mail, 'in'), mode)) return;
+    if (!showsMail(mail, 'in')) return;
     const [words, { subject = '', asks = null, asksKind = '' }] = [wordsOf(app, mail), mail];
     const { cat, label, color, suggestion } = _triageClassify(subject, words);
     found.push({

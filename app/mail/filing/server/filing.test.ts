@@ -77,6 +77,20 @@ test('the wall places what came from mail by its mailbox, and recall by company,
   ];
   expect(await app.use(wall)._memWallHits(hits, 'work')).toEqual([hits[1], hits[3]]);
   expect(await app.use(wall)._memWallHits(hits, 'life')).toEqual([hits[0], hits[2], hits[3]]);
+
+  // A customer's mail is work whichever mailbox it came to, and who has only the private one works from it.
+  await store.put('company', { id: 'harlow', space: 'work' });
+  const mails = [{ companyId: 'harlow' }, { companyId: 'shop' }, {}].map((about) => ({ ...about, accountEmail: 'me@gmail.com' }));
+  const shown = async (mode: string): Promise<boolean[]> => {
+    const shows = await app.use(wall).mailOf(mode);
+    return mails.map((mail) => shows(mail, 'in'));
+  };
+  expect([await shown('work'), await shown('life')]).toEqual([
+    [true, false, false],
+    [false, true, true],
+  ]);
+  await app.saveConfig({ gmailEmail: 'me@gmail.com' });
+  expect(await shown('work')).toEqual([true, false, true]);
 });
 
 test.each([true, false])('a taught domain files the waiting mail of all its senders, and no other (index: %s)', async (hasIndex) => {

@@ -36,9 +36,9 @@ export interface Wall {
   version(): number;
   /** Tells the activities that are about places of the user's own life, or about people and deals there: they are no work. */
   errands(): Promise<(activity: Linked) => boolean>;
-  _zvSideResolver(): Promise<{ coSide: SideOf; mailSide(mail: MailRow, dir: 'in' | 'out'): Side | '' }>;
-  /** Tells the mail of the user's work: that about its accounts, whichever mailbox it came to, and else that of its mailboxes. */
-  workMail(): Promise<(mail: MailRow, dir: 'in' | 'out') => boolean>;
+  _zvSideResolver(): Promise<{ coSide: SideOf; mailSide(mail: Partial<MailRow>, dir: 'in' | 'out'): Side | '' }>;
+  /** Tells the mail of a mode: that about its accounts, whichever mailbox it came to, and else that of its mailboxes. */
+  mailOf(mode: string): Promise<(mail: Partial<MailRow>, dir: 'in' | 'out') => boolean>;
   /** Companies, contacts, deals and leads on one side, which is work unless another is named; other types are not walled. */
   _wallFilter<Row extends { id: string; companyId?: unknown }>(type: string, records: readonly Row[], side?: string): Promise<Row[]>;
   /** Records of any type without those of the user's own life: its places, and what is filed under them. */
@@ -141,17 +141,18 @@ export function makeWall(app: App): Wall {
     return { coSide: await _wallSideMap(), mailSide: (mail, dir) => _mailAcctSide(mail, dir, config) };
   }
 
-  async function workMail(): ReturnType<Wall['workMail']> {
+  async function mailOf(mode: string): ReturnType<Wall['mailOf']> {
     const { coSide, mailSide } = await _zvSideResolver();
-    const hasSides = hasWorkMailbox(app.loadConfig());
-    return (mail, dir) => showsIn(coSide(String(mail.companyId ?? '')) || (hasSides ? mailSide(mail, dir) : ''), 'work');
+    // Who has no mailbox for work works from the private one.
+    const hasSides = mode !== 'work' || hasWorkMailbox(app.loadConfig());
+    return (mail, dir) => showsIn(coSide(String(mail.companyId ?? '')) || (hasSides ? mailSide(mail, dir) : ''), mode);
   }
 
   return {
     ...watch,
     _wallSideMap,
     _zvSideResolver,
-    workMail,
+    mailOf,
     offWork,
     async errands() {
       const own = await ownLife();
@@ -177,14 +178,12 @@ export function makeWall(app: App): Wall {
     },
     async _memWallHits(hits, mode) {
       if (!isSide(mode) || !hits.length) return [...hits];
-      const { coSide, mailSide } = await _zvSideResolver();
-      const hasSides = hasWorkMailbox(app.loadConfig());
-      function sideWithoutCompany({ companyId, kind, refId }: MemoryHit): Side | '' {
-        if (kind === 'corp_journal' || companyId === '__org') return 'work';
-        const mail = hasSides && refId && (kind === 'email' || kind === 'email_send') && store.get(kind, refId);
-        return mail ? mailSide(mail, kind === 'email' ? 'in' : 'out') : '';
-      }
-      return hits.filter((hit) => showsIn(coSide(hit.companyId ?? '') || sideWithoutCompany(hit), mode));
+      const [coSide, showsMail] = [await _wallSideMap(), await mailOf(mode)];
+      return hits.filter(({ companyId = '', kind, refId = '' }) => {
+        const side = coSide(companyId) || (kind === 'corp_journal' || companyId === '__org' ? 'work' : '');
+        const mail = !side && (kind === 'email' || kind === 'email_send') && store.get(kind, refId);
+        return mail ? showsMail(mail, kind === 'email' ? 'in' : 'out') : showsIn(side, mode);
+      });
     },
     async _emailAcctMap() {
       const mails = await use(mailIndex).mails();

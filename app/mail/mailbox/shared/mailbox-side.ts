@@ -27,7 +27,7 @@ export function mailboxOf(message: Partial<MailRow>, direction: 'in' | 'out', co
 }
 
 /** The side of that mailbox. */
-export function _mailAcctSide(message: MailRow, direction: 'in' | 'out', config: Config): Side | '' {
+export function _mailAcctSide(message: Partial<MailRow>, direction: 'in' | 'out', config: Config): Side | '' {
   return _modeTagOf(mailboxOf(message, direction, config), config.modeAccounts);
 }
 

@@ -8,7 +8,6 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { isSide, showsIn } from '#mail/filing/shared/wall.ts';
 import { mailFiling } from '#mail/mailbox/server/door.ts';
-import { hasWorkMailbox, listedOn } from '#mail/mailbox/shared/mailbox-side.ts';
 import { directionOf, otherAddress, type AnyMail, type MailTable } from '#mail/mailbox/shared/message.ts';
 import { orgShelf, ownerOf, type ListedDocument, type Owner } from '../../shared/document.ts';
 import { countFile, type FileSum, noFiles } from '../../shared/file-sum.ts';
@@ -153,16 +152,12 @@ export const allFiles: Service<() => Promise<ReadonlyMap<string, SummedGroup>>> 
 export async function filesInMode(app: App, mode: string | undefined, key?: string): Promise<SummedGroup[]> {
   const groups = await app.use(allFiles)();
   const asked = key === undefined ? [...groups.values()] : [groups.get(key) ?? []].flat();
-  const config = app.loadConfig();
   if (!isSide(mode)) return asked;
-  // Whoever has a private mailbox alone works from it.
-  const hasSides = mode !== 'work' || hasWorkMailbox(config);
-  const sideOf = await app.use(wall)._wallSideMap();
-  const shows = ({ mailbox }: FileEntry): boolean => !hasSides || !mailbox || showsIn(listedOn(mailbox, config.modeAccounts), mode);
+  const [sideOf, showsMail] = [await app.use(wall)._wallSideMap(), await app.use(wall).mailOf(mode)];
   const shown: SummedGroup[] = [];
   await eachInSteps(asked, (group) => {
     if (group.companyId) return void (showsIn(sideOf(group.companyId), mode) && shown.push(group));
-    const files = group.files.filter(shows);
+    const files = group.files.filter(({ mailbox: accountEmail }) => !accountEmail || showsMail({ accountEmail }, 'in'));
     if (files.length === group.files.length) return void shown.push(group);
     const sum = noFiles();
     for (const file of files) countFile(sum, file);
