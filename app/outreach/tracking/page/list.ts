@@ -1,10 +1,10 @@
 /** The tracked mails: those of one person, or all of them by subject. */
 import { ask } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
+import { rewriteInto } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, row, tryAgain } from '#core/page/kit.ts';
-import { rewrite } from '#core/page/rewrite.ts';
 import { registerSection } from '#core/page/sections.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
@@ -83,11 +83,6 @@ function groupsOf(all: readonly EmailTrack[]): Group[] {
   return groups.toSorted((a, b) => b.lastAt.localeCompare(a.lastAt));
 }
 
-function fill(id: string, content: Html): void {
-  const place = document.getElementById(id);
-  if (place) rewrite(place, content);
-}
-
 export function _trkPaint(): void {
   const { mount, contactId, flat, shownFlat, groups, shownGroups } = _trkState;
   const figures = `${withSome(flat, 'openCount')} opened · ${withSome(flat, 'clickCount')} clicked`;
@@ -106,7 +101,10 @@ export function _trkPaint(): void {
         'more subjects',
         call('_trkMoreGroups'),
       ];
-  fill(mount, html`<p class="trk-line">${head}</p>${rows}${left > 0 && button({ label: `Show ${left} ${words}`, kind: 'quiet', press })}`);
+  rewriteInto(
+    mount,
+    html`<p class="trk-line">${head}</p>${rows}${left > 0 && button({ label: `Show ${left} ${words}`, kind: 'quiet', press })}`,
+  );
   for (const at of groups.keys()) if (document.getElementById(`trkGrp${at}`)?.hidden === false) fillGroup(at);
 }
 
@@ -114,15 +112,16 @@ export async function _trackListRender(mount: string, contactId = ''): Promise<v
   const place = document.getElementById(mount);
   if (!place) return;
   const isOther = _trkState.mount !== mount || _trkState.contactId !== contactId;
-  if (!place.childElementCount || isOther) fill(mount, empty({ text: 'Loading...' }));
+  if (!place.childElementCount || isOther) rewriteInto(mount, empty({ text: 'Loading...' }));
   // How far the user looked into the same list stays.
   const { shownFlat, shownGroups } = isOther ? { shownFlat: rowsAtOnce, shownGroups: groupsAtOnce } : _trkState;
   const state: ListState = (_trkState = { mount, contactId, flat: [], shownFlat, groups: [], shownGroups });
   const answer = await ask(trackingList, { contactId: contactId || undefined });
   if (state !== _trkState) return;
   if (!answer.ok)
-    return fill(mount, empty({ text: answer.error, action: tryAgain(call('_trackListRender', mount, contactId)), alert: true }));
-  if (!answer.rows.length) return fill(mount, empty({ text: 'No tracked sends yet. HTML emails you send are tracked automatically.' }));
+    return rewriteInto(mount, empty({ text: answer.error, action: tryAgain(call('_trackListRender', mount, contactId)), alert: true }));
+  if (!answer.rows.length)
+    return rewriteInto(mount, empty({ text: 'No tracked sends yet. HTML emails you send are tracked automatically.' }));
   Object.assign(state, { flat: answer.rows, groups: contactId ? [] : groupsOf(answer.rows) });
   _trkPaint();
 }
@@ -140,7 +139,7 @@ export function _trkMoreGroups(): void {
 function fillGroup(at: number): void {
   const rows = _trkState.groups[at]?.rows ?? [];
   const beyond = rows.length - rowsOfGroup;
-  fill(
+  rewriteInto(
     `trkGrp${at}`,
     html`${rows.slice(0, rowsOfGroup).map(_trackRowHtml)}${beyond > 0 && html`<p class="trk-line">+ ${beyond} more in this group</p>`}`,
   );
@@ -151,7 +150,7 @@ export function _trkToggle(at: number): void {
   if (!box) return;
   box.hidden = !box.hidden;
   if (!box.hidden) fillGroup(at);
-  fill(`trkCaret${at}`, html`${box.hidden ? '▶' : '▼'}`);
+  rewriteInto(`trkCaret${at}`, html`${box.hidden ? '▶' : '▼'}`);
 }
 
 registerSection({

@@ -7,7 +7,7 @@ import { refuse } from '#core/server/reply.ts';
 import { transport } from '#team/sharing/server/door.ts';
 import { ownerReports, syncSignupLeads } from '#team/usage/server/door.ts';
 import { windowOf } from '#team/usage/shared/trend-like.ts';
-import { metrics, USAGE_METRICS, type Customer, type OwnersNotes } from '#team/usage/shared/usage-report.ts';
+import { metrics, notesOf, USAGE_METRICS, type Customer } from '#team/usage/shared/usage-report.ts';
 import {
   ownerInstall,
   ownerNetwork,
@@ -122,15 +122,6 @@ async function remove(app: App, id: string, emailKey: string | undefined, ownerS
     return { ...rows, transportRecords: 0, errors: [`the cloud kept its side: ${reason}`], cloud: { ok: false, error: reason } };
   }
 }
-
-const notesOf = ({ tags, note, unsubscribed, lastEmailedAt, emailCount, lastMail }: Customer): OwnersNotes => ({
-  tags,
-  note,
-  unsubscribed,
-  lastEmailedAt,
-  emailCount,
-  ...(lastMail && { lastMail }),
-});
 
 /** Lifts the tombstone: the customer stands in the list at once, and the install with its next heartbeat. */
 async function restore(app: App, id: string, ownerSecret: string): Promise<boolean> {

@@ -5,7 +5,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { transport } from '#team/sharing/server/door.ts';
 import { plainAddress, type TransportRecord } from '#team/sharing/shared/transport.ts';
 import { figureOf } from '../shared/trend-like.ts';
-import { metrics, type Customer, type StoredReport, type UsageDay, type UsageReport } from '../shared/usage-report.ts';
+import { metrics, notesOf, type Customer, type StoredReport, type UsageDay, type UsageReport } from '../shared/usage-report.ts';
 import type { LastCollected, OwnerReports } from './door.ts';
 import { isReportTarget, reportTarget } from './reports.ts';
 
@@ -201,7 +201,6 @@ function customerOf(report: StoredReport, before: Partial<Customer>): Customer {
     Customer,
     (typeof told)[number]
   >;
-  const { tags = [], note = '', unsubscribed = false, lastEmailedAt = '', emailCount = 0, lastMail } = before;
   // A report that could not count says nothing of these.
   const counted = report.partial ? { ...report, ...before } : report;
   return {
@@ -211,11 +210,6 @@ function customerOf(report: StoredReport, before: Partial<Customer>): Customer {
     ownedAccounts: Number(counted.ownedAccounts) || 0,
     emailsSent: Number(counted.emailsSent) || 0,
     retentionDays: Number(counted.retentionDays) || 0,
-    tags,
-    note,
-    unsubscribed,
-    lastEmailedAt,
-    emailCount,
-    ...(lastMail && { lastMail }),
+    ...notesOf(before),
   };
 }

@@ -111,6 +111,18 @@ export interface Customer extends BaseRecord, OwnersNotes {
   emailsSent: number;
   retentionDays: number;
 }
+
+export function notesOf({
+  tags = [],
+  note = '',
+  unsubscribed = false,
+  lastEmailedAt = '',
+  emailCount = 0,
+  lastMail,
+}: Partial<Customer>): OwnersNotes {
+  return { tags, note, unsubscribed, lastEmailedAt, emailCount, ...(lastMail && { lastMail }) };
+}
+
 /** An install that the owner took off the list. Its id is the install's, in lower case. */
 export interface RemovedInstall extends BaseRecord {
   installId: string;

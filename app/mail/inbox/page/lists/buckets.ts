@@ -1,4 +1,5 @@
 /** The list of buckets: one row for each company, person or folder that has mail. */
+import { rewriteInto } from '#core/page/form-lines.ts';
 import { call, event, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { keep, kept } from '#core/page/kept.ts';
@@ -23,7 +24,7 @@ import { _inboxFavs, _inboxStarredNames } from '../actions/favourites.ts';
 import { _inboxHasAccount, hiddenMailbox } from '../mailboxes/sides.ts';
 import { inbox } from '../state.ts';
 import { setToFile } from '../to-file/page.ts';
-import { byId, fill } from './frame.ts';
+import { byId } from './frame.ts';
 import { _inboxFmtDT } from './loaded.ts';
 
 export type BucketTab = 'received' | 'sent' | 'all';
@@ -185,7 +186,7 @@ export function drawBuckets(): void {
   const fitting = inbox._inboxBox === 'folders' ? ofView : ofView.filter((one) => fitsTab[chosenTab()](one) || one.key === inbox._inboxSel);
   const all = [...fitting.filter(isFavourite), ...fitting.filter((bucket) => !isFavourite(bucket))];
   const rows: Rows<InboxBucket> = { count: all.length, at: (index) => all[index], key: ({ key }) => key };
-  fill('inbBucketHead', isSlim() ? slimHead() : headHtml(ofView));
+  rewriteInto('inbBucketHead', isSlim() ? slimHead() : headHtml(ofView));
   dress();
   const of = inbox._inboxBox;
   if (shown?.place === place) {
@@ -196,7 +197,7 @@ export function drawBuckets(): void {
     const view = openList(place, { label: 'Buckets', rows, write: bucketRow, open, empty: html`<div id="inbBucketNone"></div>` });
     shown = { place, view, rows: all, of };
   }
-  if (!all.length) fill('inbBucketNone', nothingHtml());
+  if (!all.length) rewriteInto('inbBucketNone', nothingHtml());
 }
 
 export function _inboxOpen(key: string): void {

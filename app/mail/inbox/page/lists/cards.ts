@@ -1,4 +1,5 @@
 /** The open bucket as single messages, which can be ticked and filed under a company. */
+import { rewriteInto } from '#core/page/form-lines.ts';
 import { call, checked, element, event, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { keep, kept } from '#core/page/kept.ts';
@@ -8,7 +9,7 @@ import type { InboxMessage } from '../../shared/message.ts';
 import { _inboxResolveCompany } from '../actions/company-lookup.ts';
 import { inbox } from '../state.ts';
 import { barButton, viewSwitch } from './flat-head.ts';
-import { byId, fill } from './frame.ts';
+import { byId } from './frame.ts';
 import { messageCard } from './message-row.ts';
 import { listSection } from './sections.ts';
 import { _inboxFlatSelIds, _inboxRowSelPaint, isPicked, type Pickable, pickRows, showCount } from './selection.ts';
@@ -84,7 +85,7 @@ function tabsHtml(): Html {
 function showPart(part: Part): void {
   shownPart = part;
   for (const key of Object.keys(parts)) byId(`inbSecWrap_${key}`)?.style.setProperty('display', key === part ? 'block' : 'none');
-  fill('inbMsgSecTabs', tabsHtml());
+  rewriteInto('inbMsgSecTabs', tabsHtml());
   _inboxRowSelPaint();
 }
 
@@ -135,9 +136,9 @@ export function drawCards(more: Html): void {
   const byPart = Object.groupBy(inbox._inboxThreadMsgs, partOf);
   const section = (part: Part): Html =>
     html`<div id="inbSecWrap_${part}">${listSection({ key: `msg${part}`, title: parts[part], rows: (byPart[part] ?? []).map(messageCard), open: true, ticks: true })}</div>`;
-  fill('inbMsgHead', headHtml());
+  rewriteInto('inbMsgHead', headHtml());
   const { scrollTop } = list;
-  fill(
+  rewriteInto(
     'inbMsgListCol',
     html`<div id="inbMsgSecTabs" class="inb-chips"></div><div>${section('in')}${section('out')}${section('arch')}</div>${more}`,
   );

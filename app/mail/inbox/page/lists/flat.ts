@@ -1,6 +1,7 @@
 /** The flat list of messages, and the results of a search, which stand in its place. Only the rows in view are read and drawn. */
 import { latinKey } from '#core/page/latin-key.ts';
 import { ask } from '#core/page/ask.ts';
+import { rewriteInto } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { empty, openList, type Rows, type RowsView, tryAgain } from '#core/page/kit.ts';
@@ -12,7 +13,7 @@ import { inbox } from '../state.ts';
 import { noMail } from './buckets.ts';
 import { draftsHtml, readDrafts } from './drafts.ts';
 import { flatHeadHtml, flatQuery, searchHeadHtml, showsDrafts } from './flat-head.ts';
-import { _inboxFitHeight, byId, fill } from './frame.ts';
+import { _inboxFitHeight, byId } from './frame.ts';
 import { flatRow } from './message-row.ts';
 import { emptyList, type Paged, readRowIds, readRows } from './paged.ts';
 import {
@@ -121,7 +122,7 @@ function showInstead(place: HTMLElement, content: string): void {
 }
 
 export function drawFlatHead(): void {
-  fill('inbFlatHead', flatHeadHtml());
+  rewriteInto('inbFlatHead', flatHeadHtml());
   _inboxRowSelPaint();
 }
 
@@ -161,12 +162,12 @@ export async function _inboxLoadInbox(): Promise<void> {
   };
   const [failure, companies] = await Promise.all([reading().catch((error: Error) => error), accountsNamed(paged.query.q), drafts]);
   if (!isCurrent()) return;
-  fill('inbFlatHead', paged.query.q ? searchHeadHtml(paged.total, companies) : flatHeadHtml());
+  rewriteInto('inbFlatHead', paged.query.q ? searchHeadHtml(paged.total, companies) : flatHeadHtml());
   if (failure && isSame) return tell(failure);
   if (failure) return showInstead(place, empty({ text: failure.message, action: tryAgain(call('_inboxLoadInbox')), alert: true }).text);
   if (!isSame) place.scrollTop = 0;
   show(place, paged);
-  if (!paged.total) fill('inbFlatNone', paged.query.q ? empty({ text: 'No mail matches this search.' }) : noMail('Nothing here.'));
+  if (!paged.total) rewriteInto('inbFlatNone', paged.query.q ? empty({ text: 'No mail matches this search.' }) : noMail('Nothing here.'));
   if (isSame) _inboxRowSelPaint();
   else pickFrom(flatList);
   if (isSame) followOpen(paged);

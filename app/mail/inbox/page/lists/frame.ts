@@ -2,7 +2,6 @@
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { icon } from '#core/page/kit.ts';
-import { rewrite } from '#core/page/rewrite.ts';
 import { leaveReader } from '../reader/open.ts';
 import { inbox } from '../state.ts';
 
@@ -11,11 +10,6 @@ export type Layout = 'flat' | 'buckets' | 'files' | 'replies';
 export const byId = <Kind extends HTMLElement = HTMLElement>(id: string): Kind | null => document.getElementById(id) as Kind | null;
 
 /** Writes a column's part, unless it stands there already. */
-export function fill(id: string, content: Html): void {
-  const place = byId(id);
-  if (place) rewrite(place, content);
-}
-
 export function layoutOfView(): Layout {
   if (inbox._inboxSearchQ || inbox._inboxBox === 'inbox') return 'flat';
   return inbox._inboxBox === 'files' || inbox._inboxBox === 'replies' ? inbox._inboxBox : 'buckets';

@@ -1,5 +1,6 @@
 /** The Inbox panel: what it loads, how it is drawn from that, and the ways into it. */
 import { ask } from '#core/page/ask.ts';
+import { rewriteInto } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { empty, tryAgain } from '#core/page/kit.ts';
 import { shownPanel } from '#core/page/panels.ts';
@@ -16,7 +17,7 @@ import { drawToFile, loadToFile, setToFile, toFileShows } from '../to-file/page.
 import { chosenBucket, drawBuckets, revealBucket } from './buckets.ts';
 import { closeBucket } from './bucket-mail.ts';
 import { drawFlatHead, flatList } from './flat.ts';
-import { _inboxFitHeight, byId, fill, layoutOfView, showLayout } from './frame.ts';
+import { _inboxFitHeight, byId, layoutOfView, showLayout } from './frame.ts';
 import { takeIdentities } from './loaded.ts';
 import { drawTopBar } from './top-bar.ts';
 
@@ -98,7 +99,7 @@ export function _inboxRender(): void {
   if (layout === 'buckets') drawBuckets();
   else if (layout === 'flat' && !inbox._inboxSearchQ) drawFlatHead();
   if (failure) {
-    fill('inbBucketHead', empty({ text: failure, action: tryAgain(call('loadInboxPage')), alert: true }));
+    rewriteInto('inbBucketHead', empty({ text: failure, action: tryAgain(call('loadInboxPage')), alert: true }));
     byId('inbBucketNone')?.replaceChildren();
   }
   drawToFile();

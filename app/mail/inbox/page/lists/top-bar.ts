@@ -1,4 +1,5 @@
 /** The top bar: a tab for each view, the search, and what can be done with mail in general. */
+import { rewriteInto } from '#core/page/form-lines.ts';
 import { call, element, event, on } from '#core/page/handlers.ts';
 import { attributes, type Call, html, type Html } from '#core/page/html.ts';
 import { keep, kept } from '#core/page/kept.ts';
@@ -8,7 +9,7 @@ import type { InboxBucket } from '../../shared/bucket.ts';
 import { _inboxAcctPicker } from '../mailboxes/sides.ts';
 import { _zvInbLookOn } from '../look/sidebar.ts';
 import { inbox } from '../state.ts';
-import { _inboxFitHeight, byId, fill, layoutOfView } from './frame.ts';
+import { _inboxFitHeight, byId, layoutOfView } from './frame.ts';
 import { eventsTip, inviteTip, refreshTip, syncTip } from './tips.ts';
 
 const iconsOnlyKey = 'zovira_inbox_iconsonly';
@@ -107,9 +108,9 @@ export function drawTopBar(): void {
       <div id="inbActions" class="row"></div>`.text;
   }
   const hadFocus = document.activeElement?.matches('.zvTabBtn');
-  fill('inbTabs', tabsHtml());
+  rewriteInto('inbTabs', tabsHtml());
   if (hadFocus) bar?.querySelector<HTMLElement>('.zvTabBtn.on')?.focus();
-  fill('inbActions', actionsHtml());
+  rewriteInto('inbActions', actionsHtml());
   _inboxBarAutoCompact();
 }
 

@@ -1,4 +1,5 @@
 /** An open account at a glance: who is on its mail, what waits for the user, when it was heard from, and its deal. */
+import { rewriteInto } from '#core/page/form-lines.ts';
 import { call, element, event, on } from '#core/page/handlers.ts';
 import { attributes, type Call, html, type Html } from '#core/page/html.ts';
 import { avatar, iconButton, openFloat } from '#core/page/kit.ts';
@@ -10,7 +11,7 @@ import { messagesOf, openAccount, threadsOfAccount } from '../conversation/conte
 import { _zvPrettyLocal, accountOfDomain } from '../conversation/identity.ts';
 import { _inboxPeopleFromMsgs, _zvEnrichPeople, onPeopleKnown, type ThreadPerson } from '../conversation/people.ts';
 import { newestFirst, ours, paintWaiting, personOf, waits, when } from '../conversation/waiting.ts';
-import { byId, fill } from '../lists/frame.ts';
+import { byId } from '../lists/frame.ts';
 import { _inboxToggleSec } from '../rail/sections.ts';
 import { inbox } from '../state.ts';
 import { dealOf, loadDeal } from './deals.ts';
@@ -122,7 +123,7 @@ function decoAccount(): void {
   if (!place) return;
   place.hidden = !companyId || !_zvInbLookOn();
   if (place.hidden) return;
-  fill('zvBStats', statsHtml(companyId));
+  rewriteInto('zvBStats', statsHtml(companyId));
   void loadDeal(companyId, () => openAccount() === companyId && run());
 }
 

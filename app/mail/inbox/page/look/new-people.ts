@@ -1,4 +1,5 @@
 /** The people on an account's mail who are nobody's contact yet, offered one by one above the conversation. */
+import { rewriteInto } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { keep } from '#core/page/kept.ts';
@@ -8,7 +9,7 @@ import { keptList } from '../actions/favourites.ts';
 import { openAccount } from '../conversation/context.ts';
 import { accountOfDomain } from '../conversation/identity.ts';
 import type { ThreadPerson } from '../conversation/people.ts';
-import { byId, fill } from '../lists/frame.ts';
+import { byId } from '../lists/frame.ts';
 import { _inboxAddContact } from '../rail/people.ts';
 
 const dismissedKey = 'zovira_people_dismissed';
@@ -35,7 +36,7 @@ export function drawNewPeople(companyId: string): void {
   const people = offered(companyId);
   place.hidden = !people.length;
   const all = { title: 'Stop offering all of these addresses' };
-  fill(
+  rewriteInto(
     'zvNewPeople',
     html`<p class="strong">${people.length === 1 ? 'Someone new on this mail' : `${people.length} new people on this mail`}</p>
       <ul>${people.slice(0, mostListed).map(personHtml)}${people.length > mostListed && html`<li class="muted">and ${people.length - mostListed} more in People</li>`}</ul>

@@ -1,11 +1,12 @@
 /** The inbox with a sidebar of its places, and the open message's account along its foot: a look that the user switches on. */
+import { rewriteInto } from '#core/page/form-lines.ts';
 import { call, event, on } from '#core/page/handlers.ts';
 import { attributes, type Call, html, type Html } from '#core/page/html.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { icon, iconButton, type IconKey } from '#core/page/kit.ts';
 import { flaggedFolder, type InboxBucket, unmatchedKey } from '../../shared/bucket.ts';
 import { chosenTab, chooseFlat, type Tab } from '../lists/flat-head.ts';
-import { byId, fill } from '../lists/frame.ts';
+import { byId } from '../lists/frame.ts';
 import { inbox } from '../state.ts';
 import { setToFile } from '../to-file/page.ts';
 
@@ -117,6 +118,6 @@ export function paintSide(): void {
   const isNarrow = inbox._inboxBox !== 'inbox';
   side.classList.toggle('zvA-compact', isNarrow);
   byId('inboxMount')?.classList.toggle('zvA-narrow', isNarrow);
-  fill('zvInbSide', sidebarHtml());
+  rewriteInto('zvInbSide', sidebarHtml());
   on._zvRLFollow();
 }

@@ -1,5 +1,6 @@
 /** The open message's account along the foot of the flat list: its deal, the people on the thread, their files and what is next. */
 import { ask } from '#core/page/ask.ts';
+import { rewriteInto } from '#core/page/form-lines.ts';
 import { call, element, on, wrap } from '#core/page/handlers.ts';
 import { attributes, type Call, html, type Html } from '#core/page/html.ts';
 import { avatar, icon, iconButton } from '#core/page/kit.ts';
@@ -14,7 +15,7 @@ import { _etDomainRec } from '../conversation/domain-records.ts';
 import { _mailCounterparty, _zvOrgOfDomain, accountOfDomain, isOwnDomain } from '../conversation/identity.ts';
 import { _inboxPeopleFromMsgs, onPeopleKnown, type ThreadPerson } from '../conversation/people.ts';
 import { daysBetween } from '../conversation/waiting.ts';
-import { _inboxFitHeight, byId, fill } from '../lists/frame.ts';
+import { _inboxFitHeight, byId } from '../lists/frame.ts';
 import { _zvRailActionsHtml, type RailAction } from '../rail/actions.ts';
 import { inbox } from '../state.ts';
 import { dealOf, forgetDeals, loadDeal } from './deals.ts';
@@ -177,7 +178,7 @@ export function ensureStrip(): void {
     const message = inbox._inboxOpenMsgId ? inbox._inboxOpenMsgObj : null;
     const companyId = message ? _inboxMsgCompanyId(message) : '';
     const none = html`<p class="zvS-empty">Open a message to see its account here: the deal, the people, the files and what to do next.</p>`;
-    fill('zvInbStrip', message ? stripHtml(message) : none);
+    rewriteInto('zvInbStrip', message ? stripHtml(message) : none);
     if (companyId) void Promise.all([loadDeal(companyId, ensureStrip), loadNext(companyId)]);
   }
   if (wasHidden !== strip.hidden) _inboxFitHeight();

@@ -1,6 +1,7 @@
 /** The replies that wait for the user, worked through one by one, by keyboard if they like. */
 import { latinKey } from '#core/page/latin-key.ts';
 import { ask } from '#core/page/ask.ts';
+import { rewriteInto } from '#core/page/form-lines.ts';
 import { call, element, on, value, wrap } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { kept } from '#core/page/kept.ts';
@@ -14,7 +15,7 @@ import { answerLine, type InboxMessage } from '../../shared/message.ts';
 import { enrichPeople, readMessage } from '../../shared/routes.ts';
 import { linked } from '../conversation/mail-html.ts';
 import { _zvSelfEmailFor } from '../conversation/identity.ts';
-import { byId, fill } from '../lists/frame.ts';
+import { byId } from '../lists/frame.ts';
 import { inbox } from '../state.ts';
 
 type Opened = Partial<InboxMessage> & Pick<InboxMessage, 'id' | 'dir' | 'from' | 'subject'> & { thin?: true };
@@ -76,7 +77,7 @@ function drawList(): void {
     : hasRead
       ? empty({ text: 'Inbox zero. No replies need you right now.' })
       : waitingRows({ rows: 8 });
-  fill(
+  rewriteInto(
     'zvRLList',
     html`<header class="mhead"><b class="strong">Replies</b>${items.length > 0 && html`<span class="num muted">${idx + 1} of ${total}</span>`}<span class="grow"></span>${again}</header>
       <div class="rl-items">${items.length ? items.map(itemHtml) : none}</div>`,
