@@ -7,7 +7,7 @@ import { refuse } from '#core/server/reply.ts';
 import { transport } from '#team/sharing/server/door.ts';
 import { ownerReports, syncSignupLeads } from '#team/usage/server/door.ts';
 import { windowOf } from '#team/usage/shared/trend-like.ts';
-import { metrics, notesOf, USAGE_METRICS, type Customer } from '#team/usage/shared/usage-report.ts';
+import { metrics, notesOf, USAGE_METRICS } from '#team/usage/shared/usage-report.ts';
 import {
   ownerInstall,
   ownerNetwork,
