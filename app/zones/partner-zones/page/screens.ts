@@ -1,7 +1,20 @@
 import { ask } from '#core/page/ask.ts';
 import { call, checked, element, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
-import { button, checkbox, empty, field, openDialog, pill, radio, row, sectionHead, textArea, waitingRows } from '#core/page/kit.ts';
+import {
+  button,
+  checkbox,
+  empty,
+  field,
+  openDialog,
+  pill,
+  radio,
+  row,
+  sectionHead,
+  textArea,
+  tryAgain,
+  waitingRows,
+} from '#core/page/kit.ts';
 import { keepsTyped } from '#core/page/questions.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import { counted } from '#core/shared/counted.ts';
@@ -70,7 +83,7 @@ function drawList(): void {
     });
   place.innerHTML = (
     err
-      ? empty({ text: err, alert: true })
+      ? empty({ text: err, alert: true, action: tryAgain(call('_zvPartnerZonePick')) })
       : !found
         ? waitingRows({ title: 'Reading your partners…', rows: 4 })
         : html`${found.length ? found.map(one) : empty({ text: rows?.length ? 'No partner of that name.' : 'You have no partners on file yet. Add one under Partners.' })}`
@@ -186,7 +199,11 @@ function draw(): void {
   const place = byId('zvPzBody');
   if (!place || !walk) return;
   const { step, st, busy, err, done } = walk;
-  const body = done ? doneScreen(done) : st ? steps[step]!(walk) : err ? html`` : waitingRows({ title: 'Reading the partner…', rows: 5 });
+  if (!st && err) {
+    place.innerHTML = empty({ text: err, alert: true, action: tryAgain(call('_zvPartnerZone', walk.pid)) }).text;
+    return;
+  }
+  const body = done ? doneScreen(done) : st ? steps[step]!(walk) : waitingRows({ title: 'Reading the partner…', rows: 5 });
   place.innerHTML =
     html`${!done && st && html`<p class="sm muted">Step ${step + 1} of ${titles.length}</p><h3>${titles[step]}</h3>`}${err && html`<p class="late" role="alert">${err}</p>`}${body}`.text;
   place.inert = busy;
