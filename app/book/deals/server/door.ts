@@ -60,6 +60,8 @@ export interface Deals {
   setCloseReason(oppId: string, reason: string): Promise<{ ok: true; reason: string } | Refused>;
   /** Who takes part in a deal, its main person first. */
   peopleOn(deal: Opportunity): Contact[];
+  /** Puts the people on deals whom these only name: on all deals, or on some. */
+  joinPeople(ids?: readonly string[]): Promise<void>;
   /** Puts a contact on a deal, or takes them off it. */
   setMember(oppId: string, contactId: string, on: boolean): Promise<{ ok: true } | Refused>;
 }

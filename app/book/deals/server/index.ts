@@ -14,6 +14,7 @@ import { answerDealPeople, peopleOn, setMember } from './deal-people.ts';
 import { answerDeals } from './deal-route.ts';
 import { dealProducts, dealReports, deals as dealsService } from './door.ts';
 import { followProduct } from './follow-product.ts';
+import { joinPeople } from './join-people.ts';
 import { keepInStep } from './keep-in-step.ts';
 import { answerOwnership, followWin, wonByHand } from './ownership.ts';
 import { answerPayPlan } from './pay-plan.ts';
@@ -69,6 +70,7 @@ export const deals: ServerFeature = {
       _computeOppRating: (deal) => rateForScreen(app, deal),
       setCloseReason: (...given) => set(app.store, ...given),
       peopleOn: (deal) => peopleOn(app.store, deal),
+      joinPeople: (ids) => joinPeople(app, ids),
       setMember: (...given) => setMember(app.store, ...given),
     })),
     provide(dealProducts, ({ store }) => ({

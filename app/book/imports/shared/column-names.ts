@@ -38,6 +38,9 @@ const dealHeadings: Headings = [
   ['closeDate', /^(?:expected )?clos(?:e|ing)(?: ?date)?$/i],
   ['stage', /^(?:(?:deal|sales) ?)?(?:stage|phase)$/i],
   ['contactName', /^(?:(?:primary|main) )?contact(?: ?name)?$/i],
+  ['contactEmail', /^contact(?:'s|’s)? e-?mail(?: ?address)?$/i],
+  ['startedAt', /^(?:date )?(?:created?|opened|started)(?: ?(?:date|on|at))?$|^(?:start|opening|creation) ?date$/i],
+  ['lostReason', /^(?:closed )?(?:lost|loss) reason$|^reason (?:lost|for loss)$/i],
 ];
 
 /** On a person the site of their company goes by another name. */

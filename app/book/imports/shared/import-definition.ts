@@ -54,7 +54,21 @@ export const UPLOAD_ENTITY_FIELDS: { readonly [Type in BuiltIn]: ImportDefinitio
   lead: leadDefinition,
   opportunity: {
     matchKey: 'name',
-    fields: ['name', 'company', 'amount', 'stage', 'closeDate', 'product', 'contactName', 'contactEmail', 'owner', 'nextStep', 'source'],
+    fields: [
+      'name',
+      'company',
+      'amount',
+      'stage',
+      'closeDate',
+      'product',
+      'contactName',
+      'contactEmail',
+      'owner',
+      'nextStep',
+      'source',
+      'startedAt',
+      'lostReason',
+    ],
   },
   product: { matchKey: 'name', fields: ['name', 'sku', 'price', 'category', 'description'] },
 };

@@ -34,7 +34,7 @@ const cellsLookedAt = 1000;
 
 /** What a column holds by its cells alone: days, or figures with a comma before the decimals, which lists could not tell from text. */
 function kindByCells(cells: readonly string[]): ValueKind | undefined {
-  if (cells.every((cell) => /\d{4}/.test(cell) && readDay(cell))) return 'date';
+  if (cells.every((cell) => /\d{4}/.test(cell) && readDay(dayAndTime(cell)[0]))) return 'date';
   const areFigures =
     decimalMarkOf(cells) === ',' && cells.every((cell) => /^[-+\d.,'’ ]+$/.test(cell) && readAmount(cell, ',') !== undefined);
   return areFigures ? 'number' : undefined;

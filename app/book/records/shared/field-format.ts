@@ -24,10 +24,10 @@ export function guessFormat(key: string): FieldFormat | undefined {
 }
 
 const magnitudes: { readonly [letter: string]: number } = { b: 1e9, m: 1e6, t: 1e3, k: 1e3 };
-const currency = String.raw`[$€£¥]|us\$|usd|eur|gbp|chf`;
+const currency = String.raw`(?:us|c|ca|a|au|nz|r|s|hk)?\$|\p{Sc}|kr\.?|zł|kč|fr\.?|usd|eur|gbp|chf|sek|nok|dkk|isk|pln|czk|huf|ron|cad|aud|nzd|jpy|cny|inr|brl|mxn|zar|sgd|hkd|ils|aed`;
 const amount = new RegExp(
   `^([-+]?) ?(?:${currency})? ?([-+]?) ?((?:[\\d.,][\\d.,'’ ]*)?\\d) ?(billion|bn|b|million|mm|m|thousand|k)? ?(?:${currency})?$`,
-  'i',
+  'iu',
 );
 const longestAmount = 60;
 

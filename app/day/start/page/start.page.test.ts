@@ -80,6 +80,19 @@ test('a walkthrough takes what it understands; the rest goes on as a request, an
   expect(find('.zvh')).not.toBeNull();
 });
 
+test('steps that were left for another page stand there again on the classic dashboard too, until the user ends them', async () => {
+  on._zvsStartOff();
+  const state = { view: 'wiz', wiz: 'half_walk', step: 2, said: 'half', error: '' } as const;
+  on._zvsWizard({ key: 'half_walk', open: (context) => context.done({ ...state }), view: () => html`<p id="half">Half done</p>` });
+  await on._zvsWizOpen('half_walk');
+  await on.goPanel('companies');
+  await on.goPanel('contacts');
+  await on.goPanel('summary');
+  expect(find('#half')).not.toBeNull();
+  await on.goPanel('summary');
+  expect(find('#half')).toBeNull();
+});
+
 test('a short name opens its record with Enter; another text goes to the chat, also one that was found too late', async () => {
   const hit = (name: string): object => ({ id: 'c1', entityType: 'company', entityLabel: 'Company', name, label: name, sub: '' });
   answers['/api/entity-search'] = { ok: true, results: [hit('Marsvik Seafood'), hit('Marsvik Ice')] };

@@ -1,6 +1,7 @@
 import { companies } from '#book/companies/server/door.ts';
 import { isJoined, joined } from '#book/companies/shared/joined.ts';
 import { liftsOptOut } from '#book/contacts/shared/contact-status.ts';
+import { deals } from '#book/deals/server/door.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import type { App } from '#core/server/app.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
@@ -53,15 +54,17 @@ export async function takeRows(app: App, sent: GivenRows, wrote: (rows: number) 
     const due = pause();
     if (due) await due;
   }
-  await joinAccounts(app, type, ids);
+  await joinOthers(app, type, ids);
   return { summary, items, ids };
 }
 
-/** People and deals may have come before their accounts, or after them. */
-async function joinAccounts(app: App, type: Table, ids: readonly string[]): Promise<void> {
+/** People and deals may have come before their accounts, or after them, and deals before their people. */
+async function joinOthers(app: App, type: Table, ids: readonly string[]): Promise<void> {
   const { joinNamed } = app.use(companies);
   if (isJoined(type)) await joinNamed(type, ids);
   if (type === 'company' || type === 'partner') for (const one of joined) await joinNamed(one);
+  if (type === 'opportunity') await app.use(deals).joinPeople(ids);
+  else if (type === 'contact' || type === 'company') await app.use(deals).joinPeople();
 }
 
 /** A stage is written as the app writes it, whatever other systems call it. */

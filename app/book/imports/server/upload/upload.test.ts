@@ -4,6 +4,7 @@ import { tableName } from '#core/shared/records.ts';
 import type { TableFile } from '#core/shared/table-file.ts';
 import { features } from '#features.server.ts';
 import { saveType } from '#book/records/shared/type-routes.ts';
+import { deals } from '#book/deals/server/door.ts';
 import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
 import { importLogs, type ImportSummary } from '../../shared/import-log.ts';
 
@@ -204,4 +205,34 @@ test('rows that find no room on the disk are no import', async () => {
   app.store.rawAll('PRAGMA max_page_count = 1000000');
   expect(await answer.json()).toEqual({ ok: false, error: expect.stringContaining('because the disk is full') });
   expect(stored('company').filter((company) => 'Notes' in company && String(company.Notes).startsWith('xx'))).toEqual([]);
+});
+
+test('a deal has the person whom its row names at its company, whichever list came first', async () => {
+  const rows = [
+    { name: 'Cold room', company: 'Calder Ltd', contactName: 'maya calder' },
+    { name: 'Dock', company: 'Calder Ltd', contactEmail: 'Rupert@calder.example' },
+    { name: 'Archive', company: 'Finch & Sons', contactName: 'Maya Calder' },
+    { name: 'Cellar', company: 'Calder Ltd', contactName: 'Ann Lee' },
+  ];
+  await upload('company', [{ companyName: 'Calder Ltd' }, { companyName: 'Finch & Sons' }]);
+  await upload('contact', [{ firstName: 'Rupert', email: 'rupert@calder.example', company: 'Calder Ltd' }]);
+  await upload('opportunity', rows);
+  await upload('contact', [
+    { firstName: 'Maya', lastName: 'Calder', email: 'maya@calder.example', company: 'Calder Ltd' },
+    { firstName: 'Ann', lastName: 'Lee', email: 'ann@calder.example', company: 'Calder Ltd' },
+    { firstName: 'Ann', lastName: 'Lee', email: 'ann.lee@calder.example', company: 'Calder Ltd' },
+  ]);
+  const people = app.store.getAll('opportunity').map((deal) => [
+    deal.name,
+    app
+      .use(deals)
+      .peopleOn(deal)
+      .map(({ email }) => email),
+  ]);
+  expect(Object.fromEntries(people)).toMatchObject({
+    'Cold room': ['maya@calder.example'],
+    Dock: ['rupert@calder.example'],
+    Archive: [],
+    Cellar: [],
+  });
 });

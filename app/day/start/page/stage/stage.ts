@@ -4,7 +4,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { chip, waitingRows } from '#core/page/kit.ts';
-import { shownPanel } from '#core/page/panels.ts';
+import { followPages, shownPanel } from '#core/page/panels.ts';
 import type { RecordRef, ViewState } from '../../shared/view.ts';
 import { adoptInput, adoptThread, restoreInput, restoreBlocks, restoreThread } from './borrowed.ts';
 import { drawChips } from './chips.ts';
@@ -152,9 +152,20 @@ export async function goToStage(): Promise<boolean> {
   return isShown();
 }
 
-/** The dashboard was opened: it shows what the user chose for it. */
+/** Steps that were begun and have not come to their end. */
+const isUnfinished = (state: ViewState): boolean => 'step' in state && !('parts' in state) && !('result' in state);
+
+/** The steps that the user left in the middle for another page, if any; undefined while the dashboard is in view. */
+let leftAt: ViewState | null | undefined;
+followPages(() => {
+  if (shownPanel() !== panelKey && leftAt === undefined) leftAt = ST.cur && isUnfinished(ST.cur) ? ST.cur : null;
+});
+
+/** The dashboard was opened: it shows what the user chose for it, or the steps that they go on with. */
 export function _zvsShown(): void {
-  if (isOn() || isComing) mount();
+  const goesOn = Boolean(leftAt) && leftAt === ST.cur;
+  leftAt = undefined;
+  if (isOn() || isComing || goesOn) mount();
   else {
     unmount();
     offerStart();

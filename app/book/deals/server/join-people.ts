@@ -1,0 +1,37 @@
+import type { App } from '#core/server/app.ts';
+import { eachInSteps, pause } from '#core/server/pause.ts';
+import { addressesHeld, addressFields } from '#book/contacts/shared/other-addresses.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
+import { text } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { setMember } from './deal-people.ts';
+
+/**
+ * Puts the person on a deal whom it names and has no link to: on all deals, or on some. An address tells who it is, else the
+ * name among the people of the deal's company. Where two are called that nobody can tell, and the deal stays as it is.
+ */
+export async function joinPeople(app: App, ids?: readonly string[]): Promise<void> {
+  const { store } = app;
+  const fields = ['contactId', 'contactName', 'contactEmail', 'companyId'] as const;
+  const alone: [id: string, key: string][] = [];
+  await eachInSteps(ids ? store.findLiteIds('opportunity', fields, ids) : await store.findLiteSoon('opportunity', fields), (deal) => {
+    const [email, name] = [text(deal.contactEmail).toLowerCase(), comparable(text(deal.contactName))];
+    if (!deal.contactId && (email || name)) alone.push([deal.id, email || `${name} at ${text(deal.companyId)}`]);
+  });
+  if (!alone.length) return;
+
+  const wanted = new Set(alone.map(([, key]) => key));
+  const found = new Map<string, string | null>();
+  const people = await store.findLiteSoon('contact', [...addressFields, 'firstName', 'lastName', 'name', 'companyId']);
+  await eachInSteps(people, (person) => {
+    const name = comparable(displayName('contact', person));
+    for (const key of new Set([...addressesHeld(person), `${name} at ${text(person.companyId)}`, `${name} at `]))
+      if (wanted.has(key)) found.set(key, found.has(key) ? null : person.id);
+  });
+  for (const [id, key] of alone) {
+    const contactId = found.get(key);
+    if (contactId) await setMember(store, id, contactId, true);
+    const due = pause();
+    if (due) await due;
+  }
+}
