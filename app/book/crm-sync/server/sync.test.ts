@@ -75,7 +75,9 @@ async function salesforceOrg() {
       [
         text('Name'),
         { name: 'Amount', type: 'currency' },
-        { name: 'StageName', type: 'picklist', picklistValues: choices('Price quote', 'Contract sent') },
+        { name: 'StageName', type: 'picklist', picklistValues: choices('Price quote', 'Contract sent', 'Signed') },
+        { name: 'IsClosed', type: 'boolean' },
+        { name: 'IsWon', type: 'boolean' },
         lookup('AccountId', 'Account'),
       ],
       [deal],
@@ -96,7 +98,7 @@ async function salesforceOrg() {
 }
 
 test('an org comes over with its custom object and links; the dry run and a second run write nothing', async () => {
-  const { org, config } = await salesforceOrg();
+  const { org, config, deal } = await salesforceOrg();
   const app = await started(config);
   await app.store.put('company', { id: 'own', companyName: 'Orme' });
   const audited = (): number => app.store.count(tableName('audit_log'));
@@ -114,6 +116,10 @@ test('an org comes over with its custom object and links; the dry run and a seco
   expect(first(app, 'opportunity')).toMatchObject({ stage: 'Proposal', amount: 5000, companyId: harlow!.id, company: 'Harlow & Sons' });
   expect(first(app, 'vessel')).toMatchObject({ name: 'Tern', gear: ['Net', 'Line'] });
   expect(app.store.getLinked(first(app, 'vessel').id)).toEqual([first(app, 'contact').id]);
+
+  Object.assign(deal, { StageName: 'SIGNED', IsClosed: true, IsWon: true });
+  await bringOver(app, 'salesforce');
+  expect(first(app, 'opportunity')['stage']).toBe('Closed Won');
 
   await app.store.remove('contact', first(app, 'contact').id);
   const written = audited();
@@ -226,14 +232,16 @@ test('HubSpot gives stages of any pipeline and custom objects, and says which sc
   const deal = { id: '8', properties: { dealname: 'Loggers', dealstage: '11', hs_num_visits: '4' }, associations };
   const hubspot = await startHubspot('pat', {
     companies: [{ id: '1', properties: { name: 'Harlow' } }],
-    deals: [deal],
+    deals: [deal, { id: '9', properties: { dealname: 'Winches', dealstage: '12' } }],
     '2-7': [{ id: '3', properties: { hull: 'Tern' }, associations }],
   });
   onTestFinished(() => hubspot.close());
   hubspot.properties = { companies: [{ name: 'name' }], deals: [{ name: 'dealname' }, { name: 'hs_num_visits', hubspotDefined: true }] };
   hubspot.schemas = [{ name: 'boats', objectTypeId: '2-7', labels: { singular: 'Boat', plural: 'Boats' }, properties: [{ name: 'hull' }] }];
   const app = await started({ hubspotUrl: hubspot.url, hubspotToken: 'pat' });
-  expect(await bringOver(app, 'hubspot')).toEqual({ ...nothing, created: 3, linked: 2, typesMade: ['Boats'] });
+  expect(await bringOver(app, 'hubspot')).toEqual({ ...nothing, created: 4, linked: 2, typesMade: ['Boats'] });
+  // Its pipeline calls the stage "Gewonnen", and says that it ends a deal.
+  expect(app.store.getAll('opportunity').map(({ stage }) => stage)).toEqual(['Qualified', 'Closed Won']);
   expect([first(app, 'opportunity'), first(app, 'boat')]).toMatchObject([
     { stage: 'Qualified' },
     { name: 'Tern', companyId: first(app, 'company').id },

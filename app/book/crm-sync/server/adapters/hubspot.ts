@@ -1,7 +1,20 @@
 import type { Config } from '#core/shared/config.ts';
 import type { HubspotClient } from '#book/imports/server/door.ts';
 import { stageOf, type ObjectKind, type SyncFieldType } from '../../shared/plan.ts';
-import { answerOf, byName, changeOf, dayOf, labelled, labelOf, labelsOf, oneChoice, pushed, schemaOf, severalChoices } from './adapter.ts';
+import {
+  answerOf,
+  byName,
+  changeOf,
+  dayOf,
+  labelled,
+  labelOf,
+  labelsOf,
+  oneChoice,
+  pushed,
+  schemaOf,
+  severalChoices,
+  stageLabel,
+} from './adapter.ts';
 import type { Adapter, Choice, Described, DescribedObject, SourceRow, Writing } from './adapter.ts';
 
 interface Property {
@@ -21,6 +34,11 @@ interface Schema {
   fullyQualifiedName?: string;
   labels?: { singular?: string; plural?: string };
   properties?: Property[];
+}
+interface Stage {
+  id: string;
+  label: string;
+  metadata?: { isClosed?: string; probability?: string };
 }
 interface Held {
   id: string | number;
@@ -134,8 +152,13 @@ export function makeHubspotAdapter({ send }: HubspotClient): Adapter {
 
   /** A deal's stages are those of all pipelines, not the choices of its property. */
   async function stageField(config: Config): Promise<Described> {
-    const pipelines = await results<{ stages?: { id: string; label: string }[] }>(config, 'pipelines/deals').catch(() => []);
-    const options = pipelines.flatMap(({ stages = [] }) => stages.map(({ id, label }) => ({ value: id, label })));
+    const pipelines = await results<{ stages?: Stage[] }>(config, 'pipelines/deals').catch(() => []);
+    const options = pipelines.flatMap(({ stages = [] }) =>
+      stages.map(({ id, label, metadata }) => {
+        const ended = metadata?.isClosed === 'true' && (Number(metadata.probability) === 1 ? 'won' : 'lost');
+        return { value: id, label: stageLabel(label, ended) };
+      }),
+    );
     return { name: 'dealstage', label: 'Stage', type: 'enum', readOnly: false, system: false, options };
   }
 

@@ -17,6 +17,7 @@ import {
   requestOf,
   schemaOf,
   severalChoices,
+  stageLabel,
   yesOrNo,
 } from './adapter.ts';
 import type { Adapter, Described, DescribedObject, SourceRow, Writing } from './adapter.ts';
@@ -81,17 +82,24 @@ function valueOf(field: Described, value: unknown): unknown {
   return field.type === 'enum' ? labelOf(field, value) : field.type === 'multienum' ? labelsOf(field, value) : value;
 }
 
-function rowOf({ fields }: DescribedObject, record: Values): SourceRow {
+/** What says of a deal that it is over, and how. */
+const ending = ['IsClosed', 'IsWon'] as const;
+
+function rowOf({ kind, fields }: DescribedObject, record: Values): SourceRow {
   const carried = [...fields.values()].filter(({ name, system }) => !system && name in record);
+  const values = Object.fromEntries(carried.map((field) => [field.name, valueOf(field, record[field.name])]));
+  if (kind === 'deal' && typeof values['StageName'] === 'string')
+    values['StageName'] = stageLabel(values['StageName'], record['IsClosed'] === true && (record['IsWon'] === true ? 'won' : 'lost'));
   return {
     id: String(record['Id']),
     updatedAt: String(record['LastModifiedDate'] ?? ''),
-    fields: Object.fromEntries(carried.map((field) => [field.name, valueOf(field, record[field.name])])),
+    fields: values,
   };
 }
 
-function selectionOf({ fields }: DescribedObject): string[] {
-  const names = [...fields.values()].filter(({ name, system }) => !system || name === 'Id').map(({ name }) => name);
+function selectionOf({ kind, fields }: DescribedObject): string[] {
+  const besides: readonly string[] = kind === 'deal' ? ['Id', ...ending] : ['Id'];
+  const names = [...fields.values()].filter(({ name, system }) => !system || besides.includes(name)).map(({ name }) => name);
   return [...(fields.has('Id') ? [] : ['Id']), ...names, ...(fields.has('LastModifiedDate') ? ['LastModifiedDate'] : [])];
 }
 
