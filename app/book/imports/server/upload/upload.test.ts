@@ -208,7 +208,7 @@ test('rows that find no room on the disk are no import', async () => {
 });
 
 test('a deal has the person whom its row names at its company, whichever list came first', async () => {
-  const rows = [
+  const rows: Fields[] = [
     { name: 'Cold room', company: 'Calder Ltd', contactName: 'maya calder' },
     { name: 'Dock', company: 'Calder Ltd', contactEmail: 'Rupert@calder.example' },
     { name: 'Archive', company: 'Finch & Sons', contactName: 'Maya Calder' },

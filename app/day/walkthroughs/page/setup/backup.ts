@@ -126,7 +126,7 @@ export function _zvsBkGo(): Promise<void> {
   return flow.press('Saving…', async ({ o }, say) => {
     const saved = await ask(saveBackupSettings, { schedule: o.schedule, everyDays: daysOf(o), keep: keepOf(o) });
     if (!saved.ok) return kit.err(saved);
-    Object.assign(o, { wasOn: true, dir: saved.backupDir || o.dir });
+    o.dir = saved.backupDir || o.dir;
     void setupChanged();
     const parts: Part[] = [{ ok: true, text: `Backups run ${inWords(o)}, keeping the last ${o.keep}.` }];
     if (!o.runNow) return [...parts, { ok: null, text: 'The first one is written within a few seconds of turning this on.' }];

@@ -88,7 +88,10 @@ const flow = _zvsWizFlow<State>({
     {
       label: 'Your number',
       title: 'How much do you want to close?',
-      needs: ({ o }) => !sumOf(o.amount) && 'Put a number in first — the target you are working toward.',
+      needs: ({ o }) =>
+        readValue('amount', 'currency', o.amount) === undefined
+          ? whyUnread('currency', o.amount)
+          : !sumOf(o.amount) && 'Put a number in first — the target you are working toward.',
       draw: (state) =>
         html`${numberField('amount', 'Your target', state, 'Like 250,000 or 250k')}${kit.lbl('It covers')}${kit.tiles(on._zvsWizCtx(), tiles, state.o.period, '_zvsTgPeriod')}`,
     },
