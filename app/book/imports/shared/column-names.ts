@@ -1,5 +1,5 @@
 /** For each field, the headings under which sheets bring it; the first that fits counts. */
-type Headings = readonly (readonly [field: string, heading: RegExp])[];
+export type Headings = readonly (readonly [field: string, heading: RegExp])[];
 
 /** The fields of an account. The first two tell whether a row of a sheet is the heading of an account list. */
 export const _ACC_SYN: Headings = [
@@ -57,8 +57,27 @@ const companies: Headings = [
 ];
 const byType: { readonly [type: string]: Headings } = { company: companies, contact: people, lead: people, opportunity: dealHeadings };
 
-function fieldIn(headings: Headings, header: string): string {
-  const words = header.trim().replace(/[\s_]+/g, ' ');
+/** What sheets from other countries call these columns. */
+const abroad: readonly (readonly [english: string, words: string])[] = [
+  ['email', 'e-mail-adresse|e-mailadresse|adresse e-?mail|courriel|correo(?: electrónico)?|e-?postadress?e?|mailadresse'],
+  ['first name', 'vorname|prénom|nombre|voornaam|fornavn|förnamn'],
+  ['last name', 'nachname|familienname|nom(?: de famille)?|apellidos?|cognome|achternaam|sobrenome|etternavn|efternavn|efternamn'],
+  ['job title', 'funktion|stelle|berufsbezeichnung|fonction|poste|cargo|puesto|ruolo|functie|stilling|befattning'],
+  ['company', 'firma|firmenname|unternehmen|kunde|société|entreprise|empresa|azienda|bedrijf|företag|virksomhed|bedrift'],
+  ['website', 'webseite|internetseite|site (?:web|internet)|sitio web|sito(?: web)?|hjemmeside|hemsida|nettside'],
+  ['mobile', 'mobil(?:telefon|nummer)?|handy(?:nummer)?|portable|móvil|celular|cellulare|mobiel'],
+  ['phone', 'telefon(?:nummer|e)?|téléphone|teléfono|telefono|telefone|telefoon(?:nummer)?|rufnummer'],
+  ['city', 'ort|stadt|ville|ciudad|città|cidade|plaats|woonplaats'],
+  ['industry', 'branche|secteur|sector|settore|bransch|bransje'],
+];
+const foreign = abroad.map(([english, words]) => [english, new RegExp(`^(?:${words})$`, 'iu')] as const);
+
+export function fieldIn(headings: Headings, header: string): string {
+  const written = header
+    .trim()
+    .normalize('NFC')
+    .replace(/[\s_]+/g, ' ');
+  const words = foreign.find(([, names]) => names.test(written))?.[0] ?? written;
   return headings.find(([, heading]) => heading.test(words))?.[0] ?? '';
 }
 
@@ -84,15 +103,17 @@ export function fieldForHeading(header: string, type: string): string {
   return fieldIn(Object.hasOwn(byType, type) ? byType[type]! : [], header);
 }
 
-/** What each column of a list of people or companies holds; empty for the others. */
+/** What each column of a list of people or companies holds; empty for the others. Beside first names, a "Name" is the last one. */
 export function _listMap(headers: readonly string[]): string[] {
   const taken = new Set<string>();
-  return headers.map((header) => {
+  const map = headers.map((header) => {
     const field = fieldIn(listHeadings, header);
     const isNew = !taken.has(field);
     taken.add(field);
     return isNew ? field : '';
   });
+  const isHalf = taken.has('firstName') && !taken.has('lastName');
+  return map.map((field, at) => (isHalf && /^\s*name\s*$/i.test(headers[at]!) ? 'lastName' : field));
 }
 
 export interface ColumnKey {

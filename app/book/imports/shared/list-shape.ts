@@ -5,24 +5,26 @@ export interface ListTable {
   rows: readonly (readonly unknown[])[];
 }
 export interface ListShape {
+  headers: string[];
   /** What each column holds: `email`, `company`, … */
   map: string[];
   people: boolean;
   companies: boolean;
   /** Those that hold anything. */
-  rows: (readonly unknown[])[];
+  rows: string[][];
 }
 
 /** Whether a table lists people, companies or both; null for any other table. */
 export function _listShape(table: Partial<ListTable>): ListShape | null {
   if (!Array.isArray(table.headers) || !Array.isArray(table.rows) || !table.rows.length) return null;
-  const map = _listMap(table.headers as string[]);
+  const headers = [...table.headers] as string[];
+  const map = _listMap(headers);
   const has = (...fields: string[]): boolean => fields.some((field) => map.includes(field));
   const people = has('email', 'lastName', 'name') && has('email', 'jobTitle', 'firstName', 'company', 'phone');
   const companies = has('company') || (has('companyUrl') && !people);
   const rows = (table.rows as readonly unknown[][]).filter((row) => row.some((cell) => String(cell ?? '').trim()));
   const least = has('email') ? 1 : 2;
-  return (people || companies) && rows.length >= least ? { map, people, companies, rows } : null;
+  return (people || companies) && rows.length >= least ? { headers, map, people, companies, rows: rows as string[][] } : null;
 }
 
 /** A row's cells by what they hold. */

@@ -1,11 +1,12 @@
 import type { TableFile } from '#core/shared/table-file.ts';
 import { isOptOutName, isSet } from '#book/contacts/shared/contact-status.ts';
 import { _geoParseLoc } from '#insight/maps/shared/location.ts';
-import { _listMap } from './column-names.ts';
+import { _listMap, fieldIn, type Headings } from './column-names.ts';
 import { listRow } from './list-shape.ts';
 
-/** A place belongs to the company unless its heading says that it is the person's. */
-const places: readonly (readonly [field: string, heading: RegExp])[] = [
+/** A place belongs to the company unless its heading says that it is the person's. A second number is the mobile one. */
+const others: Headings = [
+  ['mobile', /^(?:mobile|cell)(?: ?phone)?(?: ?(?:number|no\.?))?$/i],
   ['personCity', /^(?:person|contact|attendee|home) ?(?:city|town)$/i],
   ['personState', /^(?:person|contact|attendee|home) ?(?:state|province|region)$/i],
   ['city', /^(?:(?:company|hq|headquarters) ?)?(?:city|town)$/i],
@@ -13,11 +14,14 @@ const places: readonly (readonly [field: string, heading: RegExp])[] = [
   ['location', /^(?:(?:company|hq) ?)?(?:location|headquarters|hq|address)$/i],
 ];
 
+/** What each column of a list of people holds; empty for those that nobody reads. */
+export function peopleMap(headers: readonly string[]): string[] {
+  return _listMap(headers).map((field, at) => field || (isOptOutName(headers[at]!) ? 'unsubscribed' : fieldIn(others, headers[at]!)));
+}
+
 /** The people of a sheet, with where they and their companies are and who wants no mail, by what its headings say. */
 export function peopleRows({ headers, rows }: Pick<TableFile, 'headers' | 'rows'>): { [field: string]: string }[] {
-  const fieldOf = (header: string): string =>
-    isOptOutName(header) ? 'unsubscribed' : (places.find(([, heading]) => heading.test(header.trim().replaceAll('_', ' ')))?.[0] ?? '');
-  const map = _listMap(headers).map((field, at) => field || fieldOf(headers[at]!));
+  const map = peopleMap(headers);
   return rows.map((cells) => {
     const { location = '', unsubscribed = '', ...row } = listRow(map, cells);
     return { ...(location && !row['city'] && _geoParseLoc(location)), ...row, ...(isSet(unsubscribed) && { unsubscribed: 'yes' }) };

@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Company } from '#book/companies/shared/company.ts';
+import { splitName } from '#book/contacts/shared/person-name.ts';
 import { listAccounts, recordImports } from '#book/imports/server/door.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -61,12 +62,12 @@ async function savePeople(
   const resolveCo = makeResolveCo(companies, await candidatesFor(app, captured));
   const rows = captured.map((contact) => {
     const company = resolveCo(contact);
-    const words = contact.name.includes('@') ? [] : contact.name.trim().split(/\s+/);
-    const { name: _, ...fields } = contact;
+    const { name, ...fields } = contact;
+    const { first, last } = splitName(name.includes('@') ? '' : name);
     return {
       ...fields,
-      firstName: words.slice(0, -1).join(' ') || (words[0] ?? ''),
-      lastName: words.length > 1 ? words.at(-1)! : '',
+      firstName: first,
+      lastName: last,
       ...(company && { company: company.name, companyId: company.id }),
     };
   });

@@ -18,6 +18,8 @@ export interface CapturedContact {
   /** The company's name, as the text has it. */
   company?: string;
   linkedIn?: string;
+  /** Set for who wants no mail. */
+  unsubscribed?: string;
 }
 export interface CapturedNote {
   text: string;

@@ -14,6 +14,7 @@ test.each([
 test.each([
   ['Harlow Marine and Boat Company\nAnn Lee\nann@harlow.example\n+1 503 555 0148', ['Ann', 'Lee', 'ann@harlow.example', '+1 503 555 0148']],
   ['ann.van_lee@harlow.example', ['Ann', 'Van Lee', 'ann.van_lee@harlow.example', '']],
+  ['Best regards,\nLee, Ann\nann@harlow.example', ['Ann', 'Lee', 'ann@harlow.example', '']],
   ['nothing', ['', '', '', '']],
 ])('the person in %j', (text, person) => expect(Object.values(personIn(text))).toEqual(person));
 

@@ -2,8 +2,9 @@
 import { capital } from '#core/shared/capital.ts';
 import { _domainBrand, domOf } from '#core/shared/domain.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
+import { beforeCredentials, splitName } from '#book/contacts/shared/person-name.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
-import { _capIsOrgLine } from '#mail/mailbox/shared/reading/signature.ts';
+import { _CAP_SIGNOFF_RE, _capIsOrgLine } from '#mail/mailbox/shared/reading/signature.ts';
 
 const shape =
   /(?:\+?1[\s.-]*)?(?:\(\d{3}\)|(?<!\d)\d{3})[\s.-]\s?\d{3}[\s.-]\d{4}(?!\d)(?:\s*(?:extension|ext|ex|xt|x)[\s.:#-]*(\d{1,6}))?/gi;
@@ -37,11 +38,11 @@ export function personIn(text: string): PersonInText {
   const lines = text.split('\n').map((line) => line.trim());
   const isName = (line: string): boolean => {
     const { length } = line.split(/\s+/);
-    return !line.includes('@') && !(phone && line.includes(phone)) && length >= 2 && length <= 4 && line.length < 48;
+    const isOther = line.includes('@') || (phone && line.includes(phone)) || _CAP_SIGNOFF_RE.test(line);
+    return !isOther && length >= 2 && length <= 4 && line.length < 48;
   };
-  const local = email.slice(0, email.indexOf('@')).split(/[._]+/).map(capital);
-  const [first = '', ...last] = lines.find(isName)?.split(/\s+/) ?? (email ? local : []);
-  return { first, last: last.join(' '), email, phone };
+  const local = email.slice(0, email.indexOf('@')).split(/[._]+/).map(capital).join(' ');
+  return { ...splitName(beforeCredentials(lines.find(isName) ?? local)), email, phone };
 }
 
 /** The firm that a few highlighted lines name, and its site; both empty where they name none. */

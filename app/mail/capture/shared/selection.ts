@@ -9,6 +9,10 @@ export interface PendingCapture {
   /** The program that it came from. */
   app?: string;
 }
+/** A text without the blanks around it. A tab at its beginning is the empty first cell of a table, and stays. */
+export function withoutEnds(text: string): string {
+  return text.replace(/^[^\S\t]+/, '').trimEnd();
+}
 declare module '#core/shared/events.ts' {
   interface ServerEvents {
     /** A text came in, or was filed: the windows look again. */
@@ -59,7 +63,7 @@ export interface CaptureSuggestion {
   /** People with an address. */
   people: CapturedContact[];
   /** A table of people or companies. */
-  list?: { rows: number; people: boolean };
+  list?: { rows: number; people: boolean; unread: string[] };
   /** A mail or an invitation that was pasted whole, or a date: it reads like a meeting. */
   meeting?: { subject: string; day: string };
   dealFields: FieldRow[];
@@ -93,6 +97,7 @@ export interface ListImported {
   companyIds: string[];
   people: number;
   known: number;
+  failed: number;
   leftOut: number;
 }
 export const importCapturedList: Route<ListImport, { ok: true } & ListImported> = route('POST', '/api/capture/import-list');

@@ -102,6 +102,7 @@ const newContact = {
   name: z.string(),
   companyId: z.string().optional(),
   jobTitle: z.string().optional(),
+  phone: z.string().optional(),
   explicitHint: z.boolean().optional(),
 };
 const linked = z.union([z.object({ emailIds: messageIds }), z.object({ emailId: z.string() })]).and(z.object({ contactId: z.string() }));
@@ -125,7 +126,7 @@ export const peopleRoutes: Answered[] = [
     // Asked again: a second press may have made the contact meanwhile.
     const before = await existing();
     if (before) return { ok: true, already: true, contact: summaryOf(app, before) };
-    const { first, last } = splitName(sent.name.trim() || nameFromLocal(email));
+    const { first, last } = splitName((sent.name.includes('@') ? '' : sent.name.trim()) || nameFromLocal(email));
     const account = accountWith(store, accountId);
     const contact = await store.put('contact', {
       id: newId('Cont-', 8),
@@ -133,6 +134,7 @@ export const peopleRoutes: Answered[] = [
       lastName: last,
       email,
       jobTitle: sent.jobTitle ?? '',
+      ...(sent.phone && { phone: sent.phone }),
       source: 'inbox',
       ...(account && worksAt(account)),
     });

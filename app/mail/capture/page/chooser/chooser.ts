@@ -5,6 +5,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, empty, openDialog, radio, tabs, textArea } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { type AnyRecord, newId, tableName } from '#core/shared/records.ts';
+import { splitName } from '#book/contacts/shared/person-name.ts';
 import { oneRecord, saveFieldValue, saveRecord } from '#book/records/shared/record-routes.ts';
 import { addContact } from '#mail/inbox/shared/routes.ts';
 import {
@@ -283,8 +284,8 @@ export async function _zvSelCapApply(capture: PendingCapture, known?: AccountRef
   const people = ticked.flatMap((box) => state._zvSelCapPpl[Number(box.dataset['i'])] ?? []);
   if (!people.length) return void showToast({ kind: 'info', title: 'Nothing selected', msg: 'Tick at least one person first.' });
   let [added, already, failed] = [0, 0, 0];
-  for (const { email = '', name = '', jobTitle = '' } of people) {
-    const answer = await ask(addContact, { email, name, jobTitle, ...(account && { companyId: account.id }) });
+  for (const { email = '', name = '', jobTitle = '', phone = '' } of people) {
+    const answer = await ask(addContact, { email, name, jobTitle, phone, ...(account && { companyId: account.id }) });
     if (!answer.ok) failed += 1;
     else if (answer.already) already += 1;
     else added += 1;
@@ -317,13 +318,14 @@ async function fileProfile(): Promise<boolean> {
     showToast({ kind: 'success', title: `LinkedIn set on ${person.name}` });
     return true;
   }
-  const words = (displayName || nameGuess).split(/\s+/).filter(Boolean);
-  if (!words.length) return failed('The text names nobody. Pick an existing contact.');
+  const name = (displayName || nameGuess).trim();
+  if (!name) return failed('The text names nobody. Pick an existing contact.');
   const account = state._zvSelCapAcct;
+  const { first: firstName, last: lastName } = splitName(name);
   const record = {
     id: newId('Cont-'),
-    firstName: words.slice(0, -1).join(' ') || words[0],
-    lastName: words.length > 1 ? words.at(-1) : '',
+    firstName,
+    lastName,
     linkedIn: profileUrl,
     jobTitle: headline,
     ...(account && { companyId: account.id, company: account.name }),
@@ -332,7 +334,7 @@ async function fileProfile(): Promise<boolean> {
   if (!saved.ok) return failed(saved.error);
   showToast({
     kind: 'success',
-    title: `Added ${words.join(' ')}`,
+    title: `Added ${name}`,
     actionLabel: 'Open',
     onclickJs: call('_openEntityPage', 'contact', saved.id),
   });

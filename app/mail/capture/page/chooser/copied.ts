@@ -1,7 +1,7 @@
 /** Offers to file what was copied in another program, once the user comes back from there. */
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
-import { suggestCapture } from '../../shared/selection.ts';
+import { suggestCapture, withoutEnds } from '../../shared/selection.ts';
 
 const [shortest, longest] = [20, 50_000];
 let last: string | undefined;
@@ -22,7 +22,7 @@ function hashOf(text: string): string {
 
 /** Only a text that names people, a profile or a list is offered: no password and no passing word ever is. */
 export async function lookAtCopied(): Promise<void> {
-  const text = (await copiedText()).trim();
+  const text = withoutEnds(await copiedText());
   const isNew = last !== undefined && text !== last && !ownCopy;
   [last, ownCopy] = [text, false];
   if (!isNew || text.length < shortest || text.length > longest) return;
@@ -36,5 +36,5 @@ export async function lookAtCopied(): Promise<void> {
 export function watchCopied(): void {
   addEventListener('copy', () => (ownCopy = true));
   addEventListener('focus', () => void lookAtCopied());
-  void copiedText().then((text) => (last ??= text.trim()));
+  void copiedText().then((text) => (last ??= withoutEnds(text)));
 }

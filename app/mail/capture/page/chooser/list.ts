@@ -13,9 +13,10 @@ import { _zvSelCapSugg, find, isTicked, textOf, valueOf } from './state.ts';
 const tick = (id: string, label: string, checked = false): Html => checkbox({ label, checked, more: { id } });
 
 export function listForm(): Html {
-  const { rows = 0 } = _zvSelCapSugg?.list ?? {};
+  const { rows = 0, unread = [] } = _zvSelCapSugg?.list ?? {};
   const line = (...parts: Html[]): Html => html`<div class="row cap-line">${parts}</div>`;
   return html`<p class="cap-line">${counted(rows, 'row')} will be matched with your accounts.</p>
+    ${unread.length > 0 && html`<p class="cap-line muted">Not taken in: ${unread.join(', ')}. The Import page can keep these columns, too.</p>`}
     ${line(checkbox({ label: 'Only people at my accounts', change: call('_zvListOnlyKnownSync'), more: { id: 'zvListOnlyKnown' } }))}
     ${line(tick('zvListCos', 'Create companies that are not accounts yet', true), field({ label: 'Source', bare: true, more: { id: 'zvListSource', placeholder: 'Source' } }))}
     <h3 class="cap-line">Then, with these accounts</h3>
@@ -39,7 +40,7 @@ export function _zvListOnlyKnownSync(): void {
 
 /** Counted for each account, kept by the app, or an older name of another field. */
 const noChoice = new Set(
-  `id cardId createdAt updatedAt companyLogo count emailed lastEmailed isCustomer hasOpportunities hasOpenOpportunity openOpportunities
+  `id cardId companyName createdBy createdAt updatedAt companyLogo count emailed lastEmailed isCustomer hasOpportunities hasOpenOpportunity openOpportunities
   emailsSent repliesReceived callsBooked emailOpens emailClicks opportunities contactsCount scheduledSends nextSendAt accountTeam name url
   phone street state zip industry revenue employees address city description location`.split(/\s+/),
 );
@@ -135,6 +136,11 @@ function tellActed({ ids, linked, listCreated, listId, fieldSet, field: name, re
 
 /** Imports the list, then does what is ticked; true once the import stands. */
 export async function fileList(): Promise<boolean> {
+  if (isTicked('zvListActField') && !valueOf('zvListActFieldVal').trim()) {
+    // An empty value would take the field from every account of the list.
+    showToast({ kind: 'warning', title: 'Which value should the accounts get?', msg: 'Type it beside the field, or clear the tick.' });
+    return false;
+  }
   const sent = {
     text: textOf(),
     source: valueOf('zvListSource'),
@@ -146,12 +152,13 @@ export async function fileList(): Promise<boolean> {
     showToast({ kind: 'error', title: 'The list was not imported', msg: answer.error });
     return false;
   }
-  const { matchedIds, companyIds, people, known, leftOut } = answer;
+  const { matchedIds, companyIds, people, known, failed, leftOut } = answer;
   const parts = [
     `${counted(matchedIds.length, 'account')} matched`,
     companyIds.length && `${companyIds.length} created`,
     people && `${counted(people, 'person', 'people')} added`,
     known && `${known} on file already`,
+    failed && `${failed} could not be saved: see the import history`,
     leftOut && `${leftOut} left out: not at one of your accounts`,
   ];
   showToast({ kind: 'success', title: 'List imported', msg: parts.filter(Boolean).join(' · ') });

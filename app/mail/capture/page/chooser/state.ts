@@ -1,6 +1,6 @@
 /** What the open chooser knows; one chooser at a time in a window. */
 import type { CapturedContact } from '../../shared/capture.ts';
-import type { AccountRef, CaptureSuggestion, PendingCapture } from '../../shared/selection.ts';
+import { type AccountRef, type CaptureSuggestion, type PendingCapture, withoutEnds } from '../../shared/selection.ts';
 
 export let _zvSelCapSugg: CaptureSuggestion | undefined;
 /** The account under which the chooser files. */
@@ -29,4 +29,4 @@ export const find = <Kind extends HTMLElement>(id: string): Kind | null => modal
 export const isTicked = (id: string): boolean => find<HTMLInputElement>(id)?.checked ?? false;
 export const valueOf = (id: string): string => find<HTMLInputElement>(id)?.value ?? '';
 /** The text as the user left it. */
-export const textOf = (): string => valueOf('zvSelCapText').trim() || (shown?.text ?? '');
+export const textOf = (): string => withoutEnds(valueOf('zvSelCapText')) || (shown?.text ?? '');

@@ -91,6 +91,53 @@ const cases: [what: string, text: string, found: Partial<Captured>][] = [
       ],
     },
   ],
+  [
+    'the people of a page, whose names stand over their addresses',
+    'Our Team\nAnn Lee\nSales Director\nann@harlow.example\n503 555 0101\nBen Orr\nBuyer\nben@harlow.example',
+    {
+      contacts: [
+        { name: 'Ann Lee', email: 'ann@harlow.example', jobTitle: 'Sales Director', phone: '503 555 0101' },
+        { name: 'Ben Orr', email: 'ben@harlow.example', jobTitle: 'Buyer' },
+      ],
+    },
+  ],
+  [
+    'rows of a sheet without their heading',
+    'ann@harlow.example\tAnn Lee\tBuyer\tHarlow Ltd\nben@harlow.example\tBen Orr\tCFO\tHarlow Ltd',
+    {
+      contacts: [
+        { name: 'Ann Lee', email: 'ann@harlow.example', jobTitle: 'Buyer', company: 'Harlow Ltd' },
+        { name: 'Ben Orr', email: 'ben@harlow.example', jobTitle: 'CFO', company: 'Harlow Ltd' },
+      ],
+    },
+  ],
+  [
+    'two people on one line',
+    'Meet Our Team\nAnn Lee (ann@harlow.example) and Ben Orr (ben@orme.example)\nCal Roe - cal@orme.example - +47 22 33 44 55',
+    {
+      contacts: [
+        { name: 'Ann Lee', email: 'ann@harlow.example' },
+        { name: 'Ben Orr', email: 'ben@orme.example' },
+        { name: 'Cal Roe', email: 'cal@orme.example', phone: '+47 22 33 44 55' },
+      ],
+    },
+  ],
+  [
+    'names under their addresses, which could be anybody’s',
+    'ann@harlow.example\nAnn Lee\nben@harlow.example\nBen Orr',
+    {
+      contacts: [
+        { name: 'ann@harlow.example', email: 'ann@harlow.example' },
+        { name: 'ben@harlow.example', email: 'ben@harlow.example' },
+      ],
+    },
+  ],
+  [
+    'a signature from Japan',
+    '株式会社日本製鋼\n営業部 部長\n山田 太郎\nyamada@nihon.example',
+    { contacts: [{ name: '山田 太郎', email: 'yamada@nihon.example' }] },
+  ],
+  ['a column of names', 'Company\nOrme, Inc.\nTolland Ice', { companies: [{ name: 'Orme, Inc.' }, { name: 'Tolland Ice' }], contacts: [] }],
   ['a column of links', 'harlow.example\norme.example\nhttps://marsh.example/a', { companies: [], contacts: [], notes: [], events: [] }],
 ];
 test.each(cases)('%s', (_, text, found) => expect(extract({ text, sourceUrl: 'https://www.linkedin.com/feed' }, now)).toMatchObject(found));

@@ -1,9 +1,11 @@
 import { _parseCsvBuffer } from '#core/server/csv.ts';
 import { _domainBrand, domOf } from '#core/shared/domain.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
-import { _listShape, listRow, type ListShape } from '#book/imports/shared/list-shape.ts';
+import { _listShape, type ListShape } from '#book/imports/shared/list-shape.ts';
+import { peopleRows } from '#book/imports/shared/people-rows.ts';
 import type { Captured, CapturedCompany, CapturedContact, ClippedText } from '../../shared/capture.ts';
 import { _clipFieldSuggestions } from '../../shared/clip-fields.ts';
+import { withoutEnds } from '../../shared/selection.ts';
 import { eventsIn } from './events.ts';
 import { isFirm, peopleIn, workDomain } from './people.ts';
 
@@ -71,17 +73,20 @@ function factsIn(text: string): Partial<CapturedCompany> {
   return Object.fromEntries(facts.map(({ field, value }) => [short[field as keyof typeof short] ?? field, value]));
 }
 
-/** A table copied from a sheet or a page. */
-/** The table of people or companies that a text is; null for any other text. */
+/** The table of people or companies that a text is, copied from a sheet or a page; null for any other text. */
 export function tableIn(text: string): ListShape | null {
-  const isTable = /[\t,;]/.test(text.trim().split('\n', 1)[0] ?? '');
-  return isTable ? _listShape(_parseCsvBuffer(new TextEncoder().encode(text.trim()))) : null;
+  const lines = withoutEnds(text).split(/\r?\n/);
+  const isTable = /[\t,;]/.test(lines[0]!);
+  // In a single column, a comma is part of the name.
+  const [headers = [], ...rows] = isTable ? [] : lines.map((line) => [line.trim()]);
+  return _listShape(isTable ? _parseCsvBuffer(new TextEncoder().encode(lines.join('\n')), Infinity) : { headers, rows });
 }
 
+/** A table copied from a sheet or a page. */
 function fromTable(text: string): Captured | null {
   const shape = tableIn(text);
   if (!shape) return null;
-  const rows = shape.rows.map((row) => listRow(shape.map, row));
+  const rows = peopleRows(shape);
   const contacts = shape.people ? rows.map(personOf) : [];
   const named = rows.map(({ company = '', companyUrl = '', email = '' }) => ({
     name: company,
@@ -98,9 +103,10 @@ function personOf({
   phone = '',
   jobTitle = '',
   company = '',
+  unsubscribed = '',
 }: {
   [field: string]: string;
 }): CapturedContact {
-  const given = { name: `${firstName} ${lastName}`.trim() || name || email, email, phone, jobTitle, company };
+  const given = { name: `${firstName} ${lastName}`.trim() || name || email, email, phone, jobTitle, company, unsubscribed };
   return Object.fromEntries(Object.entries(given).filter(([, value]) => value)) as unknown as CapturedContact;
 }

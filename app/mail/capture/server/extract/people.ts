@@ -1,14 +1,18 @@
 import { capital } from '#core/shared/capital.ts';
-import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
+import { _emailHeaderAddrs, everyAddress, type HeaderAddress } from '#core/shared/header-addresses.ts';
 import { _domainBrand } from '#core/shared/domain.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import { _CAP_SIGNOFF_RE } from '#mail/mailbox/shared/reading/signature.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import type { CapturedContact } from '../../shared/capture.ts';
 
 const jobWords =
   /\b(?:chief|c[efimot]o|president|vp|director|manager|head of|lead|engineer|consultant|partner|founder|owner|buyer|sales|purchasing|procurement|analyst|officer|assistant|coordinator|specialist|representative|executive|supervisor|attorney|professor|editor|agent|broker|architect|developer|designer|secretary|treasurer)\b/i;
 const person = /^\p{Lu}[\p{L}'’.-]*(?: (?:\p{Lu}[\p{L}'’.-]*|de|van|von|der|la|di|da|bin|al)){1,4}$/u;
+/** "山田 太郎", but no department and no post. */
+const eastern =
+  /^(?!.*(?:会社|[部課室係長])$)[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Hang}]{1,4}[ \u3000][\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Hang}]{1,4}$/u;
 const phone = /(?<![\d./-])\+?\(?\d[\d ().-]{6,17}\d(?![\d/-])/;
 const linkedIn = /(?:https?:\/\/)?(?:[\w-]+\.)?linkedin\.com\/in\/[\w%-]+/i;
 
@@ -24,7 +28,8 @@ export function isFirm(line: string): boolean {
 }
 
 const isJob = (line: string): boolean => line.length <= 80 && jobWords.test(line) && !/[@!?]/.test(line);
-const isPerson = (line: string): boolean => person.test(line) && !isJob(line) && !isFirm(line);
+const isPerson = (line: string): boolean =>
+  (person.test(line) || eastern.test(line)) && !isJob(line) && !isFirm(line) && !_CAP_SIGNOFF_RE.test(line);
 
 /** "Buyer, Harlow Marine", "Buyer at Harlow Marine" and "Buyer | Harlow Marine" name both. */
 function jobAndFirm(line: string): { jobTitle: string; company: string } {
@@ -62,20 +67,71 @@ function phoneIn(block: string): string {
   return digits >= 8 && digits <= 15 ? found : '';
 }
 
-/** The people of a block of lines: a list of addresses, or the signature of one person. */
+const label = /^\s*(?:e-?mail|from|to|cc|m|e)\s*:\s*/i;
+const addressesIn = (line: string): HeaderAddress[] => _emailHeaderAddrs(line.replace(label, ''));
+
+/** "Ann Lee (ann@lee.example) and Ben Orr (ben@orr.example)" are two people, though no comma stands between them. */
+function onePerAddress(line: string): string[] {
+  const ends = [...line.matchAll(everyAddress)].map(({ 0: address, index }) => index + address.length);
+  if (ends.length <= addressesIn(line).length) return [line];
+  const parts = ends.map((end, at) => line.slice(ends[at - 1] ?? 0, end));
+  return parts.map((part) => part.replace(/^[\s,;)>\]]+(?:(?:and|und|et|y|&)\s+)?/, '').replace(/\s*[([]/, ' '));
+}
+
+/** "Ann Lee, Buyer, ann@lee.example" has a cell for each; an address with its name, as mail headers have them, is one. */
+function cellsOf(line: string): string[] {
+  const cells = line.split(/\t|\s*[;|·,]\s+|\s+[–—-]\s+/).map((cell) => cell.trim());
+  return line.includes('@') && !/[<"]/.test(line) && cells.some(isPerson) ? cells.filter(Boolean) : [line];
+}
+
+/** The lines of each person in a list: those up to an address, and what follows it before the next name. */
+function cardsIn(lines: readonly string[]): string[][] {
+  const cards: string[][] = [[]];
+  let isWhole = false;
+  for (const line of lines) {
+    const hasAddress = addressesIn(line).length > 0;
+    const isNext: boolean = isWhole && (hasAddress || isPerson(line));
+    if (isNext) cards.push([]);
+    isWhole = hasAddress || (isWhole && !isNext);
+    cards.at(-1)!.push(line);
+  }
+  return cards;
+}
+
+/** A list whose names stand over their addresses, or beside them; where an address comes first, nobody can tell whose it is. */
+function peopleOf(given: readonly string[]): CapturedContact[] {
+  const rows = given.flatMap(onePerAddress).map(cellsOf);
+  const isTable = rows.every((row) => row.length > 1 && row.filter((cell) => addressesIn(cell).length).length === 1);
+  const cards = isTable ? rows : cardsIn(rows.flat());
+  const isPlain = !cards[0]!.some((line) => isPerson(line) || addressesIn(line).some(({ name }) => isPerson(name)));
+  return cards.flatMap((card) =>
+    isPlain || card.flatMap(addressesIn).length > 1 ? card.flatMap(addressesIn).map(personAt) : peopleIn(card),
+  );
+}
+
+function personAt({ email, name }: HeaderAddress): CapturedContact {
+  return { email, name: name && isPerson(name) ? name : nameFromAddress(email) || email };
+}
+
+/** The people of a block of lines: a list, or the signature of one person. */
 export function peopleIn(given: readonly string[]): CapturedContact[] {
-  const lines = given.flatMap(namedFirst);
-  const addressed = lines.flatMap((line) => _emailHeaderAddrs(line.replace(/^\s*(?:e-?mail|from|to|cc|m|e)\s*:\s*/i, '')));
-  if (addressed.length > 1)
-    return addressed.map(({ email, name }) => ({ email, name: name && person.test(name) ? name : nameFromAddress(email) || email }));
+  if (given.flatMap(onePerAddress).flatMap(addressesIn).length > 1) return peopleOf(given);
+  const lines = given.flatMap(cellsOf).flatMap(namedFirst);
+  const addressed = lines.flatMap(addressesIn);
   const [address] = addressed;
   const domain = workDomain(address?.email);
   // A firm's name often stands over that of its person, and reads like one.
   const whole = lines.filter(isPerson);
   // "Ann Lee | +47 22 33 44 55 | ann@lee.example" has all on one line.
   const names = whole.length ? whole : lines.flatMap((line) => line.split(/\s*\|\s*|\s+[·–—-]\s+/)).filter(isPerson);
+  const local = address?.email.split('@', 1)[0] ?? '';
+  const isInAddress = (name: string): boolean => name.split(' ').some((word) => word.length > 2 && local.includes(word.toLowerCase()));
   const named =
-    names.find((line) => !isNamedLike(line, domain)) ?? names[0] ?? (address?.name && person.test(address.name) ? address.name : '');
+    (address && isPerson(address.name) ? address.name : undefined) ??
+    names.find(isInAddress) ??
+    names.find((line) => !isNamedLike(line, domain)) ??
+    names[0] ??
+    '';
   const job = lines.find((line) => line !== named && isJob(line)) ?? '';
   const others = lines.filter((line) => line !== named && line !== job);
   const firm = others.find(isFirm) ?? others.find((line) => isNamedLike(line, domain)) ?? '';

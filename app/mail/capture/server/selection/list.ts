@@ -7,9 +7,15 @@ import { refuse, Reply } from '#core/server/reply.ts';
 import { newId, type Table, tableName } from '#core/shared/records.ts';
 import { aiTools } from '#ai/tools/server/door.ts';
 import { importLog, listAccounts, recordImports, type Row } from '#book/imports/server/door.ts';
-import { listRow } from '#book/imports/shared/list-shape.ts';
+import { _accKeyFor } from '#book/imports/shared/column-names.ts';
+import { type ImportItem, summaryOf } from '#book/imports/shared/import-log.ts';
+import type { ListShape } from '#book/imports/shared/list-shape.ts';
+import { peopleRows } from '#book/imports/shared/people-rows.ts';
+import type { Company } from '#book/companies/shared/company.ts';
+import { splitName } from '#book/contacts/shared/person-name.ts';
 import { lists } from '#book/lists/server/door.ts';
-import { columns } from '#book/records/server/door.ts';
+import { columns, fieldFormats } from '#book/records/server/door.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import {
   actOnList,
@@ -21,42 +27,64 @@ import {
 } from '../../shared/selection.ts';
 import { tableIn } from '../extract/extract.ts';
 
+/** What a row says of its company. Of people, the phone and the address are their own. */
+function factsOf({ headers, people }: ListShape, cells: readonly string[], { city = '', state = '' }: Row): Partial<Company> {
+  const known = headers.map((header, at) => [_accKeyFor(header), cells[at]?.trim() ?? ''] as const);
+  const ofCompany = known.filter(([{ key, custom }]) => !custom && key !== 'companyName' && key !== 'companyUrl');
+  const facts = people ? { companyCity: city, companyState: state } : Object.fromEntries(ofCompany.map(([{ key }, cell]) => [key, cell]));
+  return Object.fromEntries(Object.entries(facts).filter(([, value]) => value));
+}
+
+function itemsOf({ store }: App, ids: Iterable<string>, outcome: 'created' | 'duplicate'): ImportItem[] {
+  return Array.from(ids, (id) => {
+    const name = displayName('company', store.get('company', id) ?? {});
+    return { entityType: 'company', outcome, name, ...(outcome === 'created' ? { id } : { matchedId: id, matchedName: name }) };
+  });
+}
+
 async function importList(app: App, { text, source, onlyKnown, createCompanies }: ListImport): Promise<ListImported | Reply> {
   const table = tableIn(text);
   if (!table) return refuse(400, 'This text is no table of people or companies.');
   const { coFor, counts } = await app.use(listAccounts).forRows({ source: source.trim(), mayCreate: createCompanies && !onlyKnown });
   const people: Row[] = [];
   let leftOut = 0;
-  for (const cells of table.rows) {
+  for (const [at, row] of peopleRows(table).entries()) {
     await pause();
-    const row = listRow(table.map, cells);
     const company = await coFor(row);
-    if (!table.people || !(row['email'] || row['name'] || row['lastName'])) continue;
+    if (company && counts.companyIds.has(company.id)) {
+      const lacking = Object.entries(factsOf(table, table.rows[at]!, row)).filter(([field]) => !firstText(company, field));
+      if (lacking.length) await app.store.patch('company', company.id, Object.fromEntries(lacking));
+    }
+    if (!table.people || !(row['email'] || row['name'] || row['firstName'] || row['lastName'])) continue;
     if (!company && onlyKnown) leftOut += 1;
-    else people.push({ ...named(row), ...(company && { companyId: company.id, company: displayName('company', company) }) });
+    else people.push({ ...personOf(row), ...(company && { companyId: company.id, company: displayName('company', company) }) });
   }
   const taken = people.length
     ? await app.use(recordImports).take({ type: 'contact', matchKey: 'email', rows: people, onFile: 'fill' })
     : undefined;
-  const created = taken?.summary.created ?? 0;
-  if (taken) {
-    const { summary, items } = taken;
-    const about = { source: source.trim(), label: source.trim() || 'Pasted list', entityType: 'contact' };
-    await app.use(importLog)._recordImportLog({ kind: 'upload', ...about, summary, items });
-  }
+  // The history keeps the first ones.
+  const items = [
+    ...itemsOf(app, counts.companyIds, 'created'),
+    ...(table.people ? [] : itemsOf(app, counts.matchedIds, 'duplicate')),
+    ...(taken?.items ?? []),
+  ].toSorted((a, b) => Number(b.outcome === 'failed') - Number(a.outcome === 'failed'));
+  const about = { source: source.trim(), label: source.trim() || 'Pasted list', entityType: table.people ? 'contact' : 'company' };
+  await app.use(importLog)._recordImportLog({ kind: 'upload', ...about, summary: summaryOf(items), items });
+  const { created = 0, failed = 0 } = taken?.summary ?? {};
   return {
     matchedIds: [...counts.matchedIds],
     companyIds: [...counts.companyIds],
     people: created,
-    known: people.length - created,
+    known: people.length - created - failed,
+    failed,
     leftOut,
   };
 }
 
-function named({ name = '', companyUrl: _url, ...row }: Row): Row {
-  const words = name.trim().split(/\s+/);
-  if (row['firstName'] || row['lastName'] || !name) return row;
-  return { ...row, firstName: words.slice(0, -1).join(' ') || words[0]!, lastName: words.length > 1 ? words.at(-1)! : '' };
+function personOf({ name = '', companyUrl: _url, companyIndustry: _industry, city: _city, state: _state, ...row }: Row): Row {
+  const { first, last } = row['firstName'] || row['lastName'] ? { first: row['firstName'], last: row['lastName'] } : splitName(name);
+  const person = { ...row, firstName: first ?? '', lastName: last ?? '' };
+  return Object.fromEntries(Object.entries(person).filter(([, value]) => value));
 }
 
 async function putOnList(
@@ -81,6 +109,8 @@ async function act(app: App, { companyIds, listId, listName, field, value = '', 
   if (!ids.length) return refuse(400, 'None of these accounts is on file any more.');
   // What can't be done is said before anything is.
   if (field && !app.use(columns).getEntityAvailableFields('company').includes(field)) return refuse(400, 'Accounts have no such field.');
+  const change = field ? app.use(fieldFormats).readTyped('company', { [field]: value }) : {};
+  if (typeof change === 'string') return refuse(400, change);
   const acted: ListActed = { ids: ids.length };
   if (listId || listName !== undefined) {
     const put = await putOnList(app, ids, listId ?? '', listName ?? '');
@@ -90,7 +120,7 @@ async function act(app: App, { companyIds, listId, listName, field, value = '', 
   if (field) {
     for (const id of ids) {
       await pause();
-      await app.store.patch('company', id, { [field]: value });
+      await app.store.patch('company', id, change);
     }
     Object.assign(acted, { field, fieldSet: ids.length });
   }

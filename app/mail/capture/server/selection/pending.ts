@@ -5,9 +5,16 @@ import { readBody } from '#core/server/http/body.ts';
 import { sameSecret } from '#core/server/http/secret.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
-import { captureSelection, pendingCaptures, resolveCapture, serviceCapture, type PendingCapture } from '../../shared/selection.ts';
+import {
+  captureSelection,
+  pendingCaptures,
+  resolveCapture,
+  serviceCapture,
+  type PendingCapture,
+  withoutEnds,
+} from '../../shared/selection.ts';
 
-const mostText = 200_000;
+const mostText = 1_000_000;
 const mostWaiting = 50;
 
 /** They outlive a restart: whoever highlighted a text counts on its being kept. */
@@ -21,7 +28,7 @@ const tell = (app: App): void => app.broadcast({ type: 'capture_pending', count:
 
 /** Keeps a text until a window files it. The same text twice in a row is one capture. */
 function keep(app: App, given: string, from: string): { ok: true; id: string } | Reply {
-  const text = given.trim().slice(0, mostText);
+  const text = withoutEnds(given).slice(0, mostText);
   if (!text) return refuse(400, 'There is no text to file.');
   const all = waiting(app);
   const same = all.find((capture) => capture.text === text);

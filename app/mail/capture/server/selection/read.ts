@@ -9,6 +9,9 @@ import { _domainBrand } from '#core/shared/domain.ts';
 import type { Company } from '#book/companies/shared/company.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { _listParseText } from '#book/lists/shared/pasted-links.ts';
+import { _accKeyFor } from '#book/imports/shared/column-names.ts';
+import type { ListShape } from '#book/imports/shared/list-shape.ts';
+import { peopleMap } from '#book/imports/shared/people-rows.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -101,6 +104,12 @@ function priceRows(text: string): routes.FieldRow[] {
   return [...price.years, ...all].map(({ label, amount }) => ({ key: label, label, value: format(amount), current: '' }));
 }
 
+/** The columns of a list that its import leaves out. */
+function unreadIn({ headers, people }: ListShape): string[] {
+  const map = people ? peopleMap(headers) : headers.map((header) => !_accKeyFor(header).custom);
+  return headers.filter((header, at) => header.trim() && !map[at]);
+}
+
 async function suggest(app: App, text: string): Promise<routes.CaptureSuggestion> {
   const table = tableIn(text);
   const found = extract({ text }, new Date(app.now()));
@@ -133,7 +142,7 @@ async function suggest(app: App, text: string): Promise<routes.CaptureSuggestion
     }),
     ...(person && { person }),
     people: found.contacts.filter(({ email }) => email),
-    ...(table && { list: { rows: table.rows.length, people: table.people } }),
+    ...(table && { list: { rows: table.rows.length, people: table.people, unread: unreadIn(table) } }),
     ...(meeting && { meeting }),
     dealFields: table ? [] : priceRows(text),
   };
