@@ -57,7 +57,7 @@ export async function _zvSelCapAcctEdit(): Promise<void> {
     _zvSelCapAcctRestore();
     return;
   }
-  setAccount({ id: picked.id, name: picked.name });
+  setAccount({ id: picked.id, name: picked.name, isChosen: true });
   _zvSelCapAcctRestore();
 }
 
@@ -69,7 +69,7 @@ export async function _zvSelCapAcctGo(): Promise<void> {
   const answer = await ask(resolveAccount, { name });
   if (shown !== capture) return;
   if (answer.ok && 'id' in answer && answer.id) {
-    setAccount({ id: answer.id, name });
+    setAccount({ id: answer.id, name, isChosen: true });
     return _zvSelCapAcctRestore();
   }
   if (await showConfirm(`No account named “${name}”. Create it and file this there?`)) {

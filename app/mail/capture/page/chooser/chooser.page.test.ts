@@ -107,6 +107,22 @@ test('people are filed once; where all fail, the text waits on', async () => {
   expect([texts().includes('1 already in zovira'), waiting.length, modal()]).toEqual([true, 0, null]);
 });
 
+test('people of a firm that is no account yet are not filed at the account in view, unless the user says so', async () => {
+  served.answers['/api/inbox/add-contact'] = { ok: true, already: false };
+  const added = async (pick?: object): Promise<unknown> => {
+    const page = { type: 'company', id: 'sea', record: { companyName: 'Marsvik' }, mountEl: document.body };
+    Object.assign(window, { _entityDetailState: page, _zvCompanyPick: () => pick });
+    on._zvSelCapShow({ text: 'Ann' });
+    await expect.poll(() => on._zvSelCapSugg?.ai).toBeTruthy();
+    if (pick) await on._zvSelCapAcctEdit();
+    await on._zvSelCapFile();
+    return sent('/api/inbox/add-contact').at(-1);
+  };
+  expect(await added()).not.toHaveProperty('companyId');
+  expect(await added({ id: 'sea', name: 'Marsvik' })).toMatchObject({ companyId: 'sea', explicitHint: true });
+  Object.assign(window, { _entityDetailState: null });
+});
+
 test('an internal meeting needs no account', async () => {
   on._zvSelCapShow({ text: 'Standup' });
   await expect.poll(() => on._zvSelCapSugg?.ai).toBeTruthy();

@@ -115,8 +115,9 @@ export async function _zvSelCapSuggest(capture: PendingCapture): Promise<void> {
     if (answer.account?.id) state.setAccount({ id: answer.account.id, name: answer.account.name ?? '' });
     _zvSelCapShapePaint(answer);
   }
-  // What the text says outranks what the screen shows.
-  if (!state._zvSelCapAcct && context) state.setAccount(context);
+  // What the text says outranks what the screen shows: people of a firm that is no account yet are not at the one in view.
+  const isOfOthers = answer.ok && answer.people.length > 0 && answer.newCompany !== undefined;
+  if (!state._zvSelCapAcct && context && !isOfOthers) state.setAccount(context);
   on._zvSelCapAcctPaint();
   _zvSelCapSuggPaint();
   _zvSelCapTabsPaint();
@@ -277,7 +278,8 @@ async function finish(capture: PendingCapture): Promise<void> {
 }
 
 export async function _zvSelCapApply(capture: PendingCapture, known?: AccountRef): Promise<void> {
-  const account = state._zvSelCapAcct ?? known;
+  const account: typeof state._zvSelCapAcct = state._zvSelCapAcct ?? known;
+  const at = account && { companyId: account.id, ...(account.isChosen && { explicitHint: true }) };
   const ticked = [...(state.modal()?.querySelectorAll<HTMLInputElement>('.zvSelCapPick') ?? [])].filter(
     (box) => box.checked && !box.disabled,
   );
@@ -285,7 +287,7 @@ export async function _zvSelCapApply(capture: PendingCapture, known?: AccountRef
   if (!people.length) return void showToast({ kind: 'info', title: 'Nothing selected', msg: 'Tick at least one person first.' });
   let [added, already, failed] = [0, 0, 0];
   for (const { email = '', name = '', jobTitle = '', phone = '' } of people) {
-    const answer = await ask(addContact, { email, name, jobTitle, phone, ...(account && { companyId: account.id }) });
+    const answer = await ask(addContact, { email, name, jobTitle, phone, ...at });
     if (!answer.ok) failed += 1;
     else if (answer.already) already += 1;
     else added += 1;

@@ -3,8 +3,8 @@ import type { CapturedContact } from '../../shared/capture.ts';
 import { type AccountRef, type CaptureSuggestion, type PendingCapture, withoutEnds } from '../../shared/selection.ts';
 
 export let _zvSelCapSugg: CaptureSuggestion | undefined;
-/** The account under which the chooser files. */
-export let _zvSelCapAcct: AccountRef | undefined;
+/** The account under which the chooser files; `isChosen` when the user named it. */
+export let _zvSelCapAcct: (AccountRef & { isChosen?: true }) | undefined;
 /** The contact whom a captured profile belongs to. */
 export let _zvSelCapPerson: (AccountRef & { same?: boolean }) | undefined;
 export let _zvSelCapDest = 'account';

@@ -47,6 +47,14 @@ export function _zvMailBodyText({ bodyHtml = '' }: Pick<InboxMessage, 'bodyHtml'
   return wordsOf(bodyHtml).slice(0, 20_000);
 }
 
+/** A mail's text with a bullet before each line that is an item of a list in its HTML. */
+export function withBullets(text: string, markup: string = ''): string {
+  const items = new Set([...parsed(markup).querySelectorAll('li')].map((item) => lettersOf(linesOf(item).text.trim().split('\n', 1)[0]!)));
+  items.delete('');
+  const isItem = (line: string): boolean => items.has(lettersOf(line.replace(/^\s*\d+[.)]/, '')));
+  return items.size ? text.replace(/^.+$/gm, (line) => (isItem(line) ? `• ${line.trim()}` : line)) : text;
+}
+
 /** Cuts HTML where the same mail's text would be cut: at its quoted history, or at the letterhead of its signature. */
 export function _zvStripEmbeddedHistoryHtml(markup: string): string {
   const body = parsed(markup);

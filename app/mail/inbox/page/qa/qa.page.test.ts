@@ -40,6 +40,14 @@ test('answers go to the conversation that asked, and not to the one that is open
   expect(document.getElementById('inbCmpBody2')?.textContent).toContain('Ninety');
 });
 
+test('what a mail lists is asked, also without a question mark', async () => {
+  const bodyHtml = '<p>Pricing</p><ol><li>What does it cost?</li><li>Describe your <b>tiers</b></li></ol><p>Thanks</p>';
+  layOut(served, [mail('c', 1, { body: 'Pricing\nWhat does it cost?\n2. Describe your tiers\nThanks', bodyHtml })]);
+  await openThread('c1');
+  await on._zvCtxQa('c1');
+  expect(on._qaData).toEqual([{ cat: 'Pricing', qs: ['What does it cost?', 'Describe your tiers'] }]);
+});
+
 test('answers that could not be read are never saved over', async () => {
   answers['GET /api/qa-draft'] = { ok: false, error: 'The disk is full.' };
   await on._qaOpen('Who?', '', { ...about, id: 'm2' });

@@ -11,7 +11,7 @@ import { uploadDocument } from '#book/documents/shared/document.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { extractQuestions, type QaCategory, readQaDraft, saveQaDraft } from '../../shared/qa.ts';
 import { _inboxLiveHash, _inboxThreadData, messagesOf, openAccount } from '../conversation/context.ts';
-import { _zvMailBodyText } from '../conversation/mail-html.ts';
+import { _zvMailBodyText, withBullets } from '../conversation/mail-html.ts';
 import { inbox } from '../state.ts';
 
 /** The table on screen, and the mail that it came from. */
@@ -52,8 +52,10 @@ export function _qaThreadKey(hash: string): string {
   return message ? _qaKey(message.id, accountOfQuestions(message), message.subject) : '';
 }
 
-const textOf = (message: InboxMessage | undefined): string =>
-  message ? message.segments?.[0]?.text || message.bodyText || message.body || _zvMailBodyText(message) : '';
+function textOf(message: InboxMessage | undefined): string {
+  const text = message && (message.segments?.[0]?.text || message.bodyText || message.body || _zvMailBodyText(message));
+  return text ? withBullets(text, message.bodyHtml) : '';
+}
 
 export async function _inboxQaTable(given: string): Promise<void> {
   const hash = _inboxLiveHash(given);
