@@ -96,12 +96,15 @@ async function push(cloud: Cloud, room: Room, { endpoint, keys }: { endpoint: st
   if (!answer.ok) throw new Error(`the push service answered ${answer.status}`);
 }
 
-export function tellSubscribers(cloud: Cloud, room: Room, payload: ZonePayload, notice: PublishOptions['notice']): Promise<number> {
-  const title = notice?.title || `${titleOf(payload)} was updated`;
-  const body = notice?.body || `${payload.sharedBy?.name || 'The team'} added something new.`;
+type Notice = Partial<NonNullable<PublishOptions['notice']>> & Pick<PublishOptions, 'told'>;
+
+export function tellSubscribers(cloud: Cloud, room: Room, payload: ZonePayload, { told, ...notice }: Notice): Promise<number> {
+  const title = notice.title || `${titleOf(payload)} was updated`;
+  const body = notice.body || `${payload.sharedBy?.name || 'The team'} added something new.`;
   const subscribers = cloud.db
     .prepare<[string], { email: string; ref: string; leave: string }>('SELECT * FROM room_subscribers WHERE room = ?')
-    .all(room.token);
+    .all(room.token)
+    .filter(({ email }) => !told?.includes(email));
   const devices = cloud.db
     .prepare<[string], { endpoint: string; ref: string; keys: string }>('SELECT * FROM room_devices WHERE room = ?')
     .all(room.token);

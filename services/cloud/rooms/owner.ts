@@ -95,7 +95,7 @@ function unheardRoom({ db }: Cloud, { email }: Caller, local?: LocalRecord): Roo
 
 async function publish(sent: Sent<'roomPublish'>, cloud: Cloud, caller: Caller): Promise<Answer<'roomPublish'>> {
   const { db } = cloud;
-  const { payload, passwordHash, expiresAt, local, notice, quiet } = sent;
+  const { payload, passwordHash, expiresAt, local, notice, quiet, told } = sent;
   const password = passwordHash && (await sealPassword(passwordHash));
   const before = db.transaction(() => {
     const room = sent.room
@@ -111,7 +111,7 @@ async function publish(sent: Sent<'roomPublish'>, cloud: Cloud, caller: Caller):
     return room;
   })();
   const room = sharedRoom(cloud, caller, before.token);
-  const notified = !quiet && (notice || room.build !== before.build) ? await tellSubscribers(cloud, room, payload, notice) : 0;
+  const notified = !quiet && (notice || room.build !== before.build) ? await tellSubscribers(cloud, room, payload, { ...notice, told }) : 0;
   return { room: room.token, previewKey: room.previewKey, passwordSet: room.password !== '', notified };
 }
 
@@ -250,6 +250,7 @@ export const ownerEndpoints: Endpoint[] = [
       ask: z.looseObject({}).nullish(),
       notice: z.object({ title: cutTo(120), body: cutTo(1000) }).optional(),
       quiet: z.boolean().optional(),
+      told: z.array(z.string().toLowerCase()).optional(),
     },
     publish,
     { maxBytes: 12 * megabyte },

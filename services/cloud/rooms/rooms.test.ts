@@ -178,9 +178,12 @@ test('a subscriber hears of a new build until they leave, and a mailed zone hold
 
   await ask('roomSubscribe', { ref, email: 'bo@marsvik.example' });
   expect(lastMail(world).text).not.toContain(ref);
-  const notified = async (): Promise<number> => (await app.use(publishing).publish({ payload: { title: 'New' }, fields: { id } })).notified;
+  const notified = async (told?: string[]): Promise<number> =>
+    (await app.use(publishing).publish({ payload: { title: 'New' }, fields: { id }, told })).notified;
+  expect(await notified(['Bo@marsvik.example'])).toBe(0);
   expect(await notified()).toBe(1);
-  await fetch(/http:\S+\/leave\/\w+/.exec(lastMail(world).text)![0], { method: 'POST' });
+  const left = await fetch(/http:\S+\/leave\/\w+/.exec(lastMail(world).text)![0], { method: 'POST' });
+  expect(await left.text()).toContain(`removeItem("zv_room_sub_${app.store.get('prospect_room', id)?.roomToken}")`);
   expect(await notified()).toBe(0);
 });
 

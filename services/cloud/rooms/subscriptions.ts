@@ -2,6 +2,7 @@
 import { z } from 'zod';
 import { plainPage } from '#core/server/http/plain-page.ts';
 import { _feedUrlOk } from '#core/server/outbound/address.ts';
+import { subscribedMark } from '#zones/reader-page/shared/links.ts';
 import { forAnyone, operation, Refusal, type Cloud, type Endpoint } from '../cloud.ts';
 import { forReaders, liveRoom, type Reader } from './gate.ts';
 import { leaveLine, leavePath, linkFor, mailReader, pushKeys, titleOf } from './notices.ts';
@@ -83,7 +84,9 @@ export const subscriptionEndpoints: Endpoint[] = [
     plainPage(200, 'No more emails about this room?', '', '<form method="post"><button>Unsubscribe</button></form>'),
   ),
   forAnyone({ method: 'POST', path: `${leavePath}/:leave`, rawBody: true }, { leave: z.string() }, ({ leave }, cloud) => {
-    cloud.db.prepare('DELETE FROM room_subscribers WHERE leave = ?').run(leave);
-    return plainPage(200, 'You’re unsubscribed', 'You get no more emails about this room.');
+    const room = cloud.db.prepare('DELETE FROM room_subscribers WHERE leave = ? RETURNING room').pluck().get(leave) as string | undefined;
+    // The room says "Subscribed" by a mark in the reader's browser.
+    const unmark = room && `<script>localStorage.removeItem(${JSON.stringify(subscribedMark + room)})</script>`;
+    return plainPage(200, 'You’re unsubscribed', 'You get no more emails about this room.', unmark);
   }),
 ];

@@ -104,6 +104,19 @@ test('the brief shows each part, what was written as it was written, and a targe
   expect([...words, ...dates].filter((text) => !body().includes(text))).toEqual([]);
 });
 
+test('what a reader asks of the user stays new when the brief tells of their zone', async () => {
+  const zone = { title: 'A zone', newCount: 1, unanswered: 0 };
+  server.answers['/api/room/list'] = { ok: true, rooms: ['asks', 'reads'].map((id) => ({ id, ...zone })) };
+  const acts = [
+    { kind: 'request', roomId: 'asks' },
+    { kind: 'click', roomId: 'reads' },
+  ];
+  server.answers['/api/room/inbox'] = { ok: true, items: acts.map((act) => ({ ...act, at: '2026-03-03', isNew: true })) };
+  await on._briefRoomsLoad(document.getElementById('briefBody')!);
+  expect(sent('/api/room/seen')).toEqual([{ id: 'reads' }]);
+  server.answers['/api/room/list'] = { ok: true, rooms: [] };
+});
+
 test('a selection counts, and is acted on as a whole', async () => {
   const state = (): unknown[] => [
     document.getElementById('briefCnt_hot')?.textContent,

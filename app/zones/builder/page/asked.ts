@@ -2,6 +2,7 @@
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, pill, partHead, textArea } from '#core/page/kit.ts';
+import { isAnswered } from '#zones/hub/shared/engagement.ts';
 import { authorOf } from '#zones/hub/shared/threads.ts';
 import { _roomState, byId } from './state.ts';
 
@@ -14,6 +15,7 @@ interface Asked {
   q: string;
   by: string;
   a: string;
+  waits: boolean;
 }
 
 function asked(): Asked[] {
@@ -21,14 +23,14 @@ function asked(): Asked[] {
   return (room?.activity ?? []).flatMap((act) => {
     if (!room || act?.kind !== 'question' || !act.text) return [];
     const answer = room.content?.qa?.find(({ at }) => at === act.at);
-    return { at: act.at, q: act.text, by: authorOf(room, act), a: answer?.a ?? '' };
+    return { at: act.at, q: act.text, by: authorOf(room, act), a: answer?.a ?? '', waits: !isAnswered(act, room) };
   });
 }
 
-function question({ at, q, by, a }: Asked): Html {
+function question({ at, q, by, a, waits }: Asked): Html {
   const id = boxOf(at);
   const send = button({ label: a ? 'Update the answer' : 'Answer', small: true, kind: 'line', press: call('_rbAskedSend', at, element) });
-  return html`<p><b>${by}</b> ${q} ${!a && pill('Waiting', 'amber')}</p>
+  return html`<p><b>${by}</b> ${q} ${waits && pill('Waiting', 'amber')}</p>
     ${textArea({ label: `Your answer to ${by}`, bare: true, rows: 2, value: typed.get(id) ?? a, end: send, input: call('_rbAskedType', element), more: { id, placeholder: 'Answer on the zone…' } })}`;
 }
 

@@ -10,6 +10,7 @@ import { phrase } from '#core/shared/phrase.ts';
 import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { zoneUsage, type Usage } from '#zones/desk/shared/routes.ts';
 import { correctReader, inviteByAddress, sendInvites, sendUpdate, type Undelivered } from '#zones/mails/shared/invite-routes.ts';
+import { showAddress } from './people.ts';
 import { _roomBlocks, _roomState, boxes, byId, tell, writeLine } from './state.ts';
 
 export interface Invited {
@@ -150,6 +151,7 @@ export async function _roomInviteFixEmail(at: number, pressed: HTMLButtonElement
   const answer = await ask(correctReader, { id: _roomInvState.id, ref: reader.ref, email });
   done();
   if (!answer.ok) return tell('error', 'Could not update the address', answer.error || 'could not save');
+  showAddress(reader.email, answer.email);
   Object.assign(reader, { email: answer.email, invitedAt: '' });
   byId<HTMLElement>(`zinvEm${at}`)?.replaceChildren(answer.email);
   tell('success', 'Address updated', `${answer.email} — no republish needed; their link is unchanged.`);
@@ -247,7 +249,7 @@ async function postFirst(headline: string, message: string): Promise<string> {
   status('Posting to the zone and republishing…');
   if (!_roomUpdatePost(headline, message)) return 'Not sent: the line could not be put on the zone.';
   if (postedLine === publishedLine) return '';
-  if (!(await on._roomPublish(undefined, { quiet: true })))
+  if (!(await on._roomPublish(undefined, { quiet: true, told: _roomUpdatePicked().map(({ email }) => email) })))
     return 'Not sent: the zone could not be published, so its page does not show this yet. Try again, or untick the post.';
   publishedLine = postedLine;
   return '';

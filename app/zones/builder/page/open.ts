@@ -143,11 +143,17 @@ async function mayReplace({ entityType, entityId, variant, basedOn = '' }: Publi
   return showConfirm('This zone was published meanwhile', lines, 'Publish this instead');
 }
 
-/** `quiet` keeps back what is offered after a publish, for those who publish in the middle of something. */
-export async function _roomPublish(pressed?: HTMLButtonElement, { quiet = false }: { quiet?: boolean } = {}): Promise<boolean> {
+/**
+ * `quiet` keeps back what is offered after a publish, for those who publish in the middle of something; `told` names the
+ * addresses of those who are written to about it.
+ */
+export async function _roomPublish(
+  pressed?: HTMLButtonElement,
+  { quiet = false, told }: { quiet?: boolean; told?: string[] } = {},
+): Promise<boolean> {
   const [state, rail] = [_roomState, byId<HTMLElement>('rbLeft')];
   if (!rail || rail.inert) return false;
-  const body = { ..._roomCollectBody(), rawBlocks: _roomBlocks };
+  const body = { ..._roomCollectBody(), rawBlocks: _roomBlocks, told };
   const showBusy = (busy: boolean): void => {
     // What would be typed meanwhile would be lost when the form is drawn again.
     rail.inert = busy;

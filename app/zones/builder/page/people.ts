@@ -97,6 +97,17 @@ export function peopleBlock(): Html {
     ${room && isLive(room) && inviteRow(room.id)}${partners.length > 0 && group('partner', 'Partners', partners)}${_rbTeamSection()}`;
 }
 
+/** Shows a corrected address where the form that stands open names the old one. */
+export function showAddress(before: string, email: string): void {
+  for (const box of boxes('.roomCon').filter(({ dataset }) => plain(dataset['email']) === plain(before))) {
+    const person = _roomState.pf.contacts.find(({ id }) => id === box.value);
+    const row = person && box.closest('.rb-person');
+    if (!row) continue;
+    person.email = email;
+    row.outerHTML = personRow({ ...person, role: person.jobTitle }, 'roomCon', person.id, box.checked).text;
+  }
+}
+
 export function _rbPeopleCounts(): void {
   for (const { dataset } of boxes('[data-grp]')) {
     const all = boxes(`[data-grp="${dataset['grp']}"] .rbP`);

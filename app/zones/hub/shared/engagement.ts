@@ -27,9 +27,14 @@ export function isNew({ at }: Act, { seenUntil, ownerSeenAt = '' }: Zone): boole
   return at > (seenUntil ?? ownerSeenAt);
 }
 
-/** Whether a question has its place among the published answers, or the owner's answer on the page where it was asked. */
-export function isAnswered({ at }: Act, { content, activity = [] }: Zone): boolean {
-  return Boolean(content?.qa?.some((entry) => entry.at === at) || activity.some((act) => act?.qid === at && act.by === byOwner));
+/** Whether a question has its place among the published answers, or was answered on the page by the owner or their team. */
+export function isAnswered({ at }: Act, zone: Pick<Zone, 'variant' | 'content' | 'activity'>): boolean {
+  // A name alone could be anybody's; a reference is in the personal link.
+  const isOurs = (act: Act): boolean => act.by === byOwner || Boolean(act.ref && _roomInternalView(zone, null, { ...act, name: '' }));
+  return Boolean(
+    zone.content?.qa?.some((entry) => entry.at === at) ||
+    zone.activity?.some((act) => act?.kind === 'answer' && act.qid === at && isOurs(act)),
+  );
 }
 
 export function isQuoteOpen({ kind, requested, at }: Act, { quoteHandled }: Zone, now: number): boolean {

@@ -31,6 +31,8 @@ export interface PublishOptions {
   notice?: { title: string; body: string };
   /** Subscribers are told nothing. */
   quiet?: boolean;
+  /** The addresses of those who get a mail of their own about it, and need no notice. */
+  told?: string[];
 }
 /** A colleague whom a reader suggested, and the owner approved from the mail about it. */
 export interface TeammateOk {

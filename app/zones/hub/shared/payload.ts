@@ -154,4 +154,6 @@ export interface PublishBody extends ZoneSections {
   keepPassword?: boolean;
   /** A new pick; without one the zone keeps its look. */
   look?: string;
+  /** The addresses of those who are written to about this publish. */
+  told?: string[];
 }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { _roomInternalView, meOf, type Act } from './acts.ts';
 import { _roomUrl } from './addresses.ts';
 import { _wzDropSniff } from './dropped-file.ts';
-import { _roomEngagement } from './engagement.ts';
+import { _roomEngagement, isAnswered } from './engagement.ts';
 import { _sdPick } from './form-answers.ts';
 import { _isHomepage } from './links.ts';
 import { _stripCommonSig, submissionEvents, timelineOf } from './material.ts';
@@ -52,6 +52,15 @@ test('the counts leave out the team’s visits, the owner’s acts, housekeeping
     newCount: 3,
     pings: 1,
   });
+});
+
+test('a question that the team answers on a customer’s page waits for nobody, whoever else answers or takes their name', () => {
+  const question: Act = { kind: 'question', at: '1', ref: 'b' };
+  const isClosedBy = (answer: Partial<Act>, variant = ''): boolean =>
+    isAnswered(question, { variant, content: { viewers }, activity: [question, { kind: 'answer', at: '2', qid: '1', ...answer }] });
+  const answers: Partial<Act>[] = [{ ref: 't', name: 'Ben' }, { ref: 'b' }, { ref: 'gone', name: 'Ben' }, { name: 'Ben' }];
+  expect(answers.map((one) => isClosedBy(one))).toEqual([true, false, false, false]);
+  expect(isClosedBy({ ref: 't' }, 'work')).toBe(false);
 });
 
 test('a thread shows an answer once, wherever it was given, in the order of time', () => {

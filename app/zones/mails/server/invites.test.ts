@@ -81,6 +81,10 @@ test('each reader is invited once with their own link, and a corrected address g
   await expect.poll(() => zone().content?.viewers?.[ofElin]?.email).toBe('elin@berg.example');
   expect(await app.api(sendInvites, { id, refs: [ofElin], resend: true })).toMatchObject({ sent: 1 });
   expect(mails().at(-1)).toEqual(['elin@berg.example', ofElin]);
+
+  // A form that has stood open since before then names the old address.
+  await publish(app, [elin, tom], 'herring');
+  expect(zone().content?.viewers?.[ofElin]?.email).toBe('elin@berg.example');
 });
 
 test('word of what is new goes to those who were ticked, and a failed mail counts for nobody', async () => {

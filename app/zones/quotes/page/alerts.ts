@@ -8,17 +8,19 @@ const told = new Set<string>();
 
 export const alertOf = (roomId: string, at: string): string => `quote-${roomId}-${at}`;
 
-/** Tells of each new request once, and leads to its answer. */
+/** Tells of each new request once, leads to its answer, and is silent once that was given, in whichever window. */
 export async function poll(): Promise<void> {
   const answer = await ask(pricingRequests, {});
   _zvQuoteOpen = answer.ok ? answer.list : [];
+  const open = new Set(_zvQuoteOpen.map(({ roomId, at }) => alertOf(roomId, at)));
+  if (answer.ok) for (const id of told) if (!open.has(id)) on.dismissToast(id);
   for (const { roomId, at, name, account, ago } of _zvQuoteOpen) {
-    const key = `${roomId}|${at}`;
-    if (told.has(key)) continue;
-    told.add(key);
+    const id = alertOf(roomId, at);
+    if (told.has(id)) continue;
+    told.add(id);
     const title = `${name} asked for pricing`;
     on.showToast({
-      id: alertOf(roomId, at),
+      id,
       kind: 'warn',
       title,
       msg: `${account} · ${ago} · from their zone. A buyer asking what it costs is waiting on you.`,
@@ -28,7 +30,7 @@ export async function poll(): Promise<void> {
     });
     try {
       // By its tag the system shows one notice, however many windows tell it.
-      const notice = { body: `${account} — from their zone`, tag: alertOf(roomId, at) };
+      const notice = { body: `${account} — from their zone`, tag: id };
       if (Notification.permission === 'granted') new Notification(title, notice);
     } catch {
       // The toast has told it.

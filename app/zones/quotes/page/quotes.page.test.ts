@@ -31,11 +31,16 @@ const press = (name: string): void =>
     .find(({ textContent }) => textContent.trim() === name)
     ?.dispatchEvent(new MouseEvent('click', { bubbles: true })) as never;
 
-test('a request rings once, and nothing but its own marks reaches the action', async () => {
+test('a request rings once, until it is answered, and nothing but its own marks reaches the action', async () => {
   await vi.waitFor(() => expect(alerts()).toHaveLength(1));
   await poll();
   expect(alerts()).toHaveLength(1);
   expect(alerts()[0]?.querySelector('.acts button')?.getAttribute('onclick')).toBe('_quoteWizard("z1","2026-02-03T10:00:00Z")');
+
+  served.answers['/api/room/quote-requests'] = { ok: true, list: [] };
+  await poll();
+  await vi.waitFor(() => expect(alerts()).toHaveLength(0));
+  served.answers['/api/room/quote-requests'] = { ok: true, list: [asked] };
 });
 
 test('the walk prices the open deal, and a post that fails can be tried again', async () => {

@@ -12,6 +12,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { _rbId } from '#zones/builder/shared/blocks.ts';
 import { nextBuild, publishing, turns, zoneDesk } from '#zones/hub/server/door.ts';
 import type { Block, BlockRow } from '#zones/hub/shared/blocks.ts';
+import type { PublishOptions } from '#zones/hub/shared/operations.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import { sendUpdate } from '#zones/mails/shared/invite-routes.ts';
 import { ago, idsOf, requests } from '../shared/requests.ts';
@@ -57,7 +58,12 @@ async function dealsOf({ store }: App, { entityType, entityId }: Pick<Zone, 'ent
 }
 
 /** Puts a version of a deal's proposal on a live zone; the builder's own list holds it too. */
-async function post(app: App, roomId: string, oppId: string, version: number | string | undefined, quiet: boolean, ref: string = '') {
+async function post(
+  app: App,
+  roomId: string,
+  oppId: string,
+  { version, ref = '', ...options }: { version?: number | string; ref?: string } & Pick<PublishOptions, 'quiet' | 'told'>,
+) {
   const deal = app.store.get('opportunity', oppId);
   if (!deal) throw new Refusal('That deal is not on file.');
   const stored = app.store.get('prospect_room', roomId);
@@ -78,7 +84,7 @@ async function post(app: App, roomId: string, oppId: string, version: number | s
       if (rawBlocks) fields.rawBlocks = withPricing({ blocks: rawBlocks }, rows, oppId, newId, asker).blocks;
       return { ...withPricing(content, rows, oppId, newId, asker), publishedAt };
     },
-    { fields, quiet },
+    { fields, ...options },
   );
   return { v, rows: rows.length, title: zone.title || zone.entityName || 'The zone', notified };
 }
@@ -101,9 +107,10 @@ async function answerRequest(
 ): Promise<NonNullable<typeof postQuote.answer>> {
   const asked = (await app.use(quoteRequests)()).find((one) => one.roomId === roomId && one.at === at);
   if (!asked) throw new Refusal('That request has already been answered.');
-  const { v } = await post(app, roomId, oppId, undefined, false, asked.ref);
+  const isMailed = email && asked.ref !== '';
+  const { v } = await post(app, roomId, oppId, { ref: asked.ref, told: isMailed ? [asked.email] : [] });
   await markHandled(app, roomId, at);
-  if (!email || !asked.ref) return { ok: true, v };
+  if (!isMailed) return { ok: true, v };
   const headline = 'Your pricing is in your zone';
   const message = 'I’ve put the pricing that you asked for on your page. You can read it there, and ask me anything about it.';
   const mailed = await app.api(sendUpdate, { id: roomId, refs: [asked.ref], headline, message });
@@ -139,7 +146,10 @@ export const quotes: ServerFeature = {
     answer(
       updateQuote,
       { oppId: text, roomId: text, version: z.union([text, z.number()]).optional(), notify: z.boolean().optional() },
-      async ({ oppId, roomId, version, notify }, app) => ({ ok: true, ...(await post(app, roomId, oppId, version, notify === false)) }),
+      async ({ oppId, roomId, version, notify }, app) => ({
+        ok: true,
+        ...(await post(app, roomId, oppId, { version, quiet: notify === false })),
+      }),
     ),
   ],
   tables: { indexed: { prospect_room: ['quoteDeal'] } },

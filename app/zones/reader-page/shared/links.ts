@@ -4,6 +4,9 @@ import { _isHomepage } from '#zones/hub/shared/links.ts';
 /** The line of the page that sets where its operations go; an app that serves the page itself replaces it. */
 export const FN_LINE = `var FN_URL = document.querySelector('meta[name="zv-fn"]')?.content;`;
 
+/** With the zone's token after it: what a browser keeps once its reader has subscribed. */
+export const subscribedMark = 'zv_room_sub_';
+
 /** The zone's token: from the head of a named page, else from the path, else from the query. */
 export function findToken(link: string, { pathname, searchParams }: URL): string {
   const found =

@@ -23,7 +23,8 @@ function wordsOf(row: HistoryRow): [headline: string, rest: string] {
 function whoOf(row: HistoryRow): { name: string; address: string } {
   const mail = row._mail?.msgs.at(-1);
   const made = row._act ?? row;
-  if (!mail) return { name: made.createdBy ?? '', address: addressOfMaker(made) };
+  // What a reader of a page sent, or the app noted, nobody here wrote.
+  if (!mail) return row.system ? { name: '', address: '' } : { name: made.createdBy ?? '', address: addressOfMaker(made) };
   const address = on._zvMailAddrOf(mail.from);
   return { name: on._zvMailHeaderName(mail.from) || (mail.direction === 'inbound' && mail.contactName) || address, address };
 }

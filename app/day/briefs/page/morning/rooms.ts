@@ -3,20 +3,22 @@ import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { card, row } from '#core/page/kit.ts';
 import { rewrite } from '#core/page/rewrite.ts';
-import { counted } from '#core/shared/counted.ts';
+import { needs } from '#zones/desk/shared/needs.ts';
+import { roomInbox } from '#zones/hub/shared/room-inbox.ts';
 import { markZoneSeen, zoneList } from '#zones/hub/shared/zone.ts';
 
 const mostShown = 6;
 
 export async function _briefRoomsLoad(body: HTMLElement): Promise<void> {
   const place = body.querySelector<HTMLElement>('#briefRooms');
-  const answer = place && (await ask(zoneList, {}));
-  if (!place || !answer?.ok) return;
+  if (!place) return;
+  const [answer, inbox] = await Promise.all([ask(zoneList, {}), ask(roomInbox, { only: 'new' })]);
+  if (!answer.ok) return;
   const active = answer.rooms.filter(({ newCount, unanswered }) => newCount > 0 || unanswered > 0);
   place.hidden = !active.length;
   if (!active.length) return;
   const lines = active.slice(0, mostShown).map(({ id, title = '', entityName = '', newCount, unanswered }) => {
-    const news = [title && entityName, newCount > 0 && `${newCount} new`, unanswered > 0 && `${counted(unanswered, 'question')} waiting`];
+    const news = [title && entityName, newCount > 0 && `${newCount} new`, unanswered > 0 && `${unanswered} waiting for an answer`];
     return row({
       title: title || entityName || 'A zone',
       detail: news.filter(Boolean).join(' · '),
@@ -24,8 +26,10 @@ export async function _briefRoomsLoad(body: HTMLElement): Promise<void> {
     });
   });
   rewrite(place, card({ title: 'Buyers are engaging', count: active.length, body: lines }));
-  // What needs no answer has been told now.
-  for (const { id, newCount, unanswered } of active.slice(0, mostShown)) if (newCount && !unanswered) void ask(markZoneSeen, { id });
+  // What asks for nothing has been told now. A request or a comment waits until it was read.
+  const waiting = new Set(inbox.ok ? needs(inbox.items ?? []).map(({ roomId }) => roomId) : active.map(({ id }) => id));
+  for (const { id, newCount, unanswered } of active.slice(0, mostShown))
+    if (newCount && !unanswered && !waiting.has(id)) void ask(markZoneSeen, { id });
 }
 
 /** The zone's block on the Shares page, at what waits for an answer. */

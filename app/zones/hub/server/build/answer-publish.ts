@@ -65,6 +65,7 @@ const body: z.ZodType<PublishBody> = z.looseObject({
   password: text,
   keepPassword: z.boolean().optional(),
   look: text,
+  told: texts,
 });
 
 /** A record has one zone of each variant, and one draft. */
@@ -100,6 +101,7 @@ async function publish(app: App, sent: PublishBody): Promise<NonNullable<typeof 
   const publication: Publication = {
     payload,
     expiresAt,
+    told: sent.told,
     passwordHash: password ? sha256(password) : keepPassword ? undefined : '',
     fields: { id: stored?.id, entityType, entityId, entityName, title, variant, expiresAt, teamSeen, contactIds },
   };

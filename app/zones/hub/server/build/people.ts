@@ -59,7 +59,9 @@ type People = Pick<ZonePayload, 'contacts' | 'contactIds' | 'team' | 'partners' 
 
 /** No phone number is published. */
 export async function peopleOf(app: App, body: PublishBody, known: Viewers, isPreview: boolean): Promise<People> {
-  const { contacts = [], partnerIds } = body;
+  const { partnerIds } = body;
+  // The form may have been open since before somebody's address was corrected.
+  const contacts = (body.contacts ?? []).map((one) => ({ ...one, email: app.store.get('contact', one.id ?? '')?.email || one.email }));
   const own = plain(app.loadConfig().userEmail);
   const team = (body.team ?? []).slice(0, mostOfTeam).map(({ name = '', role = '', email = '' }) => ({ name, role, email }));
   const partners = (await Promise.all((partnerIds ?? []).map((id) => partnerOf(app, id)))).flat();

@@ -1,5 +1,6 @@
 // Taking the zone home: mailed once, a mail whenever it changes, and a notification on this device.
 import { html, type Html } from '#core/page/html.ts';
+import { subscribedMark } from '../../shared/links.ts';
 import { act } from '../base/act.ts';
 import { send, type Answer } from '../base/api.ts';
 import { busy, byId, flash, flashesPreview, readsAsAddress, say, submitOf } from '../base/controls.ts';
@@ -10,7 +11,7 @@ import { inBrowser, knownReader, redraw, zone } from '../base/state.ts';
 let scope: 'room' | 'qa' = 'room';
 /** The service's key for device push; empty where it offers none. */
 let pushKey: Promise<string> | undefined;
-const subscribedMarker = `zv_room_sub_${zone.TOKEN}`;
+const subscribedMarker = subscribedMark + zone.TOKEN;
 
 export function takeHomeButtons(): Html {
   const subscribe = inBrowser.get(subscribedMarker)
