@@ -89,7 +89,8 @@ export async function _tsImportKey(force: boolean): Promise<void> {
   const invite = typed('tsInvite');
   if (!invite) return _tsMsg('Paste the team invite or pairing string from your org admin first.', true);
   const question = 'Replace the org key on this install with the one in this string?';
-  if (force && !(await showConfirm(question, ['This install then syncs with that org instead.'], 'Replace'))) return;
+  const erased = 'What the last one shared with you is erased here. What you made yourself stays.';
+  if (force && !(await showConfirm(question, ['This install then syncs with that org instead.', erased], 'Replace'))) return;
   _tsMsg('Joining…');
   await settle(ask(routes.joinTeam, { invite, force }), 'Not a valid team invite or pairing string.', async (answer) => {
     const { claimed, orgName, orgId, fingerprint, pending } = answer;

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
 import { startWorld } from '../../../../services/cloud/testing.ts';
 import { features } from '#features.server.ts';
+import { saveSyncSettings, sendEverything } from '#team/sync/shared/routes.ts';
+import { exchange, notedDown } from '../../../../services/cloud/testing-team.ts';
 import * as routes from '../shared/routes.ts';
 import { pairingOf } from './joining.ts';
 
@@ -41,6 +43,33 @@ test('a mailed invite makes a colleague a member with the organization’s key, 
   expect(await ann.api(routes.leaveOrg, {})).toMatchObject({ ok: false, error: expect.stringContaining('only administrator') });
   expect(await ben.api(routes.leaveOrg, {})).toEqual({ ok: true });
   expect([pairingOf(ben.loadConfig()), ben.loadConfig().claimedOrgId]).toEqual([undefined, undefined]);
+});
+
+test('whoever moves to another organization takes along what they made, and nothing of what the last one shared or they wrote about it', async () => {
+  await using world = await startWorld(features, ['ann@quill.example', 'ben@quill.example', 'cleo@nib.example']);
+  const [ann, ben, cleo] = world.installs;
+  for (const founder of [ann, cleo]) {
+    await founder.api(routes.mintKey, {});
+    const made = await founder.api(routes.teamInvite, { email: 'ben@quill.example' });
+    const invite = made.ok ? made.invite : '';
+    if (founder === cleo) expect(await ben.api(routes.joinTeam, { invite })).toMatchObject({ ok: false });
+    expect(await ben.api(routes.joinTeam, { invite, force: true })).toMatchObject({ ok: true, claimed: 'claimed' });
+    for (const app of [founder, ben]) await app.api(saveSyncSettings, { enabled: true });
+    if (founder === ann) {
+      await ann.store.put('company', { id: 'Comp-ann', companyName: 'Harbor Freight' });
+      await ben.store.put('company', { id: 'Comp-ben', companyName: 'Bakery' });
+      await exchange(ann, ben);
+      await ben.store.put('contact', { id: 'Contact-ben', name: 'Dee', companyId: 'Comp-ann' });
+      await ben.store.put('note', { id: 'Note-ben', content: 'They pay 30% more', companyId: 'Comp-ann', contactId: 'Contact-ben' });
+      await notedDown();
+    }
+  }
+  expect(ben.store.getAll('company').map(({ id }) => id)).toEqual(['Comp-ben']);
+  await ben.api(sendEverything, {});
+  await exchange(ben, cleo);
+  const reached = (['company', 'contact', 'note'] as const).flatMap((type) => cleo.store.getAll(type).map(({ id }) => id));
+  expect(reached).toEqual(['Comp-ben']);
+  expect(ben.store.count('note')).toBe(1);
 });
 
 test('a join that waits keeps its invite sealed and from the page, and goes on once an administrator has approved', async () => {

@@ -25,9 +25,10 @@ export function makeTeammates(app: App): Teammates {
   }
 
   /** What the organization rules for every install, as the settings keep it. */
-  async function keepRules({ hub, teams, policy, members: all }: Organization): Promise<void> {
+  async function keepRules({ name: orgName, hub, teams, policy, members: all }: Organization): Promise<void> {
     const { installId = '', orgSyncHub, recSync } = app.loadConfig();
     const rules: Partial<RecSync> = {
+      orgName,
       hubInst: hub,
       teams,
       team: teams[installId],

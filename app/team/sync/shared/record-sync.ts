@@ -25,6 +25,8 @@ export interface RecSync {
   team: Team | undefined;
   /** By manager. */
   teams: Record<string, Team>;
+  /** What the organization is called. */
+  orgName: string;
   hubInst: string;
   /** Fields that only the hub sets. */
   hubFields: string[];

@@ -36,7 +36,7 @@ export function drawJoinBox(): void {
     html`${place && html`<p class="org-place">You are in <b>${name}</b> ${button({ label: 'Leave', small: true, press: call('_orgLeave') })}</p>`}
       ${notMember && html`<p class="soon">You are no longer a member of your organization.</p>`}
       ${code}<p id="orgClaimMsg" class="says" role="status"></p>
-      <p class="hint">${place ? 'Another code moves this computer to that organization. Nothing here is deleted.' : 'A whole team invite is pasted under Settings, at Dave Ridu.'}
+      <p class="hint">${place ? 'Another code moves this computer to that organization. What you made yourself stays.' : 'A whole team invite is pasted under Settings, at Dave Ridu.'}
         ${button({ label: 'Open Dave Ridu', small: true, press: call('_orgOpenPairing') })}</p>`,
   );
   setValue('orgClaimCode', typedCode);

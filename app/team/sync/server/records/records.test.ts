@@ -240,7 +240,7 @@ test('a removed member loses what was shared and keeps their own; a service that
   await team.ask(a, 'setMemberStatus', { memberInstallId: b.loadConfig().installId, status: 'inactive' });
   await exchange(b);
   expect(b.store.getAll('company').map(({ id }) => id)).toEqual(['Comp-own']);
-  expect(await b.api(syncStatus, {})).toMatchObject({ paired: false, purged: { from: team.orgId, records: 1 } });
+  expect(await b.api(syncStatus, {})).toMatchObject({ paired: false, purged: { from: 'Quill', reason: 'Removed from Quill', records: 1 } });
   expect(a.store.count('company')).toBe(2);
   expect(await b.use(orgRecords)._rsPurgeOrgData()).toMatchObject({ ok: true, records: 0 });
 });

@@ -3,13 +3,14 @@ import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import { indexedValue } from '#core/server/store/field-sql.ts';
 import { reasonOf } from '#core/server/trouble.ts';
-import { tableName, type AnyRecord, type RecordType, type TableName } from '#core/shared/records.ts';
+import { tableName, type AnyRecord, type RecordType, type Table, type TableName } from '#core/shared/records.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { pluralLabel } from '#book/records/shared/type-label.ts';
 import type { SyncStatus } from '../../shared/routes.ts';
 import { orgRecords, orgRules, purgeHold, teammates, type OrgRecords } from '../door.ts';
 import { _rsMembers, _syncLog } from '../members.ts';
 import { _rsCfg } from '../view.ts';
+import { isChosen } from './outgoing.ts';
 import { recordCycles } from './services.ts';
 import { _RS_MAIL, _rsSyncableTypes, coreTypes } from './types.ts';
 
@@ -26,6 +27,18 @@ function syncedIds({ store }: App, table: TableName, installId?: string): string
 }
 
 const syncedTables = (app: App): TableName[] => [...new Set([..._rsSyncableTypes(app), ..._RS_MAIL])];
+
+/** What the user wrote on the organization's accounts would reach everybody in the next one. Once such an account is back, its own choice holds again. */
+async function keepLeftovers(app: App, removed: ReadonlySet<string>): Promise<void> {
+  for (const type of _rsSyncableTypes(app)) {
+    const rows = await app.store.findLiteSoon(type, ['companyId', 'partnerId', 'contactId', 'entityId', 'shareWith']);
+    for (const { id, shareWith, ...on } of rows) {
+      if (isChosen(shareWith) || !Object.values(on).some((one) => removed.has(String(one)))) continue;
+      await pause();
+      await app.store.patch(type as Table, id, { shareWith: 'none' }, { actor: 'sync' });
+    }
+  }
+}
 
 const historyAtOnce = 200;
 
@@ -45,8 +58,8 @@ async function clearHistory({ store }: App, removed: readonly string[]): Promise
 
 async function purge(app: App, reason: string): Promise<{ ok: true; records: number; org: string }> {
   const { store } = app;
-  const { orgSyncOrgId, claimedOrgId = '' } = app.loadConfig();
-  const org = orgSyncOrgId || claimedOrgId;
+  const { orgSyncOrgId, claimedOrgId = '', recSync: before } = app.loadConfig();
+  const org = before?.orgName || orgSyncOrgId || claimedOrgId;
   // Unpaired first: what a cycle under way still brings must find the door shut.
   await app.saveConfig({ orgSyncKey: '', orgSyncOrgId: '', orgSyncKeyAt: '', orgSyncEnabled: false, orgSyncHub: false, tsSubs: {} });
   let records = 0;
@@ -70,7 +83,14 @@ async function purge(app: App, reason: string): Promise<{ ok: true; records: num
       }
     }
   }
+  await keepLeftovers(app, new Set(removed));
   await clearHistory(app, removed);
+  // What that organization was not told yet is nothing for another one.
+  const pushedAt = new Date(app.now()).toISOString();
+  for (const { id } of await store.find('journal', { pushedAt: '' })) {
+    await pause();
+    await store.patch('journal', id, { pushedAt });
+  }
   for (const table of emptied) {
     for (const { id } of store.findLite(table, [])) {
       await pause();
@@ -104,11 +124,12 @@ export function makeOrgRecords(app: App): OrgRecords {
     },
     async _rsOnNotMember(where) {
       try {
-        const { orgSyncOrgId: paired, claimedOrgId } = app.loadConfig();
+        const { orgSyncOrgId: paired, claimedOrgId, recSync } = app.loadConfig();
         // A membership elsewhere is a wrong pairing, and nobody was removed.
         if (!paired || (claimedOrgId && claimedOrgId !== paired)) return;
         if (await app.use(purgeHold).holdPurge()) return;
-        await app.use(orgRecords)._rsPurgeOrgData(`Removed from ${paired} (${where})`);
+        app.log(`[teamsync] no member of ${paired} any more, says ${where}`);
+        await app.use(orgRecords)._rsPurgeOrgData(`Removed from ${recSync?.orgName || paired}`);
       } catch (error) {
         app.log(`[teamsync] the records of an organization that was left are still here: ${reasonOf(error)}`);
       }
