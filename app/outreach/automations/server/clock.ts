@@ -15,7 +15,7 @@ import { _isFieldSweepRule, asksFirst, isDuplicateSweep, type Rule } from '../sh
 import { periodOf, recordTypeOf, triggerDefaults } from '../shared/triggers.ts';
 import { duplicateSweeps, type Subject } from './door.ts';
 import { _autoExecute, gatesOf } from './engine.ts';
-import { hasWaitingBatch, matching, mostPerRun, sweepFields } from './field-sweep.ts';
+import { actedOnHere, hasWaitingBatch, matching, mostPerRun, sweepFields } from './field-sweep.ts';
 import { bySystem, countRun, orLog, rulesFor } from './rule-book.ts';
 
 const hour = 3_600_000;
@@ -135,14 +135,16 @@ async function silences(app: App, rule: Rule, touches: ReadonlyMap<string, numbe
   if (!isTableName(type)) return found;
   // Who writes about a deal writes to its people.
   const about = type === 'opportunity' ? ['contactId', 'companyId'] : addressFields;
-  const fields = [...new Set(['createdAt', 'lastContactedAt', 'syncedFromInstall', 'companyId', 'converted', '_pendingConfirm', ...about])];
+  const own = ['createdAt', 'lastContactedAt', 'syncedFromInstall', 'owner', 'companyId', 'converted', '_pendingConfirm'] as const;
+  const fields = [...new Set([...own, ...about])];
+  const isOurs = await actedOnHere(app, type);
   // A shop or a clinic of the user's own life is nobody to win back.
   const rows = await app.use(wall)._wallFilter(type, await app.store.findLiteSoon(type, fields));
   await eachInSteps(rows, (row) => {
     const { id, createdAt, lastContactedAt } = row;
     // The mails of colleagues are on their installs, so silence towards their people can't be told here.
     // A lead that became a contact is met as that, and what an AI proposed is nobody yet.
-    if (row.syncedFromInstall || row.converted || row._pendingConfirm) return;
+    if (!isOurs(row) || row.converted || row._pendingConfirm) return;
     const keys = [id, ...(type === 'opportunity' ? about.map((field) => firstText(row, field)) : addressesHeld(row))];
     const known = keys.map((key) => touches.get(key) ?? 0);
     const last = Math.max(...known, Date.parse(String(lastContactedAt)) || 0) || Date.parse(String(createdAt));

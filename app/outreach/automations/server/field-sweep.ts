@@ -1,6 +1,7 @@
 /** Setting fields: on one record for an action, and over the whole book for a sweep. */
 import type { App } from '#core/server/app.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
+import type { Lite } from '#core/server/store.ts';
 import { counted } from '#core/shared/counted.ts';
 import { isTableName, newId, type AnyRecord } from '#core/shared/records.ts';
 import type { Approval } from '#ai/agents/shared/proposal.ts';
@@ -12,6 +13,7 @@ import { _recKey, _rowVal } from '#book/records/shared/cell-value.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { nameIndex } from '#book/search/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
+import { teammates } from '#team/sync/server/door.ts';
 import { displayText } from '../shared/conditions.ts';
 import { _fieldSweepWords, transformed, type Change } from '../shared/field-changes.ts';
 import { _isFieldSweepRule, actionsOf, asksFirst, type Action, type Rule } from '../shared/rule.ts';
@@ -79,6 +81,19 @@ export async function writeChanges({ store }: App, changes: readonly Change[]): 
   return written;
 }
 
+/** Tells which records the user's own rules act on: a colleague has their own for theirs. Whose an account is looks after its people as well. */
+export async function actedOnHere(
+  { store, use }: App,
+  type: string,
+): Promise<(row: Lite<'companyId' | 'owner' | 'syncedFromInstall'>) => boolean> {
+  const owners = new Map<string, unknown>();
+  await eachInSteps(await store.findLiteSoon('company', ['accountOwner']), ({ id, accountOwner }) => {
+    if (accountOwner) owners.set(id, accountOwner);
+  });
+  return ({ id, companyId, owner, syncedFromInstall }) =>
+    use(teammates).looksAfter({ owner: owner || owners.get(type === 'company' ? id : String(companyId)), syncedFromInstall });
+}
+
 /**
  * The records that a scheduled rule goes over and that pass its gates, read one by one. Tidying fields is for the whole book;
  * who writes to a colleague's people, or makes tasks for them, is the colleague, and the places of the user's own life are no accounts.
@@ -87,13 +102,14 @@ export async function writeChanges({ store }: App, changes: readonly Change[]): 
 export async function* matching(app: App, rule: Rule, last: string = ''): AsyncGenerator<Subject & { rec: AnyRecord }> {
   const type = recordTypeOf(rule);
   if (!isTableName(type) || !app.use(customTypes)._svTypeKnown(type)) return;
-  const stored = await app.store.findLiteSoon(type, ['syncedFromInstall', 'companyId', 'converted', '_pendingConfirm']);
+  const stored = await app.store.findLiteSoon(type, ['syncedFromInstall', 'owner', 'companyId', 'converted', '_pendingConfirm']);
   // What an AI proposed is no record until the user says so.
   const all = stored.filter(({ _pendingConfirm }) => !_pendingConfirm);
   const [ids, isForAll] = [[] as string[], _isFieldSweepRule(rule)];
-  await eachInSteps(isForAll ? all : await app.use(wall)._wallFilter(type, all), ({ id, syncedFromInstall, converted }) => {
+  const isOurs = await actedOnHere(app, type);
+  await eachInSteps(isForAll ? all : await app.use(wall)._wallFilter(type, all), (row) => {
     // A lead that became a contact is met as that.
-    if (isForAll || !(syncedFromInstall || converted)) ids.push(id);
+    if (isForAll || (isOurs(row) && !row.converted)) ids.push(row.id);
   });
   const [passes, next] = [await gatesOf(app, rule, type), ids.indexOf(last) + 1];
   for (const id of [...ids.slice(next), ...ids.slice(0, next)]) {

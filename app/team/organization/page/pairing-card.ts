@@ -59,9 +59,11 @@ export async function _tsPanelRender(): Promise<void> {
   if (!state.ok) return drawInto(mount, html`<p class="late">${state.error}</p>`);
   const pending = waiting.ok && waiting.pending;
   const text = typed('tsInvite');
-  const begin = html`<p>Your team’s computers keep their accounts in step, and a manager sees the work without anyone reporting it. Personal accounts never leave.</p>
+  const lacksKey =
+    'This computer doesn’t hold your organization’s key yet. Ask an administrator for the whole team invite, and paste it here.';
+  const begin = html`<p>${state.isMember ? lacksKey : 'Your team’s computers keep their accounts in step, and a manager sees the work without anyone reporting it. Personal accounts never leave.'}</p>
     ${joinForm(false)}
-    ${formFoot(status, button({ label: 'Found an organization', kind: 'line', press: call('_tsMintKey') }), button({ label: 'Join with a short code', press: call('goPanel', 'organization') }))}`;
+    ${formFoot(status, button({ label: state.isMember ? 'Make the key' : 'Found an organization', kind: 'line', press: call('_tsMintKey') }), button({ label: 'Join with a short code', press: call('goPanel', 'organization') }))}`;
   drawInto(mount, html`${pending && waitingBanner(pending)}${state.paired ? html`${pairedControls(state)}${joinForm(true)}` : begin}`);
   const input = document.getElementById('tsInvite') as HTMLInputElement | null;
   if (input) input.value = text;

@@ -34,7 +34,9 @@ function latest({ store, use }: App, limit: number): { ok: true; count: number; 
 export const pairingRoutes: Answered[] = [
   answer(routes.pairingState, {}, (_, { loadConfig }) => {
     const config = loadConfig();
-    return { ok: true, paired: Boolean(pairingOf(config)), isHub: config.orgSyncHub === true, isOn: config.orgSyncEnabled === true };
+    const { claimedOrgId, orgSyncHub, orgSyncEnabled } = config;
+    const paired = Boolean(pairingOf(config));
+    return { ok: true, paired, isMember: Boolean(claimedOrgId), isHub: orgSyncHub === true, isOn: orgSyncEnabled === true };
   }),
   answer(routes.mintKey, {}, async (_, app) => {
     const fingerprint = await mint(app);

@@ -114,8 +114,8 @@ export const sendInvite: Route<{ invite: string; email: string; name?: string; i
   '/api/teamsync/invite/send',
 );
 
-/** Whether this install holds an organization's key, and what it does with it. */
-export const pairingState: Route<object, { ok: true; paired: boolean; isHub: boolean; isOn: boolean }> = route(
+/** Whether this install holds an organization's key, and what it does with it. Whoever joined by a short code is a member without one. */
+export const pairingState: Route<object, { ok: true; paired: boolean; isMember: boolean; isHub: boolean; isOn: boolean }> = route(
   'GET',
   '/api/teamsync/pairing',
 );

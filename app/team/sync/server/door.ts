@@ -20,6 +20,11 @@ export interface Teammates {
   knownMembers(): Record<string, OrgMember>;
   /** The user's own installs as they were then, this one among them: what another computer of theirs sent was done by no colleague. */
   ownInstalls(): ReadonlySet<string>;
+  /**
+   * Whether this computer acts on a record by itself, as rules and agents do: of all that have it, one does. That is its owner's,
+   * where they are a colleague who uses the app, else the one it was made on.
+   */
+  looksAfter(record: { owner?: unknown; syncedFromInstall?: unknown }): boolean;
   /** Whether an address is only of members whose seats were deactivated: nothing new is for them, until they have one again. */
   hasLeft(address: string): boolean;
   /** Whether the organization called this user an administrator then. */

@@ -13,6 +13,8 @@ const longest = 90;
 export function makeTeammates(app: App): Teammates {
   let names = new Map<string, string>();
   let members: Record<string, OrgMember> = {};
+  /** The installs of everyone who uses the app, by their name and addresses. */
+  let installsOf = new Map<string, string[]>();
   let isAdmin = false;
   let readAt = -Infinity;
   /** Which organization's they are. */
@@ -49,6 +51,10 @@ export function makeTeammates(app: App): Teammates {
     if (!answer.ok) return;
     isAdmin = Boolean(answer.isAdmin);
     members = answer.org?.members ?? {};
+    installsOf = new Map();
+    for (const [id, { name, email, was = [], status, it }] of Object.entries(members))
+      for (const called of status === 'inactive' || it ? [] : new Set([name, email, ...was].map(comparable)))
+        installsOf.set(called, [...(installsOf.get(called) ?? []), id].toSorted());
     if (answer.notMember) await app.use(orgRecords)._rsOnNotMember('the list of members');
     if (answer.org && readOf === app.loadConfig().orgSyncOrgId) await keepRules(answer.org);
     const read = Object.entries(members).map(([id, { name }]) => [id, shorten(name)] as const);
@@ -81,6 +87,13 @@ export function makeTeammates(app: App): Teammates {
       void lately();
       return members;
     },
+    looksAfter({ owner, syncedFromInstall }) {
+      void lately();
+      const { installId } = app.loadConfig();
+      const maker = syncedFromInstall || installId;
+      const theirs = owner ? (installsOf.get(comparable(owner)) ?? []) : [];
+      return (theirs.find((id) => id === maker) ?? theirs[0] ?? maker) === installId;
+    },
     hasLeft(address) {
       void lately();
       const theirs = Object.values(members).filter(({ email, was = [] }) =>
@@ -101,7 +114,7 @@ export function makeTeammates(app: App): Teammates {
       return members;
     },
     forget() {
-      [members, isAdmin, readAt] = [{}, false, -Infinity];
+      [members, installsOf, isAdmin, readAt] = [{}, new Map(), false, -Infinity];
     },
     async _fcNameOf(installId) {
       if (!installId) return '';

@@ -14,6 +14,7 @@ import { nearDay } from '#book/records/shared/near-day.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
+import { teammates } from '#team/sync/server/door.ts';
 import { DAY, dayFrom, workdays } from '../../shared/days.ts';
 import { workDomain } from '../../shared/mail-book.ts';
 import type { Wish } from '../../shared/proposal.ts';
@@ -39,6 +40,7 @@ const dealFields = [
   'contactEmail',
   'nextStep',
   'createdAt',
+  'owner',
   'syncedFromInstall',
 ] as const;
 type Deal = Lite<(typeof dealFields)[number]>;
@@ -158,7 +160,8 @@ export const dealSlip: Job = {
   forAccounts: true,
   async *propose(ctx) {
     // The mails of colleagues are on their installs, so the silence around their deals can't be told here.
-    const open = (await ctx.rows('opportunity', dealFields)).filter((deal) => !deal.syncedFromInstall && isUnderWay(deal));
+    const { looksAfter } = ctx.app.use(teammates);
+    const open = (await ctx.rows('opportunity', dealFields)).filter((deal) => looksAfter(deal) && isUnderWay(deal));
     ctx.looked(open.length, counted(open.length, 'open deal'));
     let tried = 0;
     for (const slip of open.length ? await slipping(ctx, open) : []) {

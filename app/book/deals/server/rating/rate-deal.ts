@@ -2,6 +2,7 @@ import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { App } from '#core/server/app.ts';
 import { communications } from '#outreach/engagement/server/door.ts';
 import { _effPower, _powerRating, _ratingFromMetrics } from '#outreach/engagement/shared/ratings.ts';
+import { teammates } from '#team/sync/server/door.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
 import type { Milestones, OppRating, RatedDeal, RatingFactor } from '../../shared/rating-routes.ts';
 import { _stageProgress, isOpen } from '../../shared/stages.ts';
@@ -86,9 +87,9 @@ function daysInStage({ stageEnteredAt, createdAt }: Opportunity, now: number): n
 }
 
 /** Lists, the head of a deal and the AI show the rating without working it out. A colleague's deal is rated where its mails are. */
-export async function keepRating({ store }: App, deal: Opportunity, { letter, score }: OppRating): Promise<void> {
+export async function keepRating({ store, use }: App, deal: Opportunity, { letter, score }: OppRating): Promise<void> {
   const isKept = deal.dealGrade === letter && Number(deal.dealScore) === score;
-  if (!isKept && !deal.syncedFromInstall && store.get('opportunity', deal.id))
+  if (!isKept && use(teammates).looksAfter(deal) && store.get('opportunity', deal.id))
     await store.patch('opportunity', deal.id, { dealGrade: letter, dealScore: score }, { actor: 'system', onlyChanges: true });
 }
 
@@ -97,7 +98,8 @@ export async function rateForScreen(app: App, deal: Opportunity): Promise<RatedD
   const signals = await signalsOf(app, deal);
   const rating = await rate(app, deal, signals);
   const days = daysInStage(deal, app.now());
-  if (isOpen(deal) && days > staleDays) await app.use(staleTasks)._ensureStaleOppTask(deal, days);
+  // Whoever looks at a colleague's deal has nothing to do about it.
+  if (isOpen(deal) && days > staleDays && app.use(teammates).looksAfter(deal)) await app.use(staleTasks)._ensureStaleOppTask(deal, days);
   if (isOpen(deal)) await keepRating(app, deal, rating);
   return { ok: true, ...rating, grade: rating.letter, ms: signals.milestones, sg: signals.sources };
 }

@@ -119,12 +119,14 @@ export async function _rsPanelRender(): Promise<void> {
   if (!document.getElementById('rsPanelMount')) return;
   const [status, standard] = await Promise.all([ask(syncStatus, {}), ask(shareDefault, {})]);
   if (!status.ok) return drawInto('rsPanelMount', empty({ text: status.error, action: tryAgain(call('_rsPanelRender')), alert: true }));
-  const { paired, enabled, pending, keptOff, state, offers, orgMismatch } = status;
+  const { paired, enabled, pending, keptOff, state, offers, orgMismatch, seatOrg } = status;
   _rsTeams = status.teams;
   if (!paired)
     return drawInto(
       'rsPanelMount',
-      empty({ text: 'Join your organization, and the accounts that you share stay in step with your team’s.' }),
+      empty({
+        text: `${seatOrg ? 'Paste your team invite at Dave Ridu' : 'Join your organization'}, and the accounts that you share stay in step with your team’s.`,
+      }),
     );
   const standing: [string, unknown][] = [
     ['Last sent', when(state.lastPush)],

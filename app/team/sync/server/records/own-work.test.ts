@@ -4,6 +4,7 @@ import type { TestApp } from '#core/server/testing.ts';
 import { updateCallBooked } from '#book/contacts/shared/contact-routes.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { quotaRoute } from '#book/deals/shared/quota.ts';
+import { dealRating } from '#book/deals/shared/rating-routes.ts';
 import { leadNews } from '#book/leads/shared/news.ts';
 import { eveningWrap } from '#day/briefs/shared/morning-brief.ts';
 import { activityList, settleActivity } from '#day/calendar/shared/activity-routes.ts';
@@ -226,6 +227,30 @@ test('a buyer’s page that a colleague published is not published a second time
   });
   await b.api(runRule, { op: 'run', id: saved.ok ? saved.rule.id : '' });
   expect(b.store.getAll('activity').map(({ contactId }) => contactId)).toEqual(['Contact-2']);
+});
+
+test('what is handed to a colleague is looked after by their app alone, and whoever looks at a colleague’s deal gets no task', async () => {
+  await using team = await startTeam(people);
+  const [a, b] = team.installs;
+  const accountTeam = [{ id: 'ben', name: 'Ben', isOwner: true }];
+  await a.store.put('company', { id: 'Comp-1', companyName: 'Harbor', accountOwner: 'Ben', accountTeam });
+  await a.store.put('contact', { id: 'Contact-1', name: 'Dee Ash', email: 'dee@harbor.example', companyId: 'Comp-1' });
+  await a.store.put('contact', { id: 'Contact-2', name: 'Cy Oak', email: 'cy@oak.example' });
+  const deal = { stage: 'Proposal', stageEnteredAt: '2020-01-01T00:00:00Z', companyId: 'Comp-1' };
+  await a.store.put('opportunity', { id: 'Opp-ann', name: 'Cold room', ...deal });
+  await a.store.put('opportunity', { id: 'Opp-ben', name: 'Freezer', owner: 'ben@quill.example', ...deal });
+  await exchange(a, b);
+  const rule = { name: 'Keep in touch', trigger: { type: 'schedule' as const, every: 'daily' }, entityTypes: ['contact'], approve: false };
+  for (const app of [a, b]) {
+    const saved = await app.api(saveRule, { op: 'save', rule: { ...rule, actions: [{ type: 'task', subject: 'Call them' }] } });
+    await app.api(runRule, { op: 'run', id: saved.ok ? saved.rule.id : '' });
+    for (const oppId of ['Opp-ann', 'Opp-ben']) await app.api(dealRating, { oppId });
+  }
+  const tasks = ({ store }: TestApp) => store.getAll('activity').map(({ _staleOpp, contactId }) => _staleOpp ?? contactId);
+  expect([a, b].map(tasks)).toEqual([
+    ['Contact-2', 'Opp-ann'],
+    ['Contact-1', 'Opp-ben'],
+  ]);
 });
 
 test('colleagues who merge the same people keep one, and what only one install has moves along', async () => {
