@@ -75,6 +75,18 @@ async function waitingSteps({ store }: App, contactId: string): Promise<Schedule
   return rows.filter((row) => row.sequenceId && hasStatus(row, ['pending', 'paused', 'processing', 'handed']));
 }
 
+/** After so long without its next mail, a colleague's sequence is taken to have ended. */
+const colleaguesRestMs = 14 * dayMs;
+
+/** The steps of a colleague's sequence wait on their computer; what has gone out tells of it here. */
+async function isInColleagues({ store, now }: App, contactId: string): Promise<boolean> {
+  const theirs = (await store.find('email_send', { contactId })).filter(
+    ({ syncedFromInstall, sequenceId, sentAt = '' }) => syncedFromInstall && sequenceId && now() - Date.parse(sentAt) < colleaguesRestMs,
+  );
+  const steps = Map.groupBy(theirs, ({ sequenceId }) => sequenceId);
+  return [...steps.values()].some((sent) => sent.every(({ stepNum, totalSteps }) => Number(stepNum) < Number(totalSteps)));
+}
+
 /** `force` lets a person be in two sequences, but never twice in one. */
 async function whyNot(app: App, contact: Contact, { id: sequenceId, enrollRules }: Sequence, force: boolean): Promise<string> {
   if (!contact.email?.trim()) return 'no email address';
@@ -84,6 +96,7 @@ async function whyNot(app: App, contact: Contact, { id: sequenceId, enrollRules 
   if (noMail) return noMail;
   if (hasCallBooked(contact) && enrollRules?.stopOnCallBooked !== false) return 'call booked';
   if ((await waitingSteps(app, contact.id)).some((row) => !force || row.sequenceId === sequenceId)) return 'already in a sequence';
+  if (!force && (await isInColleagues(app, contact.id))) return 'in a colleague’s sequence';
   // Of a couple each may be a guest of an event.
   for (const other of force ? [] : await sharingAddress(app, contact))
     if ((await waitingSteps(app, other.id)).some((row) => row.sequenceId === sequenceId))

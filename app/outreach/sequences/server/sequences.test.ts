@@ -48,6 +48,18 @@ test('nobody is enrolled twice, or against their wish', async () => {
   expect(await app.api(enrollContacts, { contactIds: ['ed'], sequenceId: 'gone' })).toMatchObject({ ok: false });
 });
 
+test('whom a colleague’s sequence still writes to is held back until its last mail', async () => {
+  const sequenceId = await startSequence(app, []);
+  await app.store.put('contact', { id: 'ann', email: 'ann@x.io' });
+  const sentAt = new Date(app.now()).toISOString();
+  const theirs = { syncedFromInstall: 'inst_ben', sequenceId: 'theirs', contactId: 'ann', status: 'sent', sentAt, totalSteps: 2 };
+  const enrolled = async (stepNum: number): Promise<unknown> => {
+    await app.store.put('email_send', { id: `Mail-${stepNum}`, ...theirs, stepNum });
+    return app.api(enrollContacts, { contactIds: ['ann'], sequenceId });
+  };
+  expect([await enrolled(1), await enrolled(2)]).toMatchObject([{ enrolled: 0 }, { enrolled: 1 }]);
+});
+
 test('unenrolling and deleting cancel held mails too, and an opt-out stays one', async () => {
   const id = await startSequence(app, ['ann', 'ben', 'cy']);
   await Promise.all([hold('ann'), hold('ben'), app.store.patch('contact', 'cy', { status: 'opt-out' })]);

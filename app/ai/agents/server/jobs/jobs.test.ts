@@ -117,12 +117,19 @@ test('a fact is proposed on its evidence, read once, and never written over a ne
 test('two people named in a note are two proposals, and an approved one is a confirmed contact', async () => {
   const app = await startAgentApp();
   await scriptAi(app, {
-    json: { people: ['Dana Castell', 'Tom Reed', 'Ann Lee', 'Elin Hale'].map((name) => ({ name, side: 'customer' })) },
+    json: { people: ['Dana Castell', 'Tom Reed', 'Ann Lee', 'Elin Hale', 'Kim Berg'].map((name) => ({ name, side: 'customer' })) },
   });
   await app.store.put('note', {
     id: 'n',
     companyId: 'harlow',
     text: `Dana Castell (CFO), Tom Reed, Ann Lee and Elin Hale met. ${'More. '.repeat(40)}`,
+  });
+  // A colleague is asked by their own agents.
+  await app.store.put('note', {
+    id: 'm',
+    companyId: 'harlow',
+    syncedFromInstall: 'inst_ben',
+    text: `Kim Berg met. ${'More. '.repeat(40)}`,
   });
   const found = await app.runFor('new_person');
   expect(found.map(({ title }) => title)).toEqual(['Add Dana Castell, CFO, to Harlow', 'Add Tom Reed to Harlow']);

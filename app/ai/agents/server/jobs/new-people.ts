@@ -138,7 +138,9 @@ export const newPeople: Job = {
     const { app, queue } = ctx;
     const since = ctx.now - WINDOW_DAYS * DAY;
     const written = await writtenSince(ctx, since);
-    const notes = Map.groupBy(written.notes, (note) => note.companyId || (note.entityType === 'company' && note.entityId) || '');
+    // What a colleague wrote is read by their agents: two people would be asked to add the same person.
+    const ownNotes = written.notes.filter(({ syncedFromInstall }) => !syncedFromInstall);
+    const notes = Map.groupBy(ownNotes, (note) => note.companyId || (note.entityType === 'company' && note.entityId) || '');
     const transcripts = Map.groupBy(written.transcripts, ({ companyId = '' }) => companyId);
     const briefed = (await ctx.rows('account_brief', ['lastRunAt', 'updatedAt'])).filter(
       (brief) => Date.parse(firstText(brief, 'lastRunAt', 'updatedAt')) >= since,

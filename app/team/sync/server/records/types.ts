@@ -89,6 +89,19 @@ function broughtType(type: string, brought: Partial<TypeDefinition>, createdAt: 
   };
 }
 
+/** A new field comes with its kind and name: a day that is typed as a text is none for its colleagues. */
+function withFields(known: TypeDefinition, lacking: readonly string[], brought: Partial<TypeDefinition>): TypeDefinition {
+  const ofLacking = <Value>(said: { [field: string]: Value } = {}): { [field: string]: Value } =>
+    Object.fromEntries(Object.entries(said).filter(([field]) => lacking.includes(field)));
+  const fieldLabels = { ...ofLacking(brought.fieldLabels), ...known.fieldLabels };
+  return {
+    ...known,
+    fields: [...(known.fields ?? []), ...lacking],
+    fieldTypes: { ...ofLacking(brought.fieldTypes), ...known.fieldTypes },
+    ...(Object.keys(fieldLabels).length && { fieldLabels }),
+  };
+}
+
 /** Registers the type of a colleague's record, or adds the fields that this install's own lacks. Never fails. */
 export async function _rsEnsureType(app: App, type: string, brought: Partial<TypeDefinition> | undefined): Promise<void> {
   try {
@@ -100,10 +113,7 @@ export async function _rsEnsureType(app: App, type: string, brought: Partial<Typ
     if (known && !lacking.length) return;
     await app.use(customTypes).change((types) => {
       const now = types.get(type);
-      types.set(
-        type,
-        now ? { ...now, fields: [...(now.fields ?? []), ...lacking] } : broughtType(type, brought, new Date(app.now()).toISOString()),
-      );
+      types.set(type, now ? withFields(now, lacking, brought) : broughtType(type, brought, new Date(app.now()).toISOString()));
     });
     app.store.ensureTable(type);
     if (!known) app.log(`[recsync] a teammate brought a type this install did not have: ${type}`);
