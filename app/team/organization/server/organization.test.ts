@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { startWorld } from '../../../../services/cloud/testing.ts';
 import { features } from '#features.server.ts';
 import { saveSyncSettings, sendEverything } from '#team/sync/shared/routes.ts';
@@ -58,7 +58,10 @@ test('whoever moves to another organization takes along what they made, and noth
     if (founder === ann) {
       await ann.store.put('company', { id: 'Comp-ann', companyName: 'Harbor Freight' });
       await ben.store.put('company', { id: 'Comp-ben', companyName: 'Bakery' });
-      await exchange(ann, ben);
+      await vi.waitFor(async () => {
+        await exchange(ann, ben);
+        expect(ben.store.count('company')).toBe(2);
+      }, 10_000);
       await ben.store.put('contact', { id: 'Contact-ben', name: 'Dee', companyId: 'Comp-ann' });
       await ben.store.put('note', { id: 'Note-ben', content: 'They pay 30% more', companyId: 'Comp-ann', contactId: 'Contact-ben' });
       await notedDown();
@@ -66,7 +69,11 @@ test('whoever moves to another organization takes along what they made, and noth
   }
   expect(ben.store.getAll('company').map(({ id }) => id)).toEqual(['Comp-ben']);
   await ben.api(sendEverything, {});
-  await exchange(ben, cleo);
+  // The settings set off exchanges of their own, which may be under way.
+  await vi.waitFor(async () => {
+    await exchange(ben, cleo);
+    expect([ben.store.count('rec_outbox'), cleo.store.count('company')]).toEqual([0, 1]);
+  }, 10_000);
   const reached = (['company', 'contact', 'note'] as const).flatMap((type) => cleo.store.getAll(type).map(({ id }) => id));
   expect(reached).toEqual(['Comp-ben']);
   expect(ben.store.count('note')).toBe(1);
