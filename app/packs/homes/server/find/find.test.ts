@@ -69,6 +69,15 @@ test('who writes by the agent’s link becomes a contact with a search and a pag
     ['Tom Reyes', false, 1],
   ]);
 
+  // Whom the agent has put on their partner's page gets that one, though their own was made before.
+  await send('a garage', { first: 'Kit', last: 'Holt', email: 'kit@mail.example' });
+  await link.sweep('timer');
+  const [kit] = (await link.rows(0)).filter(({ name }) => name === 'Kit Holt');
+  await ida.store.link(first!.zoneId, kit!.contactId);
+  expect(await ida.api(sendFind, { id: kit!.id })).toMatchObject({ ok: true });
+  expect(ida.store.get('buyer_zone', first!.zoneId)?.zoneLinks?.[kit!.contactId]).toBeTruthy();
+  expect(ida.store.get('buyer_zone', kit!.zoneId)?.roomToken).toBeUndefined();
+
   // Where the app can't send by itself, the page leaves by the composer, which takes the draft away.
   await send('a condo', { first: 'Eve', last: 'Holt', email: 'eve@mail.example' });
   await link.sweep('timer');
@@ -89,6 +98,6 @@ test('who writes by the agent’s link becomes a contact with a search and a pag
   // The cards that were handed out before lead to the agent's address only.
   expect(await ida.api(rotateFind, {})).toEqual({ ok: true });
   expect(await send('late', { email: 'late@mail.example' })).toMatchObject({ ok: false });
-  expect(await ida.api(findLink, {})).toMatchObject({ link: { paused: false }, agent: { name: 'Ida' }, month: 3 });
+  expect(await ida.api(findLink, {})).toMatchObject({ link: { paused: false }, agent: { name: 'Ida' }, month: 4 });
   expect(ida.loadConfig().findLink?.token).not.toBe(token);
 });

@@ -15,11 +15,12 @@ import { isWaitingDraft, sendDraft } from '#day/briefs/shared/send-draft.ts';
 import type { Proposal } from '#ai/agents/shared/proposal.ts';
 import { messages } from '#outreach/texts/server/door.ts';
 import type { HandOver } from '#team/policy/server/door.ts';
+import { isLive } from '#zones/hub/shared/zone.ts';
 import type { BuyerAnswer, FindAgent, FindLink, FindPage, FindRow } from '../../shared/find/find.ts';
 import { findLink, findRows, publishFind, rotateFind, sendFind } from '../../shared/find/find.ts';
-import { publishBuyerZone } from '../../shared/buyer-zone.ts';
+import { createBuyerZone, publishBuyerZone } from '../../shared/buyer-zone.ts';
 import { listings } from '../door.ts';
-import { _sdAgentCard } from '../zones/zone-records.ts';
+import { _bzZonesForContact, _sdAgentCard } from '../zones/zone-records.ts';
 import { fileRow, SOURCE } from './filing.ts';
 
 const dayMs = 86_400_000;
@@ -284,7 +285,11 @@ async function send(app: App, id: string): Promise<NonNullable<typeof sendFind.a
   // What the user made of the mail in the composer goes from there.
   if (written?.kind === 'user_draft' && isWaitingDraft(written))
     return { ok: true, handoff: true, draftId: written.id, proposalId: row.proposalId, reason: 'You edited this email' };
-  const published = await app.api(publishBuyerZone, { id: row.zoneId });
+  // The agent may have put them on the page of their partner meanwhile, or deleted the one made for them.
+  const pages = _bzZonesForContact(app, contact.id);
+  const own = pages.find(isLive) ?? pages.find((zone) => zone.id === row.zoneId) ?? pages[0];
+  const made = own ? { ok: true as const, id: own.id } : await app.api(createBuyerZone, { contactIds: [contact.id] });
+  const published = made.ok ? await app.api(publishBuyerZone, { id: made.id }) : made;
   if (!published.ok) return refuse(502, published.error);
   const url = published.links[contact.id] || published.url;
   const draftId = row.draftId || newId('FindDraft-', 5);

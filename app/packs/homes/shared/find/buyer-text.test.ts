@@ -45,6 +45,7 @@ test.each([
     'pre-approved for 520k, 3 car garage, up to $1.2m',
     { Budget: ['Up to $1.2M'], 'Must-haves': ['Garage'], Money: ['Pre-approved for $520K'] },
   ],
+  ['A home by the river. We need to be in before September', { When: ['Before September'] }],
   ['in a good school district', { 'Must-haves': ['Good schools'] }],
 ])('%s', (words, read) => {
   expect(shown(parse(words, { areas }))).toEqual(read);

@@ -3,7 +3,21 @@
  * which can be taken off or rewritten, and picks the questions that are still worth asking. The buyer's page and the agent's
  * install share it.
  */
-import { features, FILL, GROUPS, kinds as homeKinds, motivations, NEG, NOTPL, NUMWORDS, season, timelines, type Group } from './words.ts';
+import {
+  features,
+  FILL,
+  GROUPS,
+  kinds as homeKinds,
+  LANDMARKS,
+  motivations,
+  named,
+  NEG,
+  NOTPL,
+  NUMWORDS,
+  season,
+  timelines,
+  type Group,
+} from './words.ts';
 
 export { GROUPS, type Group } from './words.ts';
 
@@ -240,9 +254,12 @@ function readMoneyState(work: Work, profile: BuyerProfile): void {
 /** What stands shortly before a thing tells whether it is wanted. */
 const ruledOut = /(?:\b(?:no|not|without|avoid|don'?t want|hate|never|nothing)(?: an?| the| any| in| near| on| next to)*) $/;
 
-function readLists(work: Work, profile: BuyerProfile): void {
+function readTimes(work: Work, profile: BuyerProfile): void {
   for (const [label, words] of timelines) work.each(words, () => void (profile.timeline ??= label));
-  work.each(season, ([whole]) => void (profile.timeline ??= cap(whole)));
+  work.each(season, ([whole]) => void (profile.timeline ??= cap(whole.replace(named, cap))));
+}
+
+function readLists(work: Work, profile: BuyerProfile): void {
   for (const [label, words] of motivations) work.each(words, () => uniqPush(profile.motivation, label));
   for (const [label, words] of homeKinds)
     work.each(words, (_, at) => uniqPush(ruledOut.test(work.s.slice(0, at)) ? profile.dealBreakers : profile.kinds, label));
@@ -264,16 +281,20 @@ function placeIn(captured: string): string {
     words.pop();
   const suffix = words.length > 1 && placeSuffix.has(words.at(-1)!) ? ` ${words.pop()}` : '';
   if (!words.length || words.some((word) => NOTPL.has(word)) || FILL.has(words[0]!)) return '';
+  if (words.length === 1 && !suffix && LANDMARKS.has(words[0]!)) return '';
   return words.join(' ') + suffix;
 }
 
-function readAreas(work: Work, profile: BuyerProfile, typed: string, options: Options): void {
+function readKnownAreas(work: Work, profile: BuyerProfile, options: Options): void {
   for (const name of areaNames(options).toSorted((a, b) => b.length - a.length)) {
     work.each(new RegExp(`\\b${escaped(name.toLowerCase())}\\b`, 'g'), (_, at) => {
       if (NEG.test(work.s.slice(Math.max(0, at - 30), at))) return false;
       return addArea(profile.areas, name, true);
     });
   }
+}
+
+function readOtherAreas(work: Work, profile: BuyerProfile, typed: string): void {
   const lower = typed.toLowerCase();
   for (const [start, end] of clauseRanges(work.s)) {
     let from = start;
@@ -302,7 +323,10 @@ export function parse(text: string, options: Options = {}): BuyerProfile {
   readSizes(work, profile);
   readPrices(work, profile);
   readMoneyState(work, profile);
-  readAreas(work, profile, text, options);
+  readKnownAreas(work, profile, options);
+  // "In by September" names no place.
+  readTimes(work, profile);
+  readOtherAreas(work, profile, text);
   readLists(work, profile);
   return profile;
 }

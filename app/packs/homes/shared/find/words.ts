@@ -27,6 +27,10 @@ export const FILL: ReadonlySet<string> = set(
 export const NOTPL: ReadonlySet<string> = set(
   'the my our a an good great nice safe quiet cash month months week weeks year years spring summer fall autumn winter january february march april may june july august september october november december school schools work town city mind general budget range case order fact love need house home homes place area neighborhood law laws laundry unit ground condition shape time no now park parks water shopping stores store transit train highway freeway downtown-ish family kids person process total all least most',
 );
+/** Alone they name no place, as they do in "Mill Lake". */
+export const LANDMARKS: ReadonlySet<string> = set(
+  'river lake beach ocean sea coast bay woods forest mountains hospital university college airport church library bus',
+);
 
 /** Kinds of home, each with the words for it. */
 export const kinds: readonly [label: string, words: RegExp][] = [
@@ -92,8 +96,13 @@ export const timelines: readonly [label: string, words: RegExp][] = [
   ['Within 6 months', /\b(?:within |in (?:about )?)?(?:4|5) months\b|\b3 ?- ?6 months\b/g],
   ['Within 3 months', /\b(?:within |in (?:about )?)?(?:1|2|3) months?\b|\b(?:a )?couple (?:of )?months\b|\bnext month\b/g],
 ];
-export const season: RegExp =
-  /\b(?:by|before|this|next|in) (?:the )?(?:end of )?(spring|summer|fall|autumn|winter|january|february|march|april|may|june|july|august|september|october|november|december|the holidays|christmas)\b/g;
+const months = 'january|february|march|april|may|june|july|august|september|october|november|december|christmas';
+export const season: RegExp = new RegExp(
+  `\\b(?:(?:by|before|after|around|this|next|in) (?:the |early |late |mid-?)?(?:end of |beginning of |next )?)(?:spring|summer|fall|autumn|winter|the holidays|${months})\\b`,
+  'g',
+);
+/** Of these, what is written with a capital. */
+export const named: RegExp = new RegExp(`\\b(?:${months})\\b`);
 
 export const GROUPS = [
   'Where',
