@@ -6,7 +6,7 @@ const picture = async (page: Page, name: string): Promise<void> => {
   if (process.env['PICTURES']) await page.screenshot({ path: `out/shots/${name}.png` });
 };
 
-test('three homes ticked on Matches are one held mail for a buyer, who is left off the next time', async () => {
+test('homes ticked on Matches are one held mail for a buyer, who is left off the next time', async () => {
   await using app = await startApp({ packs: ['real_estate'] });
   const page = await app.open();
   page.setDefaultTimeout(60_000);
@@ -28,8 +28,9 @@ test('three homes ticked on Matches are one held mail for a buyer, who is left o
   const result = page.getByRole('dialog');
   await result.getByText('1 email is waiting for your review.').waitFor();
   await picture(page, 'matches-queued');
-  expect(await result.getByText('3 homes').count()).toBe(1);
-  expect(await mails()).toMatchObject([{ status: 'paused', matchListingIds: { length: 3 } }]);
+  // She was shown 88 Orchard Way last week.
+  expect(await result.getByText('2 homes').count()).toBe(1);
+  expect(await mails()).toMatchObject([{ status: 'paused', matchListingIds: { length: 2 } }]);
   await result.getByRole('button', { name: 'Close' }).click();
   await page.getByText('1 already emailed this home').first().waitFor();
   await page.locator('#mbPeopleWrap').getByText('Held for review').waitFor();

@@ -86,8 +86,8 @@ export const personKeys: Service<PersonKeys> = service('the keys of people in li
 export interface ForDays {
   /** The listings on the market that hold every word, by id. */
   search(text: string, most: number): Promise<string[]>;
-  /** The homes that fit a search well, the best first, by id. */
-  fits(need: BuyerNeed): Promise<string[]>;
+  /** The homes that fit a search well and are new to each of these people, the best first, by id. */
+  fits(need: BuyerNeed, contactIds: readonly string[]): Promise<string[]>;
   /** A small picture of a home as a data address; empty where it has none that can be read. */
   cover(type: Table, id: string): Promise<string>;
   /** The photos of a home, the cover first. */

@@ -1,7 +1,8 @@
 import type { App } from '#core/server/app.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { market, type ForDays } from './door.ts';
-import { searches } from './matching/searches.ts';
+import { knownHomes } from './matching/known-homes.ts';
+import { _bpGood, searches } from './matching/searches.ts';
 import { _bpCover, photosOf } from './zones/photos.ts';
 import { _sdAgentCard, _sdZoneLinkFor, _zevirFnCall } from './zones/zone-records.ts';
 
@@ -21,9 +22,10 @@ export function makeForDays(app: App): ForDays {
       }
       return found;
     },
-    async fits(need) {
+    async fits(need, contactIds) {
       const { rows } = await app.use(searches)._bnMatches(need);
-      return rows.filter(({ fit }) => fit === 'high' || fit === 'mid').map(({ id }) => id);
+      const known = await Promise.all(contactIds.map((id) => knownHomes(app, id)));
+      return _bpGood(rows).flatMap(({ id }) => (known.some((of) => of.has(id)) ? [] : id));
     },
     cover: (type, id) => _bpCover(app, type, id),
     photos: (type, id) => photosOf(app, type, id),

@@ -9,10 +9,12 @@ import { buyerInterest } from './ai-tool.ts';
 import { _bzBuyers } from './buyers.ts';
 import { answerFaq } from './answer-faq.ts';
 import { briefLines } from './brief-lines.ts';
+import { datesDue, datesOn } from './contract-dates.ts';
 import { contactIndex, makeContactIndex } from './contact-index.ts';
 import { buyerPages, buyers, forDays, homeAreas, listingAgents, listings, market, personKeys, places, sales } from './door.ts';
 import { makeForDays } from './for-days.ts';
 import { makeHomesForSale } from './for-sale.ts';
+import { followSale } from './follow-sale.ts';
 import { findBuyer } from './jobs/find-buyer.ts';
 import { quietBuyers, searchOf } from './jobs/quiet-buyers.ts';
 import { sellerUpdate } from './jobs/seller-update.ts';
@@ -115,9 +117,12 @@ export const homes: ServerFeature = {
   briefExtras: async (app) => ({
     newMatches: (await app.use(buyerPages)._bpBriefRows()).map(briefTile),
     findBuyers: await app.use(_findHome).rows(7),
+    contractDates: await datesDue(app),
   }),
+  dayEntries: datesOn,
   onWrite(write, app) {
     app.use(buyerPages)._bpOnWrite(write);
+    void followSale(app, write).catch((error: unknown) => app.log(`[homes] a contract was not followed: ${reasonOf(error)}`));
     void noteOnHome(app, write).catch((error: unknown) => app.log(`[homes] a sale was not noted on its home: ${reasonOf(error)}`));
   },
   // Who comes along on a day or is on a page decides what that page shows.

@@ -5,7 +5,7 @@ import type { PooledFeedback } from './home-records.ts';
 /** The most options that one question has. */
 export const SD_OPT_MAX = 8;
 
-const listingStatus = (listing: object): string => firstText(listing, 'listingStatus', 'status');
+export const listingStatus = (listing: object): string => firstText(listing, 'listingStatus', 'status');
 
 /** Words of a status that take a home off the market. */
 export const BP_ACTIVE_RE: RegExp = /sold|expired|withdrawn|cancel|closed|leased|off market/i;

@@ -7,6 +7,6 @@ panel({
   icon: 'home',
   within: () => leftPage.key,
   open: async (place) => (await import('./flow/index.ts')).openSheet(place),
-  tables: ['showing_day', 'showing'],
+  tables: ['showing_day', 'showing', 'on_market'],
   refresh: async () => (await import('./flow/index.ts')).refreshDay(),
 });

@@ -88,9 +88,9 @@ export async function _briefFetchExtras(): Promise<void> {
 export function _briefExtrasHtml(withCoverage: boolean): Html | '' {
   if (!_briefExtras) return '';
   const { quota, closing, coverage: accounts, findBuyers } = _briefExtras;
-  const matches = (_briefExtras['newMatches'] ?? []) as readonly Tile[];
+  const tiles = (key: string): readonly Tile[] => (_briefExtras?.[key] ?? []) as readonly Tile[];
   const buyers = findBuyers !== undefined && on._findBriefHtml(findBuyers as Parameters<typeof on._findBriefHtml>[0]);
-  return html`${buyers}${_briefSimpleGrid('New matches', matches, (one) => one)}${_briefQuotaTicker(quota)}${_briefClosingGrid(closing)}${withCoverage && coverage(accounts)}`;
+  return html`${_briefSimpleGrid('Contract dates', tiles('contractDates'), (one) => one)}${buyers}${_briefSimpleGrid('New matches', tiles('newMatches'), (one) => one)}${_briefQuotaTicker(quota)}${_briefClosingGrid(closing)}${withCoverage && coverage(accounts)}`;
 }
 
 /** Opens a record; the way back from it leads to the page of the day that it was opened from. */

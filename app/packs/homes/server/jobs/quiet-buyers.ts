@@ -7,6 +7,9 @@ import { DAY, dayFrom } from '#ai/agents/shared/days.ts';
 import { activitiesWith } from '#book/notes/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
+import type { MatchRow } from '../../shared/home-records.ts';
+import { knownHomes } from '../matching/known-homes.ts';
+import { _bpGood } from '../matching/searches.ts';
 
 const kind = 'qvl.nudge';
 const QUIET_DAYS = 14;
@@ -36,9 +39,11 @@ export async function searchOf(contactId: string, { store }: App): Promise<FactH
   return record ? [{ type: searches, record, fields: NEED_FIELDS }] : [];
 }
 
-function bestFits(search: AnyRecord): string[] {
-  const { rows = [] } = Object(search['matches']) as { rows?: { fit: string; address: string; town?: string; price?: number }[] };
-  const fits = rows.filter(({ fit }) => fit === 'high' || fit === 'mid').slice(0, 3);
+function bestFits(search: AnyRecord, known: ReadonlySet<string>): string[] {
+  const { rows = [] } = Object(search['matches']) as { rows?: MatchRow[] };
+  const fits = _bpGood(rows)
+    .filter(({ id }) => !known.has(id))
+    .slice(0, 3);
   return fits.map(({ address, town, price }) => [address, town, price && fullMoney(price)].filter(Boolean).join(', '));
 }
 
@@ -72,7 +77,11 @@ export const quietBuyers: Job = {
       if (days < QUIET_DAYS || (await ctx.queue.seen(stamp)) || (await ctx.waits(kind, contactId))) continue;
       if (++tried > MAX_PER_RUN) return;
 
-      const [about, fits, who] = [{ entityType: 'contact', entityId: contactId }, bestFits(search), buyer.name || buyer.email];
+      const [about, fits, who] = [
+        { entityType: 'contact', entityId: contactId },
+        bestFits(search, await knownHomes(app, contactId)),
+        buyer.name || buyer.email,
+      ];
       const news = fits.length
         ? `Mention these homes, which fit their search now: ${fits.join('; ')}`
         : 'Nothing new fits their search: ask whether their wishes have changed';

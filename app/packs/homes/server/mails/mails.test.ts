@@ -4,7 +4,7 @@ import { features } from '#features.server.ts';
 import { renderPreview } from '#mail/templates/shared/template.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { queueMatches } from '../../shared/matches-routes.ts';
-import { buyerPages } from '../door.ts';
+import { buyerPages, personKeys } from '../door.ts';
 import { _mqBlock, _mqBody, _mqCompose, _mqEnsureTemplate } from './matches-mail.ts';
 import { sentHomes } from './sent-homes.ts';
 
@@ -116,5 +116,24 @@ test('a mail that waits loses the home that was sold, and tells the new price of
 
   await app.store.patch('contact', idOf('Priya'), { status: 'undeliverable' });
   expect(await queue([other.id], 'Priya')).toMatchObject({ queued: [], skipped: [{ why: 'Their email came back.' }] });
+  await app.close();
+});
+
+test('nobody is written to of a home that they were shown or put aside, unless the agent picks it for them', async () => {
+  const app = await startTestApp(features);
+  await app.api(installPack, { id: 'real_estate', sample: true });
+  const idOf = async (property: string): Promise<string> => (await app.store.find('on_market', { property }))[0]!.id;
+  const [juniper, alder] = [await idOf('18 Juniper Lane'), await idOf('1260 Alder Street')];
+  const home = { address: '5 Elm Lane', city: 'Cedar Bend', beds: 3, baths: 2, propertyType: 'Single Family' };
+  await app.store.put('property', { id: 'elm', ...home });
+  await app.store.put('on_market', { id: 'new', name: 'Elm', propertyRef: 'property:elm', listPrice: 420_000, listingStatus: 'Active' });
+  const ana = (await app.store.find('contact', { firstName: 'Ana' }))[0]!;
+  const [zone] = app.store.getAll('buyer_zone');
+  await app.store.put('showing', { id: 'seen', listingId: juniper, buyerRef: `contact:${ana.id}`, showingDate: '2020-05-04' });
+  await app.store.patch('buyer_zone', zone!.id, { hiddenHomes: { [app.use(personKeys)._zevirPersonKey(ana.id)]: [alder] } });
+  const ask = { contactIds: [ana.id], minFit: 'low' as const };
+  await app.api(queueMatches, { ...ask, listingIds: [juniper, alder, 'new'] });
+  expect(await app.store.find('scheduled_email', { contactId: ana.id })).toMatchObject([{ matchListingIds: ['new'] }]);
+  expect(await app.api(queueMatches, { ...ask, listingIds: [juniper], anyFit: true })).toMatchObject({ queued: [{ listings: 1 }] });
   await app.close();
 });

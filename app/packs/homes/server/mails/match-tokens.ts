@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import type { PersonTokens } from '#mail/templates/server/door.ts';
 import type { Fit } from '../../shared/home-records.ts';
 import { market } from '../door.ts';
+import { knownHomes } from '../matching/known-homes.ts';
 import { _bpGood, isSearching, searches } from '../matching/searches.ts';
 import { homeBlock, zoneOf } from './homes-mail.ts';
 import { _mqLead, zoneLine } from './matches-mail.ts';
@@ -19,9 +20,9 @@ async function valuesFor(contactId: string, app: App): ReturnType<PersonTokens['
   // A home that two searches find counts once, by the one that it fits better.
   const best = found.toSorted((a, b) => b.score - a.score);
   const rows = best.filter(({ id }, at) => best.findIndex((row) => row.id === id) === at);
-  const had = app.use(sentHomes)._mqSentMap().get(contactId);
+  const [had, known] = [app.use(sentHomes)._mqSentMap().get(contactId), await knownHomes(app, contactId)];
   const fresh = _bpGood(rows)
-    .filter(({ id }) => !had?.has(id))
+    .filter(({ id }) => !had?.has(id) && !known.has(id))
     .slice(0, mostHomes);
 
   const { byId } = await app.use(market)();

@@ -33,6 +33,7 @@ import { _sdMoney } from '../../shared/zone-content.ts';
 import { personKeys, market, type Home } from '../door.ts';
 import { labelOf, writeHomesMail } from '../mails/homes-mail.ts';
 import { sentHomes } from '../mails/sent-homes.ts';
+import { knownHomes } from './known-homes.ts';
 import { isResting, searches, type Searcher } from './searches.ts';
 
 const bands: readonly Fit[] = ['out', 'low', 'mid', 'high'];
@@ -204,7 +205,8 @@ async function queue(
 
   const sent = resend ? undefined : app.use(sentHomes)._mqSentMap();
   for (const [contactId, { contact, homes: all }] of wanted) {
-    const had = [...(sent?.get(contactId)?.keys() ?? [])];
+    // What the agent picked for somebody may be a home that they know.
+    const had = [...(sent?.get(contactId)?.keys() ?? []), ...(anyFit ? [] : await knownHomes(app, contactId))];
     const hadHomes = had.flatMap((id) => byId.get(id) ?? []);
     const fresh = all.filter((home) => !had.includes(home.id) && !hadHomes.some((one) => isSameHome(one, home)));
     const [name, email] = [displayName('contact', contact), text(contact.email)];

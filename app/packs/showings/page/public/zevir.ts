@@ -75,7 +75,7 @@ function draw(day: RatingPage): void {
           ? 'This day is closed to new answers. Here is what you said.'
           : isGuest(person)
             ? 'Tell us what you think of the home. Your answers go to the agent who lists it.'
-            : 'Tell us what you think of each home as you see it. Only your agent reads your answers.';
+            : 'Tell us what you think of each home as you see it. Who sells it, and others who look at it, may read your answers without your name.';
   root.innerHTML = html`<header>
       <p class="zr-when">${dayLabel(day.date)}</p>
       <h1>${[day.stops.length > 1 ? 'Your homes' : 'Your showing', firstName].filter(Boolean).join(', ')}</h1>

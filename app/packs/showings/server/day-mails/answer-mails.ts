@@ -2,7 +2,8 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { sending } from '#mail/mailbox/server/door.ts';
-import { forDays } from '#packs/homes/server/door.ts';
+import { forDays, listings } from '#packs/homes/server/door.ts';
+import { isOnMarket } from '#packs/homes/shared/listing.ts';
 import { turns } from '#zones/hub/server/door.ts';
 import { dayFeedback } from '../../shared/day-feedback.ts';
 import { feedbackOut, summaryOut } from '../../shared/showing-day.ts';
@@ -16,6 +17,15 @@ import { readersOf, readExtras, _sdBuyerSummaryMail, type DayWords } from './sum
 
 const id = z.string().optional();
 const asked = { recordId: z.string(), preview: z.boolean().optional() };
+
+/** A home that was called off or sold before anybody said a word of it is none that the buyers saw. */
+function seenOn(app: App, { day, stops }: RatedDay): RatedDay {
+  const isOffered = (listingId = ''): boolean => isOnMarket(app.use(listings)._bzFindListing(listingId) ?? {});
+  const seen = stops.filter(
+    ({ stop, said }) => said.length || (day.confirm?.[stop.id]?.status !== 'declined' && isOffered(stop.listingId)),
+  );
+  return { day, stops: seen };
+}
 
 async function wordsOf(app: App, rated: RatedDay, from: string): Promise<DayWords> {
   const said = rated.stops.flatMap((stop) => stop.said.filter(({ role }) => role !== 'agent'));
@@ -51,7 +61,7 @@ export const answerDayMails: Answered[] = [
   ),
   answer(summaryOut, asked, ({ recordId, preview }, app) =>
     app.use(turns)(`mails of ${recordId}`, async () => {
-      const rated = await readDay(app, recordId);
+      const rated = seenOn(app, await readDay(app, recordId));
       const { name: from } = await app.use(forDays).agentCard();
       const isRated = rated.stops.some(({ said }) => said.length);
       const words = preview || !isRated ? { from } : await wordsOf(app, rated, from);

@@ -21,7 +21,8 @@ test('agents read what was said of their own homes and no name, buyers their own
   await Promise.all([person('vi', 'Vi'), person('ana', 'Ana'), person('ben', 'Ben'), person('me', 'Ida')]);
   await ida.saveConfig({ agentContactId: 'me' });
   const stop = (id: string, agentContactId: string) => ({ id, address: `${id} Street`, agentContactId });
-  await ida.store.put('showing_day', { id: 'day', date: '2030-01-04', stops: [stop('One', 'vi'), stop('Two', 'me'), stop('Three', 'vi')] });
+  const stops = [stop('One', 'vi'), stop('Two', 'me'), stop('Three', 'vi'), stop('Four', 'vi')];
+  await ida.store.put('showing_day', { id: 'day', date: '2030-01-04', stops, confirm: { Four: { status: 'declined', at: '' } } });
   for (const id of ['ana', 'ben']) await ida.store.link('day', id);
   const say = (who: string, stopId: string, like: string, feedback = '') => {
     const said = {
@@ -63,7 +64,9 @@ test('agents read what was said of their own homes and no name, buyers their own
       .toSorted(),
   ).toEqual(['ana@mail.example', 'ben@mail.example', 'ida@homes.example']);
   const bens = world.smtp.deliveries.findIndex(({ to }) => to[0] === 'ben@mail.example');
-  expect(textOf(bens)).not.toMatch(/Lovely light/);
+  expect(textOf(bens)).toMatch(/Three Street/);
+  // Nor of a home that they could not see.
+  expect(textOf(bens)).not.toMatch(/Lovely light|Four Street/);
   expect(await ida.api(summaryOut, { recordId })).toMatchObject({ sent: 0 });
   await ida.store.patch('contact', 'ben', { status: 'opt-out' });
   await say('ben', 'Three', 'want');

@@ -5,7 +5,7 @@ import { firstText, text } from '#book/records/shared/first-text.ts';
 import { fullMoney, shortMoney } from '#book/records/shared/short-money.ts';
 import { buyers, forDays, listings, personKeys } from '#packs/homes/server/door.ts';
 import type { BuyerNeed, BuyerZone } from '#packs/homes/shared/home-records.ts';
-import { contactIdOf, propertyIdOf } from '#packs/homes/shared/listing.ts';
+import { contactIdOf, isOnMarket, propertyIdOf } from '#packs/homes/shared/listing.ts';
 import { thumbAddress } from '#packs/homes/shared/photos.ts';
 import { isLive } from '#zones/hub/shared/zone.ts';
 import { namesTogether, type DayBuyer, type DayHome } from '../../shared/day-flow.ts';
@@ -139,9 +139,10 @@ export interface Wanted {
 export async function listHomes(app: App, { q = '', zoneId = '', contactIds = [], ids = [] }: Wanted): Promise<DayHome[]> {
   const zone = zoneId ? app.store.get('buyer_zone', zoneId) : null;
   const need = q.trim() ? undefined : await needOf(app, contactIds);
+  const isOffered = (id: string): boolean => isOnMarket(app.use(listings)._bzFindListing(id) ?? {});
   const wanted = q.trim()
     ? await app.use(forDays).search(q, mostFound)
-    : [...ids, ...(zone ? likedHomes(zone) : []), ...(need ? await app.use(forDays).fits(need) : [])];
+    : [...ids, ...(zone ? likedHomes(zone).filter(isOffered) : []), ...(need ? await app.use(forDays).fits(need, contactIds) : [])];
   return [...new Set(wanted)].slice(0, mostFound).flatMap((id) => homeOf(app, id) ?? []);
 }
 

@@ -34,8 +34,9 @@ export const priceOf = ({ price }: Pick<Stop, 'price'>): string => {
   const amount = readAmount(text(price));
   return amount ? fullMoney(amount) : text(price);
 };
-/** What a home that is still to be seen costs by now, or that it is gone. */
-function priceNow(app: App, stop: Stop): string {
+/** What a home that is still to be seen costs by now, or that it is gone; one that was seen keeps the price of its day. */
+export function priceOn(app: App, day: ShowingDay, stop: Stop): string {
+  if (phaseOf(day, new Date(app.now())) === 'after') return priceOf(stop);
   const listing = app.use(listings)._bzFindListing(stop.listingId ?? '');
   if (!listing) return priceOf(stop);
   if (!isOnMarket(listing)) return firstText(listing, 'listingStatus', 'status');
@@ -72,7 +73,7 @@ export function summarize(app: App, id: string): DaySummary | undefined {
       n,
       addr: stop.address || stop.headline || 'A home',
       town: stop.town ?? '',
-      price: phase === 'after' ? priceOf(stop) : priceNow(app, stop),
+      price: priceOn(app, day, stop),
       facts: factsOf(stop),
       listingId: stop.listingId ?? '',
       listingType: stop.listingType || 'on_market',

@@ -7,7 +7,8 @@ import { DAY, dayFrom } from '#ai/agents/shared/days.ts';
 import type { Wish } from '#ai/agents/shared/proposal.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
-import { buyers } from '#packs/homes/server/door.ts';
+import { buyers, listings } from '#packs/homes/server/door.ts';
+import { isOnMarket } from '#packs/homes/shared/listing.ts';
 import { offerRead, offerReadHtml } from '#packs/values/shared/home-reads.ts';
 import { confirmText, dayLabel, itineraryText } from '../../shared/day-mails.ts';
 import { publishDay, type ShowingDay, type Stop } from '../../shared/showing-day.ts';
@@ -70,7 +71,8 @@ const itineraries: Work = async function* (ctx, day) {
 
 const confirmations: Work = async function* (ctx, day) {
   const own = _ownMailIdentity(ctx.app.loadConfig()).emails;
-  const open = day.stops.filter(({ id, agentContactId }) => agentContactId && day.confirm?.[id]?.status !== 'declined');
+  const isGone = ({ listingId = '' }: Stop): boolean => !isOnMarket(ctx.app.use(listings)._bzFindListing(listingId) ?? {});
+  const open = day.stops.filter((stop) => stop.agentContactId && day.confirm?.[stop.id]?.status !== 'declined' && !isGone(stop));
   for (const stop of open) {
     const [agent] = ctx.people([{ contactId: stop.agentContactId ?? '' }]);
     const stamp = `showing_prep:confirm:${day.id}:${day.date}:${stopsVersion([stop])}`;

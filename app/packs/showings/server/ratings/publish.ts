@@ -14,15 +14,15 @@ import { previewKey, type DayOperations, type PublishedDay, type PublishedStop, 
 import type { PublishedLinks, ShowingDay, Stop } from '../../shared/showing-day.ts';
 import { toldOnPage, usualMins } from '../../shared/stops.ts';
 import { _sdOwnDay } from '../day-records.ts';
-import { factsOf, priceOf } from '../flow/summary.ts';
+import { factsOf, priceOn } from '../flow/summary.ts';
 import { _lsHostAgentCard } from '../listing/days.ts';
 
 const type = 'showing_day';
 
-async function publishedStop(app: App, stop: Stop): Promise<PublishedStop> {
+async function publishedStop(app: App, stop: Stop, price: string): Promise<PublishedStop> {
   const { id, at = '', mins = usualMins, address = '', town = '', headline = '', blurb = '', sub = '', listingId, listingType } = stop;
   const photo = stop.photo || (listingId ? await app.use(forDays).cover(tableName(listingType || 'on_market'), listingId) : '');
-  return { id, at, mins, address, town, headline, blurb, sub, price: priceOf(stop), facts: factsOf(stop), photo };
+  return { id, at, mins, address, town, headline, blurb, sub, price, facts: factsOf(stop), photo };
 }
 
 /** Asks the service; what it refuses is thrown as the sentence to show. */
@@ -60,7 +60,7 @@ async function publish(app: App, recordId: string): Promise<({ ok: true } & Publ
     ? day.questions
     : _sdBankFor(config).flatMap(({ on, ...question }) => (on === false ? [] : [question]));
   const stops: PublishedStop[] = [];
-  for (const stop of day.stops) stops.push(await publishedStop(app, stop));
+  for (const stop of day.stops) stops.push(await publishedStop(app, stop, priceOn(app, day, stop)));
   const published: PublishedDay = {
     name: text(day.name),
     date: text(day.date).slice(0, 10),

@@ -1,5 +1,6 @@
 // The homes on the page of a buyer's household: what the agent lists, and what fits those who read it.
 import { attributes, html, type Html } from '#core/page/html.ts';
+import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import type { HomeCard } from '#packs/homes/shared/home-card.ts';
 import type { HomeMarks } from '#packs/homes/shared/zone-payload.ts';
 import type { PastDay, SeenHome } from '#packs/homes/shared/past-day.ts';
@@ -282,9 +283,7 @@ export function homesSection(block: Block): Content | undefined {
     case 'bz_agent':
       return agentHtml(payload, block);
     case 'bz_history':
-      return payload.comingDays?.length || payload.pastDays?.length
-        ? [payload.comingDays?.map(comingHtml), payload.pastDays?.map(pastHtml)]
-        : noteLine('The homes that you see together, and what you thought of them, come here.');
+      return historyHtml(payload);
     case 'bz_inspections':
       return block.rows?.length ? undefined : noteLine('No inspection yet.');
     default:
@@ -297,6 +296,15 @@ export function homeTurn(id: string, by: number): void {
   const count = home?.photos?.length || 1;
   turnedTo.set(id, ((turnedTo.get(id) ?? 0) + by + count) % count);
   redraw();
+}
+
+/** A page that was last published before a day still holds it as one to come. */
+function historyHtml({ comingDays = [], pastDays = [] }: ZonePayload): Content {
+  const today = _zvTodayLocal();
+  const coming = comingDays.filter(({ date }) => date >= today);
+  return coming.length || pastDays.length
+    ? [...coming.map(comingHtml), ...pastDays.map(pastHtml)]
+    : noteLine('The homes that you see together, and what you thought of them, come here.');
 }
 
 /** Stars a home, asks to see it or puts it aside, or takes that back. The page shows it once the service has it. */

@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest';
+import { startTestApp } from '#core/server/testing.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { briefExtras } from '#day/briefs/shared/morning-brief.ts';
+import { features } from '#features.server.ts';
+import { installPack } from '#packs/registry/shared/pack.ts';
+import { datesOn } from './contract-dates.ts';
+
+test('the dates of a home under contract are told until they are kept, waived or the sale is over', async () => {
+  const app = await startTestApp(features);
+  await app.api(installPack, { id: 'real_estate' });
+  const day = (days: number): string => localDay(new Date(app.now() + days * 86_400_000));
+  const dates = {
+    acceptedDate: day(-5),
+    earnestMoneyDue: day(-2),
+    inspectionDeadline: day(1),
+    titleDeadline: day(1),
+    closingDate: day(20),
+  };
+  const sale = { id: 'sale', name: '18 Juniper Lane', transactionStatus: 'Under contract', milestoneStatus: { title: 'waived' }, ...dates };
+  await app.store.put('transaction', sale as never);
+  await app.store.put('transaction', { ...sale, id: 'over', transactionStatus: 'Closed' } as never);
+  expect(await app.api(briefExtras, {})).toMatchObject({
+    contractDates: [
+      { title: 'Earnest money · 18 Juniper Lane', sub: '2 days overdue', overdue: true, id: 'sale' },
+      { title: 'Inspection · 18 Juniper Lane', sub: 'tomorrow', overdue: false },
+    ],
+  });
+  expect((await datesOn(day(1), app)).map(({ entry }) => [entry.title, entry.done])).toEqual([
+    ['Inspection · 18 Juniper Lane', undefined],
+    ['Title review · 18 Juniper Lane', true],
+  ]);
+  await app.close();
+});

@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import { startTestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { installPack } from '#packs/registry/shared/pack.ts';
+
+test('a listing and the searches of a household follow the contract on the home that they buy', async () => {
+  const app = await startTestApp(features);
+  const { store } = app;
+  await app.api(installPack, { id: 'real_estate', sample: true });
+  const listing = async () => (await store.find('on_market', { property: '18 Juniper Lane' }))[0]!;
+  const { id } = await listing();
+  const [search] = await store.find('buyer_need', { name: 'Ana Whitfield — search' });
+  const [marcus] = await store.find('contact', { firstName: 'Marcus' });
+  await store.put('buyer_need', { id: 'his', buyerRef: `contact:${marcus!.id}`, searchStatus: 'Active' });
+  const states = async () => [
+    (await listing()).listingStatus,
+    ...[search!.id, 'his'].map((one) => store.get('buyer_need', one)?.searchStatus),
+  ];
+
+  // The form names the records in a second write.
+  await store.put('transaction', { id: 'sale', transactionStatus: 'Under contract', salePrice: 432_000, closingDate: '2999-02-01' });
+  await store.patch('transaction', 'sale', { listingRef: `on_market:${id}`, buyerRef: search!.buyerRef! });
+  await expect.poll(states).toEqual(['Pending', 'Under contract', 'Under contract']);
+  await store.patch('transaction', 'sale', { transactionStatus: 'Fell through' });
+  await expect.poll(states).toEqual(['Active', 'Active', 'Active']);
+  await store.patch('transaction', 'sale', { transactionStatus: 'Closed' });
+  await expect.poll(states).toEqual(['Sold', 'Closed — bought', 'Closed — bought']);
+  expect(await listing()).toMatchObject({ soldPrice: 432_000, closeDate: '2999-02-01' });
+
+  // One that was closed long ago says nothing of a home that is for sale again.
+  await store.patch('on_market', id, { listingStatus: 'Active' });
+  await store.put('transaction', { id: 'old', transactionStatus: 'Closed', closingDate: '2019-02-01', listingRef: `on_market:${id}` });
+  await store.patch('transaction', 'old', { salePrice: 1 });
+  expect((await listing()).listingStatus).toBe('Active');
+  await app.close();
+});

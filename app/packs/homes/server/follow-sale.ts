@@ -1,0 +1,62 @@
+// What a contract on a home means for its listing, and for the search of those who buy it.
+import type { App } from '#core/server/app.ts';
+import type { Write } from '#core/server/store.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
+import { firstText, text } from '#book/records/shared/first-text.ts';
+import { _siteLive, contactIdOf, listingStatus } from '../shared/listing.ts';
+import { isOpen, type Transaction } from '../shared/transaction.ts';
+import { _bzBuyers } from './buyers.ts';
+import { listings, sales } from './door.ts';
+import { searches } from './matching/searches.ts';
+
+type State = 'open' | 'closed' | 'off';
+function stateOf(sale: Transaction): State {
+  if (isOpen(sale)) return 'open';
+  return /clos|sold|complete/i.test(firstText(sale, 'transactionStatus', 'status')) ? 'closed' : 'off';
+}
+
+async function followOnListing(app: App, sale: Transaction, state: State, closedOn: string): Promise<void> {
+  const listing = app.use(listings)._bzFindListing(text(sale.listingRef).replace(/^\w+:/, ''));
+  if (!listing) return;
+  const mark = (status: string): Promise<unknown> =>
+    app.store.patch(listing._type, listing.id, { listingStatus: status } as object, { actor: 'system', reason: 'contract' });
+  const status = listingStatus(listing);
+  if (state === 'open' && _siteLive(status)) await mark('Pending');
+  if (state === 'off' && /^pending$/i.test(status)) await mark('Active');
+  // It may be for sale again since.
+  if (state === 'closed' && text(listing.listDate) <= closedOn)
+    await app.use(sales)._listingSold(listing._type, listing, { price: sale.salePrice, closeDate: closedOn });
+}
+
+/** A household looks for one home, each of them with a search of their own. */
+async function followOnSearches(app: App, buyerId: string, state: State, closedOn: string): Promise<void> {
+  const pages = app.store.findLeanIds('buyer_zone', app.store.getLinked(buyerId));
+  const people = new Set([buyerId, ...pages.flatMap(({ id }) => _bzBuyers(app, id).map((one) => one.id))]);
+  for (const id of people)
+    for (const need of await app.use(searches)._bnNeedsForContact(id)) {
+      const status = text(need.searchStatus) || 'Active';
+      const [isActive, isBuying] = [/^active$/i.test(status), /^under contract$/i.test(status)];
+      const next =
+        state === 'open' && isActive
+          ? { searchStatus: 'Under contract' }
+          : state === 'off' && isBuying
+            ? { searchStatus: 'Active' }
+            : state === 'closed' && (isActive || isBuying) && text(need.startedAt) <= closedOn
+              ? { searchStatus: 'Closed — bought', closedAt: closedOn }
+              : undefined;
+      if (next) await app.store.patch('buyer_need', need.id, next, { actor: 'system', reason: 'contract' });
+    }
+}
+
+/** Nobody is offered a home that is sold, and who has bought one is offered no more. */
+export async function followSale(app: App, { action, table, record, previous, actor }: Write): Promise<void> {
+  if (table !== 'transaction' || action === 'delete' || actor !== 'user') return;
+  const [sale, before] = [record as Transaction, previous as Transaction | undefined];
+  const state = stateOf(sale);
+  const isNews = !before || stateOf(before) !== state;
+  const closedOn = text(sale.closingDate).slice(0, 10) || localDay(new Date(app.now()));
+  // A form names the records once the sale is written.
+  if (isNews || sale.listingRef !== before.listingRef) await followOnListing(app, sale, state, closedOn);
+  const buyerId = contactIdOf(sale.buyerRef);
+  if (buyerId && (isNews || sale.buyerRef !== before.buyerRef)) await followOnSearches(app, buyerId, state, closedOn);
+}
