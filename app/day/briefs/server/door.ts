@@ -50,9 +50,14 @@ export interface WaitingDrafts {
 }
 export const waitingDrafts: Service<WaitingDrafts> = service('the drafts that wait');
 
+/** Whoever has one of these addresses, in lower case, or whose mail is filed under the company. */
+export interface Senders {
+  addresses: ReadonlySet<string>;
+  companyId?: string;
+}
 export interface Replies {
-  /** The mails from these addresses, in lower case, that wait for the user's answer; the newest first. */
-  waiting(senders: ReadonlySet<string>): Promise<ReplyWaiting[]>;
+  /** Their mails that wait for the user's answer, the newest first. */
+  waiting(from: Senders): Promise<ReplyWaiting[]>;
 }
 export const replies: Service<Replies> = service('the replies that wait');
 

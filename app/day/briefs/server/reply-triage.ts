@@ -26,6 +26,8 @@ import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { _triageClassify, calendarAnswer, ownWords } from '#outreach/tracking/shared/intent.ts';
 import { draftReply, replySubject, replyTriage, settleReplies, type ReplyWaiting } from '../shared/reply-triage.ts';
 import { isWaitingDraft, waitingStatuses } from '../shared/send-draft.ts';
+import { _addrsOf } from './day/engagement.ts';
+import type { Senders } from './door.ts';
 
 const windowMs = 21 * 86_400_000;
 const isReply = (subject = ''): boolean => /^\s*re:/i.test(subject);
@@ -45,12 +47,17 @@ async function unanswered(app: App): Promise<IndexedMail[]> {
 
 async function openAmong({ store }: App, mails: readonly IndexedMail[], since: string): Promise<IndexedMail[]> {
   const received: { mail: IndexedMail; later: number }[] = [];
+  /** The index knows the first address of a mail alone. */
+  function reachedBy({ tbl, id, addr }: IndexedMail): string[] {
+    const [row] = store.findLiteIds(tbl, ['to', 'cc'], [id]);
+    return _addrsOf({ addr, to: [row?.to, row?.cc].flat().join(',') });
+  }
   /** What went to each address, the newest first. */
   const sent = new Map<string, IndexedMail[]>();
   await eachInSteps(mails, (mail) => {
     if (mail.at < since) return false;
     if (mail.dir === 'out' && mail.bok) {
-      if (!sent.get(mail.addr)?.push(mail)) sent.set(mail.addr, [mail]);
+      for (const address of reachedBy(mail)) if (!sent.get(address)?.push(mail)) sent.set(address, [mail]);
     } else if (mail.dir === 'in' && !mail.gone && mail.addr) received.push({ mail, later: sent.get(mail.addr)?.length ?? 0 });
     return true;
   });
@@ -93,26 +100,29 @@ function writerAt({ store }: App, names: Names, address: string) {
   return { ...known[0], shared: known.length };
 }
 
-/** With `senders`, only the replies from these addresses are read at all. */
-export async function repliesWaiting(app: App, mode?: string, senders?: ReadonlySet<string>): Promise<ReplyWaiting[]> {
+/** With `from`, only the replies from these people are read at all. */
+export async function repliesWaiting(app: App, mode?: string, from?: Senders): Promise<ReplyWaiting[]> {
   const [own, now] = [_ownMailIdentity(app.loadConfig()).emails, new Date(app.now()).toISOString()];
-  const wanted = (await unanswered(app)).filter(({ addr }) => !own.includes(addr) && (senders?.has(addr) ?? true));
+  const isMeant = ({ addr, acct }: IndexedMail): boolean => !from || from.addresses.has(addr) || (acct !== '' && acct === from.companyId);
+  const wanted = (await unanswered(app)).filter((mail) => !own.includes(mail.addr) && isMeant(mail));
   if (!wanted.length) return [];
   const names = await app.use(nameIndex)();
   const showsMail = await app.use(wall).mailOf(mode ?? '');
   const draftFor = makeDraftFor(await app.store.findAny('email_send', { status: waitingStatuses }));
   const found: ReplyWaiting[] = [];
-  await eachInSteps(wanted, ({ tbl, id, addr: from }) => {
+  await eachInSteps(wanted, ({ tbl, id, addr, acct }) => {
     const [mail]: AnyMail[] = app.store.findLeanIds(tbl, [id]);
-    const { type = '', record, shared } = writerAt(app, names, from);
-    if (!mail || !asksForAnAnswer(mail, now) || (!record && !isReply(mail.subject)) || _doNotContact(record)) return;
+    const { type = '', record, shared } = writerAt(app, names, addr);
+    // The first mail of a company is no reply, and whoever wrote it is on no record yet.
+    const isKnown = record || acct || isReply(mail?.subject);
+    if (!mail || !isKnown || !asksForAnAnswer(mail, now) || _doNotContact(record)) return;
     if (!showsMail(mail, 'in')) return;
     const [words, { subject = '', asks = null, asksKind = '' }] = [wordsOf(app, mail), mail];
     const { cat, label, color, suggestion } = _triageClassify(subject, words);
     found.push({
       id,
-      from,
-      name: (record && displayName(type, record)) || mail.fromName || from,
+      from: addr,
+      name: (record && displayName(type, record)) || mail.fromName || addr,
       company: record?.company || (shared > 1 ? `${shared} people share this address` : ''),
       type,
       entId: record?.id ?? '',

@@ -161,6 +161,21 @@ test('a reply holds the rest, an absence moves it, and old mail does nothing', a
   expect((await rowsOf(app, 'ben')).slice(1)).toMatchObject([moved(9), moved(10)]);
 });
 
+test('a colleague who answers for somebody holds the series, and has neither replied nor left in their name', async () => {
+  await startSequence(app, ['ann', 'ben']);
+  await sendStep(app, 1);
+  const receive = await connectMailbox();
+  const idOf = async (name: string): Promise<string> => (await app.store.find('email_send', { contactId: name }))[0]?.messageId ?? '';
+  await receive(`From: Jonas Berg <jonas@marsvik.example>\nSubject: Re: Hello\nIn-Reply-To: ${await idOf('ann')}`, 'Tell me more.');
+  const left = 'I am no longer with the company.';
+  await receive(`From: Eva Lind <eva@marsvik.example>\nSubject: Automatic reply: Hello\nIn-Reply-To: ${await idOf('ben')}`, left);
+  await expect.poll(() => statusesOf(app, 'ann')).toEqual(['sent', 'paused', 'paused']);
+  expect(await statusesOf(app, 'ben')).toEqual(['sent', 'pending', 'pending']);
+  expect(judged).toEqual([]);
+  await receive(`From: "Holm, Ben" <ben@home.example>\nSubject: Re: Hello\nIn-Reply-To: ${await idOf('ben')}`, 'Now from home.');
+  await expect.poll(() => judged).toMatchObject([{ contactId: 'ben', _isReply: true }]);
+});
+
 test('a bounce moves on to the next guess and sends that step again; a delay or a stranger changes nothing', async () => {
   const [first, next] = ['ann@marsvik.example', 'a.holm@marsvik.example'];
   await app.store.put('contact', { id: 'ann', email: first, emailCandidates: [{ address: first }, { address: next }] });

@@ -1,5 +1,6 @@
 /** What a received mail does to the outreach: a bounce, an absence, a reply. */
 import { isGuessed, noGuess } from '#book/contacts/shared/guessed-address.ts';
+import { mayBeSameFirstName } from '#book/contacts/shared/same-person.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import type { App } from '#core/server/app.ts';
 import { timeOf, wasSent, type Email, type EmailSend } from '#mail/mailbox/shared/message.ts';
@@ -84,10 +85,27 @@ async function answeredSend({ store }: App, { inReplyTo }: Email): Promise<Email
   return inReplyTo ? (await store.find('email_send', { messageId: inReplyTo.trim() }))[0] : undefined;
 }
 
-async function takeReply(app: App, mail: Email, people: readonly Person[], send: EmailSend | undefined): Promise<void> {
+/** Without the one who was written to where a colleague answers in their place. */
+function writersAmong(reached: readonly Person[], { addr, fromName }: Email, writtenId: string | undefined): readonly Person[] {
+  const written = reached.find(({ rec }) => rec.id === writtenId);
+  if (!written || comparable(written.rec.email) === addr) return reached;
+  const others = reached.filter((person) => person !== written);
+  const names = others.length ? others.map(({ rec }) => rec.firstName) : [fromName];
+  return names.some((name = '') => mayBeSameFirstName(written.rec.firstName ?? '', name)) ? reached : others;
+}
+
+/** Nobody is reminded of a mail that was answered, whoever did. */
+async function takeReply(
+  app: App,
+  mail: Email,
+  reached: readonly Person[],
+  people: readonly Person[],
+  send: EmailSend | undefined,
+): Promise<void> {
   const { subject = '', body = '', addr = '' } = mail;
-  if (asksToUnsubscribe(subject, body)) return optOut(app, people, 'by a reply');
-  for (const person of people) await app.use(sendQueue)._engPauseSequence(person, 'replied');
+  if (asksToUnsubscribe(subject, body)) return optOut(app, reached, 'by a reply');
+  for (const person of reached) await app.use(sendQueue)._engPauseSequence(person, 'replied');
+  if (!people.length) return;
 
   const contactId = people.find(({ type }) => type === 'contact')?.rec.id ?? '';
   const signer = (await peopleAt(app, addr)).find(({ type }) => type === 'contact');
@@ -96,7 +114,8 @@ async function takeReply(app: App, mail: Email, people: readonly Person[], send:
   if (contact && isGuessed(contact) && comparable(contact.email) === addr) await app.store.patch('contact', contact.id, noGuess, bySystem);
 
   if (!send && !(await wroteFromMailbox(app, addr))) return;
-  const row = app.store.get('email_track', send?.trackId ?? '') ?? { id: `reply-${mail.id}`, toKey: addr, contactId, subject };
+  const tracked = people.length === reached.length ? app.store.get('email_track', send?.trackId ?? '') : null;
+  const row = tracked ?? { id: `reply-${mail.id}`, toKey: addr, contactId, subject };
   await app.use(rules)._engRulesEval([{ ...row, _isReply: true }]);
 }
 
@@ -106,15 +125,16 @@ export async function onInbound(mail: Email, app: App): Promise<void> {
   if (isDeliveryReport(mail)) return takeBounce(app, mail, isNew);
 
   const answered = await answeredSend(app, mail);
-  const people = await peopleAt(app, addr, answered?.contactId);
-  const send = answered ?? (people.length ? (await sentBefore(app, addr, mail))[0] : undefined);
+  const reached = await peopleAt(app, addr, answered?.contactId);
+  const send = answered ?? (reached.length ? (await sentBefore(app, addr, mail))[0] : undefined);
+  const people = writersAmong(reached, mail, answered?.contactId);
   const [person] = people;
-  if (!person || !(isNew || send) || calendarAnswer.test(subject)) return;
+  if (!reached.length || !(isNew || send) || calendarAnswer.test(subject)) return;
 
   // Someone who writes by hand that they are away has replied all the same.
   const isAutomatic = autoReplySubject.test(subject) || Boolean(mailClass);
   const isAnswer = autoReplySubject.test(subject) || (answered && mailClass === 'notification');
-  if (isAnswer && person.type === 'contact' && hasLeft(`${subject}\n${ownWords(body)}`)) return takeDeparture(app, person.rec.id, mail);
-  if (isAutomatic && _oooParse(subject, body)) return _oooApply(app, person.rec, mail, person.type);
-  if (!isAutomatic || (answered && mailClass === 'bulk')) await takeReply(app, mail, people, send);
+  if (isAnswer && person?.type === 'contact' && hasLeft(`${subject}\n${ownWords(body)}`)) return takeDeparture(app, person.rec.id, mail);
+  if (isAutomatic && _oooParse(subject, body)) return person && _oooApply(app, person.rec, mail, person.type);
+  if (!isAutomatic || (answered && mailClass === 'bulk')) await takeReply(app, mail, reached, people, send);
 }

@@ -8,7 +8,7 @@ import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
 
 export interface Person {
   type: 'contact' | 'lead';
-  rec: Pick<Contact, 'id' | 'email' | 'status'>;
+  rec: Pick<Contact, 'id' | 'email' | 'status' | 'firstName'>;
 }
 
 /** Everybody on file with an address, contacts first; `contactId` comes before them. */

@@ -49,10 +49,11 @@ async function draftRows(app: App, waiting: readonly Proposal[]): Promise<Row[]>
   return rows;
 }
 
-async function replyRows(app: App, { people }: Scope, waiting: readonly Proposal[]): Promise<Row[]> {
-  const senders = new Set(people.flatMap(({ email }) => email?.trim().toLowerCase() || []));
+async function replyRows(app: App, scope: Scope, waiting: readonly Proposal[]): Promise<Row[]> {
+  const addresses = new Set(scope.people.flatMap(({ email }) => email?.trim().toLowerCase() || []));
+  const [companyId = ''] = accountOf(scope);
   const drafted = new Set(waiting.map(({ payload }) => payload?.['mailId']));
-  const all = senders.size ? await app.use(replies).waiting(senders) : [];
+  const all = addresses.size || companyId ? await app.use(replies).waiting({ addresses, companyId }) : [];
   const open = all.filter(({ id, category }) => ['interested', 'question', 'reply'].includes(category) && !drafted.has(id));
   // Nobody waits for the AI: it keeps what it reads on the mail, and the card follows that.
   const unread = idsOf(open.filter(({ asks }) => !asks));

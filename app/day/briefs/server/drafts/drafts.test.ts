@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
+import { needsOf } from '#book/record-page/shared/needs.ts';
 import { updateStatus } from '#book/contacts/shared/contact-routes.ts';
 import { enrichPeople } from '#mail/inbox/shared/routes.ts';
 import { autoDrafts } from '#mail/composer/shared/routes.ts';
@@ -177,6 +178,21 @@ test('a question waits until the user writes, whatever goes out by itself', asyn
   expect(await app.api(replyTriage, {})).toMatchObject({ items: [{ id: 'asked' }] });
   await app.store.put('email_send', { id: 'own', ...to, sentAt: at(2) });
   await app.store.put('email_send', { id: 'step 2', ...to, sequenceId: 'intro', sentAt: at(1) });
+  expect(await app.api(replyTriage, {})).toMatchObject({ items: [] });
+});
+
+test('the first mail of a company on file waits, though its writer is on no record, until a mail to several reaches them', async () => {
+  const app = await startApp();
+  await app.store.put('company', { id: 'sea', companyName: 'Marsvik', companyUrl: 'marsvik.example' });
+  const at = (hours: number): string => new Date(Date.now() - hours * 3_600_000).toISOString();
+  const mail = { subject: 'Cold rooms', body: 'What do ten cost?', dir: 'in', date: at(5) } as const;
+  await app.store.put('email', { id: 'first', ...mail, from: 'jonas@marsvik.example', fromName: 'Jonas', addr: 'jonas@marsvik.example' });
+  await app.store.put('email', { id: 'stranger', ...mail, from: 'x@y.example', addr: 'x@y.example' });
+  const waiting = { kind: 'reply', title: 'Jonas is waiting for a reply: Cold rooms' };
+  expect(await app.api(replyTriage, {})).toMatchObject({ items: [{ id: 'first' }] });
+  expect(await app.api(needsOf, { type: 'company', id: 'sea' })).toMatchObject({ items: [waiting] });
+  const to = ['ingrid@marsvik.example', 'jonas@marsvik.example'];
+  await app.store.put('email_send', { id: 'both', to, status: 'sent', direction: 'out', sentAt: at(1) });
   expect(await app.api(replyTriage, {})).toMatchObject({ items: [] });
 });
 
