@@ -15,6 +15,7 @@ import { nameIndex, type Names } from '#book/search/server/door.ts';
 import { draftEmail } from '#mail/composer/shared/routes.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { mailIndex, mailReading } from '#mail/mailbox/server/door.ts';
+import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
 import { otherAddress, timeOf, wentByItself, type AnyMail, type MailTable } from '#mail/mailbox/shared/message.ts';
 import { noAnswerMail } from '#mail/mailbox/shared/no-answer.ts';
@@ -102,9 +103,9 @@ function writerAt({ store }: App, names: Names, address: string) {
 
 /** With `from`, only the replies from these people are read at all. */
 export async function repliesWaiting(app: App, mode?: string, from?: Senders): Promise<ReplyWaiting[]> {
-  const [own, now] = [_ownMailIdentity(app.loadConfig()).emails, new Date(app.now()).toISOString()];
+  const [own, now] = [_ownMailIdentity(app.loadConfig()), new Date(app.now()).toISOString()];
   const isMeant = ({ addr, acct }: IndexedMail): boolean => !from || from.addresses.has(addr) || (acct !== '' && acct === from.companyId);
-  const wanted = (await unanswered(app)).filter((mail) => !own.includes(mail.addr) && isMeant(mail));
+  const wanted = (await unanswered(app)).filter((mail) => !own.emails.includes(mail.addr) && isMeant(mail));
   if (!wanted.length) return [];
   const names = await app.use(nameIndex)();
   const showsMail = await app.use(wall).mailOf(mode ?? '');
@@ -114,7 +115,7 @@ export async function repliesWaiting(app: App, mode?: string, from?: Senders): P
     const [mail]: AnyMail[] = app.store.findLeanIds(tbl, [id]);
     const { type = '', record, shared } = writerAt(app, names, addr);
     // The first mail of a company is no reply, and whoever wrote it is on no record yet.
-    const isKnown = record || acct || isReply(mail?.subject);
+    const isKnown = record || isReply(mail?.subject) || (acct && !own.domains.includes(_domainFromEmail(addr)));
     if (!mail || !isKnown || !asksForAnAnswer(mail, now) || _doNotContact(record)) return;
     if (!showsMail(mail, 'in')) return;
     const [words, { subject = '', asks = null, asksKind = '' }] = [wordsOf(app, mail), mail];
