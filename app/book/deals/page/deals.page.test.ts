@@ -32,9 +32,10 @@ test('the next deal to close stands first, closed ones last, the latest first', 
     { id: 'whenever', stage: 'Proposal' },
     { id: 'later', closeDate: '2027-02-26' },
     { id: 'lost', stage: 'Closed Lost', closeDate: '2026-08-07' },
+    { id: 'early', stage: 'Closed Won', closeDate: '2026-12-31', stageEnteredAt: '2026-07-02T12:00:00Z' },
     { id: 'next', stage: 'Qualified', closeDate: '2027-01-07' },
   ];
-  expect(inOrder(deals).map(({ id }) => id)).toEqual(['next', 'later', 'whenever', 'lost', 'old']);
+  expect(inOrder(deals).map(({ id }) => id)).toEqual(['next', 'later', 'whenever', 'lost', 'early', 'old']);
 });
 
 test('an account’s deals show also when their ratings can’t be read; other records list those linked to them', async () => {
@@ -92,4 +93,15 @@ test('an ended contract tells of the renewal that was closed with it', async () 
   (await vi.waitFor(() => document.querySelector<HTMLElement>('#confirmOkBtn')!)).click();
   await ending;
   expect(toasts()).toContain('Pilot — ARR removed from the rollup. Pending renewal closed.');
+});
+
+test('a product that a won deal names, and the book does not have, is owned by a press of Save', async () => {
+  Object.assign(served.answers, {
+    '/api/entity/product': { ok: true, records: [] },
+    'POST /api/products': { ok: true, product: { id: 'p1', name: 'Alarm' } },
+    'POST /api/ownership': { ok: true },
+  });
+  await on._productLinkModal({ companyId: 'c1', companyName: 'Marsvik', opp: { id: 'o1', product: 'Alarm' } });
+  await on._productLinkSave();
+  expect(served.asked.at(-1)).toMatchObject({ path: '/api/ownership', body: { add: [{ productId: 'p1', name: 'Alarm' }] } });
 });

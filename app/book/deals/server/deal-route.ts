@@ -31,6 +31,7 @@ const listed = [
   'stage',
   'amount',
   'closeDate',
+  'stageEnteredAt',
   'createdAt',
   'updatedAt',
 ] as const;

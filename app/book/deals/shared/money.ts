@@ -8,11 +8,9 @@ export function amountOf({ amount }: Pick<Opportunity, 'amount'>): number {
   return readAmount(amount) ?? 0;
 }
 
-/** What a won deal brings in a year; nothing once its contract has ended. */
+/** What a won deal brings in a year, which is its amount however long it runs; nothing once its contract has ended. */
 function yearlyRevenue(deal: Opportunity, today: string): number {
-  if (!isWon(deal) || (deal.contractEndDate && deal.contractEndDate <= today)) return 0;
-  const months = Number(deal.termMonths) || 0;
-  return months > 12 ? (amountOf(deal) / months) * 12 : amountOf(deal);
+  return !isWon(deal) || (deal.contractEndDate && deal.contractEndDate <= today) ? 0 : amountOf(deal);
 }
 
 export function productNames({ products, product }: Pick<Opportunity, 'products' | 'product'>): string[] {

@@ -71,6 +71,11 @@ export function _closedDayOf({ closeDate, stageEnteredAt }: { closeDate?: unknow
   return days.toSorted()[0] ?? '';
 }
 
+/** The day that lists show with a deal: when it closed, else when it is to close. */
+export function closeDayOf(deal: { stage?: unknown; closeDate?: unknown; stageEnteredAt?: unknown }): string {
+  return isClosing(deal.stage) ? _closedDayOf(deal) : String(deal.closeDate ?? '').slice(0, 10);
+}
+
 /** The moves of a deal, the first one first. */
 export function historyOf({ stageHistory }: Pick<Opportunity, 'stageHistory'>): StageChange[] {
   if (typeof stageHistory !== 'string') return stageHistory ?? [];

@@ -57,7 +57,7 @@ export interface Senders {
 }
 export interface Replies {
   /** Their mails that wait for the user's answer, the newest first. */
-  waiting(from: Senders): Promise<ReplyWaiting[]>;
+  waiting(senders: Senders): Promise<ReplyWaiting[]>;
 }
 export const replies: Service<Replies> = service('the replies that wait');
 

@@ -41,7 +41,7 @@ export const briefs: ServerFeature = {
     ...answerReview,
   ],
   services: [
-    provide(replies, (app) => ({ waiting: (from) => repliesWaiting(app, undefined, from) })),
+    provide(replies, (app) => ({ waiting: (senders) => repliesWaiting(app, undefined, senders) })),
     provide(repliesBySide, makeRepliesBySide),
     provide(taskWhos, ({ store }) => ({ _taskWhoCtx: (options) => _taskWhoCtx(store, options), _taskWhoWhere })),
     provide(waitingDrafts, (app) => ({ discard: (id) => discard(app, id), notStale: (rows) => notStale(app, rows) })),

@@ -101,10 +101,10 @@ function writerAt({ store }: App, names: Names, address: string) {
   return { ...known[0], shared: known.length };
 }
 
-/** With `from`, only the replies from these people are read at all. */
-export async function repliesWaiting(app: App, mode?: string, from?: Senders): Promise<ReplyWaiting[]> {
+/** With `senders`, only the replies from these people are read at all. */
+export async function repliesWaiting(app: App, mode?: string, senders?: Senders): Promise<ReplyWaiting[]> {
   const [own, now] = [_ownMailIdentity(app.loadConfig()), new Date(app.now()).toISOString()];
-  const isMeant = ({ addr, acct }: IndexedMail): boolean => !from || from.addresses.has(addr) || (acct !== '' && acct === from.companyId);
+  const isMeant = ({ addr, acct }: IndexedMail): boolean => !senders || senders.addresses.has(addr) || (acct !== '' && acct === senders.companyId);
   const wanted = (await unanswered(app)).filter((mail) => !own.emails.includes(mail.addr) && isMeant(mail));
   if (!wanted.length) return [];
   const names = await app.use(nameIndex)();
@@ -135,7 +135,7 @@ export async function repliesWaiting(app: App, mode?: string, from?: Senders): P
       categoryLabel: label,
       categoryColor: color,
       suggestion,
-      draftId: draftFor(id, from),
+      draftId: draftFor(id, addr),
       asks,
       asksKind,
     });

@@ -33,6 +33,7 @@ export async function _productLinkModal(won: Partial<Win> & { opp?: Opportunity 
   const catalog = 'records' in answer ? (answer.records as Product[]).filter(({ name, deleted }) => name && !deleted) : undefined;
   const named = new Set(productNames(opp ?? {}).map(comparable));
   const isNamed = ({ id, name }: Product): boolean => named.has(comparable(name)) || opp?.productIds?.includes(id) === true;
+  const unlisted = productNames(opp ?? {}).find((name) => !catalog?.some((product) => comparable(product.name) === comparable(name)));
   _prodLinkInfo = { companyId, companyName, oppId, oppName };
   openDialog({
     id: 'prodLinkOverlay',
@@ -42,6 +43,7 @@ export async function _productLinkModal(won: Partial<Win> & { opp?: Opportunity 
       <div id="prodLinkList" class="product-ticks">${catalog?.map((product) => productBox(product, isNamed(product)))}</div>
       ${field({
         label: 'New product',
+        value: catalog?.some(isNamed) ? '' : unlisted,
         end: button({ label: 'Add', small: true, press: call('_productLinkAddNew') }),
         more: { id: 'prodLinkNew', onkeydown: call('_productLinkKey', event) },
       })}`,
@@ -72,6 +74,10 @@ export async function _productLinkAddNew(): Promise<void> {
 
 export async function _productLinkSave(): Promise<void> {
   const win = _prodLinkInfo;
+  const typed = document.querySelector<HTMLInputElement>('#prodLinkNew');
+  if (typed?.value.trim()) await _productLinkAddNew();
+  // It could not be added, which was told.
+  if (typed?.value.trim()) return;
   const add = boxes().flatMap(({ checked, value, dataset }) => (checked ? [{ productId: value, name: dataset['name'] ?? '' }] : []));
   if (!win) return;
   if (!add.length) return void showToast({ kind: 'warning', title: 'Pick at least one product (or Skip)' });

@@ -54,7 +54,7 @@ test('an AI’s summary is read into lines and the choices there are', () => {
 
 test('an account is worth what won deals bring in a year, until their contract ends', () => {
   const deals = [
-    { id: '1', stage: 'Closed Won', amount: '$36,000', termMonths: 36, product: 'Loggers, Alarm' },
+    { id: '1', stage: 'Closed Won', amount: '$12,000', termMonths: 36, product: 'Loggers, Alarm' },
     { id: '2', stage: 'Closed Won', amount: 5000, contractEndDate: '2026-12-01', product: 'Loggers' },
     { id: '3', stage: 'Proposal', amount: 700 },
     { id: '4', stage: 'Closed Lost', amount: 900 },

@@ -192,7 +192,7 @@ test('the first mail of a company on file waits, though its writer is on no reco
   expect(await app.api(replyTriage, {})).toMatchObject({ items: [{ id: 'first' }] });
   expect(await app.api(needsOf, { type: 'company', id: 'sea' })).toMatchObject({ items: [waiting] });
   const to = ['ingrid@marsvik.example', 'jonas@marsvik.example'];
-  await app.store.put('email_send', { id: 'both', to, status: 'sent', direction: 'out', sentAt: at(1) });
+  await app.store.put('email_send', { id: 'both', to, status: 'sent', sentAt: at(1) });
   expect(await app.api(replyTriage, {})).toMatchObject({ items: [] });
 });
 
