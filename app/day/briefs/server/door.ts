@@ -45,7 +45,7 @@ export const taskWhos: Service<TaskWhos> = service('who tasks are about');
 export interface WaitingDrafts {
   /** Gives the number of follow-ups that were cancelled with it; null when the draft does not wait any more. */
   discard(id: string): Promise<number | null>;
-  /** Leaves out those to a person whom a sequence writes to by now, or whose address is dead. */
+  /** Leaves out those to a person whom a sequence writes to by now, or who may not be written to any more. */
   notStale<Row extends EmailSend>(rows: readonly Row[]): Promise<Row[]>;
 }
 export const waitingDrafts: Service<WaitingDrafts> = service('the drafts that wait');

@@ -14,6 +14,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { pluralLabel, singularLabel } from '#book/records/shared/type-label.ts';
 import { wall } from '#mail/filing/server/door.ts';
+import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { invitableEvents } from '#outreach/sequences/shared/invitable-events.ts';
 import { orgRoster } from '#team/organization/shared/routes.ts';
 import { teammates } from '#team/sync/server/door.ts';
@@ -226,7 +227,9 @@ async function hotPeople({ store, use }: App, type: HotPerson['type']): Promise<
   const hot = await use(markedHot)[type]();
   // A shop that writes to the user is nobody to sell to.
   const ids = (await use(wall)._wallFilter(type, hot)).map(({ id }) => id);
-  return store.findLeanIds(type, ids).map((person) => ({
+  // Nor is who asked for no mail, or has left.
+  const people = store.findLeanIds(type, ids).filter((person) => !_doNotContact(person));
+  return people.map((person) => ({
     type,
     id: person.id,
     name: displayName(type, person),

@@ -90,7 +90,8 @@ test('a person’s click makes one task, however often and however fast the sync
   await app.use(rules)._engRulesEval([{ ...row }]);
   expect(tasks()).toEqual(['Follow up: Dana Castell']);
   expect(await app.api(engagementSignals, {})).toMatchObject({ signals: [{ kind: 'click', who: 'Dana Castell', entityId: 'dana' }] });
-  // A colleague's people, and who runs a shop of the user's own life, are nobody to sell to.
+  // A colleague's people, who has left, and who runs a shop of the user's own life, are nobody to sell to.
+  await app.store.put('contact', { id: 'gone', hot: true, status: 'inactive' });
   await app.store.put('contact', { id: 'theirs', hot: true, syncedFromInstall: 'inst_other' });
   await app.store.put('company', { id: 'shop', companyName: 'Shop', space: 'life' });
   await app.store.put('contact', { id: 'clerk', hot: true, companyId: 'shop' });

@@ -119,6 +119,8 @@ test('a draft to somebody whom a sequence writes to by now is listed nowhere', a
   expect(await listed()).toEqual([['d1'], ['d1', 'own']]);
   await app.store.patch('contact', 'ann', { currentSequence: 'seq-1' });
   expect(await listed()).toEqual([[], ['own']]);
+  await app.store.patch('contact', 'ann', { currentSequence: '', status: 'inactive' });
+  expect(await listed()).toEqual([[], ['own']]);
   const keys = staleDraftKeys([
     { id: 'a', email: ' Dead@X.example ', status: 'UNDELIVERABLE' },
     { id: 'b', sequence: '' },

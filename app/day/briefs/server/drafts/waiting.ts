@@ -8,6 +8,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { nameIndex } from '#book/search/server/door.ts';
 import { directionOf, type AnyMail, type EmailSend } from '#mail/mailbox/shared/message.ts';
+import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { isStaleDraft, staleDraftKeys } from '../../shared/draft-skip.ts';
 import type { DraftRow } from '../../shared/morning-brief.ts';
 import { isWaitingDraft, waitingStatuses } from '../../shared/send-draft.ts';
@@ -38,11 +39,11 @@ function isSettled({ store }: App, { inReplyToEmailId: id = '' }: EmailSend): bo
   return Boolean(answered?.replied || (answered as AnyMail | null)?.triaged);
 }
 
-/** Those that still make sense: none to a person whom a sequence writes to by now, or whose address is dead. */
+/** Those that still make sense: none to a person whom a sequence writes to by now, or who may not be written to any more. */
 export async function notStale<Row extends EmailSend>(app: App, rows: readonly Row[]): Promise<Row[]> {
   const people = await contactsOf(app, rows);
   const contacts = [...people.values()].flat();
-  const [keys, dead] = [staleDraftKeys(contacts), staleDraftKeys(contacts.map(({ id, email, status }) => ({ id, email, status })))];
+  const [keys, dead] = [staleDraftKeys(contacts), staleDraftKeys(contacts.filter(_doNotContact))];
   // Whoever clicks or answers is mostly in a sequence, and the user's rule wants a follow-up all the same.
   return rows.filter((row) => !isStaleDraft(row, row.source === 'engagement-auto' ? dead : keys) && !isSettled(app, row));
 }
