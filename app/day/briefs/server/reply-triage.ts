@@ -104,7 +104,8 @@ function writerAt({ store }: App, names: Names, address: string) {
 /** With `senders`, only the replies from these people are read at all. */
 export async function repliesWaiting(app: App, mode?: string, senders?: Senders): Promise<ReplyWaiting[]> {
   const [own, now] = [_ownMailIdentity(app.loadConfig()), new Date(app.now()).toISOString()];
-  const isMeant = ({ addr, acct }: IndexedMail): boolean => !senders || senders.addresses.has(addr) || (acct !== '' && acct === senders.companyId);
+  const isMeant = ({ addr, acct }: IndexedMail): boolean =>
+    !senders || senders.addresses.has(addr) || (acct !== '' && acct === senders.companyId);
   const wanted = (await unanswered(app)).filter((mail) => !own.emails.includes(mail.addr) && isMeant(mail));
   if (!wanted.length) return [];
   const names = await app.use(nameIndex)();

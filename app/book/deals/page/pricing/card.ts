@@ -50,7 +50,10 @@ function dealCard(id: string, pm: DealMetrics): Html {
   if (!pm.fields.length) {
     const [product] = pm.products;
     const lead = product && button({ label: `Open ${product.name}`, small: true, press: call('_entityOpenLinked', 'product', product.id) });
-    return empty({ text: product ? 'Its products have no metrics yet.' : 'The deal names none of your products yet.', ...(lead && { action: lead }) });
+    return empty({
+      text: product ? 'Its products have no metrics yet.' : 'The deal names none of your products yet.',
+      ...(lead && { action: lead }),
+    });
   }
   const cells = pm.fields.map((line) => {
     const heading = headingOf(line);
