@@ -1,7 +1,8 @@
+import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import type { Config } from '#core/shared/config.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
-import type { CalendarFeed, FeedEvent } from '../shared/feeds.ts';
+import type { CalendarFeed, FeedEvent, ShownEvent } from '../shared/feeds.ts';
 import type { EventAdded, EventToAdd } from '../shared/google.ts';
 import type { CalendarRead, Meeting } from '../shared/meeting.ts';
 
@@ -12,6 +13,19 @@ export { startingBetween } from './starting.ts';
 export { agendaOf } from './ics/agenda.ts';
 export { parseFeed } from './ics/calendar.ts';
 export { meetingsFromIcs, meetingsOf, type Occurrence } from './ics/occurrences.ts';
+
+/** Records that take place at a time of their own, such as events: the user's calendar shows them as one more. */
+export interface RecordCalendar {
+  name: string;
+  color: string;
+  /** From one day to another, `YYYY-MM-DD`, both included. */
+  read(from: string, to: string, app: App): Promise<(FeedEvent & Pick<ShownEvent, 'of'>)[]>;
+}
+declare module '#core/server/feature.ts' {
+  interface ServerFeature {
+    recordCalendar?: RecordCalendar;
+  }
+}
 
 type Address = Pick<CalendarFeed, 'id' | 'url'>;
 

@@ -33,6 +33,8 @@ export interface ShownEvent extends FeedEvent {
   gid?: string | undefined;
   meetUrl?: string | undefined;
   guests?: Attendee[] | undefined;
+  /** The user's own record whose time it is. */
+  of?: { type: string; id: string } | undefined;
 }
 export interface ShownFeed {
   id: string;
@@ -40,6 +42,8 @@ export interface ShownFeed {
   color: string;
   /** Why its last read failed, or empty. */
   error: string;
+  /** Its entries are the user's own records; there is nothing to subscribe to. */
+  isOwn?: boolean;
 }
 
 /** The connected Google account, among the feeds. */

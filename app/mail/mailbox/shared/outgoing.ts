@@ -51,6 +51,8 @@ export interface Tracked {
 /** A message as the rest of the app hands it over: who it is from follows from the mailbox that sends it. */
 export interface MailToWrite extends Omit<OutgoingMessage, 'from'> {
   from?: string;
+  /** The name beside the mailbox's address, where it isn't the user's own. */
+  fromName?: string;
   /** `smtp`, `gmail`, `outlook` and the like; as the settings say when absent. */
   method?: string;
   /** The linked mailbox to send from. */

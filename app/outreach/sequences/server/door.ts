@@ -2,7 +2,7 @@ import { service, type Service } from '#core/server/feature.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { Email, EmailSend } from '#mail/mailbox/shared/message.ts';
-import type { MailPurpose, NotSent, OutgoingFile } from '#mail/mailbox/shared/outgoing.ts';
+import type { MailPurpose, MailToWrite, NotSent, OutgoingFile } from '#mail/mailbox/shared/outgoing.ts';
 import type { CallTest, StartTest, StepRef, TestedStep, TestSummary } from '../shared/ab-test.ts';
 import type { Claim, QueueStatus, ScheduledEmail } from '../shared/scheduled-email.ts';
 import type { Sequence } from '../shared/sequence.ts';
@@ -118,6 +118,8 @@ export interface EventMail {
   isEventMail(row: ScheduledEmail): boolean;
   /** What goes with a mail that leaves from the user's own mailbox: the event's invitation, from this address. */
   filesFor(row: ScheduledEmail, to: string, from: string): OutgoingFile[];
+  /** Under which name it leaves from there, and who gets the answers. */
+  senderFor(row: ScheduledEmail): Pick<MailToWrite, 'fromName' | 'headers'>;
   /** How far ahead of its time the cloud's queue takes a mail. */
   handOffMs: number;
   /** Whether the cloud's queue should have the row now, which may be ahead of its time. */

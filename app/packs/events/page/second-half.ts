@@ -3,7 +3,7 @@ import { askBeforeDelete } from '#core/page/before-delete.ts';
 import './card/figures.ts';
 import './card/page-card.ts';
 import { offerToTell } from './card/deleting.ts';
-import './card/of-lead.ts';
+import './card/of-person.ts';
 import './card/people.ts';
 import './card/preview.ts';
 import './card/registered.ts';

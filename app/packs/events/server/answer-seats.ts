@@ -4,17 +4,20 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
+import { addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { nameIndex } from '#book/search/server/door.ts';
 import { sending } from '#mail/mailbox/server/door.ts';
 import { registrationState } from '../shared/event.ts';
 import { noticeBody } from '../shared/notice-mail.ts';
 import { isLive, roomOf } from '../shared/room.ts';
-import { type CancelledHere, cancelRegistration, eventOfLead, eventSeats, promoteGuest, waitlistAdd } from '../shared/routes.ts';
+import { type CancelledHere, cancelRegistration, eventOfPerson, eventSeats, promoteGuest, waitlistAdd } from '../shared/routes.ts';
 import { eventRecords, type FoundEvent, registrations, waitingList } from './door.ts';
 import { guestChanged, onPage, onWaitlisted, registrantsOf, tellHosts } from './guests.ts';
 import { _hostCancel } from './host-cancel.ts';
 import { _evWhenWords } from './mail-body.ts';
+import { eventSender } from './page-payload.ts';
 import { takeRegistration } from './pull.ts';
 import { queuedInvites } from './seats.ts';
 import { askEvents } from './service.ts';
@@ -24,6 +27,17 @@ const gone = (): Reply => refuse(404, 'That registration is not on file any more
 /** By its page's token; the id that it bears is a pointer only. */
 async function eventOf({ use }: App, lead: Lead): Promise<FoundEvent | null> {
   return (await use(eventRecords).byToken(onPage(lead)?.eventToken ?? '')) ?? use(eventRecords).byId(lead.eventId ?? '');
+}
+
+/** A lead may be a registration itself; who was on file before has theirs beside them. */
+async function registrationOf({ store, use }: App, id: string): Promise<Lead | undefined> {
+  const lead = store.get('lead', id);
+  if (lead?.eventId) return lead;
+  const people = await use(nameIndex)();
+  const known = addressesHeld(lead ?? store.get('contact', id) ?? {}).flatMap((address) => people.withAddress(address));
+  const leads = known.flatMap((one) => (one.type === 'lead' ? (store.get('lead', one.id) ?? []) : []));
+  const own = [...leads, ...(await store.find('lead', { contactId: id }))].filter(({ eventId }) => eventId);
+  return own.toSorted((a, b) => (b.registeredAt ?? '').localeCompare(a.registeredAt ?? ''))[0];
 }
 
 interface Person {
@@ -55,8 +69,9 @@ async function addHere(app: App, { rec }: FoundEvent, guests: Map<string, Lead[]
     name,
     lines: [...lines, ...(when ? [{ text: when, muted: true }] : [])],
   });
+  const config = app.loadConfig();
   const mail = { purpose: 'service' as const, to: [email], subject: `You’re on the waiting list — ${title}`, ...body, track: false };
-  const mailed = notify && known < 0 && (await app.use(sending)._sendEmailDirect(app.loadConfig(), mail)).ok;
+  const mailed = notify && known < 0 && (await app.use(sending)._sendEmailDirect(config, { ...mail, ...eventSender(rec, config) })).ok;
   return { ok: true as const, already: known >= 0, position, mailed };
 }
 
@@ -104,8 +119,8 @@ export const answerSeats: Answered[] = [
     if (!found) return refuse(404, 'This event is not on file any more.');
     return { ok: true, ...(await app.use(waitingList).seatsOf(found.rec)), invitesQueued: await queuedInvites(app, found.rec) };
   }),
-  answer(eventOfLead, { leadId: z.string() }, async ({ leadId }, app) => {
-    const lead = app.store.get('lead', leadId);
+  answer(eventOfPerson, { id: z.string() }, async ({ id }, app) => {
+    const lead = await registrationOf(app, id);
     const event = lead && (await eventOf(app, lead));
     if (!event) return { ok: true };
     const { type, rec } = event;

@@ -8,7 +8,9 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
 import { _evStartHM } from '#outreach/sequences/shared/event-times.ts';
+import { dayMs } from '#outreach/sequences/shared/schedule.ts';
 import type { Timed } from '#day/start/server/door.ts';
+import type { RecordCalendar } from '#day/calendar/server/door.ts';
 import { _evDateOf, _evWindowMs } from '#day/calendar/shared/event-clock.ts';
 import { isCalledOff } from '../shared/event.ts';
 
@@ -45,17 +47,60 @@ function entryOf(type: TableName, event: AnyRecord, kind: string, now: number): 
   };
 }
 
-export async function dayEntries(date: string, app: App): Promise<Timed[]> {
-  const found: Timed[] = [];
+interface Held {
+  type: TableName;
+  /** What the user calls such a record. */
+  kind: string;
+  day: string;
+  event: AnyRecord;
+}
+
+/** What takes place from one day to another, both included. */
+async function heldBetween(from: string, to: string, app: App): Promise<Held[]> {
+  const found: Held[] = [];
   for (const [type, own] of eventTypes(app)) {
-    const ids: string[] = [];
+    const days = new Map<string, string>();
     await eachInSteps(await app.store.findLiteSoon(type, [...dateFields, 'status', ...(own ? [own] : [])]), (row) => {
-      const day = _evDateOf(row);
-      const on = day ? localDay(day) : own && readDay(firstText(row, own).slice(0, 10));
-      if (on === date && !isCalledOff(row)) ids.push(row.id);
+      const date = _evDateOf(row);
+      const day = date ? localDay(date) : own && readDay(firstText(row, own).slice(0, 10));
+      if (day && day >= from && day <= to && !isCalledOff(row)) days.set(row.id, day);
     });
     const kind = singularLabel(type, app.use(customTypes).all().get(type));
-    for (const event of app.store.findLeanIds(type, ids)) found.push(entryOf(type, { date, ...(event as AnyRecord) }, kind, app.now()));
+    for (const event of app.store.findLeanIds(type, [...days.keys()])) {
+      const day = days.get(event.id) ?? from;
+      found.push({ type, kind, day, event: { date: day, ...(event as AnyRecord) } });
+    }
   }
   return found;
 }
+
+export async function dayEntries(date: string, app: App): Promise<Timed[]> {
+  return (await heldBetween(date, date, app)).map(({ type, event, kind }) => entryOf(type, event, kind, app.now()));
+}
+
+const midnight = (day: string): string => `${day}T00:00:00.000Z`;
+
+/** On the user's calendar an event stands at its own hours; one without any, or of several days, takes whole days. */
+export const recordCalendar: RecordCalendar = {
+  name: 'Events',
+  color: '#0d9488',
+  async read(from, to, app) {
+    return (await heldBetween(from, to, app)).map(({ type, event, day, kind }) => {
+      const { startsAt, meetMins } = _evWindowMs(event);
+      const last = readDay(firstText(event, 'endDate').slice(0, 10)) || day;
+      const allDay = _evStartHM(event) === null || last > day;
+      const iso = (ms: number): string => new Date(ms).toISOString();
+      return {
+        title: displayName(type, event) || kind,
+        start: allDay ? midnight(day) : iso(startsAt),
+        end: allDay ? iso(Date.parse(midnight(last > day ? last : day)) + dayMs) : meetMins ? iso(startsAt + meetMins * 60_000) : '',
+        allDay,
+        location: firstText(event, 'location', 'address', 'listing'),
+        uid: event.id,
+        description: '',
+        url: '',
+        of: { type, id: event.id },
+      };
+    });
+  },
+};

@@ -18,7 +18,7 @@ import { eventRecords, waitingList } from './door.ts';
 import { _evFeedbackFor } from './evening/feedback.ts';
 import { registrantsOf } from './guests.ts';
 import { eventOfTrack } from './team-engagement.ts';
-import { _evFromNameFor, _evReplyToListFor } from './page-payload.ts';
+import { _evFromNameFor, _evReplyToListFor, eventSender } from './page-payload.ts';
 import { roomOf } from '../shared/room.ts';
 import { _evVirtualOf } from '../shared/virtual.ts';
 
@@ -199,6 +199,10 @@ export function makeEventMail(app: App): EventMail {
         mime: `text/calendar; charset=utf-8; method=${/^METHOD:(\w+)/m.exec(text)?.[1]}`,
         data: Buffer.from(text).toString('base64'),
       })),
+    senderFor(row) {
+      const event = isEventMail(row) && eventOf(app, row);
+      return event ? eventSender(event, app.loadConfig()) : {};
+    },
     wants(row, nowMs) {
       const due = Date.parse(row.dueAt ?? '');
       if (row.status !== 'pending' || row.takenBack || row.channel || !isEventMail(row) || Number.isNaN(due)) return false;

@@ -17,6 +17,7 @@ import { cancelText } from './event-mail.ts';
 import { _evWhenWords, placeOf } from './mail-body.ts';
 import { _evBrandFor } from './page-payload.ts';
 import { saveRoom } from './publish.ts';
+import { _evNotifyLinked } from './sequences.ts';
 
 /** The subject, and what stands in the mail under the event's name. */
 function wordsOf(event: EventRecord, hasEntry: boolean): { subject: string; eyebrow: string; lines: NoticeParts['lines'] } {
@@ -45,11 +46,18 @@ function wordsOf(event: EventRecord, hasEntry: boolean): { subject: string; eyeb
   };
 }
 
+/** Whoever hosts or helps plans by the same day and place. */
+async function tellTeam(app: App, event: EventRecord): Promise<void> {
+  const { subject, lines } = wordsOf(event, false);
+  await _evNotifyLinked(app, event, subject, lines.map(({ text, link }) => (link ? `${text}: ${link}` : text)).join('\n'));
+}
+
 /** Queues the news for those who registered or wait, up to the time of the change. Without one the event is about to be deleted. */
 async function write(app: App, event: EventRecord, until?: string): Promise<Told> {
   const guests = await registrantsOf(app, event.id);
   const [{ accent }, { startsAt }] = [await _evBrandFor(app, event), _evWindowMs(event)];
   let told = 0;
+  let isNews = false;
   const untold: string[] = [];
   for (const state of ['registered', 'waitlist'] as const)
     for (const lead of guests.get(state) ?? []) {
@@ -65,6 +73,7 @@ async function write(app: App, event: EventRecord, until?: string): Promise<Told
       // That an event is called off is told once, from however many windows.
       const id = until ? undefined : `Sch-${createHash('sha256').update(`${event.id} ${lead.id}`).digest('hex').slice(0, 16)}`;
       if (id && app.store.get('scheduled_email', id)) continue;
+      isNews = true;
       await app.use(sendQueue).add({
         ...(id && { id }),
         contactId: lead.contactId || lead.id,
@@ -81,6 +90,7 @@ async function write(app: App, event: EventRecord, until?: string): Promise<Told
         dueAt: new Date(app.now()).toISOString(),
       });
     }
+  if (isNews) await tellTeam(app, event);
   return { told, ...(untold.length > 0 && { untold }) };
 }
 

@@ -4,6 +4,7 @@ import { retries, type Retried } from '#core/server/retries.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
+import { notes } from '#book/notes/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { nameIndex } from '#book/search/server/door.ts';
@@ -23,6 +24,13 @@ export async function registrantsOf({ store }: App, eventId: string): Promise<Ma
     leads.toSorted((a, b) => since(a).localeCompare(since(b))),
     ({ status }) => registrationState(status),
   );
+}
+
+/** The contact with this address, unless one is known, and their company: a guest's lead leads there. */
+export function personOnFile({ store, use }: App, email: string, known = ''): Pick<Lead, 'contactId' | 'companyId'> {
+  const contactId = known || (email && use(notes).getContactIdByEmail(email)) || '';
+  const { companyId } = store.get('contact', contactId) ?? {};
+  return { ...(contactId && { contactId }), ...(companyId && { companyId }) };
 }
 
 /** All under whom a guest may be queued: the contacts with their address, and their own lead. */

@@ -13,7 +13,7 @@ import { cancelIcs } from './calendar-files.ts';
 import type { FoundEvent } from './door.ts';
 import { guestIds, leaveSequences } from './guests.ts';
 import { _evWhenWords } from './mail-body.ts';
-import { _evBrandFor, _evFromNameFor, _evReplyToListFor } from './page-payload.ts';
+import { _evBrandFor, _evFromNameFor, _evReplyToListFor, eventSender } from './page-payload.ts';
 
 export interface Cancelled {
   mailed: boolean;
@@ -55,7 +55,7 @@ async function tellGuest(app: App, lead: Lead, event: EventRecord | undefined): 
     to: [to],
     ...mail,
     track: false,
-    ...(replyTo && { headers: { 'Reply-To': replyTo } }),
+    ...(event && eventSender(event, config)),
     ...(calendar && { attachments: [file] }),
     about: { contactId: lead.contactId || lead.id, entityType: 'lead', entityId: lead.id },
   });

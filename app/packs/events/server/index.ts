@@ -5,7 +5,7 @@ import { minuteMs } from '#outreach/sequences/shared/schedule.ts';
 import { eventTypes as capableTypes } from '#packs/registry/server/door.ts';
 import { eventPages } from '#zones/links/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { dayEntries } from './day-entries.ts';
+import { dayEntries, recordCalendar } from './day-entries.ts';
 import { afterEventRoutes } from './after-event.ts';
 import { answerMail, makeEventSequences } from './answer-mail.ts';
 import { answerAttendance } from './attendance.ts';
@@ -53,6 +53,7 @@ export const sweepMs: number = 5 * minuteMs;
 
 export const events: ServerFeature = {
   dayEntries,
+  recordCalendar,
   agentJobs: [eventFollowup],
   handOver: [handOver, formKeyHandOver],
   automationRecipes: eventRecipes,

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
+import { calendarFeeds } from '#day/calendar/shared/feeds.ts';
 import { eventSetup, evWhenErr, makeEvent, type NewEvent } from '../shared/new-event.ts';
 import { eventTable } from './new-event.ts';
 
@@ -58,10 +59,15 @@ test('without the page’s service the event and its invite list stand, nobody i
   expect(setup).toMatchObject({ me: { id: 'me', role: 'host' } });
   const type = setup.ok ? setup.type : '';
   const team = [{ kind: 'contact', id: 'me', role: 'host' } as const, { kind: 'contact', id: 'gone', role: 'support' } as const];
-  const made = await app.api(makeEvent, { ...plan, type, team, invite: ['ann'], inviteNow: true });
+  const made = await app.api(makeEvent, { ...plan, date: '2039-01-07', type, team, invite: ['ann'], inviteNow: true });
   expect(made.ok && made.parts.map(({ ok }) => ok)).toEqual([true, true, false, true]);
   expect(made.ok && app.store.get(tableName(made.type), made.id)).toMatchObject({ teamRoles: { me: 'host' }, eventProspects: ['ann'] });
   expect(await app.store.find('scheduled_email', {})).toEqual([]);
+  expect(await app.api(calendarFeeds, { from: '2039-01-01', to: '2039-01-31' })).toMatchObject({
+    feeds: [{ name: 'Events', isOwn: true }],
+    events: [{ title: 'Supper', allDay: false, location: 'The cannery', of: { id: made.ok && made.id } }],
+  });
+  expect(await app.api(calendarFeeds, { from: '2039-02-01', to: '2039-02-28' })).toMatchObject({ feeds: [], events: [] });
   expect(await app.api(makeEvent, { ...plan, type: 'contact' })).toMatchObject({ ok: false });
   await app.close();
 });

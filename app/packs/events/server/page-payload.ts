@@ -9,6 +9,7 @@ import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import type { MailToWrite } from '#mail/mailbox/shared/outgoing.ts';
 import { usualKit } from '#insight/reports/shared/brand-kit.ts';
 import type { EventRecord } from '../shared/event.ts';
 import {
@@ -175,6 +176,12 @@ export function _evFromName(config: Config): string {
 
 export function _evFromNameFor(event: EventRecord, config: Config): string {
   return text(event.fromName).slice(0, 120) || _evFromName(config);
+}
+
+/** How an event's mail leaves from the user's own mailbox: under the event's name, and answered to whom it names. */
+export function eventSender(event: EventRecord, config: Config): Pick<MailToWrite, 'fromName' | 'headers'> {
+  const replyTo = text(event.replyTo) || event.replyAlso?.length ? _evReplyToListFor(event, config) : '';
+  return { fromName: _evFromNameFor(event, config), ...(replyTo && { headers: { 'Reply-To': replyTo } }) };
 }
 
 /** The people who are linked to the event; a guest whose contact was linked is none of them, unless they were given a role. */

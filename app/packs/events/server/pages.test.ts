@@ -9,7 +9,7 @@ import type { EventRecord } from '../shared/event.ts';
 import type { GuestOperations } from '../shared/function.ts';
 import {
   deleteEventPage,
-  eventOfLead,
+  eventOfPerson,
   eventRegistrants,
   eventRooms,
   expectedEvents,
@@ -75,7 +75,7 @@ test('guests register through a host’s link; the last seat goes to one of two,
     unregistered: [],
   });
   const [waits] = guests.ok ? guests.waitlist : [];
-  expect(await ann.api(eventOfLead, { leadId: String(waits?.id) })).toMatchObject({ event: { id: 'dinner', state: 'waitlist' } });
+  expect(await ann.api(eventOfPerson, { id: String(waits?.id) })).toMatchObject({ event: { id: 'dinner', state: 'waitlist' } });
   expect(await ann.api(eventRooms, {})).toMatchObject({ rooms: [{ views: 1, viewsByRef: { 'Cont-1': 1 }, regCount: 3, capacity: 3 }] });
   // One that brings nothing writes nothing; what others do with the new leads may still be going on.
   const versions = (): number[] => [ann.store.tableVersion('lead'), ann.config.version()];
@@ -255,9 +255,12 @@ test('guests hear once that an event moved or was called off, with what changes 
     await ann.use(queueWorker).processScheduledEmails();
     return 'told' in answer ? answer.told : answer;
   };
+  await ann.store.put('contact', { id: 'bo', firstName: 'Bo', email: 'bo@quill.example' });
+  await ann.store.link('dinner', 'bo');
   await register('Cy');
   expect(await told()).toMatchObject({ ok: false });
-  await ann.store.patch(events, 'dinner', { time: '6:00 PM ET', location: 'Pier 9' } as object);
+  const sender = { fromName: 'Harbor Suppers', replyTo: 'bo@quill.example' };
+  await ann.store.patch(events, 'dinner', { time: '6:00 PM ET', location: 'Pier 9', ...sender } as object);
   await ann.api(publishEvent, { recordId: 'dinner' });
   await register('Dee');
   expect(mailTo('dee').calendar).toMatch(/SEQUENCE:2\r\nDTSTART:20300310T220000Z/);
@@ -274,6 +277,11 @@ test('guests hear once that an event moved or was called off, with what changes 
   await ann.use(queueWorker).processScheduledEmails();
   await ann.store.remove('lead', 'flo');
   expect(mailTo('cy').words).toMatch(/Subject: New day, time or place: Harbor dinner[\s\S]*Pier 9/);
+  expect(mailTo('cy').words).toMatch(/^From: "?Harbor Suppers"? <ann@quill\.example>/m);
+  expect(mailTo('cy').words).toMatch(/^Reply-To: bo@quill\.example/m);
+  // Whoever runs the event with the user plans by the same day.
+  const [notice] = await ann.store.find('scheduled_email', { contactId: 'bo' });
+  expect(notice?.inlineBody).toMatch(/^Hello Bo,[\s\S]*6:00 PM ET\nPier 9/);
   expect(mailTo('cy').calendar).toMatch(/METHOD:REQUEST[\s\S]*SEQUENCE:2\r\nDTSTART:20300310T220000Z/);
 
   await ann.store.patch(events, 'dinner', { status: 'Cancelled' } as object);

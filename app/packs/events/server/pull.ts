@@ -4,7 +4,6 @@ import type { App } from '#core/server/app.ts';
 import { counted } from '#core/shared/counted.ts';
 import { newId, type BaseRecord } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
-import { notes } from '#book/notes/server/door.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import { heirs } from '#book/records/server/door.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
@@ -15,7 +14,7 @@ import type { EventRoom } from '../shared/room.ts';
 import { pullRegistrations, type PulledRegistrations } from '../shared/routes.ts';
 import { eventRecords, type FoundEvent, type Registrations } from './door.ts';
 import { pullEvening } from './evening/pull.ts';
-import { dropStep1, guestChanged } from './guests.ts';
+import { dropStep1, guestChanged, personOnFile } from './guests.ts';
 import { markOne } from './marking.ts';
 import { askEvents } from './service.ts';
 
@@ -50,7 +49,10 @@ async function leadOf(app: App, regId: string, eventId: string, email: string): 
 /** The guests who have a seat without having registered on the page; whoever walked in is one of them. */
 export async function heldSeats(app: App, eventId: string): Promise<number> {
   const guests = eventId ? await app.store.find('lead', { eventId }) : [];
-  const isOwn = (lead: Lead): boolean => !isOnPage(app, lead) || /:walk-/.test(lead.eventRegId ?? '');
+  // Who had cancelled there, or waited, and came all the same holds a seat that the page doesn't know of.
+  const isAtDoor = app.use(eventRecords).byId(eventId)?.rec.walkIn === true;
+  const isOwn = (lead: Lead): boolean =>
+    !isOnPage(app, lead) || /:walk-/.test(lead.eventRegId ?? '') || (lead.walkIn === true && !isAtDoor);
   return guests.filter((lead) => isOwn(lead) && registrationState(lead.status) === 'registered').length;
 }
 
@@ -80,8 +82,7 @@ export async function takeRegistration(app: App, registration: Registration, eve
     const moved = await askEvents(app, 'promote', { eventToken: registration.eventToken, id: registration.id, over: true });
     return moved.ok ? takeRegistration(app, moved.registration, event) : '';
   }
-  const contactId = known?.contactId || app.use(notes).getContactIdByEmail(email) || '';
-  const { companyId = '' } = store.get('contact', contactId) ?? {};
+  const { contactId, companyId } = personOnFile(app, email, known?.contactId);
   // Where nobody registers ahead, the form is the list at the door.
   const isAtDoor = event.rec.walkIn === true && status === 'registered' && before !== status;
   const { phone, jobTitle } = ownFields(event.rec, answers);

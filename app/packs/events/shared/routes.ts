@@ -155,11 +155,11 @@ export const waitlistAdd: Route<
   ForEvent & { name: string; email: string; company: string; notify: boolean },
   { ok: true; already: boolean; /** From 1. */ position: number; mailed: boolean; invitesStopped: boolean }
 > = route('POST', '/api/events/waitlist-add');
-/** The event that a lead registered for, and where they stand there; none for who came another way, or once it was deleted. */
-export const eventOfLead: Route<
-  { leadId: string },
+/** The event that a lead or a contact last registered for, and where they stand there; none for who never did, or once it was deleted. */
+export const eventOfPerson: Route<
+  { id: string },
   { ok: true; event?: { type: string; id: string; name: string; state: ReturnType<typeof registrationState> } }
-> = route('GET', '/api/events/of-lead');
+> = route('GET', '/api/events/of-person');
 /** Gives somebody who waits a seat. Refused with `full` unless `over` agrees to seat them past the limit. */
 export const promoteGuest: Route<{ leadId: string; over: boolean }, { ok: true; confirmed: boolean; over: boolean }> = route(
   'POST',

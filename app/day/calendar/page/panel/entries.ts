@@ -7,7 +7,7 @@ import { _actDateKeyLocal, _actDaySpan, daysAfter, noonOf } from './days.ts';
 import { on } from '#core/page/handlers.ts';
 
 /** One thing on the calendar: an activity, or an event of a subscribed calendar. */
-export interface Entry extends Partial<Pick<ShownEvent, 'calName' | 'gid' | 'meetUrl' | 'url' | 'guests' | 'description'>> {
+export interface Entry extends Partial<Pick<ShownEvent, 'calName' | 'gid' | 'meetUrl' | 'url' | 'guests' | 'description' | 'of'>> {
   /** Its place in `_actState.events`, by which a click names it. */
   _i: number;
   kind: 'activity' | 'feed';
@@ -110,7 +110,10 @@ function ofFeed({ start, end, feedId, location, title, ...facts }: ShownEvent): 
 }
 
 export function _actBuildEvents(activities: readonly ShownActivity[], feedEvents: readonly ShownEvent[]): Entry[] {
-  const entries = [...activities.map(ofActivity).filter(({ dateKey }) => dateKey), ...feedEvents.map(ofFeed)];
+  // A saved event may have become a meeting of the user's.
+  const met = new Set(activities.map(({ eventId }) => eventId));
+  const others = feedEvents.filter(({ of }) => !of || !met.has(of.id));
+  const entries = [...activities.map(ofActivity).filter(({ dateKey }) => dateKey), ...others.map(ofFeed)];
   return on._zvCalMerge(entries).map((entry, _i) => Object.assign(entry, { _i }));
 }
 

@@ -8,7 +8,7 @@ import { labelOfType } from '../activities/card.ts';
 import { dayTitle } from './days.ts';
 import { _actBucket, _actState, type Entry, notesOf, typeOf } from './entries.ts';
 import { entryRow, timesOf } from './views.ts';
-import { closeButton, openWindow } from './window.ts';
+import { closeButton, closeWindow, openWindow } from './window.ts';
 
 export function _actDayClick(dayKey: string): void {
   const entries = (_actBucket().get(dayKey) ?? []).toSorted((a, b) => a.startMs - b.startMs);
@@ -75,7 +75,10 @@ function actionsOn({ id }: Activity, isDone: boolean): Html[] {
 
 export function _actEventClick(index: number): void {
   const entry = _actState.events[index];
-  if (entry)
+  if (entry?.of) {
+    closeWindow();
+    on._openEntityPage(entry.of.type, entry.of.id);
+  } else if (entry)
     openWindow({
       title: entry.title,
       body: detailsOf(entry),

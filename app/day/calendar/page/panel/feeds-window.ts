@@ -22,7 +22,7 @@ function feedRow({ id, name, color, error }: ShownFeed): Html {
 }
 
 export function _actOpenFeeds(): void {
-  const { feeds } = _actState;
+  const feeds = _actState.feeds.filter(({ isOwn }) => !isOwn);
   openWindow({
     title: 'Synced calendars',
     body: [

@@ -66,8 +66,10 @@ function sourcesOf(app: App, force: boolean, window: Window | undefined): Source
     color: colors[at % colors.length] ?? colors[0],
     read: async () => (feed.enabled === false ? [] : subscribedEvents(app, feed, force, window)),
   }));
-  if (!googleAccount(config).reads) return sources;
   const asked = window ?? { from: shifted(app.now(), -14), to: shifted(app.now(), 60) };
+  for (const { name, color, read } of app.gather('recordCalendar'))
+    sources.push({ id: `own-${name}`, name, color, isOwn: true, read: () => read(asked.from.slice(0, 10), asked.to.slice(0, 10), app) });
+  if (!googleAccount(config).reads) return sources;
   return [...sources, { id: googleFeedId, name: 'Google Calendar', color: googleColor, read: () => googleEvents(app, asked) }];
 }
 
@@ -82,7 +84,8 @@ async function readCalendars(app: App, force: boolean, window: Window | undefine
       return { feed: { ...feed, error: reasonOf(error) }, events: [] };
     }
   }
-  const all = await Promise.all(sourcesOf(app, force, window).map(readOne));
+  const read = await Promise.all(sourcesOf(app, force, window).map(readOne));
+  const all = read.filter(({ feed, events }) => !feed.isOwn || feed.error || events.length);
   return { ok: true, feeds: all.map(({ feed }) => feed), events: all.flatMap(({ events }) => events) };
 }
 

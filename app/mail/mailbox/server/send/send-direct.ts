@@ -58,14 +58,24 @@ export async function _sendEmailDirect(app: App, config: Config, asked: MailToSe
 }
 
 async function transmit(app: App, config: Config, asked: MailToSend): Promise<SendAnswer> {
-  const { method: requested, fromAccount, purpose: _purpose, about: _about, tracked, track: _track, onLeaving, ...message } = asked;
+  const {
+    method: requested,
+    fromAccount,
+    fromName,
+    purpose: _purpose,
+    about: _about,
+    tracked,
+    track: _track,
+    onLeaving,
+    ...message
+  } = asked;
   const { method } = _resolveSendMethod(config, requested);
   if (!method) return noMailbox;
   if (!isTransport(method)) return { ok: false, error: `There is no way of sending called “${method}”.` };
   if (![...message.to, ...(message.cc ?? []), ...(message.bcc ?? [])].some(Boolean)) return { ok: false, error: 'No recipients' };
 
   const account = accountEmail(config, method, fromAccount);
-  const from = message.from || named(account, ownName(config));
+  const from = message.from || named(account, fromName || ownName(config));
   let hasLeft = false;
   const leaving = async (): Promise<void> => {
     await onLeaving?.(asked);
@@ -81,9 +91,9 @@ async function transmit(app: App, config: Config, asked: MailToSend): Promise<Se
   }
 }
 
-export async function asFile(config: Config, { method, fromAccount, ...message }: MailToWrite): Promise<string> {
+export async function asFile(config: Config, { method, fromAccount, fromName, ...message }: MailToWrite): Promise<string> {
   const account = accountEmail(config, _resolveSendMethod(config, method).method, fromAccount) || config.userEmail;
-  const from = message.from || (account ? named(account, ownName(config)) : '');
+  const from = message.from || (account ? named(account, fromName || ownName(config)) : '');
   const prepared = message.html ? _inlineImagePrep(message.html, message.attachments) : {};
   const text = message.text || textOfHtml(message.html ?? '');
   return String(await compose({ ...message, ...prepared, from, text, headers: { ...message.headers, 'X-Unsent': '1' } }).build());

@@ -110,6 +110,7 @@ async function byMailbox(app: App, parcel: Parcel): Delivery {
   const domain = (fromAccount || config.gmailEmail || config.userEmail || '').split('@')[1] ?? 'zovira.app';
   const messageId = `<${randomUUID()}@${domain.trim()}>`;
   const attachments = filesFor(app, row, to, fromAccount);
+  const sender = row.channel ? {} : app.use(eventMail).senderFor(row);
   const message: MailToSend = {
     purpose: purposeOf(row),
     to: [to],
@@ -117,15 +118,20 @@ async function byMailbox(app: App, parcel: Parcel): Delivery {
     html,
     ...(attachments.length && { attachments }),
     fromAccount,
-    headers: { 'Message-ID': messageId, ...(thread && { 'In-Reply-To': thread.inReplyTo, References: thread.references }) },
+    ...sender,
+    headers: {
+      ...sender.headers,
+      'Message-ID': messageId,
+      ...(thread && { 'In-Reply-To': thread.inReplyTo, References: thread.references }),
+    },
     about: aboutOf(row),
     onLeaving: ({ tracked }) => noteClaim(app, row, { leaving: true, to, subject, messageId, tracked }),
   };
   const sent = await app.use(sending)._sendEmailDirect(config, message);
   if (!sent.ok) return sent;
   const { via, from, accountEmail, trackId } = sent;
-  const sender = { via, from, accountEmail, fromAddr: accountEmail, messageId: sent.messageId ?? '' };
-  return void (await fileSent(app, row, { ...recordOf(parcel), ...sender, ...thread, ...(trackId && { trackId }) }));
+  const sentBy = { via, from, accountEmail, fromAddr: accountEmail, messageId: sent.messageId ?? '' };
+  return void (await fileSent(app, row, { ...recordOf(parcel), ...sentBy, ...thread, ...(trackId && { trackId }) }));
 }
 
 /** Writes a message into `out/`, for the user's mail program to open; gives the file's name. */

@@ -199,6 +199,7 @@ test('event mail is handed to the cloud ahead of its time, sent from here when t
     inject: (html) => html,
     isEventMail: () => true,
     filesFor: () => [],
+    senderFor: () => ({}),
     wants: ({ stepNum }) => stepNum === 1,
     hand: async ({ contactId, dueAt = '' }) =>
       contactId === 'ann' ? { ok: true, cloudSendAt: dueAt } : { ok: false, error: 'cloud send off' },

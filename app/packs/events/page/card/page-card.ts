@@ -130,8 +130,8 @@ function fields(event: EventRecord, type: string, evFromDefault: string): Html {
 
 function state(event: EventRecord, room: EventRoom | null | undefined, regs: readonly Lead[], told: readonly Lead[]): Html {
   if (!room) return html`<p class="muted">Publish the page to get its link. Guests register there, and come into your book.</p>`;
-  const { id, url = '', views = 0 } = room;
-  const behind = told.filter(({ registeredAt = '' }) => registeredAt <= (room.guestsBehindAt ?? ''));
+  const { id, url = '', views = 0, guestsBehindAt } = room;
+  const behind = guestsBehindAt ? told.filter(({ registeredAt = '' }) => registeredAt <= guestsBehindAt) : [];
   const isOff = isCalledOff(event);
   const untold =
     behind.length > 0 &&

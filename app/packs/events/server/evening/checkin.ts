@@ -21,6 +21,7 @@ import {
   toneFor,
   ZV_RATE_LABEL,
 } from '../../shared/evening/ratings.ts';
+import { personOnFile } from '../guests.ts';
 import { markOne } from '../marking.ts';
 import type { FoundEvent } from '../door.ts';
 
@@ -100,7 +101,8 @@ ${group('Came', came)}${group('Did not come', leads.filter(missedIt))}${group(
   return _ciUpsertNote(app, type, rec.id, summaryKey(rec.id), text.trim(), '');
 }
 
-async function leadOf({ store }: App, { rec }: FoundEvent, token: string, person: CheckinPerson): Promise<Lead | undefined> {
+async function leadOf(app: App, { rec }: FoundEvent, token: string, person: CheckinPerson): Promise<Lead | undefined> {
+  const { store } = app;
   const regId = `${token}:${person.id}`;
   const [known] = await store.find('lead', { eventRegId: regId });
   const own = known ?? store.get('lead', person.id);
@@ -112,8 +114,8 @@ async function leadOf({ store }: App, { rec }: FoundEvent, token: string, person
   const seat = { status: 'registered', registered: true, walkIn: true };
   if (byHand) return onRoster(byHand) ? byHand : ((await store.patch('lead', byHand.id, seat)) ?? byHand);
   const { name, email, company } = person;
-  const fields = { name, email, company, walkIn: true, registered: true, status: 'registered', source: 'event' };
-  return store.put('lead', { id: newId('Lead-'), eventId: rec.id, eventRegId: regId, ...fields }, { actor: 'system' });
+  const fields = { name, email, company, ...seat, ...personOnFile(app, email), registeredAt: new Date(app.now()).toISOString() };
+  return store.put('lead', { id: newId('Lead-'), source: 'event', eventId: rec.id, eventRegId: regId, ...fields }, { actor: 'system' });
 }
 
 async function applyOne(app: App, event: FoundEvent, token: string, person: CheckinPerson): Promise<void> {

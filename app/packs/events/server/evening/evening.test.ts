@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { tableName } from '#core/shared/records.ts';
+import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { startWorld } from '../../../../../services/cloud/testing.ts';
 import {
@@ -18,9 +19,11 @@ import { inject } from '../../shared/evening/feedback.ts';
 import { applyCredit } from '../../shared/evening/link-credit.ts';
 import { _evAttendanceStats, _evHostsFromRoster, _evRollupRating } from '../../shared/evening/ratings.ts';
 import { summaryTo } from '../../shared/new-event.ts';
-import { ensureSequences, markAttendance, publishEvent, pullRegistrations } from '../../shared/routes.ts';
+import type { EventRecord } from '../../shared/event.ts';
+import { ensureSequences, eventOfPerson, markAttendance, publishEvent, pullRegistrations } from '../../shared/routes.ts';
 import { askEvents } from '../service.ts';
-import { summaryKey } from './checkin.ts';
+import { heldSeats } from '../pull.ts';
+import { applyCheckins, summaryKey } from './checkin.ts';
 import { _evFeedbackFor, _evFeedbackLive } from './feedback.ts';
 
 const events = tableName('marketing_event');
@@ -40,7 +43,10 @@ test('an evening is counted from its leads, whoever marked them', () => {
   expect(_evAttendanceStats(leads)).toMatchObject({ registered: 10, attended: 8, noShow: 1, neverMarked: 1, score: 80, quality: null });
   expect(_evAttendanceStats([{ id: 'x', attended: true, eventRatingList: list }, { id: 'y' }])).toMatchObject({ score: 73, grade: 'B' });
   expect(_evAttendanceStats([])).toMatchObject({ turnoutPct: 0, score: null, grade: '' });
-  const roster = [{ id: 'x', eventRatingList: [{ rating: 'hot', by: 'Ann', email: 'ANN@q.example' }], attendanceMarkedBy: 'ann' }];
+  const roster = [
+    { id: 'v', attendanceMarkedBy: 'Ann' },
+    { id: 'x', eventRatingList: [{ rating: 'hot', by: 'Ann', email: 'ANN@q.example' }], attendanceMarkedBy: 'ann' },
+  ];
   expect(_evHostsFromRoster({ userName: 'Ann', userEmail: 'ann@q.example' }, roster).hosts).toEqual([
     { name: 'Ann', email: 'ann@q.example', role: 'organizer' },
   ]);
@@ -77,6 +83,25 @@ test.each([
 ])('the question about the event stands above the signature: %s', (html, signature, wanted) =>
   expect(inject(html, block, signature)).toBe(wanted.replace('|', block)),
 );
+
+test('who walks in is the person on file with that address, and holds a seat though they had cancelled on the page', async () => {
+  const app = await startTestApp(features);
+  await app.saveConfig({ eventRooms: [{ id: 'room', eventId: 'dinner', token: 'tok' }] });
+  await app.store.put(events, { id: 'dinner', name: 'Dinner', date: '2030-03-12' });
+  await app.store.put('contact', { id: 'ed', firstName: 'Ed', email: 'ed@ash.example', companyId: 'ash' });
+  await app.store.put('lead', { id: 'di', email: 'di@elm.example', eventId: 'dinner', eventRegId: 'tok:1', status: 'unregistered' });
+  const came = { company: '', walkIn: true, attended: true, markedBy: 'Bo', ratings: [] };
+  const said = { by: 'bo', byEmail: '', byName: 'Bo', text: 'Wants a quote' };
+  await applyCheckins(app, { type: events, rec: app.store.get(events, 'dinner') as EventRecord }, 'tok', [
+    { ...came, id: 'walk-1', name: 'Ed Ash', email: 'ed@ash.example', notes: [said] },
+    { ...came, id: 'walk-2', name: 'Di Elm', email: 'di@elm.example', notes: [] },
+  ]);
+  expect(await app.store.find('lead', { contactId: 'ed' })).toMatchObject([{ companyId: 'ash', walkIn: true, attended: true }]);
+  expect(await app.store.find('note', { entityId: 'ed', kind: 'event_checkin' })).toMatchObject([{ text: 'Wants a quote — Bo' }]);
+  expect(await app.api(eventOfPerson, { id: 'ed' })).toMatchObject({ event: { id: 'dinner', state: 'registered' } });
+  expect(await heldSeats(app, 'dinner')).toBe(2);
+  await app.close();
+});
 
 test('what two hosts mark at the door and what a guest says comes into the book, and a tone set by hand stays', async () => {
   await using world = await startWorld(features, ['ann@quill.example', 'ben@quill.example']);

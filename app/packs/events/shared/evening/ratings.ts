@@ -149,10 +149,9 @@ export function _evHostsFromRoster(config: Config, roster: readonly Lead[]): Eve
     all.hosts.push({ name: name || email, email, role });
   };
   add(config.userName, config.userEmail, 'organizer');
-  for (const lead of roster) {
-    for (const { by, email } of rlOf(lead)) add(by, email);
-    add(lead.attendanceMarkedBy, '');
-  }
+  for (const { by, email } of roster.flatMap(rlOf)) add(by, email);
+  // A mark bears a name alone, which any of the others may have told with an address.
+  for (const lead of roster) add(lead.attendanceMarkedBy, '');
   return all;
 }
 
