@@ -76,6 +76,13 @@ export interface Store {
     type: Type,
     wanted: { readonly [Field in keyof RecordOf<Type>]?: readonly string[] },
   ): Promise<RecordOf<Type>[]>;
+  /** The records that hold, in any of these indexed fields, a text between two, such as the time when a meeting begins; read in the same way. */
+  findBetween<Type extends Table>(
+    type: Type,
+    fields: readonly (keyof RecordOf<Type>)[],
+    from: string,
+    to: string,
+  ): Promise<RecordOf<Type>[]>;
   /** The id and the named fields of every record, from a kept copy that only re-reads what changed. */
   findLite<Field extends string>(type: Table, fields: readonly Field[]): Lite<Field>[];
   findLiteIds<Field extends string>(type: Table, fields: readonly Field[], ids: readonly string[]): Lite<Field>[];

@@ -3,7 +3,7 @@ import type { Store } from '#core/server/store.ts';
 import type { TableName } from '#core/shared/records.ts';
 import type { SearchText } from './search-text.ts';
 
-export type SideTables = Pick<Store, 'rawAll' | 'rawRun' | 'rawExec'>;
+export type SideTables = Pick<Store, 'rawAll' | 'rawRun' | 'rawExec' | 'sideExec'>;
 /** Which records an index holds, and with which of their texts. */
 export interface Indexed {
   /** The index's table, and what the names of its side tables begin with. */
@@ -53,18 +53,22 @@ const many = 100;
 /** So many rows are kept free for each minute. */
 const rowsAMinute = 1000;
 
+/** The order in which a source's records were written, without their data. Making it for a large table can't be done in steps. */
+export function orderByWrite(sql: SideTables, source: string): void {
+  const [lacking] = sql.rawAll(
+    `SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ?
+      AND NOT EXISTS (SELECT 1 FROM sqlite_master WHERE type = 'index' AND name = ?)`,
+    [source, `_fts_${source}`],
+  );
+  if (lacking) sql.sideExec(`CREATE INDEX "_fts_${source}" ON "${source}" (updated_at, id)`);
+}
+
 export function _makeFtsSync({ sql, name, side, sources, fieldsOf, docFor, dates, hasTable, log, breathe = pause }: Parts): FtsSync {
   let running: Promise<number> | undefined;
   // An index that keeps its place in `_place` has its rows in no order of their dates, and is read anew.
   sql.rawExec(`CREATE TABLE IF NOT EXISTS ${side}_rows (row INTEGER PRIMARY KEY, source TEXT, id TEXT, UNIQUE (source, id));
     CREATE TABLE IF NOT EXISTS ${side}_reached (source TEXT PRIMARY KEY, at TEXT, id TEXT) WITHOUT ROWID;
     DROP TABLE IF EXISTS ${side}_place`);
-
-  /** The order in which a source's records were written, without their data. */
-  function orderByWrite(source: string): void {
-    const [known] = sql.rawAll("SELECT 1 FROM sqlite_master WHERE type = 'index' AND name = ?", [`_fts_${source}`]);
-    if (!known) sql.rawExec(`CREATE INDEX "_fts_${source}" ON "${source}" (updated_at, id)`);
-  }
 
   /** A clock that was ahead left times that no new write comes up to: they become now. */
   function placeOf(source: string): Place {
@@ -183,7 +187,7 @@ export function _makeFtsSync({ sql, name, side, sources, fieldsOf, docFor, dates
     let total = 0;
     for (const source of sources()) {
       if (!hasTable(source)) continue;
-      orderByWrite(source);
+      orderByWrite(sql, source);
       // What is written from this second on may stand before what was read already: the next pass reads all of it again.
       const [{ now } = { now: '' }] = sql.rawAll<{ now: string }>(`SELECT datetime('now') AS now`);
       let place = force ? start : placeOf(source);

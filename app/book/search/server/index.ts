@@ -52,6 +52,7 @@ export const search: ServerFeature = {
     },
   },
   start({ after, every, use }) {
+    for (const index of [use(searches), use(recordSearches)]) index.prepare();
     const sync = (): Promise<number> => use(searches)._ftsSync();
     after('the search index', 1000, sync);
     every('the search index', 30_000, sync);

@@ -1,10 +1,10 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
 import { nameIndex } from './door.ts';
-import { search } from './index.ts';
 
 test('companies and people are found by whole words, addresses and numbers, and the index follows what is written', async () => {
-  const app = await startTestApp([search]);
+  const app = await startTestApp(features);
   onTestFinished(() => app.close());
   const { store } = app;
   await store.put('company', { id: 'harlow', companyName: 'Harlow & Sons, Inc.' });

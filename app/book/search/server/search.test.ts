@@ -1,15 +1,15 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
+import { features } from '#features.server.ts';
 import type { SearchHit } from '../shared/search-all.ts';
 import { _makeFtsSync } from './fts-sync.ts';
-import { search } from './index.ts';
 import { _ftsDocFor } from './search-text.ts';
 import { makeSearch } from './search.ts';
 
 let app: TestApp;
 beforeEach(async () => {
-  app = await startTestApp([search]);
+  app = await startTestApp(features);
 });
 afterEach(() => app.close());
 

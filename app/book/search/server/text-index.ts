@@ -1,7 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
 import { isUnspaced, joined, parted } from '../shared/unspaced.ts';
-import { _makeFtsSync, type FtsSync, type Indexed } from './fts-sync.ts';
+import { _makeFtsSync, orderByWrite, type FtsSync, type Indexed } from './fts-sync.ts';
 import type { SearchText } from './search-text.ts';
 
 export interface Found extends SearchText {
@@ -9,6 +9,8 @@ export interface Found extends SearchText {
   table: TableName;
 }
 export interface TextIndex {
+  /** Done at the start, before anybody waits: on a large book that was never searched it takes a moment. */
+  prepare(): void;
   _ftsEnsure(): boolean;
   _ftsSync(force?: boolean): Promise<number>;
   /** The newest records that hold every word, the words taken as beginnings; of one table, or of all. */
@@ -121,6 +123,9 @@ export function makeTextIndex(app: App, indexed: Indexed): TextIndex {
   }
 
   return {
+    prepare() {
+      for (const source of sources()) orderByWrite(store, source);
+    },
     _ftsEnsure,
     _ftsSync,
     find,

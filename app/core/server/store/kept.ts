@@ -59,6 +59,13 @@ export interface KeptReads {
   once<Row extends object>(table: string, view: View<Row>, work: (row: Row) => unknown): Promise<void>;
   /** The rows that hold one of its values in any of these indexed fields, in steps and in the order of the table; not kept. */
   where<Row extends object>(table: string, view: View<Row>, wanted: Wanted): Promise<Row[]>;
+  /** The rows that hold a text between two in any of these indexed fields, in the same way. */
+  between<Row extends object>(
+    table: string,
+    view: View<Row>,
+    fields: readonly string[],
+    ends: readonly [from: string, to: string],
+  ): Promise<Row[]>;
   /** The rows with these ids, in the order of the table; not kept. */
   some<Row extends object>(table: string, view: View<Row>, ids: readonly string[]): Row[];
   written(table: string, id: string): void;
@@ -122,13 +129,30 @@ export function makeKeptReads(db: Database): KeptReads {
   const readByIds = (table: string, view: View<object>, ids: readonly string[]): Stored[] =>
     prepare<[string]>(table, view, `id IN ${listed}`).all(JSON.stringify(ids));
 
-  /** The numbers of the rows that fit, in their order; no more than the indexes is read for them. */
-  function numbersOf(table: string, wanted: Wanted): number[] {
-    const found = Object.entries(wanted).flatMap(([field, values]) => {
-      const statement = prepareOnce<[string]>(`SELECT rowid FROM "${table}" WHERE ${indexedValue(field)} IN ${listed}`);
-      return values.length ? statement.all(JSON.stringify(values)).map(([at]) => at) : [];
-    });
-    return [...new Set(found)].toSorted((a, b) => a - b);
+  /** The numbers of the rows that fit in any of the fields, in their order; no more than the indexes is read for them. */
+  function numbersOf(table: string, fits: string, asked: Iterable<readonly [field: string, ...given: string[]]>): number[] {
+    const found = new Set<number>();
+    for (const [field, ...given] of asked) {
+      const statement = prepareOnce<string[]>(`SELECT rowid FROM "${table}" WHERE ${indexedValue(field)} ${fits}`);
+      for (const [at] of statement.all(...given)) found.add(at);
+    }
+    return [...found].toSorted((a, b) => a - b);
+  }
+
+  async function readNumbered<Row extends object>(table: string, view: View<Row>, numbers: number[]): Promise<Row[]> {
+    const statement = prepare<[string]>(table, view, `rowid IN ${listed}`);
+    const found: Row[] = [];
+    /** Gives those that are left when the time is up. */
+    const readOn = (left: number[]): number[] => {
+      for (const [at, id, ...values] of statement.iterate(JSON.stringify(left))) {
+        const row = view.turn(id, values);
+        if (row) found.push(row);
+        if (isTimeUp()) return left.slice(left.indexOf(at) + 1);
+      }
+      return [];
+    };
+    for (let left = numbers; left.length; left = readOn(left)) if (isTimeUp()) await pause();
+    return found;
   }
 
   /** Reads on until it has to stop; true once the copy is whole and nothing in it is stale. */
@@ -186,21 +210,28 @@ export function makeKeptReads(db: Database): KeptReads {
         });
       }
     },
-    async where<Row extends object>(table: string, view: View<Row>, wanted: Wanted) {
-      const statement = prepare<[string]>(table, view, `rowid IN ${listed}`);
-      const found: Row[] = [];
-      /** Gives those that are left when the time is up. */
-      const readOn = (numbers: number[]): number[] => {
-        for (const [at, id, ...values] of statement.iterate(JSON.stringify(numbers))) {
-          const row = view.turn(id, values);
-          if (row) found.push(row);
-          if (isTimeUp()) return numbers.slice(numbers.indexOf(at) + 1);
-        }
-        return [];
-      };
-      for (let left = numbersOf(table, wanted); left.length; left = readOn(left)) if (isTimeUp()) await pause();
-      return found;
+    where(table, view, wanted) {
+      const asked = Object.entries(wanted).filter(([, values]) => values.length);
+      return readNumbered(
+        table,
+        view,
+        numbersOf(
+          table,
+          `IN ${listed}`,
+          asked.map(([field, values]) => [field, JSON.stringify(values)]),
+        ),
+      );
     },
+    between: (table, view, fields, [from, to]) =>
+      readNumbered(
+        table,
+        view,
+        numbersOf(
+          table,
+          'BETWEEN ? AND ?',
+          fields.map((field) => [field, from, to]),
+        ),
+      ),
     some<Row extends object>(table: string, view: View<Row>, ids: readonly string[]) {
       const asked = [...new Set(ids.map(String))].filter(Boolean);
       const found: Stored[] = [];

@@ -105,6 +105,27 @@ test.each(indexings)('of many values in several fields any finds a record, once,
   expect(await store.findAny(deal, { company: [] })).toEqual([]);
 });
 
+test('what any of some indexed fields holds between two texts is found once, in the order of the table', async () => {
+  const store = openTestStore({ indexed: { deal: ['begins', 'ends'] } });
+  const found = async (): Promise<string> =>
+    (await store.findBetween(deal, ['begins', 'ends'], '2026-03', '2026-05')).map(({ id }) => id).join('');
+  expect(await found()).toBe('');
+  for (const [id, begins] of Object.entries({
+    a: '2026-04-01',
+    b: '2026-02',
+    c: '2026-03',
+    d: '2026-05-01',
+    e: undefined,
+    f: '2026-03-09',
+  }))
+    await store.put(deal, { id, begins });
+  expect(await found()).toBe('acf');
+  await store.patch(deal, 'c', { begins: '2027' });
+  await store.patch(deal, 'a', { ends: '2026-04-02' });
+  await store.patch(deal, 'b', { ends: '2026-04-02' });
+  expect(await found()).toBe('abf');
+});
+
 test('a projection takes fields of any name, and the id of the row', async () => {
   const store = openTestStore();
   await store.put(deal, { id: 'a', name: 'Harlow', won: true, 'close-date': 'x' });

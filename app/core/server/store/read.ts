@@ -19,6 +19,7 @@ export interface Reader {
   getAll(type: string): AnyRecord[];
   find(type: string, query?: object): Promise<AnyRecord[]>;
   findAny(type: string, wanted: Wanted): Promise<AnyRecord[]>;
+  findBetween(type: string, fields: readonly string[], from: string, to: string): Promise<AnyRecord[]>;
   findLite(type: string, fields: readonly string[]): Lite[];
   findLiteIds(type: string, fields: readonly string[], ids: readonly string[]): Lite[];
   findLiteSoon(type: string, fields: readonly string[]): Promise<readonly Lite[]>;
@@ -77,6 +78,8 @@ export function makeReader(db: Database, tables: Tables, kept: KeptReads, { heav
     getAll: (type) => (tables.find(type) ? kept.now(type, viewOf(type)).map(viewOf(type).copy) : []),
     find,
     findAny,
+    findBetween: async (type, fields, from, to) =>
+      tables.find(type) ? (await kept.between(type, viewOf(type), fields, [from, to])).map(viewOf(type).copy) : [],
     findLite(type, fields) {
       const view = liteOf(type, fields);
       return tables.find(type) ? kept.now(type, view).map(view.copy) : [];

@@ -1,6 +1,8 @@
 import { join } from 'node:path';
+import { setImmediate as turn } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { tableName } from '#core/shared/records.ts';
+import { behindTheScenes } from '../pause.ts';
 import type { Write } from '../store.ts';
 import { openStore } from './open.ts';
 import { openTestStore } from './testing.ts';
@@ -106,6 +108,18 @@ test('features shape what is written and hear of it, except in unaudited tables'
   ]);
   expect(heard.at(-1)?.record).toMatchObject({ id: 'a', trail: '++' });
   expect(store.getAll('audit_log').map((row) => row.entityType)).toEqual(['deal', 'deal', 'deal']);
+});
+
+test('a job that writes much leaves others their turn', async () => {
+  const store = openTestStore();
+  let [isDone, turns] = [false, 0];
+  const job = behindTheScenes(async () => {
+    for (let at = 0; at < 2000; at += 1) await store.put(deal, { id: `d${at}` });
+    isDone = true;
+  });
+  for (; !isDone; turns += 1) await turn();
+  await job;
+  expect(turns).toBeGreaterThan(5);
 });
 
 test('links run both ways, once, and outlive their records', async () => {

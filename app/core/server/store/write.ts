@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { AnyRecord } from '#core/shared/records.ts';
+import { isBehindTheScenes, pause } from '../pause.ts';
 import type { Self } from '../self.ts';
 import type { Incoming, Write, WriteOptions } from '../store.ts';
 import { inWords } from '../trouble.ts';
@@ -100,6 +101,8 @@ export function makeWriter(db: Database, tables: Tables, kept: KeptReads, stamps
     if (!write) return record;
     checkpointer.wrote();
     if (!unaudited.has(type)) onWrite?.(write);
+    // A job may write thousands of records, one after another.
+    if (isBehindTheScenes()) await pause();
     return write.record;
   }
 
@@ -123,6 +126,7 @@ export function makeWriter(db: Database, tables: Tables, kept: KeptReads, stamps
       tables.bump(type);
       kept.removed(type, id);
       if (write) onWrite?.(write);
+      if (isBehindTheScenes()) await pause();
     },
     shape(type, fields) {
       const record: AnyRecord = { id: '', ...fields };

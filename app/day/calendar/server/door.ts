@@ -9,7 +9,7 @@ import type { CalendarRead, Meeting } from '../shared/meeting.ts';
 export { BLOCK_RE, isPrivate, keyOf } from './google/events.ts';
 export { _tzNormalize } from '../shared/time-zones.ts';
 export { calendarMeetingsOn, peopleOf } from './on-day.ts';
-export { startingBetween } from './starting.ts';
+export { ownOnes, startingBetween } from './starting.ts';
 export { agendaOf } from './ics/agenda.ts';
 export { parseFeed } from './ics/calendar.ts';
 export { meetingsFromIcs, meetingsOf, type Occurrence } from './ics/occurrences.ts';

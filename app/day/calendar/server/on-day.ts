@@ -2,7 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { Timed } from '#day/start/server/door.ts';
 import type { Meeting } from '../shared/meeting.ts';
-import { startingBetween } from './starting.ts';
+import { ownOnes, startingBetween } from './starting.ts';
 
 const hour = 3_600_000;
 const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
@@ -12,16 +12,17 @@ const namesOf = (start: string | undefined, ...words: (string | undefined)[]): s
   words.flatMap((word) => (word ? `${word.trim().toLowerCase()}|${Date.parse(start ?? '')}` : []));
 
 /** The meetings of a day, `YYYY-MM-DD`, that a calendar or an invitation holds and that are not on the books; each once. */
-export function calendarMeetingsOn(app: Pick<App, 'store' | 'use'>, date: string): Meeting[] {
+export async function calendarMeetingsOn(app: Pick<App, 'store' | 'use'>, date: string): Promise<Meeting[]> {
   const { store } = app;
-  const [from, to] = [Date.parse(`${date}T00:00`), Date.parse(`${date}T24:00`) - 1];
-  const onBooks = store.findLeanIds('activity', startingBetween(app, 'activity', from, to));
+  const [from, to, isOwn] = [Date.parse(`${date}T00:00`), Date.parse(`${date}T24:00`) - 1, ownOnes(app)];
+  const onBooks = (await startingBetween(store, 'activity', from, to)).filter(isOwn);
   const known = new Set(
     onBooks.flatMap(({ meetingStart, subject, meetingUrl, joinUrl, gcalEventId, icsUid }) =>
       namesOf(meetingStart, subject, meetingUrl, joinUrl, gcalEventId, icsUid),
     ),
   );
-  return store.findLeanIds('meeting', startingBetween(app, 'meeting', from, to)).filter((meeting) => {
+  return (await startingBetween(store, 'meeting', from, to)).filter((meeting) => {
+    if (!isOwn(meeting)) return false;
     const names = namesOf(meeting.startsAt, meeting.subject, meeting.url, meeting.gcalId, meeting.uid);
     const isKnown = names.some((name) => known.has(name));
     for (const name of names) known.add(name);
@@ -37,7 +38,7 @@ export function peopleOf({ rec, organizer, attendees = [], mine, from }: Meeting
 
 /** What the user's calendars have on a day, for the page that shows it. */
 export async function dayEntries(date: string, { store, use, now }: App): Promise<Timed[]> {
-  return calendarMeetingsOn({ store, use }, date).map((meeting) => {
+  return (await calendarMeetingsOn({ store, use }, date)).map((meeting) => {
     const { id, subject, startsAt = '', endsAt = '', url, rec } = meeting;
     const [start, end] = [Date.parse(startsAt), Date.parse(endsAt)];
     return {

@@ -12,7 +12,7 @@ import { complete } from './activities.ts';
 import { calendarText } from './events/from-ics.ts';
 import { followInvitation } from './events/invitations.ts';
 import { _meetingFromMail, wordsOf } from './events/meeting-in-mail.ts';
-import { startingBetween } from './starting.ts';
+import { ownOnes, startingBetween } from './starting.ts';
 
 const minute = 60_000;
 const day = 24 * 60 * minute;
@@ -100,17 +100,17 @@ type Row = Marks & Omit<Upcoming, 'minutesToStart' | 'needRemind'> & { startsAt:
 const namesOf = ({ url, subject, startsAt }: Row): string[] =>
   [url, subject.toLowerCase()].filter(Boolean).map((name) => `${name}|${Date.parse(startsAt)}`);
 
-function startingSoon(app: App, withinMin: number): Row[] {
+async function startingSoon(app: App, withinMin: number): Promise<Row[]> {
   const { store, now } = app;
   const types = typesFrom(app.loadConfig().activityTypes);
-  const soon = (type: 'activity' | 'meeting'): string[] => startingBetween(app, type, now() - begunMs, now() + withinMin * minute);
-  const activities = store.findLeanIds('activity', soon('activity')).map((one) => {
+  const [from, to, isOwn] = [now() - begunMs, now() + withinMin * minute, ownOnes(app)];
+  const activities = (await startingBetween(store, 'activity', from, to)).filter(isOwn).map((one) => {
     const { id, subject = '', meetingWhen = '', meetingUrl, joinUrl = '', meetingStart = '', activityType: type = 'meeting' } = one;
     const kind = types.find(({ key }) => key === type)?.label || typeWords(type);
     const row = { id, subject, kind, when: meetingWhen, url: meetingUrl || joinUrl, startsAt: meetingStart };
     return { ...row, ...marksFor(one, meetingStart), isOff: isOver(one) || one.allDay === true };
   });
-  const meetings = store.findLeanIds('meeting', soon('meeting')).map((one) => {
+  const meetings = (await startingBetween(store, 'meeting', from, to)).filter(isOwn).map((one) => {
     const { id, subject = '', kind = '', when = '', url = '', startsAt = '', remindedAt, snoozedUntil, dismissedAt } = one;
     return { id, subject, kind, when, url, startsAt, remindedAt, snoozedUntil, dismissedAt, isOff: Boolean(one.doneAt) };
   });
@@ -119,9 +119,9 @@ function startingSoon(app: App, withinMin: number): Row[] {
   return [...activities, ...meetings.filter((row) => !namesOf(row).some((name) => known.has(name)))].filter(({ isOff }) => !isOff);
 }
 
-function upcoming(app: App, withinMin: number): Upcoming[] {
+async function upcoming(app: App, withinMin: number): Promise<Upcoming[]> {
   const now = app.now();
-  const rows = startingSoon(app, withinMin).filter(({ dismissedAt }) => !dismissedAt);
+  const rows = (await startingSoon(app, withinMin)).filter(({ dismissedAt }) => !dismissedAt);
   return rows
     .toSorted((a, b) => Date.parse(a.startsAt) - Date.parse(b.startsAt))
     .map(({ id, subject, kind, when, url, startsAt, ...marks }) => {
@@ -147,9 +147,9 @@ async function acknowledge(app: App, { id, action }: MeetingAck): Promise<boolea
 }
 
 export const reminderRoutes: Answered[] = [
-  answer(upcomingMeetings, { withinMin: z.coerce.number().min(0).max(1440).optional() }, ({ withinMin = remindMinutes }, app) => ({
+  answer(upcomingMeetings, { withinMin: z.coerce.number().min(0).max(1440).optional() }, async ({ withinMin = remindMinutes }, app) => ({
     ok: true,
-    meetings: upcoming(app, withinMin),
+    meetings: await upcoming(app, withinMin),
   })),
   answer(ackMeeting, { id: z.string(), action: z.enum(['reminded', 'snoozed', 'dismissed', 'done']) }, async (sent, app) =>
     (await acknowledge(app, sent)) ? { ok: true } : refuse(404, 'This meeting is not there any more.'),

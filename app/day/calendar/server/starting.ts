@@ -1,27 +1,30 @@
 import type { App } from '#core/server/app.ts';
-import { indexedValue } from '#core/server/store/field-sql.ts';
+import type { Store } from '#core/server/store.ts';
+import type { BaseRecord, RecordOf } from '#core/shared/records.ts';
 import { teammates } from '#team/sync/server/door.ts';
 
 const day = 86_400_000;
-const startFields = { activity: 'meetingStart', meeting: 'startsAt' } as const;
+type Starting = 'activity' | 'meeting';
+const startFields: { readonly [Type in Starting]: keyof RecordOf<Type> } = { activity: 'meetingStart', meeting: 'startsAt' };
 
-/** The ids of what the user has between two moments, found by index; a start written with a zone of its own stands up to a day from its place. */
-export function startingBetween(
-  { store, use }: Pick<App, 'store' | 'use'>,
-  type: keyof typeof startFields,
+/** What begins between two moments, whoever has it; found by index. */
+export async function startingBetween<Type extends Starting>(
+  store: Store,
+  type: Type,
   from: number,
   to: number,
-): string[] {
+): Promise<RecordOf<Type>[]> {
   const field = startFields[type];
-  store.ensureTable(type);
-  const range = [from - day, to + day].map((at) => new Date(at).toISOString());
-  const found = store.rawAll<{ id: string; start: string; colleague: string | null }>(
-    `SELECT id, ${indexedValue(field)} AS start, ${indexedValue('syncedFromInstall')} AS colleague
-      FROM "${type}" WHERE ${indexedValue(field)} BETWEEN ? AND ?`,
-    range,
-  );
-  // A colleague's meeting takes none of the user's time.
+  // A start written with a zone of its own stands up to a day from its place.
+  const [first, last] = [from - day, to + day].map((at) => new Date(at).toISOString()) as [string, string];
+  return (await store.findBetween(type, [field], first, last)).filter((one) => {
+    const start = Date.parse(String(one[field]));
+    return start >= from && start <= to;
+  });
+}
+
+/** Tells what the user has from what only a colleague has or had, as far as that is known. */
+export function ownOnes({ use }: Pick<App, 'use'>): (one: BaseRecord) => boolean {
   const own = use(teammates).ownInstalls();
-  const isInside = (start: number): boolean => start >= from && start <= to;
-  return found.filter(({ start, colleague }) => isInside(Date.parse(start)) && (!colleague || own.has(colleague))).map(({ id }) => id);
+  return ({ syncedFromInstall }) => !syncedFromInstall || own.has(syncedFromInstall);
 }

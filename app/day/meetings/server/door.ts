@@ -17,6 +17,6 @@ export const meetingLog: Service<MeetingLog> = service('the meeting log');
 /** What is known of the meetings ahead. */
 export interface ComingMeetings {
   /** The next one with a record within a week, and how far its prep is. */
-  nextFor(type: string, id: string): NextMeeting;
+  nextFor(type: string, id: string): Promise<NextMeeting>;
 }
 export const comingMeetings: Service<ComingMeetings> = service('the meetings ahead of a record');

@@ -68,15 +68,16 @@ export function isOpenTask(task: Task, today: string): boolean {
   return isUndone(task) && dueDay(task) <= today;
 }
 
-async function read(store: Store, own: ReadonlySet<string>): Promise<Agenda> {
+async function read(store: Store, own: ReadonlySet<string>, isErrand: (task: Task) => boolean): Promise<Agenda> {
   const tasks: { due: string; task: Task }[] = [];
   const meetings = new Map<string, Task[]>();
   const done = new Map<string, number>();
   await eachInSteps(await store.findLiteSoon('activity', fields), (row) => {
     // What colleagues did and whom they met is on their agenda.
     if (row.syncedFromInstall && !own.has(String(row.syncedFromInstall))) return;
-    if (isUndone(row)) tasks.push({ due: dueDay(row), task: row });
-    else if (isHeld(row) && row.status !== 'cancelled') {
+    if (isUndone(row)) {
+      if (!isErrand(row)) tasks.push({ due: dueDay(row), task: row });
+    } else if (isHeld(row) && row.status !== 'cancelled') {
       const day = daysOf(row).dateKey;
       const held = meetings.get(day);
       if (held) held.push(row);
@@ -93,16 +94,12 @@ async function read(store: Store, own: ReadonlySet<string>): Promise<Agenda> {
 
 export const agendaService: Provided = provide(agenda, ({ store, ...app }: App) => {
   const own = (): ReadonlySet<string> => app.use(teammates).ownInstalls();
-  const all = keptBy(
+  return keptBy(
     app,
     'the agenda',
-    () => `${store.tableVersion('activity')} ${[...own()].join(' ')}`,
-    () => read(store, own()),
+    () => [store.tableVersion('activity'), app.use(wall).version(), ...own()].join(' '),
+    async () => read(store, own(), await app.use(wall).errands()),
   );
-  return async () => {
-    const [{ tasks, ...rest }, isErrand] = await Promise.all([all(), app.use(wall).errands()]);
-    return { ...rest, tasks: tasks.filter((task) => !isErrand(task)) };
-  };
 });
 
 /** The tasks that are due by today, the oldest first. */

@@ -1,7 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { startingBetween } from '#day/calendar/server/door.ts';
+import { ownOnes, startingBetween } from '#day/calendar/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { showsIn } from '#mail/filing/shared/wall.ts';
 import type { LifeNotice } from '../shared/commerce.ts';
@@ -13,14 +13,13 @@ const dayMs = 86_400_000;
 /** A parcel that was out for delivery long ago has come, whatever its mails say. */
 const parcelMs = 2 * dayMs;
 
-function appointments(app: App): LifeNotice[] {
+async function appointments(app: App): Promise<LifeNotice[]> {
   const now = app.now();
-  return startingBetween(app, 'activity', now, now + dayMs).flatMap((id) => {
-    const activity = app.store.get('activity', id);
-    const companyId = firstText(activity ?? {}, 'companyId');
+  const soon = (await startingBetween(app.store, 'activity', now, now + dayMs)).filter(ownOnes(app));
+  return soon.flatMap((activity) => {
+    const { id, companyId } = activity;
     // Work meetings have reminders of their own.
-    if (!activity || !companyId || !showsIn(app.use(wall)._sideOf(companyId), 'life') || firstText(activity, 'status') === 'cancelled')
-      return [];
+    if (!companyId || !showsIn(app.use(wall)._sideOf(companyId), 'life') || firstText(activity, 'status') === 'cancelled') return [];
     const time = new Date(firstText(activity, 'meetingStart')).toLocaleString(undefined, {
       weekday: 'short',
       hour: 'numeric',
@@ -56,7 +55,7 @@ export async function readNotices(app: App): Promise<LifeNotice[]> {
       title: `${bill.payee} ${bill.due < localDay(now) ? 'is overdue' : 'is due'}`,
       detail: [dollars(bill.amount), bill.due].filter(Boolean).join(' · '),
     })),
-    ...appointments(app),
+    ...(await appointments(app)),
     ...returns.map(({ id, title, when }) => ({ id: `return:${id}`, kind: 'return' as const, title, detail: `Last day: ${when}` })),
   ];
 }

@@ -94,8 +94,8 @@ const clock = new Intl.DateTimeFormat('en-US', { weekday: 'long', hour: 'numeric
 const isStillOpen = ({ status }: Activity): boolean => (status || 'open') === 'open';
 
 /** The meetings of the next days: those on the books, and the next one that stands on the user's calendar alone. */
-function meetingRows(app: App, { type, id: recordId }: Scope, activities: readonly Activity[]): Row[] {
-  const next = app.use(comingMeetings).nextFor(type, recordId).meeting;
+async function meetingRows(app: App, { type, id: recordId }: Scope, activities: readonly Activity[]): Promise<Row[]> {
+  const next = (await app.use(comingMeetings).nextFor(type, recordId)).meeting;
   const known = activities.map(({ id, subject = 'Meeting', meetingStart = '' }) => ({ id, subject, meetingStart }));
   const onCalendar = next && !next.id.startsWith('act:') ? [{ id: next.id, subject: next.subject, meetingStart: next.startsAt }] : [];
   const now = app.now();
@@ -178,7 +178,7 @@ export async function _entityNeeds(app: App, scope: Scope): Promise<Row[]> {
     ...(await draftRows(app, waiting.toReversed())),
     ...(await replyRows(app, scope, waiting)),
     ...(await zoneRows(app, scope)),
-    ...meetingRows(app, scope, activities),
+    ...(await meetingRows(app, scope, activities)),
     ...(await dealRows(app, scope)),
     ...taskRows(activities, now),
     ...(await documentRows(app, scope)),

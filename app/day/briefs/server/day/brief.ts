@@ -133,7 +133,7 @@ async function plannedFor(app: App, hidden: Hidden): Promise<Planned> {
     return { type: 'activity', id, contactId, name, company: person?.company ?? '', subject, url: linkedinUrl, message };
   });
   const held = store.findLeanIds('activity', meetings).map((one) => meetingRow(app, names, one));
-  for (const meeting of calendarMeetingsOn(app, today)) {
+  for (const meeting of await calendarMeetingsOn(app, today)) {
     const { subject, startsAt, agenda, location, url, rec, calendar = '' } = meeting;
     const about = { entityType: rec?.type ?? '', entityId: rec?.id ?? '', ...(url && { meetingUrl: url }), ...(location && { location }) };
     const shown = meetingRow(app, names, {

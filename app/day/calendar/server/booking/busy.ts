@@ -5,7 +5,7 @@ import type { Config } from '#core/shared/config.ts';
 import { googleCalendar } from '#mail/mailbox/server/door.ts';
 import { feedMeetings, ownFeeds } from '../feeds/busy.ts';
 import { googleAccount, readingToken } from '../google/api.ts';
-import { startingBetween } from '../starting.ts';
+import { ownOnes, startingBetween } from '../starting.ts';
 import type { Span } from './slots.ts';
 
 const minute = 60_000;
@@ -28,23 +28,21 @@ export async function readBusy(app: App, config: Config, from: number, to: numbe
   const spans: Span[] = [];
   let isPartial = false;
 
+  const isOwn = ownOnes(app);
   // What began within the last day may still run.
-  const inStore = (type: 'activity' | 'meeting'): string[] => startingBetween(app, type, from - 24 * hour, to);
+  const began = from - 24 * hour;
   async function ownMeetings(): Promise<void> {
-    const fields = ['meetingStart', 'meetingEnd', 'meetingDurationMin', 'status', 'allDay'] as const;
-    await eachInSteps(store.findLiteIds('activity', fields, inStore('activity')), (meeting) => {
+    await eachInSteps(await startingBetween(store, 'activity', began, to), (meeting) => {
       const { meetingStart, meetingEnd, meetingDurationMin = 30, status, allDay } = meeting;
-      if (allDay || status === 'done' || status === 'cancelled') return;
+      if (!isOwn(meeting) || allDay || status === 'done' || status === 'cancelled') return;
       spans.push(spanOf(read(meetingStart), read(meetingEnd), Math.max(15, Number(meetingDurationMin) || 30) * minute));
     });
   }
   async function knownMeetings(): Promise<void> {
-    await eachInSteps(
-      store.findLiteIds('meeting', ['startsAt', 'endsAt', 'doneAt'], inStore('meeting')),
-      ({ startsAt, endsAt, doneAt }) => {
-        if (!doneAt) spans.push(spanOf(read(startsAt), read(endsAt), hour));
-      },
-    );
+    await eachInSteps(await startingBetween(store, 'meeting', began, to), (meeting) => {
+      const { startsAt, endsAt, doneAt } = meeting;
+      if (!doneAt && isOwn(meeting)) spans.push(spanOf(read(startsAt), read(endsAt), hour));
+    });
   }
   async function google(): Promise<void> {
     const taken = await app.use(googleCalendar).freeBusy(await readingToken(app), new Date(from).toISOString(), new Date(to).toISOString());

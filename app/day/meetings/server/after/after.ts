@@ -66,7 +66,7 @@ export interface AfterMeeting {
   read(activityId: string): Promise<AfterView>;
   current(activityId: string): Promise<AfterView>;
   /** The meetings held in the last week, the newest first. */
-  list(): HeldMeeting[];
+  list(): Promise<HeldMeeting[]>;
   apply(wanted: Apply): Promise<{ tasks: TaskMade[]; opp: DealUpdated | null }>;
 }
 
@@ -154,8 +154,8 @@ export function makeAfterMeeting(app: App): AfterMeeting {
       const context = await gather(app, activityId);
       return viewOf(context, context.meeting.afterPlan);
     },
-    list: () =>
-      ownMeetingsBetween(app, now() - week, now())
+    list: async () =>
+      (await ownMeetingsBetween(app, now() - week, now()))
         .filter(({ status, outcome }) => status === 'done' && outcome !== 'not_held')
         .toSorted((a, b) => (b.meetingStart ?? '').localeCompare(a.meetingStart ?? ''))
         .slice(0, most.listed)

@@ -23,7 +23,7 @@ const applied = z.object({
 
 export const afterRoutes: Answered[] = [
   answer(heldMeetings, {}, (_, app) =>
-    orRefusal(() => ({ ok: true as const, meetings: app.use(afterOf).list() }), noted(app, heldMeetings)),
+    orRefusal(async () => ({ ok: true as const, meetings: await app.use(afterOf).list() }), noted(app, heldMeetings)),
   ),
   answer(afterMeeting, of, ({ activityId }, app) => orRefusal(() => app.use(afterOf).current(activityId), noted(app, afterMeeting))),
   answer(readMeeting, of, ({ activityId }, app) => orRefusal(() => app.use(afterOf).read(activityId), noted(app, readMeeting))),

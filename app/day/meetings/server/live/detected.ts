@@ -6,6 +6,7 @@ import { accountWith } from '#book/companies/server/door.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { startingBetween } from '#day/calendar/server/door.ts';
 import { placeOn } from '#day/calendar/shared/activity-routes.ts';
 import { everyoneAt, type Meeting } from '#day/calendar/shared/meeting.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
@@ -14,7 +15,6 @@ import { windowOf, type Span } from '../../shared/log.ts';
 import { meetingLog } from '../door.ts';
 import { accountOf } from '../log/log.ts';
 import { ownMeetingsBetween } from '../log/meetings-between.ts';
-import { rowsBetween } from '../prep/sync.ts';
 import { _meetAttendance, _meetInvitedList, _meetMergeAttendees } from './attendance.ts';
 
 const minute = 60_000;
@@ -84,9 +84,9 @@ export function makeLiveWatch(app: App): LiveWatch {
   const [opensFrom, opensTo] = [(): number => app.now() - late, (): number => app.now() + early];
 
   /** A meeting that stands on the calendar alone, with whom it is with as far as that is known. */
-  function fromCalendar(name: string, onBooks: readonly Activity[], taken: ReadonlySet<string>): Match {
+  async function fromCalendar(name: string, onBooks: readonly Activity[], taken: ReadonlySet<string>): Promise<Match> {
     const booked = new Set(onBooks.map(({ meetingStart = '' }) => Date.parse(meetingStart)));
-    const rows = rowsBetween(app, opensFrom(), opensTo()).filter(
+    const rows = (await startingBetween(store, 'meeting', opensFrom(), opensTo())).filter(
       ({ id, source, loggedAs, startsAt = '' }) => source === 'outlook' && !loggedAs && !taken.has(id) && !booked.has(Date.parse(startsAt)),
     );
     const spanOfRow = ({ startsAt = '', endsAt = '' }: Meeting): Span | null => windowOf({ meetingStart: startsAt, meetingEnd: endsAt });
@@ -107,7 +107,7 @@ export function makeLiveWatch(app: App): LiveWatch {
     // Whoever is in two meetings at once is in two different ones.
     const live = await store.find('detected_meeting', { state: 'live' });
     const taken = new Set(live.flatMap(({ activityId, calendarId = '' }) => [activityId, calendarId]));
-    const onBooks = ownMeetingsBetween(app, opensFrom(), opensTo());
+    const onBooks = await ownMeetingsBetween(app, opensFrom(), opensTo());
     // What comes a while after a meeting was over is another call.
     const isOver = ({ status, completedAt = '' }: Activity): boolean =>
       status === 'cancelled' || (status === 'done' && app.now() - Date.parse(completedAt) > reopened);

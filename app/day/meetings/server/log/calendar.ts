@@ -1,15 +1,15 @@
 import { hash } from 'node:crypto';
 import type { App } from '#core/server/app.ts';
-import { indexedValue } from '#core/server/store/field-sql.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import { ownOnes, startingBetween } from '#day/calendar/server/door.ts';
 import { placeOn } from '#day/calendar/shared/activity-routes.ts';
 import { everyoneAt, type Meeting } from '#day/calendar/shared/meeting.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { dayOfMeeting, isWithoutHour, windowOf } from '../../shared/log.ts';
 import type { MeetingLog } from '../door.ts';
 import type { makeAskedToMove } from './asked-to-move.ts';
-import { meetingsBetween, ownOnes } from './meetings-between.ts';
+import { meetingsBetween } from './meetings-between.ts';
 
 const day = 86_400_000;
 /** A meeting on the books that begins so close to one on the calendar is the same. */
@@ -25,12 +25,8 @@ declare module '#day/calendar/shared/meeting.ts' {
   }
 }
 
-function ended({ store }: App, { from, to }: { from: number; to: number }): Meeting[] {
-  store.ensureTable('meeting');
-  const [first, last] = [from - day, to].map((at) => new Date(at).toISOString());
-  const found = store.rawAll<{ id: string }>(`SELECT id FROM meeting WHERE ${indexedValue('startsAt')} BETWEEN ? AND ?`, [first, last]);
-  const ids = found.map(({ id }) => id);
-  return store.findLeanIds('meeting', ids).filter(({ startsAt = '', endsAt = '' }) => {
+async function ended({ store }: App, { from, to }: { from: number; to: number }): Promise<Meeting[]> {
+  return (await startingBetween(store, 'meeting', from - day, to)).filter(({ startsAt = '', endsAt = '' }) => {
     const end = Date.parse(endsAt || startsAt);
     return end >= from && end <= to;
   });
@@ -54,7 +50,7 @@ export async function sweepCalendar(
   const hasDeclined = ({ attendees = [] }: Meeting): boolean =>
     attendees.some(({ email, response }) => response === 'declined' && own.has(email.toLowerCase()));
   let logged = 0;
-  for (const meeting of ended(app, span)) {
+  for (const meeting of await ended(app, span)) {
     const { rec, source, subject = 'Meeting', startsAt = '', endsAt = '', uid = '', gcalId = '', isPrivate } = meeting;
     const record = rec && (rec.type === 'company' || rec.type === 'partner' || rec.type === 'contact') ? store.get(rec.type, rec.id) : null;
     if (source !== 'outlook' || !rec || !record || meeting.loggedAs || isPrivate || hasDeclined(meeting)) continue;
@@ -64,7 +60,7 @@ export async function sweepCalendar(
       (gcalId !== '' && one.gcalEventId === gcalId) ||
       (uid !== '' && one.icsUid === uid) ||
       (place.companyId ? one.companyId === place.companyId || one.entityId === place.companyId : one.contactId === rec.id);
-    if (meetingsBetween(store, start - closeTo, start + closeTo).some(isSame)) continue;
+    if ((await meetingsBetween(store, start - closeTo, start + closeTo)).some(isSame)) continue;
     const stamps = { actor: 'system', reason: 'from the calendar' };
     const times = { meetingStart: startsAt, ...(endsAt && { meetingEnd: endsAt }), ...(uid && { icsUid: uid }) };
     const byHand = await loggedByHand(app, place, localDay(new Date(start)));

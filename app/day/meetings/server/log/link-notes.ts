@@ -1,10 +1,7 @@
 /** Ties transcripts that came as notes to the recent meetings that they record. */
 import type { App } from '#core/server/app.ts';
-import { pause } from '#core/server/pause.ts';
 import type { Store } from '#core/server/store.ts';
-import { indexedValue } from '#core/server/store/field-sql.ts';
 import { reasonOf } from '#core/server/trouble.ts';
-import type { RecordOf } from '#core/shared/records.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { _zvNoteIsTx } from '#book/notes/shared/row.ts';
@@ -19,23 +16,6 @@ const hour = 3_600_000;
 const LOOK_DAYS = 14;
 /** A transcript may be filed the day after its meeting. */
 const latest = 36 * hour;
-
-/** The ids of the rows with a time between two others in one of these indexed fields, a field at a time. */
-async function between(
-  store: Store,
-  table: 'note' | 'activity',
-  fields: readonly string[],
-  span: readonly [string, string],
-): Promise<string[]> {
-  store.ensureTable(table);
-  const found = new Set<string>();
-  for (const field of fields) {
-    for (const { id } of store.rawAll<{ id: string }>(`SELECT id FROM ${table} WHERE ${indexedValue(field)} BETWEEN ? AND ?`, span))
-      found.add(id);
-    await pause();
-  }
-  return [...found];
-}
 
 const timeOfNote = ({ meetingDate, date, createdAt }: Partial<Note>): number => instantOf(meetingDate || date || createdAt || '');
 /** One without an hour is on the day for which it was planned, however early it was written down. */
@@ -71,18 +51,6 @@ export function pairs(notes: readonly Partial<Note>[], meetings: readonly Activi
   return found.toSorted((a, b) => a.apart - b.apart).map(({ ids }) => ids);
 }
 
-const atOnce = 200;
-
-/** Whole records, read in steps that leave others their turn. */
-async function readAll<Type extends 'note' | 'activity'>(store: Store, type: Type, ids: readonly string[]): Promise<RecordOf<Type>[]> {
-  const read: RecordOf<Type>[] = [];
-  for (let from = 0; from < ids.length; from += atOnce) {
-    read.push(...store.findLeanIds(type, ids.slice(from, from + atOnce)));
-    await pause();
-  }
-  return read;
-}
-
 export interface Linked {
   linked: number;
   cleared: number;
@@ -92,11 +60,7 @@ export async function linkRecent(store: Store, nowMs: number = Date.now()): Prom
   // Nothing was written yet about the days to come.
   const [from, until] = [nowMs - LOOK_DAYS * 24 * hour, nowMs + 24 * hour].map((at) => new Date(at).toISOString()) as [string, string];
   const counts = { linked: 0, cleared: 0 };
-  const recent = await readAll(
-    store,
-    'activity',
-    await between(store, 'activity', ['completedAt', 'meetingStart', 'dueDate', 'createdAt'], [from, until]),
-  );
+  const recent = await store.findBetween('activity', ['completedAt', 'meetingStart', 'dueDate', 'createdAt'], from, until);
   const isRecent = (activity: Activity): boolean =>
     firstText(activity, 'completedAt', 'meetingStart', 'date', 'createdAt') >= from ||
     (activity.dueDate ?? '').slice(0, 10) >= from.slice(0, 10);
@@ -111,7 +75,7 @@ export async function linkRecent(store: Store, nowMs: number = Date.now()): Prom
     counts.cleared += 1;
   }
 
-  const written = await readAll(store, 'note', await between(store, 'note', ['date', 'createdAt'], [from, until]));
+  const written = await store.findBetween('note', ['date', 'createdAt'], from, until);
   const notes = written.filter((note) => (note.date || note.createdAt || '') >= from);
   const tied = { actor: 'system', reason: 'a meeting and its transcript, linked' };
   for (const [noteId, meetingId] of pairs(notes, meetings)) {

@@ -5,11 +5,12 @@ import { reasonOf } from '#core/server/trouble.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import type { Transcript } from '#book/memory/shared/transcript.ts';
+import { ownOnes } from '#day/calendar/server/door.ts';
 import { isMeeting, outcomes, windowOf, type Outcome, type Span, type Swept } from '../../shared/log.ts';
 import type { MeetingLog } from '../door.ts';
 import { makeAskedToMove } from './asked-to-move.ts';
 import { sweepCalendar } from './calendar.ts';
-import { meetingIdsBetween, meetingsBetween, ownMeetingsBetween, ownOnes } from './meetings-between.ts';
+import { meetingsBetween, ownMeetingsBetween } from './meetings-between.ts';
 
 const minute = 60_000;
 const day = 24 * 60 * minute;
@@ -93,9 +94,9 @@ export function makeLog(app: App, fileNote: (call: Transcript) => Promise<unknow
     // It is put on the timeline when its window closes.
     if (!named && watched?.state === 'live') return null;
     // A colleague's meeting is the one that was recorded only where the account says so too.
-    const between = (from: number, to: number): Activity[] =>
+    const between = (from: number, to: number): Promise<Activity[]> =>
       transcript.companyId ? meetingsBetween(store, from, to) : ownMeetingsBetween(app, from, to);
-    const near = !named && spoken ? between(spoken.start - day, spoken.end + SLACK) : [];
+    const near = !named && spoken ? await between(spoken.start - day, spoken.end + SLACK) : [];
     const meeting = named ?? matchRecording(transcript, near);
     if (!meeting) return null;
     if (transcript.activityId !== meeting.id) {
@@ -143,7 +144,7 @@ export function makeLog(app: App, fileNote: (call: Transcript) => Promise<unknow
     const askedToMove = makeAskedToMove(app, LOOKBACK);
     // Who wrote to move a colleague's meeting is in their mail alone: their own app settles it.
     const isOwn = ownOnes(app);
-    for (const id of meetingIdsBetween(store, now - LOOKBACK - day, now)) {
+    for (const { id } of await meetingsBetween(store, now - LOOKBACK - day, now)) {
       const read = (): Activity | null => {
         // Read anew: the user may have had a word meanwhile.
         const meeting = store.get('activity', id);

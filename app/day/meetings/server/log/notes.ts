@@ -99,7 +99,7 @@ export function makeMeetingNotes(app: App, { markHeld }: Pick<Log, 'markHeld'>):
   return {
     addNote,
     async foldLogged(activity) {
-      const meeting = sameMeeting(activity, ownMeetingsBetween(app, now() - JOIN_BACK, now() + JOIN_AHEAD), now());
+      const meeting = sameMeeting(activity, await ownMeetingsBetween(app, now() - JOIN_BACK, now() + JOIN_AHEAD), now());
       if (!meeting) return null;
       const mentions = [...peopleIn(activity.contactIds ?? []), ...(activity.mentions ?? [])];
       const text = [activity.subject, activity.notes].filter((words) => words?.trim()).join('\n\n');

@@ -32,8 +32,8 @@ export const logRoutes: Answered[] = [
     orRefusal(async () => ({ ...ok, activity: await app.use(logOf).decide(activityId, outcome) }), noted(app, decideMeeting.path)),
   ),
   answer(sweepMeetings, {}, (_, app) => orRefusal(() => app.use(logOf).sweep(), noted(app, sweepMeetings.path))),
-  answer(meetingOnDay, { companyId: z.string(), day: z.iso.date() }, ({ companyId, day }, app) => {
-    const { id, subject, transcriptId } = meetingOf(app, companyId, day) ?? {};
+  answer(meetingOnDay, { companyId: z.string(), day: z.iso.date() }, async ({ companyId, day }, app) => {
+    const { id, subject, transcriptId } = (await meetingOf(app, companyId, day)) ?? {};
     return { ...ok, ...(id && { meeting: { id, subject, transcriptId } }) };
   }),
   answer(noteOnMeeting, { activityId: z.string(), text: z.string(), mentions: z.array(mention).optional() }, (sent, app) =>

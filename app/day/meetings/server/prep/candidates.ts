@@ -10,6 +10,7 @@ import type { Activity } from '#book/notes/shared/activity.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { startingBetween } from '#day/calendar/server/door.ts';
 import type { Attendee, Meeting } from '#day/calendar/shared/meeting.ts';
 import { _ownMailIdentity, type MailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { teammates } from '#team/sync/server/door.ts';
@@ -17,7 +18,6 @@ import type { MeetingCandidate, MeetingPrep, RecordRef } from '../../shared/prep
 import { accountOf } from '../log/log.ts';
 import { meetingsBetween } from '../log/meetings-between.ts';
 import { companyFields, contactFields, indexBook, inferOwn, matchMeeting, type Book } from './matching.ts';
-import { rowsBetween } from './sync.ts';
 
 const hour = 3_600_000;
 /** A record's page may be shown by an index that is this old. */
@@ -30,7 +30,7 @@ export interface Ahead {
   /** The meetings that are not over, up to the horizon and in the order of their start. */
   candidates(days: number): Promise<MeetingCandidate[]>;
   /** The same at once, with whom the last sweep found each to be with; others are left out. With `id`, only those that may be with that record. */
-  known(days: number, id?: string): (Meeting & { rec: RecordRef })[];
+  known(days: number, id?: string): Promise<(Meeting & { rec: RecordRef })[]>;
   /** One meeting, matched again; `direct` is whom it is with, where that is known. */
   match(meeting: Partial<Meeting>, direct?: RecordRef): Promise<MeetingCandidate>;
 }
@@ -157,12 +157,13 @@ export function makeAhead(app: App): Ahead {
 
   /** Each page of a record asks for them: they are read once a minute, unless one is written. */
   let read = { key: '', rows: [] as Meeting[], activities: [] as Activity[] };
-  function ahead(days: number): { rows: Meeting[]; activities: Activity[] } {
+  async function ahead(days: number): Promise<{ rows: Meeting[]; activities: Activity[] }> {
     const key = [days, Math.floor(now() / 60_000), store.tableVersion('meeting'), store.tableVersion('activity')].join();
     if (read.key !== key) {
       const [from, to] = [now() - 12 * hour, now() + days * 24 * hour];
       const isOpen = ({ status = 'open' }: Activity): boolean => !['done', 'cancelled'].includes(status.toLowerCase());
-      read = { key, rows: rowsBetween(app, from, to), activities: meetingsBetween(store, from, to).filter(isOpen) };
+      const [rows, activities] = await Promise.all([startingBetween(store, 'meeting', from, to), meetingsBetween(store, from, to)]);
+      read = { key, rows, activities: activities.filter(isOpen) };
     }
     return { rows: read.rows.filter(isAhead), activities: read.activities };
   }
@@ -181,7 +182,7 @@ export function makeAhead(app: App): Ahead {
 
   return {
     async candidates(days) {
-      const { rows, activities } = ahead(days);
+      const { rows, activities } = await ahead(days);
       const onBooks = alone(rows, activities);
       // Without a meeting the whole book need not be read.
       if (!rows.length && !onBooks.length) return [];
@@ -201,8 +202,8 @@ export function makeAhead(app: App): Ahead {
       }
       return inOrder(found);
     },
-    known(days, id) {
-      const { rows, activities: all } = ahead(days);
+    async known(days, id) {
+      const { rows, activities: all } = await ahead(days);
       // What is filed on another account needs no look at its record.
       const activities = id ? all.filter((activity) => ['', id].includes(accountOf(activity))) : all;
       const onCalendar = rows.flatMap((row) => (row.rec?.type ? { ...row, rec: row.rec as RecordRef } : []));

@@ -114,7 +114,7 @@ test('the sweep prepares what is near, the page is filed on the account, and a f
   expect(await app.use(_meetingPrep).sweep()).toMatchObject({ ok: true, prepped: 1, waiting: 0 });
   expect(asked).toHaveLength(1);
   expect(asked[0]?.text).toContain('Attending from their side: Dana Lee (Buyer)');
-  const next = app.use(comingMeetings).nextFor('company', 'harlow');
+  const next = await app.use(comingMeetings).nextFor('company', 'harlow');
   expect(next).toMatchObject({ meeting: { subject: 'Second hall', name: 'Harlow / Foods' }, prep: { ready: true } });
   const meetingId = next.meeting?.id ?? '';
   expect(await app.api(needsOf, { type: 'company', id: 'harlow' })).toMatchObject({ items: [{ key: `meeting|${meetingId}` }] });

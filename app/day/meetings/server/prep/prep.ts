@@ -70,7 +70,7 @@ export interface MeetingPreps {
   prepareFor(request: PrepRequest): Promise<Prepared>;
   get(meetingId: string): MeetingPrep | null;
   latestFor(type: string, id: string): Promise<MeetingPrep | null>;
-  nextFor(type: string, id: string): NextMeeting;
+  nextFor(type: string, id: string): Promise<NextMeeting>;
   sweep(): Promise<Sweep>;
 }
 
@@ -251,9 +251,9 @@ export function makeMeetingPrep(app: App): MeetingPreps {
       const preps = (await store.find('meeting_prep')).filter(({ rec }) => rec.id === id && (!type || rec.type === type));
       return preps.filter(hasText).toSorted((a, b) => b.at.localeCompare(a.at))[0] ?? null;
     },
-    nextFor(type, id) {
+    async nextFor(type, id) {
       const isTheirs = ({ rec }: { rec: RecordRef }): boolean => rec.id === id || (type === 'company' && rec.companyId === id);
-      const next = id ? ahead.known(7, id).find(isTheirs) : undefined;
+      const next = id ? (await ahead.known(7, id)).find(isTheirs) : undefined;
       if (!next) return { meeting: null, prep: null };
       const { subject = '', startsAt = '', rec } = next;
       const { ok: ready = false, at = '', error = '' } = prepState(store.get('meeting_prep', next.id)) ?? {};

@@ -1,8 +1,7 @@
 /** Keeps the calendars' meetings as rows, which prep, reminders and the meeting log share. */
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
-import { indexedValue } from '#core/server/store/field-sql.ts';
-import { googleCal } from '#day/calendar/server/door.ts';
+import { googleCal, startingBetween } from '#day/calendar/server/door.ts';
 import type { Meeting } from '#day/calendar/shared/meeting.ts';
 import type { CalendarStatus } from '../../shared/prep.ts';
 import { readCalendar, type AllRead } from './read-calendars.ts';
@@ -10,15 +9,6 @@ import { readCalendar, type AllRead } from './read-calendars.ts';
 const hour = 3_600_000;
 const days = 14;
 const system = { actor: 'system', reason: 'the calendar', onlyChanges: true };
-
-/** The rows that begin between two moments, found by index. */
-export function rowsBetween({ store }: Pick<App, 'store'>, fromMs: number, toMs: number): Meeting[] {
-  store.ensureTable('meeting');
-  const [from, to] = [fromMs, toMs].map((at) => new Date(at).toISOString());
-  const found = store.rawAll<{ id: string }>(`SELECT id FROM meeting WHERE ${indexedValue('startsAt')} BETWEEN ? AND ?`, [from, to]);
-  const ids = found.map(({ id }) => id);
-  return store.findLeanIds('meeting', ids);
-}
 
 /** The sources that the user has no more. While the app is locked nobody can tell: their addresses read as empty. */
 function without(app: App, { feeds = 0 }: AllRead): Meeting['via'][] {
@@ -49,7 +39,7 @@ async function carryOver({ store }: App, gone: Meeting, moved: Meeting): Promise
 /** Takes the calendars' answer into the rows: each gets only what a calendar knows of it. */
 export async function keepRows(app: App, read: AllRead): Promise<void> {
   const { store, now } = app;
-  const before = rowsBetween(app, now(), now() + days * 24 * hour);
+  const before = await startingBetween(store, 'meeting', now(), now() + days * 24 * hour);
   const isNew = new Set(read.rows.flatMap(({ id }) => (store.get('meeting', id) ? [] : [id])));
   for (const row of read.rows) {
     if (isNew.has(row.id)) await store.put('meeting', row, system);
