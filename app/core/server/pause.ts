@@ -99,6 +99,13 @@ export async function eachInSteps<Item>(items: Iterable<Item>, work: (item: Item
   }
 }
 
+/** What `make` gives for each of many items, made in the same way. */
+export async function mapInSteps<Item, Made>(items: Iterable<Item>, make: (item: Item, at: number) => Made): Promise<Made[]> {
+  const made: Made[] = [];
+  await eachInSteps(items, (item) => void made.push(make(item, made.length)));
+  return made;
+}
+
 /** Runs work that nobody waits for: its steps come after those of requests. */
 export function behindTheScenes<Result>(work: () => Result): Result {
   return owners.run({ isBehind: true, place: 0, steps: 0 }, work);

@@ -2,7 +2,7 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { eachInSteps, pause } from '#core/server/pause.ts';
+import { mapInSteps, pause } from '#core/server/pause.ts';
 import { counted } from '#core/shared/counted.ts';
 import { newId } from '#core/shared/records.ts';
 import { deals } from '#book/deals/server/door.ts';
@@ -35,9 +35,8 @@ async function weekOf(app: App): Promise<Week> {
   const held = [...meetings].filter(([day]) => isThisWeek(day)).flatMap(([, all]) => all);
 
   const memo = new Map<string, Fields>();
-  const slipped: Week['slipped'] = [];
-  await eachInSteps(tasks.slice(0, most.tasks), (task) => {
-    slipped.push({ id: task.id, subject: String(task.subject ?? ''), who: actWho(app.store, task, memo), due: dueDay(task) });
+  const slipped = await mapInSteps(tasks.slice(0, most.tasks), (task) => {
+    return { id: task.id, subject: String(task.subject ?? ''), who: actWho(app.store, task, memo), due: dueDay(task) };
   });
   const quiet = await app.use(deals).stalling();
   const stalling: QuietDeal[] = [];

@@ -1,7 +1,7 @@
 /** The day's working list, as one answer. */
 import type { App } from '#core/server/app.ts';
 import { answer, service, type Answered, type Service } from '#core/server/feature.ts';
-import { eachInSteps } from '#core/server/pause.ts';
+import { eachInSteps, mapInSteps } from '#core/server/pause.ts';
 import { keptBy } from '#core/server/perf/table-watch.ts';
 import { isOver, type Activity } from '#book/notes/shared/activity.ts';
 import { deals as dealBook } from '#book/deals/server/door.ts';
@@ -124,7 +124,7 @@ async function plannedFor(app: App, hidden: Hidden): Promise<Planned> {
   const { meetings, touches } = await use(plannedToday)();
   const names = await use(nameIndex)();
   const shown = touches.filter((id) => !hidden.isSnoozed('linkedin', id));
-  const linkedin = store.findLeanIds('activity', shown).map((task): LinkedinTouch => {
+  const linkedin = await mapInSteps(store.findLeanIds('activity', shown), (task): LinkedinTouch => {
     const { id, contactId = '', subject = '', notes = '', linkedinUrl = '' } = task as Activity & { linkedinUrl?: string };
     const person = store.get('contact', contactId);
     const name = person ? displayName('contact', person) : '';
@@ -132,7 +132,7 @@ async function plannedFor(app: App, hidden: Hidden): Promise<Planned> {
     const message = notes.replace(linkedinUrl, '').trim();
     return { type: 'activity', id, contactId, name, company: person?.company ?? '', subject, url: linkedinUrl, message };
   });
-  const held = store.findLeanIds('activity', meetings).map((one) => meetingRow(app, names, one));
+  const held = await mapInSteps(store.findLeanIds('activity', meetings), (one) => meetingRow(app, names, one));
   for (const meeting of await calendarMeetingsOn(app, today)) {
     const { subject, startsAt, agenda, location, url, rec, calendar = '' } = meeting;
     const about = { entityType: rec?.type ?? '', entityId: rec?.id ?? '', ...(url && { meetingUrl: url }), ...(location && { location }) };
@@ -157,7 +157,7 @@ async function todayFor(app: App, hidden: Hidden): Promise<TodayTask[]> {
   const due = await app.use(dueRows)();
   const who = _taskWhoCtx(app.store);
   const rows = due.rows.filter(({ id }) => !hidden.isSnoozed('today', id));
-  return rows.map(({ id, subject, who: line, due: dueDate, overdue, ref }, at): TodayTask => {
+  return mapInSteps(rows, ({ id, subject, who: line, due: dueDate, overdue, ref }, at): TodayTask => {
     const task = at < mostTold ? app.store.get('activity', id) : null;
     if (task) return { ..._taskRow(task, who), dueDate, overdue, meetingTime: clockOf(task) };
     const link = { linkedType: ref?.type ?? '', linkedId: ref?.id ?? '', linkedName: line, linkedVia: '' };

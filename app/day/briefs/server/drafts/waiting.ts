@@ -1,5 +1,6 @@
 /** The mails that were written for the user and wait for a yes. */
 import type { App } from '#core/server/app.ts';
+import { mapInSteps } from '#core/server/pause.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { proposals } from '#ai/agents/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
@@ -23,14 +24,13 @@ function namedIn({ store }: App, row: EmailSend & { entityType?: string; entityI
 
 async function contactsOf({ store, use }: App, rows: readonly EmailSend[]): Promise<Map<EmailSend, Contact[]>> {
   const names = await use(nameIndex)();
-  return new Map(
-    rows.map((row) => {
-      const addresses = _emailHeaderAddrs(String(row.to || row.contactEmail || '')).map(({ email }) => email);
-      const known = addresses.flatMap((address) => names.withAddress(address)).flatMap(({ type, id }) => (type === 'contact' ? id : []));
-      const ids = new Set([row.contactId ?? '', ...known]);
-      return [row, [...ids].map((id) => store.get('contact', id)).filter((contact) => contact !== null)];
-    }),
-  );
+  const found = await mapInSteps(rows, (row): [EmailSend, Contact[]] => {
+    const addresses = _emailHeaderAddrs(String(row.to || row.contactEmail || '')).map(({ email }) => email);
+    const known = addresses.flatMap((address) => names.withAddress(address)).flatMap(({ type, id }) => (type === 'contact' ? id : []));
+    const ids = new Set([row.contactId ?? '', ...known]);
+    return [row, [...ids].map((id) => store.get('contact', id)).filter((contact) => contact !== null)];
+  });
+  return new Map(found);
 }
 
 /** Whether the mail that a draft answers was answered in another way, or needs no answer any more. */
