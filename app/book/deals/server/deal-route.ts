@@ -10,10 +10,9 @@ import { readDay } from '#book/records/shared/calendar-day.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { dayAndTime } from '#book/records/shared/typed-field.ts';
-import { businessTypeOf } from '../shared/business-type.ts';
 import { clean } from '../shared/close-reason.ts';
 import { createDeal, type DealFields, dealList, type Updated } from '../shared/deal-routes.ts';
-import { productNames } from '../shared/money.ts';
+import { renews } from '../shared/money.ts';
 import type { Opportunity } from '../shared/opportunity.ts';
 import { isClosing, isOpen, isWon, OPP_STAGES } from '../shared/stages.ts';
 import { endOwnership, wonByHand } from './ownership.ts';
@@ -105,16 +104,9 @@ async function remove({ store }: App, oppId: string): Promise<{ ok: true } | Ref
   return { ok: true };
 }
 
-/** The open renewals of a contract: those of its products, or one that names none where the account has no other contract. */
 async function renewalsOf(store: Store, contract: Opportunity): Promise<Opportunity[]> {
   const all = contract.companyId ? await store.find('opportunity', { companyId: contract.companyId }) : [];
-  const sold = new Set(productNames(contract).map(comparable));
-  const isOnly = !all.some((deal) => deal.id !== contract.id && isWon(deal) && !deal.contractEndDate);
-  return all.filter((deal) => {
-    if (!isOpen(deal) || businessTypeOf(deal) !== 'renewal') return false;
-    const named = productNames(deal).map(comparable);
-    return named.length && sold.size ? named.some((name) => sold.has(name)) : isOnly;
-  });
+  return all.filter((deal) => isOpen(deal) && renews(deal, contract, all));
 }
 
 async function cancelContract(app: App, oppId: string, endDate: string): Promise<{ ok: true; renewalClosed: boolean } | Refused> {

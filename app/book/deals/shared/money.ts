@@ -1,7 +1,9 @@
+import { comparable } from '#book/records/shared/comparable.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
+import { businessTypeOf } from './business-type.ts';
 import type { Opportunity } from './opportunity.ts';
-import { isOpen, isWon } from './stages.ts';
+import { _closedDayOf, isOpen, isWon } from './stages.ts';
 
 /** What a deal is worth as a number, however it was typed. */
 export function amountOf({ amount }: Pick<Opportunity, 'amount'>): number {
@@ -18,6 +20,16 @@ export function productNames({ products, product }: Pick<Opportunity, 'products'
   return names.map((name) => String(name).trim()).filter(Boolean);
 }
 
+/** Whether a deal renews a contract: one for its products, or one that names none where the account has no other contract. */
+export function renews(deal: Opportunity, contract: Opportunity, all: readonly Opportunity[]): boolean {
+  const isRenewal = (one: Opportunity): boolean => businessTypeOf(one) === 'renewal';
+  if (deal.id === contract.id || !isRenewal(deal)) return false;
+  const [named, sold] = [productNames(deal).map(comparable), productNames(contract).map(comparable)];
+  if (named.length && sold.length) return named.some((name) => sold.includes(name));
+  const others = all.filter((one) => one.id !== contract.id && isWon(one) && !one.contractEndDate && !isRenewal(one));
+  return others.length <= (isRenewal(contract) ? 1 : 0);
+}
+
 export interface Worth {
   /** What won deals bring in a year. */
   won: number;
@@ -30,8 +42,11 @@ export interface Worth {
 export function worthOf(deals: readonly Opportunity[], today: string): Worth {
   const products = new Map<string, number>();
   let won = 0;
+  const renewals = deals.filter((deal) => isWon(deal) && businessTypeOf(deal) === 'renewal');
   for (const deal of deals) {
-    const revenue = yearlyRevenue(deal, today);
+    // What was renewed is paid once.
+    const isRenewed = renewals.some((one) => _closedDayOf(one) > _closedDayOf(deal) && renews(one, deal, deals));
+    const revenue = isRenewed ? 0 : yearlyRevenue(deal, today);
     const names = productNames(deal);
     won += revenue;
     if (revenue) for (const name of names) products.set(name, (products.get(name) ?? 0) + revenue / names.length);

@@ -52,7 +52,7 @@ test('an AI’s summary is read into lines and the choices there are', () => {
   expect(parse('I can not tell', choiceFields)).toBeNull();
 });
 
-test('an account is worth what won deals bring in a year, until their contract ends', () => {
+test('an account is worth what won deals bring in a year, until their contract ends or is renewed', () => {
   const deals = [
     { id: '1', stage: 'Closed Won', amount: '$12,000', termMonths: 36, product: 'Loggers, Alarm' },
     { id: '2', stage: 'Closed Won', amount: 5000, contractEndDate: '2026-12-01', product: 'Loggers' },
@@ -68,6 +68,15 @@ test('an account is worth what won deals bring in a year, until their contract e
     ],
   });
   expect(worthOf(deals, '2026-11-30').won).toBe(17_000);
+  const renewal = {
+    id: '5',
+    stage: 'Closed Won',
+    amount: 15_000,
+    businessType: 'Renewal',
+    product: 'loggers, alarm',
+    closeDate: '2026-12-20',
+  };
+  expect(worthOf([...deals, renewal], '2026-12-26').won).toBe(15_000);
 });
 
 test('a deal’s summary is kept with its rating, filled in by an AI from what is on file, and a contract is ended once it was won', async () => {

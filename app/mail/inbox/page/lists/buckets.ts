@@ -197,7 +197,7 @@ export function drawBuckets(): void {
     const view = openList(place, { label: 'Buckets', rows, write: bucketRow, open, empty: html`<div id="inbBucketNone"></div>` });
     shown = { place, view, rows: all, of };
   }
-  if (!all.length) rewriteInto('inbBucketNone', nothingHtml());
+  rewriteInto('inbBucketNone', all.length ? html`` : nothingHtml());
 }
 
 export function _inboxOpen(key: string): void {
