@@ -8,6 +8,7 @@ import type { Contact } from '#book/contacts/shared/contact.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { refSearch } from '#book/records/shared/ref-routes.ts';
+import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { type DealPeople, dealPeople, type DealPerson, type PeopleFields, saveDealPeople } from '../shared/deal-routes.ts';
 import type { Opportunity } from '../shared/opportunity.ts';
 import { gone } from './deal-route.ts';
@@ -16,7 +17,8 @@ const mostFound = 8;
 
 function personOf(contact: Contact): DealPerson {
   const { id: contactId, company = '', email = '' } = contact;
-  return { contactId, name: displayName('contact', contact), title: firstText(contact, 'jobTitle', 'title'), company, email };
+  const title = firstText(contact, 'jobTitle', 'title');
+  return { contactId, name: displayName('contact', contact), title, company, email, ...(_doNotContact(contact) && { noMail: true }) };
 }
 
 /** Who takes part in a deal, its main person first: those set on it, and those linked to it. */

@@ -45,6 +45,8 @@ export interface DealPerson {
   company: string;
   email: string;
   main?: boolean;
+  /** Has left, or asked for no mail. */
+  noMail?: true;
 }
 export interface DealPeople {
   ok: true;

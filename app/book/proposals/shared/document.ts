@@ -144,10 +144,12 @@ export function _proposalPdfDoc(
 <body style="margin:0;background:#fff">${inner}<div style="${font};${small};max-width:640px;margin-top:24px;padding:8px;box-sizing:border-box;border-top:1px solid #e5e7eb">${lines.join('<br>')}</div></body></html>`;
 }
 
-/** Who gets the quote: the main person, else the first who has an address. */
+/** Who gets the quote: the main person, else the first who has an address; somebody who may be mailed before all others. */
 export function _zvQuotePickTo<Person extends Partial<DealPerson>>(people: readonly Person[]): Person | undefined {
   const reachable = people.filter(({ email = '' }) => email.indexOf('@') > 0);
-  return reachable.find(({ main }) => main) ?? reachable[0];
+  const open = reachable.filter(({ noMail }) => !noMail);
+  const first = open.length ? open : reachable;
+  return first.find(({ main }) => main) ?? first[0];
 }
 
 /** The mail that carries a quote. */

@@ -69,7 +69,8 @@ test('what was typed stays text in the document, its page and its mail', () => {
   expect(page).not.toMatch(/<(i|b|img|u|s|a)>/);
   expect(page).toContain('Quill &amp; Co<br>Version 2 · December 21, 2026');
   const to = _zvQuotePickTo([
-    { email: '@x.example', main: true },
+    { email: '@x.example' },
+    { email: 'gone@x.example', main: true, noMail: true },
     { name: '<Ada> Berg', email: 'ada@x.example' },
   ]);
   expect(quoteMail('Q', {}, {}, to)).toEqual({ subject: 'Pricing', html: '<p>Hi &lt;Ada&gt;,</p>Q<br>' });

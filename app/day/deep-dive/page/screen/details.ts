@@ -21,7 +21,7 @@ const never = new Set(
   `cardid id type createdat updatedat count primarycontactid name createdby updatedbyinstallid createdbyinstallid installid ownerinstallid
   instanceid icp icpscore icpgrade icpfit icpanalyzedat hasicp lighthouse lighthousesummary lighthousedata lighthousescores emailed lastemailed
   lastactivityat lastinat accountteam starred starredcompanies
-  customeroverride space inboxgroup ownedproducts rowtype notessummary emailopened emailclicked lastemailopenat lastemailclickat`.split(
+  customeroverride customerbucketauto space inboxgroup ownedproducts rowtype notessummary emailopened emailclicked lastemailopenat lastemailclickat`.split(
     /\s+/,
   ),
 );
