@@ -83,7 +83,7 @@ export const shippedPages: { readonly [type: string]: readonly ShippedPage[] } =
       id: 'pg_main',
       label: 'Overview',
       cards: {
-        next_actions: [1, 1, 7, 2],
+        needs_doing: [1, 1, 7, 2],
         notes: [1, 3, 7, 8],
         entity_details: [8, 1, 5, 5],
         activities: [8, 6, 5, 2],

@@ -37,7 +37,7 @@ export function makeUnknownSenders(app: App): () => Promise<readonly string[]> {
   return keptBy(
     app,
     'unknown senders',
-    () => `${store.tableVersion('email')}.${store.tableVersion('company')}.${app.config.version()}`,
+    () => [...(['email', 'company', 'contact', 'lead'] as const).map(store.tableVersion), app.config.version()].join('.'),
     make,
   );
 }
