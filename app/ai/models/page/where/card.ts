@@ -72,11 +72,17 @@ export async function _aiMixApply(): Promise<void> {
   state.mode = answer.aiMode;
   picked = undefined;
   tellSettingsForm(answer);
-  showToast({
-    kind: 'success',
-    title: 'AI',
-    msg: `${choiceNames[mode]}${mode !== 'cloud' && answer.model ? ` with ${answer.model}` : ''}.`,
-  });
+  const { model } = answer;
+  const applied = `${choiceNames[mode]}${mode !== 'cloud' && model ? ` with ${model}` : ''}.`;
+  const isReady = mode === 'cloud' || state.ollama.models.some(({ name }) => name === model);
+  const untilThen = mode === 'local' ? 'no AI answers' : 'that work runs in the cloud';
+  if (isReady) showToast({ kind: 'success', title: 'AI', msg: applied });
+  else
+    showToast({
+      kind: 'warning',
+      title: 'AI',
+      msg: `${applied} It is not on this computer yet: until steps 1 and 2 are done, ${untilThen}.`,
+    });
   draw();
 }
 

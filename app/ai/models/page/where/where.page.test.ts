@@ -43,7 +43,7 @@ test('the stored mode is selected; a choice that does not suit the computer asks
   ]);
   expect([...document.querySelectorAll('.toast-msg')].map((toast) => toast.textContent).sort()).toEqual([
     'All cloud.',
-    'All local with qwen2.5:3b.',
+    'All local with qwen2.5:3b. It is not on this computer yet: until steps 1 and 2 are done, no AI answers.',
   ]);
 });
 

@@ -139,7 +139,9 @@ export async function loadScheduledQueue(): Promise<void> {
   for (const id of table.selection) if (!ids.has(id)) table.selection.delete(id);
   table.show(rowsOf(shown));
   showSelection();
-  const none = html`Nothing ${status ? `is ${status}` : 'is in the queue'}${day && ' on that day'}. Enroll people in a sequence, or schedule a follow-up from their page.`;
+  // The other tab may well have some.
+  const kind = type === 'sequence' ? 'No sequence step' : type === 'followup' ? 'No follow-up' : 'Nothing';
+  const none = html`${kind} ${status ? `is ${status}` : 'is in the queue'}${day && ' on that day'}. Enroll people in a sequence, or schedule a follow-up from their page.`;
   rewriteInto(
     'schedEmpty',
     rows instanceof Error ? html`<span class="late">${rows.message}</span> ${tryAgain(call('loadScheduledQueue'))}` : none,
