@@ -17,6 +17,8 @@ export interface OwnedProduct {
 /** An account. What begins with `company` is what the app shows; the plain names are older copies that imports still send. */
 export interface Company extends BaseRecord, NewsFields {
   companyName?: string;
+  /** It was made from an address, and called after its website. */
+  _namedBySite?: boolean;
   companyUrl?: string;
   companyPhone?: string;
   companyAddress?: string;

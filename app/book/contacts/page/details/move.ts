@@ -108,7 +108,7 @@ export async function _ctMoveCreateFromDomain(contactId: string, typedName = '')
   const website = !typedName && _ctMoveDom ? `https://${_ctMoveDom}` : '';
   const answer = await ask(saveRecord, {
     type: 'company',
-    record: { name, companyName: name, ...(website && { companyUrl: website, url: website }) },
+    record: { name, companyName: name, ...(website && { companyUrl: website, url: website, _namedBySite: true }) },
   });
   const id = answer.ok ? answer.id || answer.record?.id : '';
   if (!id)

@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { Table } from '#core/shared/records.ts';
+import { isNamedBySite } from '#book/companies/shared/named-by-site.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
 import { identityOf, type Identity } from './identity.ts';
@@ -17,8 +18,9 @@ export interface Finder {
   add(id: string, row: Fields): void;
 }
 
-/** A record as a row leaves it: the row counts, but the record keeps the key that it is known by. */
+/** A record as a row leaves it: the row counts, but the record keeps the key that it is known by, unless that is only its website's name. */
 export function withRow<Record extends Fields>(record: Record, row: Fields, matchKey: string): Record {
+  if (row[matchKey] && isNamedBySite(record)) return { ...record, ...row, name: row[matchKey], _namedBySite: undefined };
   return { ...record, ...row, ...(text(record[matchKey]) && { [matchKey]: record[matchKey] }) };
 }
 

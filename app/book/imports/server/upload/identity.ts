@@ -1,4 +1,5 @@
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
+import { isNamedBySite } from '#book/companies/shared/named-by-site.ts';
 import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
@@ -41,17 +42,21 @@ function partsOf(record: Fields): { emails: string[]; named: string[] } {
   return { emails, named: name ? [`${name} at ${_coNameCanon(firstText(record, 'company'))}`] : [] };
 }
 
-/** A company by its name; without the legal form only where the websites don't say otherwise. */
+/**
+ * A company by its name; without the legal form only where the websites don't say otherwise. One that mail brought in, and
+ * that has no name of its own yet, by its website.
+ */
 const company: Identity = {
-  fields: ['companyName', 'name', 'companyUrl', 'url'],
+  fields: ['companyName', 'name', 'companyUrl', 'url', '_namedBySite'],
   kept(record) {
     const { exact, canon, site } = namesOf(record);
-    return exact ? [`name ${exact}`, `name ${canon} (any)`, `name ${canon} (${site})`] : [];
+    if (!exact) return [];
+    return [`name ${exact}`, `name ${canon} (any)`, `name ${canon} (${site})`, ...(isNamedBySite(record) ? [`website ${site}`] : [])];
   },
   asked(row) {
     const { exact, canon, site } = namesOf(row);
     if (!exact) return [];
-    return [`name ${exact}`, ...(site ? [`name ${canon} (${site})`, `name ${canon} ()`] : [`name ${canon} (any)`])];
+    return [`name ${exact}`, ...(site ? [`name ${canon} (${site})`, `name ${canon} ()`, `website ${site}`] : [`name ${canon} (any)`])];
   },
 };
 

@@ -236,3 +236,22 @@ test('a deal has the person whom its row names at its company, whichever list ca
     Cellar: [],
   });
 });
+
+test('a company that mail made gets its name from the list that knows it, and its neighbour on the same site stays one of its own', async () => {
+  const made = { companyName: 'Tessel', companyUrl: 'https://tessel.example', _namedBySite: true };
+  await app.store.put('company', { id: 'from-mail', ...made });
+  await app.store.put('company', { id: 'renamed', ...made, companyName: 'Obrador', companyUrl: 'https://pastisseria.example' });
+  const rows = [
+    { companyName: 'Tessel Logistics', companyUrl: 'www.tessel.example', companyCity: 'Amsterdam' },
+    { companyName: 'Tessel Logistics North', companyUrl: 'tessel.example' },
+    { companyName: 'Pastisseria Puig', companyUrl: 'pastisseria.example' },
+  ];
+  expect(await upload('company', rows)).toMatchObject({ created: 2, updated: 1 });
+  expect(app.store.get('company', 'from-mail')).toMatchObject({
+    companyName: 'Tessel Logistics',
+    name: 'Tessel Logistics',
+    companyCity: 'Amsterdam',
+  });
+  expect(app.store.get('company', 'renamed')).toMatchObject({ companyName: 'Obrador' });
+  expect(await upload('company', rows)).toMatchObject({ duplicate: 3 });
+});

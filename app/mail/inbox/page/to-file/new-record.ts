@@ -55,7 +55,8 @@ function alreadyThere(name: string): string {
 const making = new Set<string>();
 
 async function make(domain: string): Promise<string> {
-  const chosen = await _zvToFileNewAsk(domain, _domainBrand(domain).brand, types);
+  const { brand } = _domainBrand(domain);
+  const chosen = await _zvToFileNewAsk(domain, brand, types);
   if (!chosen) return '';
   const { name } = chosen;
   const type = tableName(chosen.type);
@@ -64,7 +65,10 @@ async function make(domain: string): Promise<string> {
   const found = await ask(refSearch, { types: type, q: name });
   const same = found.ok ? found.results.find((one) => one.name.toLowerCase() === name.toLowerCase()) : undefined;
   if (same) return alreadyThere(same.name);
-  const saved = await ask(saveRecord, { type, record: { name, companyName: name, companyUrl: url, url } });
+  const saved = await ask(saveRecord, {
+    type,
+    record: { name, companyName: name, companyUrl: url, url, ...(name === brand && { _namedBySite: true }) },
+  });
   if (!saved.ok && 'dupe' in saved && saved.dupe) return alreadyThere(saved.dupe.name || name);
   if (!saved.ok) {
     showToast({ kind: 'error', title: 'Could not create it', msg: saved.error });

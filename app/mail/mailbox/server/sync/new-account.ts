@@ -14,6 +14,6 @@ export async function accountForSender(store: Store, mail: Email, { ownDoms }: P
   const isPerson = !mail.mailClass && !noAnswerAddress(mail.addr ?? '');
   if (!dom.includes('.') || !isPerson || ownDoms.has(dom) || isFreeMail(dom) || zvSystemDomain(dom)) return '';
   const id = newId('Comp-', 8);
-  await store.put('company', { id, companyName: brand, companyUrl: dom, source: 'inbox_auto' }, { actor: 'import' });
+  await store.put('company', { id, companyName: brand, companyUrl: dom, _namedBySite: true, source: 'inbox_auto' }, { actor: 'import' });
   return id;
 }
