@@ -30,6 +30,12 @@ function firstSteps({ empty, few, hasMail }: BookState): Html | false {
         'Companies and people, from a spreadsheet',
         button({ label: 'Import a spreadsheet', kind: 'primary', press: call('_etImportInto', 'company') }),
       ),
+    few &&
+      step(
+        'Your CRM until now',
+        'HubSpot, Salesforce, Dynamics 365 or Pipeline CRM',
+        button({ label: 'Bring it over', press: call('_handleCmdNavigation', { page: 'config', tab: 'integrations', sub: 'crm' }) }),
+      ),
     !hasMail &&
       step(
         'Your mailbox',

@@ -38,7 +38,7 @@ function stepsOf(app: App): Step[] {
       title: 'Bring in your companies and people',
       done: companies > 0 || store.count('contact') > 0 || store.count('lead') > 0,
       detail: companies ? counted(companies, 'company', 'companies') : '',
-      why: 'Everything else hangs on them. A spreadsheet or another CRM can be imported from the Companies page.',
+      why: 'Everything else hangs on them. A spreadsheet is imported from the Companies page, another CRM is brought over under Settings, Integrations.',
       ask: 'Where do you keep your customers today?',
       at: { page: 'companies' },
     },

@@ -117,7 +117,7 @@ test('a company made of the address gets its website, one named by hand doesn’
   on._ctMoveOpen('p1');
   await on._ctMoveCreateFromDomain('p1');
   expect(sent('/api/entity/company')).toEqual({
-    record: { name: 'X', companyName: 'X', companyUrl: 'https://x.example', url: 'https://x.example' },
+    record: { name: 'X', companyName: 'X', companyUrl: 'https://x.example', url: 'https://x.example', _namedBySite: true },
   });
   await on._ctMoveCreateFromDomain('p1', 'Harlow');
   expect(sent('/api/entity/company')).toEqual({ record: { name: 'Harlow', companyName: 'Harlow' } });
