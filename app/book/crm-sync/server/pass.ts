@@ -4,6 +4,7 @@ import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { newId, tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
+import { isNamedBySite } from '#book/companies/shared/named-by-site.ts';
 import { fieldFormats } from '#book/records/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { stageOf } from '../shared/plan.ts';
@@ -141,7 +142,8 @@ export class Pass {
     const [taken, kept]: [Values, Values] = [{}, {}];
     const writes: unknown[] = [];
     for (const [key, value] of news.filter(([key, value]) => !isSame(value, ours[key]))) {
-      const isConflict = !isSame(ours[key], vals[key]);
+      // The name that a company has of its website is nobody's word.
+      const isConflict = !isSame(ours[key], vals[key]) && !(key === 'companyName' && isNamedBySite(ours));
       const side = isConflict ? (object.authority[key] ?? 'source') : 'source';
       if (side === 'source') taken[key] = value;
       else kept[key] = ours[key] ?? null;

@@ -128,6 +128,19 @@ test('an org comes over with its custom object and links; the dry run and a seco
   expect(org.received.filter(({ method }) => method === 'PATCH')).toEqual([]);
 });
 
+test('a company that mail brought in gets its name from the CRM; one that the user named keeps it', async () => {
+  const { config } = await salesforceOrg();
+  const app = await started(config);
+  const made = { companyUrl: 'https://harlow.example', _namedBySite: true };
+  await app.store.put('company', { id: 'by-mail', companyName: 'Harlow', ...made });
+  await bringOver(app, 'salesforce');
+  expect(app.store.get('company', 'by-mail')).toMatchObject({ companyName: 'Harlow & Sons', name: 'Harlow & Sons' });
+  const another = await started(config);
+  await another.store.put('company', { id: 'by-mail', companyName: 'Harlow Timber', ...made });
+  await bringOver(another, 'salesforce');
+  expect(another.store.get('company', 'by-mail')).toMatchObject({ companyName: 'Harlow Timber', companyPhone: expect.any(String) });
+});
+
 test.for(['pull', 'push'])(
   'changed on both sides, the source keeps the amount and the app the phone, when the %s comes first',
   async (pass) => {

@@ -241,7 +241,7 @@ test('a company that mail made gets its name from the list that knows it, and it
   const made = { companyName: 'Tessel', companyUrl: 'https://tessel.example', _namedBySite: true };
   await app.store.put('company', { id: 'from-mail', ...made });
   await app.store.put('company', { id: 'renamed', ...made, companyName: 'Obrador', companyUrl: 'https://pastisseria.example' });
-  const rows = [
+  const rows: Fields[] = [
     { companyName: 'Tessel Logistics', companyUrl: 'www.tessel.example', companyCity: 'Amsterdam' },
     { companyName: 'Tessel Logistics North', companyUrl: 'tessel.example' },
     { companyName: 'Pastisseria Puig', companyUrl: 'pastisseria.example' },
