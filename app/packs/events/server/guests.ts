@@ -129,11 +129,15 @@ export async function dropStep1(app: App, lead: Lead, { registeredSeqId = '' }: 
 /** The hosts hear of who isn't coming. */
 export async function tellHosts(app: App, lead: Lead, event: EventRecord): Promise<void> {
   const [name, title] = [displayName('lead', lead), firstText(event, 'name', 'title') || 'the event'];
+  const waiting = (await registrantsOf(app, event.id)).get('waitlist')?.length ?? 0;
+  const next = waiting
+    ? `\n\n${counted(waiting, 'guest waits', 'guests wait')} for a seat. Who gets a free one is chosen on the event’s record.`
+    : '';
   await _evNotifyLinked(
     app,
     event,
     `${name} is not coming to ${title}`,
-    `The registration of ${name} for ${title} was cancelled.`,
+    `The registration of ${name} for ${title} was cancelled.${next}`,
     lead.email,
   );
 }

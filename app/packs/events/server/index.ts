@@ -116,7 +116,7 @@ export const events: ServerFeature = {
     if (action === 'update' && previous && _evTypeIsEventish(app, table)) {
       const isMoved = movedEvent(previous, record);
       const isSwitched = isCalledOff(previous) !== isCalledOff(record);
-      if (isMoved) await _evReanchor(app, record);
+      if (isMoved) await _evReanchor(app, record, previous);
       if (isMoved || isSwitched || Boolean(previous['unpublishedAt']) !== Boolean(record['unpublishedAt'])) await followState(app, record);
       if (isSwitched) await followOnPage(app, record);
       // What waits has its new time by now, and is written anew.

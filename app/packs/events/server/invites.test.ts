@@ -8,8 +8,10 @@ import { features } from '#features.server.ts';
 import { enrolment } from '#outreach/sequences/server/door.ts';
 import { invitableEvents } from '#outreach/sequences/shared/invitable-events.ts';
 import { changeProspects, eventProspects } from '../shared/prospects.ts';
+import type { EventRecord } from '../shared/event.ts';
 import { ensureSequences, markAttendance } from '../shared/routes.ts';
 import { events } from './index.ts';
+import { _evReanchor } from './sequences.ts';
 
 test('people are put on the list of any event that is still ahead', async () => {
   const types = new Map([['open_house', { type: 'open_house', capabilities: ['event'] }]]);
@@ -128,6 +130,8 @@ test('who is marked days after an event still gets its mails, once, and at their
   await mark('cy', 'clear');
   await mark('cy', 'attended');
   expect(await waiting('cy')).toHaveLength(1);
+  const held = app.store.get(type, 'tasting') as EventRecord;
+  expect(await _evReanchor(app, { ...held, date: '2031-03-11' } as EventRecord, held)).toBe(0);
   app.now = () => new Date(2030, 4, 14).getTime();
   expect(await mark('eli', 'attended')).toMatchObject({ enrolled: 0 });
   await app.close();

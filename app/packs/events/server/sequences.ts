@@ -291,15 +291,18 @@ async function remindAgain(app: App, event: EventRecord, rows: readonly Schedule
 }
 
 /** After its day or time changed: what is tied to the event moves with it, and what no longer fits is cancelled. */
-export async function _evReanchor(app: App, event: EventRecord): Promise<number> {
+export async function _evReanchor(app: App, event: EventRecord, before: EventRecord): Promise<number> {
   const date = _evDateOf(event);
   if (!date) return 0;
   const day = [date.getFullYear(), date.getMonth(), date.getDate()] as const;
   const [queue, cutoff, soon] = [app.use(sendQueue), new Date(...day).getTime(), app.now() + 10 * minuteMs];
   const waiting = ['pending', 'paused', 'handed'] as const;
+  // Whoever came is thanked for that day, though the event is held again on another.
+  const isHeldAgain = (_evDateOf(before)?.getTime() ?? cutoff) < app.now() && cutoff > app.now();
   let changed = 0;
   for (const sequenceId of sequencesOf(event)) {
     const sequence = app.store.get('sequence', sequenceId);
+    if (isHeldAgain && sequence?.postEvent) continue;
     const rows = sequence ? await app.store.find('scheduled_email', { sequenceId }) : [];
     const timeOf = ({ anchor = '', contactId = '' }: ScheduledEmail): number | null => _evAnchorMs(anchor, ...day, event, contactId);
     changed += await remindAgain(app, event, rows, timeOf);

@@ -40,7 +40,7 @@ export function isSystemField(type: string, key: string, record: Fields): boolea
   const value = String(record[key] ?? '');
   return (
     _zvFieldLocked(key) ||
-    /^(created|updated|modified|deleted)by|installid$|^teamsyncoff$/.test(name) ||
+    /^(created|updated|modified|deleted)by|installid$|^(teamsyncoff|evbaked)$/.test(name) ||
     /^(company|contact)id$|token$/.test(name) ||
     (name.endsWith('id') && ID_VAL.test(value)) ||
     /^inst_[\da-f]{6,}$/.test(value) ||
