@@ -106,21 +106,26 @@ function mark(sent: Marked, cloud: Cloud, caller: Caller): object {
   if (heir && isSamePerson(heir, member)) succeed(cloud, { ...org, hub: org.hub === member.installId ? '' : org.hub }, member, heir);
   // The stronger order replaces that of a deactivated seat.
   released(cloud, org.id, member.installId);
+  // Whoever was deactivated may work for another organization by now. Their computer holds nothing of this one any more, and isn't erased.
+  const isElsewhere = db
+    .prepare("SELECT 1 FROM organization_members WHERE installId = ? AND orgId <> ? AND status = 'active'")
+    .get(member.installId, org.id);
+  const [at, nonce] = [cloud.now(), randomBytes(18).toString('base64url')];
   db.prepare(
-    `INSERT INTO organization_lost (orgId, installId, name, email, by, at, nonce) VALUES (?, ?, ?, ?, ?, ?, ?)
+    `INSERT INTO organization_lost (orgId, installId, name, email, by, at, nonce, erasedAt) VALUES (?, ?, ?, ?, ?, ?, ?, ?)
     ON CONFLICT (orgId, installId) DO NOTHING`,
-  ).run(org.id, member.installId, member.name, member.email, self.name || self.email, cloud.now(), randomBytes(18).toString('base64url'));
+  ).run(org.id, member.installId, member.name, member.email, self.name || self.email, at, nonce, isElsewhere ? at : 0);
   // Should it be found, it publishes its key again.
-  dropKey(cloud, _e2eEmailKey(member.email), member.installId);
+  if (!isElsewhere) dropKey(cloud, _e2eEmailKey(member.email), member.installId);
   if (heir && heir.installId !== before?.handTo) {
     db.prepare('UPDATE organization_lost SET handTo = ?, restoredAt = 0 WHERE orgId = ? AND installId = ?').run(
       heir.installId,
       org.id,
       member.installId,
     );
-    forgetComputer(cloud, member);
+    if (!isElsewhere) forgetComputer(cloud, member);
   }
-  return { ok: true, ...(heir && { handTo: heir.installId }) };
+  return { ok: true, ...(heir && { handTo: heir.installId }), ...(isElsewhere !== undefined && { kept: true }) };
 }
 
 /** Only one install sends: the hub, which holds everyone's records, or an administrator's where there is none. */

@@ -76,6 +76,21 @@ test('the shared code works while it is open; who was deactivated needs an invit
   expect(await ask(2, 'get', { orgId: other })).toMatchObject({ ok: false });
 });
 
+test('the computer of somebody who was deactivated and works for another organization is not erased by the first', async () => {
+  await using world = await startWorld([], people);
+  const ask = asking(world);
+  const { orgId } = await ask(0, 'found', { organization: 'Quill' });
+  const { joinCode: code } = await ask(0, 'rotateCode', { orgId });
+  await ask(0, 'orgPolicySet', { orgId, joinOpen: true });
+  for (const who of [1, 2]) await ask(who, 'join', { code });
+  const [, ben, cy] = world.installs.map((install) => install.loadConfig().installId);
+  for (const memberInstallId of [ben, cy]) await ask(0, 'setMemberStatus', { orgId, memberInstallId, status: 'inactive' });
+  await ask(1, 'found', { organization: 'Nib' });
+  const marked = [await ask(0, 'orgLostDevice', { orgId, lost: ben }), await ask(0, 'orgLostDevice', { orgId, lost: cy })];
+  expect(marked).toEqual([{ ok: true, kept: true }, { ok: true }]);
+  expect([await ask(1, 'installWipeCheck'), await ask(2, 'installWipeCheck')]).toMatchObject([{ wipe: false }, { wipe: true }]);
+});
+
 test('an install id is no proof: whoever verified another address is not its member', async () => {
   await using world = await startWorld([], people);
   const ask = asking(world);

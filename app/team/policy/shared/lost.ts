@@ -79,8 +79,11 @@ export interface LostState {
 
 export const lostState: Route<object, LostState> = route('GET', '/api/lost/state');
 export const lostList: Route<object, { ok: true; lost: LostComputer[] }> = route('GET', '/api/org/admin/lost');
-/** Marks a computer lost, names the one that replaces it, or takes the mark back. */
-export const markLost: Route<{ installId: string; handTo?: string; cancel?: boolean }, { ok: true; handTo?: string }> = route(
+/**
+ * Marks a computer lost, names the one that replaces it, or takes the mark back. One that belongs to another organization by now
+ * is `kept`: it isn't erased.
+ */
+export const markLost: Route<{ installId: string; handTo?: string; cancel?: boolean }, { ok: true; handTo?: string; kept?: true }> = route(
   'POST',
   '/api/org/admin/lost-computer',
 );

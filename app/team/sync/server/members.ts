@@ -24,7 +24,8 @@ export function _rsMemberLabel(members: readonly Member[], installId: string): s
   if (!member) return `${installId.slice(0, 13)}…`;
   const { name, email } = member;
   const label = name || email || installId;
-  const hasNamesake = members.some((other) => other !== member && other.name.toLowerCase() === name.toLowerCase());
+  // Another computer of theirs is no namesake.
+  const hasNamesake = members.some((other) => other.email !== email && other.name.toLowerCase() === name.toLowerCase());
   return hasNamesake && email && email !== label ? `${label} (${email})` : label;
 }
 

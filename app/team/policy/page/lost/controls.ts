@@ -14,9 +14,10 @@ const members = (): Record<string, OrgMember> => on._orgAdminData?.org?.members 
 const mountId = 'ldLostMount';
 
 /** Posts one change; throws the sentence to show where it was refused. */
-async function _post(change: { installId: string; handTo?: string; cancel?: true }): Promise<void> {
+async function _post(change: { installId: string; handTo?: string; cancel?: true }): Promise<{ kept?: true }> {
   const answer = await ask(markLost, change);
   if (!answer.ok) throw new Error(answer.error);
+  return answer;
 }
 const reasonOf = (error: unknown): string => (error as Error).message;
 
@@ -62,9 +63,10 @@ export function _ldOpen(installId: string, name: string): void {
 
 export async function _ldGo(installId: string, pressed: HTMLButtonElement): Promise<void> {
   const handTo = typed('ldHandTo');
+  let erases = 'It erases itself when it next opens.';
   Object.assign(pressed, { disabled: true, textContent: 'Marking…' });
   try {
-    await _post({ installId, handTo });
+    if ((await _post({ installId, handTo })).kept) erases = 'It belongs to another organization by now, and is not erased.';
   } catch (error) {
     Object.assign(pressed, { disabled: false, textContent: 'Mark lost and erase' });
     return tell('error', 'Lost computer', reasonOf(error));
@@ -73,15 +75,17 @@ export async function _ldGo(installId: string, pressed: HTMLButtonElement): Prom
   const next = handTo
     ? 'Their book and pages are on their way to the new computer.'
     : 'Pick their new computer under Lost computers once it has joined.';
-  tell('success', 'Marked lost', `It erases itself when it next opens. ${next}`);
+  tell('success', 'Marked lost', `${erases} ${next}`);
   await Promise.allSettled([on._orgAdminLoad(), on._orgRenderTeam()]);
 }
 
 function stateOf({ by, at, erasedAt, rows, files, restoredAt, records, handTo }: LostComputer): string {
   const heir = members()[handTo];
-  const erased = erasedAt
-    ? `erased ${timeOf(erasedAt)}: ${rows.toLocaleString()} records, ${files.toLocaleString()} files`
-    : 'erases itself when it next opens';
+  const erased = !erasedAt
+    ? 'erases itself when it next opens'
+    : rows || files
+      ? `erased ${timeOf(erasedAt)}: ${rows.toLocaleString()} records, ${files.toLocaleString()} files`
+      : 'belongs to another organization by now, and is not erased';
   const handed =
     handTo && (restoredAt ? `${records.toLocaleString()} records sent to ${heir?.name || heir?.email || handTo}` : 'records on their way');
   return [`Marked ${timeOf(at)} by ${by}`, erased, handed].filter(Boolean).join(' · ');

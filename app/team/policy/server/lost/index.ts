@@ -16,7 +16,7 @@ const WORK_EVERY = 10 * 60_000;
 
 export interface LostDevice {
   check(why: string): Promise<routes.Checked>;
-  markLost(lost: string, handTo: string, cancel: boolean): Promise<{ ok: true; handTo?: string } | Refused>;
+  markLost(lost: string, handTo: string, cancel: boolean): Promise<{ ok: true; handTo?: string; kept?: true } | Refused>;
   lostList(): Promise<routes.LostComputer[]>;
   restoreNow(why: string): Promise<routes.Restored>;
   handOverNow(why: string): Promise<routes.HandedOver>;
@@ -82,11 +82,15 @@ function createLostDevice(app: App): LostDevice {
         if (!freed.ok) log(`[lost] seat not freed yet: ${freed.error}`);
       }
       const order = { op: 'orgLostDevice', orgId, lost, ...(cancel ? { cancel } : handTo && { handTo }) };
-      const said = await _tsCallOrgOp<{ handTo?: string }>(app, 'Mark a computer of your organization lost, or take that back', order);
+      const said = await _tsCallOrgOp<{ handTo?: string; kept?: true }>(
+        app,
+        'Mark a computer of your organization lost, or take that back',
+        order,
+      );
       const text = cancel ? `Took back "lost" on ${lost}` : `Marked ${lost} lost${handTo && `, replaced by ${handTo}`}`;
       await use(recordSync).syncLog('policy', text);
       if (!cancel && said.handTo) app.after('the records of a lost computer', 300, () => restoring.restoreNow('marked lost'));
-      return { ok: true, ...(said.handTo && { handTo: said.handTo }) };
+      return { ok: true, ...(said.handTo && { handTo: said.handTo }), ...(said.kept && { kept: true }) };
     },
     async lostList() {
       const { orgSyncOrgId, claimedOrgId, orgId } = app.loadConfig();
