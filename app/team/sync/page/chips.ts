@@ -114,7 +114,9 @@ async function look(): Promise<void> {
   if (purged && purged.at !== kept('rsPurgedSeen')) {
     keep('rsPurgedSeen', purged.at);
     const erased = `${counted(purged.records, 'synced record')} and the team feed were erased from this install.`;
-    say('error', purged.reason || `No longer in ${purged.from}`, `${erased} What you made yourself is still here.`);
+    const title = purged.reason || `No longer in ${purged.from}`;
+    // Told once, and perhaps to an empty chair.
+    on.showToast({ kind: 'error', persistent: true, title, msg: `${erased} What you made yourself is still here.` });
   }
   if (offers && !toldOffers) {
     toldOffers = true;

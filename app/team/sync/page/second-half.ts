@@ -20,5 +20,7 @@ wrap('_entityDetailRefresh', 'fields of the hub', (refresh) => async () => {
 wrap('_zvDataApply', 'offers of the team', (before) => (changed) => {
   before(changed);
   if (touches(changed, ['rec_offer'])) void handlers._rsOffersRender();
+  // A first offer, or the end of the membership, under open windows.
+  if (touches(changed, ['rec_offer', 'sync_log'])) void _rsBootStatus();
 });
 void _rsBootStatus();

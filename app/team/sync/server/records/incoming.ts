@@ -280,9 +280,11 @@ export async function _rsHold(app: App, incoming: RecordChange, from: string, ke
   });
   if (!root) return true;
   const [type, rid] = split(root);
-  const offer = store.get('rec_offer', root) ?? { id: root, status: 'offered' as const, type, rid, at: now, label: '', from, lastAt: now };
+  const known = store.get('rec_offer', root);
+  const offer = known ?? { id: root, status: 'offered' as const, type, rid, at: now, label: '', from, lastAt: now };
   const label = incoming.k === 'rec' && rk === root ? displayName(type, { ...incoming.f, id: rid }) : '';
   await store.put('rec_offer', { ...offer, from, lastAt: now, label: label && label !== rid ? label : offer.label });
+  if (!known) app.broadcast({ type: 'data', tables: { rec_offer: 1 } });
   return true;
 }
 

@@ -104,6 +104,7 @@ async function purge(app: App, reason: string): Promise<{ ok: true; records: num
   await app.use(orgRules).refresh();
   const text = `${reason || 'Left the org'} — ${records} synced record(s) and the team feed erased; this install is unpaired.`;
   await _syncLog(app, 'error', text, { err: true, n: records });
+  app.broadcast({ type: 'data', tables: { sync_log: 1 } });
   app.log(`[teamsync] purged ${records} synced record(s): ${reason || 'left the org'}`);
   return { ok: true, records, org };
 }
