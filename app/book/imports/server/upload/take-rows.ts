@@ -67,12 +67,13 @@ async function joinOthers(app: App, type: Table, ids: readonly string[]): Promis
   else if (type === 'contact' || type === 'company') await app.use(deals).joinPeople();
 }
 
-/** A stage is written as the app writes it, whatever other systems call it. */
-function withStage(row: Row): Row {
-  return row['stage'] ? { ...row, stage: stageOf(row['stage']) } : row;
+/** A stage is written as the app writes it, whatever other systems call it; they also name people as `Ann Lee (ann@harlow.example); Ben Orr`. */
+function withDealWords(row: Row): Row {
+  const [, contactName = '', contactEmail = ''] = /^([^(<;]+?) *[(<]([^\s()<>]+@[^\s()<>]+)[)>]/.exec(row['contactName'] ?? '') ?? [];
+  return { ...row, ...(row['stage'] && { stage: stageOf(row['stage']) }), ...(contactEmail && { contactName, contactEmail }) };
 }
 
-const shapes: { readonly [type: string]: (row: Row) => Row } = { contact: withNameParts, opportunity: withStage };
+const shapes: { readonly [type: string]: (row: Row) => Row } = { contact: withNameParts, opportunity: withDealWords };
 
 /** Lists have the whole name of a person in one column; here first and last name are two. */
 function withNameParts(row: Row): Row {

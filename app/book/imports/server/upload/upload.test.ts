@@ -211,6 +211,7 @@ test('a deal has the person whom its row names at its company, whichever list ca
   const rows: Fields[] = [
     { name: 'Cold room', company: 'Calder Ltd', contactName: 'maya calder' },
     { name: 'Dock', company: 'Calder Ltd', contactEmail: 'Rupert@calder.example' },
+    { name: 'Yard lights', company: 'Calder Ltd', contactName: 'Maya Calder (maya@calder.example); Rupert (rupert@calder.example)' },
     { name: 'Archive', company: 'Finch & Sons', contactName: 'Maya Calder' },
     { name: 'Cellar', company: 'Calder Ltd', contactName: 'Ann Lee' },
   ];
@@ -232,6 +233,7 @@ test('a deal has the person whom its row names at its company, whichever list ca
   expect(Object.fromEntries(people)).toMatchObject({
     'Cold room': ['maya@calder.example'],
     Dock: ['rupert@calder.example'],
+    'Yard lights': ['maya@calder.example'],
     Archive: [],
     Cellar: [],
   });
