@@ -5,7 +5,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { text, type Fields } from '#book/records/shared/first-text.ts';
 import { contactIndex, listings, openAddressBook, sales, surroundings, type HomeFacts } from '#packs/homes/server/door.ts';
 import type { Listing } from '#packs/homes/shared/home-records.ts';
-import { BP_ACTIVE_RE } from '#packs/homes/shared/listing.ts';
+import { BP_ACTIVE_RE, isOnMarket } from '#packs/homes/shared/listing.ts';
 import type { ListingCard, Pulled } from '../shared/feeds.ts';
 import type { PhotoSource } from './photos.ts';
 import { _siteListingTwin, _siteMlsKey, _siteUrlKey, onFile, readOnFile } from './twins.ts';
@@ -168,9 +168,14 @@ export async function openLanding(app: App, source: PhotoSource, whose = 'me'): 
       }
       const landed = await create(card, home!.id);
       const property = store.get('property', home!.id);
-      if (isClosed(card.status) && property)
-        await app.use(sales).propertySold(property, { source, price: card.closePrice, closeDate: card.closeDate });
-      else app.use(surroundings)._liEnqueue(home!.id, landed.type, landed.id);
+      if (isClosed(card.status) && property) {
+        const sale = { source, price: card.closePrice, closeDate: card.closeDate };
+        await app.use(sales).propertySold(property, sale);
+        // The user's own listing of it may bear another number.
+        for (const other of await store.find(landed.type, { propertyRef: `property:${property.id}` } as object))
+          if (card.closeDate && isOnMarket(other) && text((other as Listing).listDate) <= card.closeDate)
+            await app.use(sales)._listingSold(landed.type, other as Listing, sale);
+      } else app.use(surroundings)._liEnqueue(home!.id, landed.type, landed.id);
       return landed;
     },
   };

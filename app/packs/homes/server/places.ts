@@ -7,7 +7,7 @@ import { isTableName, newId, tableName, type TableName } from '#core/shared/reco
 import { customTypes } from '#book/records/server/door.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { turns } from '#zones/hub/server/door.ts';
-import { _siteAddrKey, _siteNorm, homeKey, townKey } from '../shared/address-key.ts';
+import { _siteAddrKey, _siteNorm, homeKey, partsOf, townKey } from '../shared/address-key.ts';
 import { _siteLive, homeLabel, propertyIdOf } from '../shared/listing.ts';
 import type { PlaceRow } from '../shared/places.ts';
 import { _sdMoney } from '../shared/zone-content.ts';
@@ -114,7 +114,9 @@ const rowOf = ({ key: _key, home: _home, town: _town, norm: _norm, ...row }: Pla
 export function makePlaces(app: App): Places {
   const all = readPlaces(app);
 
-  async function makeAt(address: string, town: string): ReturnType<Places['at']> {
+  async function makeAt(typed: string, named: string): ReturnType<Places['at']> {
+    const { street: address, city, state, zip } = partsOf(typed);
+    const town = named || city;
     const home = homeKey(address);
     if (!home) throw new Refusal('Type the address of the home.');
     // 12 Main Street stands in many towns. "Astoria" and "Astoria, OR" are one.
@@ -124,7 +126,14 @@ export function makePlaces(app: App): Places {
     if (known[0]) return { place: { id: known[0].id, type: known[0].type, label: known[0].label }, created: false };
     const [offered] = app.use(listings).onOffer();
     if (!offered) throw new Refusal('There is no type of record for homes on offer. Add the real estate pack first.');
-    const property = await app.store.put('property', { id: newId('Property'), name: address, address, ...(town && { city: town }) });
+    const property = await app.store.put('property', {
+      id: newId('Property'),
+      name: address,
+      address,
+      ...(town && { city: town }),
+      ...(state && { state }),
+      ...(zip && { zip }),
+    });
     const listing = await app.store.put(offered.type, {
       id: newId('Listing'),
       name: `${address} — Listing`,
@@ -137,11 +146,12 @@ export function makePlaces(app: App): Places {
 
   return {
     async like(q) {
-      const [typedKey, typed] = [_siteAddrKey(q), _siteNorm(q)];
+      const { street, city } = partsOf(q);
+      const [typedKey, typed, there] = [_siteAddrKey(street), _siteNorm(street), townKey(city)];
       const ranked: { rank: number; place: Place }[] = [];
       await eachInSteps(await all(), (place) => {
         const rank = score(place, typedKey, typed);
-        if (rank) ranked.push({ rank, place });
+        if (rank && (!place.town || place.town.startsWith(there))) ranked.push({ rank, place });
       });
       const best = ranked.toSorted((a, b) => b.rank - a.rank || a.place.label.localeCompare(b.place.label));
       return best.slice(0, mostMatches).map(({ place }) => rowOf(place));

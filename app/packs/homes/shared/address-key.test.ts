@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { streetOf } from './address-key.ts';
+import { partsOf, streetOf } from './address-key.ts';
 
 test('an address with its town behind it is the street alone, and a street named for a town is whole', () => {
   const [bend, salem] = [
@@ -16,4 +16,19 @@ test('an address with its town behind it is the street alone, and a street named
   const whole = ['12 Salem Ct', '12 Salem Road, Unit 2', '5 Old Salem Turnpike'];
   expect(whole.map((one) => streetOf(one, salem))).toEqual(whole);
   expect(streetOf('12 Salem Ct, Salem, CT 06420', salem)).toBe('12 Salem Ct');
+});
+
+test('a pasted address comes apart at its commas, a unit staying with the street', () => {
+  const [none, bend] = [
+    { city: '', state: '', zip: '' },
+    { city: 'Cedar Bend', state: 'OR', zip: '97103' },
+  ];
+  expect(
+    ['1 Elm St, Cedar Bend, OR 97103-1234', '1 Elm St, Apt 4, Cedar Bend, or 97103', '1 Elm St, #4', 'Elm Hall, East'].map(partsOf),
+  ).toEqual([
+    { street: '1 Elm St', ...bend },
+    { street: '1 Elm St Apt 4', ...bend },
+    { street: '1 Elm St #4', ...none },
+    { street: 'Elm Hall, East', ...none },
+  ]);
 });

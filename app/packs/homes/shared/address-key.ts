@@ -68,3 +68,13 @@ export function mayBeSameTown(one: Town, other: Town): boolean {
   if (one.city && other.city) return townKey(one.city) === townKey(other.city);
   return !one.zip || !other.zip || one.zip.slice(0, 5) === other.zip.slice(0, 5);
 }
+
+/** An address as people paste it, "12 Main St, Apt 4, Astoria, OR 97103", in its parts; what has no comma is a street. */
+export function partsOf(pasted: string): Town & { street: string; state: string } {
+  const [street = '', ...rest] = /^\s*\d/.test(pasted) ? pasted.split(',').map((part) => part.trim()) : [pasted.trim()];
+  const isUnit = /^#|^\d/.test(rest[0] ?? '') || SITE_UNIT.has(_siteNorm(rest[0] ?? '').split(' ')[0]!);
+  const unit = isUnit ? rest.shift() : undefined;
+  const [city = '', ...region] = rest;
+  const [, state = '', zip = ''] = /^([a-z]{2})?\b\s*(\d{5})?/i.exec(region.join(' ')) ?? [];
+  return { street: [street, unit].filter(Boolean).join(' '), city, state: state.toUpperCase(), zip };
+}

@@ -10,10 +10,18 @@ import { type AnyRecord, tableName } from '#core/shared/records.ts';
 import { _pipeNum, fmtAmount } from '#book/deals/shared/money.ts';
 import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { linkRecords, saveRecord } from '#book/records/shared/record-routes.ts';
+import { refSearch, setRef } from '#book/records/shared/ref-routes.ts';
 import { contingencies, offerOf } from '../../shared/net-sheet.ts';
 
 const offers = tableName('offer');
 const saveLabel = 'Record the offer';
+
+/** Whoever alone has this name on file finds the offer on their own page too. */
+async function pointAt(entityId: string, key: string, name: string): Promise<void> {
+  const found = name.length > 1 ? await ask(refSearch, { types: 'contact', q: name }) : undefined;
+  const [hit, ...others] = found?.ok ? found.results.filter((one) => one.name === name) : [];
+  if (hit && !others.length) await ask(setRef, { entityType: offers, entityId, key, refType: hit.type, refId: hit.id });
+}
 
 async function record(form: HTMLFormElement, type: string, listing: AnyRecord): Promise<void> {
   const offer = offerOf(type, listing, Object.fromEntries(new FormData(form)), _zvTodayLocal());
@@ -30,6 +38,7 @@ async function record(form: HTMLFormElement, type: string, listing: AnyRecord): 
   if (!answer.ok) return say('dmOfferMsg', answer.error || 'could not save the offer', 'late');
   // The offer names its listing, so it counts also where the link fails.
   await ask(linkRecords, { type: offers, action: 'link', fromId: answer.id, toId: listing.id });
+  for (const key of ['buyer', 'buyerAgent']) await pointAt(answer.id, key, String(offer[key] ?? '').trim());
   form.closest('dialog')?.close();
   showToast({ kind: 'success', title: 'Offer recorded', msg: `${offer['buyer']} · ${fmtAmount(offer['offerAmount'])}` });
   await on._entityDetailRefresh();

@@ -24,6 +24,9 @@ test('a home is found by what is typed of its address, and made once where none 
     { kind: 'listing', label: '18 Juniper Lane', live: true, sub: expect.stringContaining('Cedar Bend, OR · $438,000') },
     { kind: 'property', label: '18 Juniper Lane' },
   ]);
+  const pasted = '18 Juniper Lane, Cedar Bend, OR 97103';
+  expect(await app.api(dayPlace, { q: pasted })).toEqual(found);
+  expect(await app.api(dayPlace, { address: pasted, create: true })).toMatchObject({ created: false });
   expect(await app.api(dayPlace, { q: '18' })).toMatchObject({ ok: false });
   const known = await app.api(dayPlace, { address: '18 Juniper Ln', create: true });
   expect(known).toMatchObject({ created: false, place: { type: 'on_market', label: '18 Juniper Lane' } });
