@@ -1,6 +1,7 @@
 /** Writes pulled listings onto the records: each home once, whichever source names it. */
 import type { App } from '#core/server/app.ts';
 import { newId, type TableName } from '#core/shared/records.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { text, type Fields } from '#book/records/shared/first-text.ts';
 import { contactIndex, listings, openAddressBook, sales, surroundings, type HomeFacts } from '#packs/homes/server/door.ts';
@@ -10,7 +11,9 @@ import type { ListingCard, Pulled } from '../shared/feeds.ts';
 import type { PhotoSource } from './photos.ts';
 import { _siteListingTwin, _siteMlsKey, _siteUrlKey, onFile, readOnFile } from './twins.ts';
 
-const yearMs = 365 * 86_400_000;
+const dayMs = 86_400_000;
+const yearMs = 365 * dayMs;
+const lagDays = 45;
 const isClosed = (status: string): boolean => /sold|closed/i.test(status);
 
 export interface Landed {
@@ -150,6 +153,15 @@ export async function openLanding(app: App, source: PhotoSource, whose = 'me'): 
     return { type, id: listing.id, created: true, changed: true };
   }
 
+  /** A site may offer a home for weeks after it was sold. */
+  async function isJustSold(propertyId: string, { listDate }: ListingCard): Promise<boolean> {
+    const since = localDay(new Date(app.now() - lagDays * dayMs));
+    const own = (await store.find(offered!.type, { propertyRef: `property:${propertyId}` } as object)) as Listing[];
+    return own.some(
+      ({ listingStatus, closeDate }) => isClosed(text(listingStatus)) && text(closeDate) >= since && listDate <= text(closeDate),
+    );
+  }
+
   return {
     async land(card) {
       const twin = _siteListingTwin(card, card.address ? book.find(card.address, card) : undefined, known);
@@ -166,6 +178,7 @@ export async function openLanding(app: App, source: PhotoSource, whose = 'me'): 
         if (stored) known[known.indexOf(twin)] = onFile(twin.type, stored);
         return { type: twin.type, id: twin.id, created: false, changed };
       }
+      if (source === 'site' && (await isJustSold(home!.id, card))) return undefined;
       const landed = await create(card, home!.id);
       const property = store.get('property', home!.id);
       if (isClosed(card.status) && property) {

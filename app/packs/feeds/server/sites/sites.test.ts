@@ -21,11 +21,16 @@ beforeAll(async () => {
       photos: ['c.jpg', 'd.jpg'],
       plain: true,
     },
+    // The site still offers it.
+    { slug: 'tidewater', street: '21 Tidewater Drive', town: 'Cedar Bend', price: 398_000 },
     { slug: 'gone', street: '1 Old Road', town: 'Cedar Bend', price: 300_000, status: 'Sold' },
   ]);
   app = await startTestApp(features, { mayReach: () => true });
   await app.saveConfig({ userName: 'Ida Berg', userEmail: 'ida@homes.example' });
   await app.api(installPack, { id: 'real_estate', sample: false });
+  const closeDate = new Date(app.now() - 12 * 86_400_000).toISOString().slice(0, 10);
+  await app.store.put('property', { id: 'tide', address: '21 Tidewater Drive', city: 'Cedar Bend' });
+  await app.store.put('on_market', { id: 'sold-lately', propertyRef: 'property:tide', listingStatus: 'Sold', closeDate });
 });
 afterAll(async () => {
   await app.close();
