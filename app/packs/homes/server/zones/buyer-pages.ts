@@ -270,7 +270,8 @@ export function makeBuyerPages(app: App): BuyerPages {
     const rows = (await store.findLiteSoon('buyer_need', ['newMatches'])).flatMap(({ id, newMatches }): BriefRow[] => {
       const need = newMatches ? store.get('buyer_need', id) : null;
       const today = (need?.newMatches ?? []).filter(({ at }) => Date.parse(at) >= since);
-      if (!need || !today.length) return [];
+      // Who buys a home by now is told of no other.
+      if (!need || !today.length || !isSearching(need) || isResting(need)) return [];
       const contact = app.use(searches)._bpContactOf(need);
       const zone = contact && live.find(({ linked }) => linked.includes(contact.id));
       // Whose buyer it is reads it in their own brief.
