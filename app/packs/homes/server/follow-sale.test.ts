@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
+import { milestonesOf } from '../shared/transaction.ts';
 
 test('a listing and the searches of a household follow the contract on the home that they buy', async () => {
   const app = await startTestApp(features);
@@ -21,10 +22,15 @@ test('a listing and the searches of a household follow the contract on the home 
   await store.put('transaction', { id: 'sale', transactionStatus: 'Under contract', salePrice: 432_000, closingDate: '2999-02-01' });
   await store.patch('transaction', 'sale', { listingRef: `on_market:${id}`, buyerRef: search!.buyerRef! });
   await expect.poll(states).toEqual(['Pending', 'Under contract', 'Under contract']);
+  expect(store.get('transaction', 'sale')).toMatchObject({ property: '18 Juniper Lane', propertyRef: (await listing()).propertyRef });
   await store.patch('transaction', 'sale', { transactionStatus: 'Fell through' });
   await expect.poll(states).toEqual(['Active', 'Active', 'Active']);
   await store.patch('transaction', 'sale', { transactionStatus: 'Closed' });
   await expect.poll(states).toEqual(['Sold', 'Closed — bought', 'Closed — bought']);
+  expect(milestonesOf({ ...store.get('transaction', 'sale'), closingDate: '2020-02-01' }).at(-1)).toMatchObject({
+    status: 'done',
+    overdue: false,
+  });
   expect(await listing()).toMatchObject({ soldPrice: 432_000, closeDate: '2999-02-01' });
 
   // One that was closed long ago says nothing of a home that is for sale again.

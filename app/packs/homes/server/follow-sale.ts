@@ -3,8 +3,8 @@ import type { App } from '#core/server/app.ts';
 import type { Write } from '#core/server/store.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
-import { _siteLive, contactIdOf, listingStatus } from '../shared/listing.ts';
-import { isOpen, type Transaction } from '../shared/transaction.ts';
+import { _siteLive, contactIdOf, listingStatus, propertyIdOf } from '../shared/listing.ts';
+import { isClosed, isOpen, type Transaction } from '../shared/transaction.ts';
 import { _bzBuyers } from './buyers.ts';
 import { listings, sales } from './door.ts';
 import { searches } from './matching/searches.ts';
@@ -12,12 +12,19 @@ import { searches } from './matching/searches.ts';
 type State = 'open' | 'closed' | 'off';
 function stateOf(sale: Transaction): State {
   if (isOpen(sale)) return 'open';
-  return /clos|sold|complete/i.test(firstText(sale, 'transactionStatus', 'status')) ? 'closed' : 'off';
+  return isClosed(sale) ? 'closed' : 'off';
 }
 
 async function followOnListing(app: App, sale: Transaction, state: State, closedOn: string): Promise<void> {
   const listing = app.use(listings)._bzFindListing(text(sale.listingRef).replace(/^\w+:/, ''));
   if (!listing) return;
+  // Past clients, sold prices and cards go by the home.
+  const home = app.store.get('property', propertyIdOf(listing));
+  if (home && !text(sale.propertyRef) && !text(sale.property)) {
+    const named = { property: firstText(home, 'address', 'name'), propertyRef: `property:${home.id}` };
+    await app.store.patch('transaction', sale.id, named, { actor: 'system', reason: 'contract' });
+    await app.store.link(sale.id, home.id);
+  }
   const mark = (status: string): Promise<unknown> =>
     app.store.patch(listing._type, listing.id, { listingStatus: status } as object, { actor: 'system', reason: 'contract' });
   const status = listingStatus(listing);

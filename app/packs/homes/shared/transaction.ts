@@ -78,13 +78,19 @@ export function isOpen(transaction: Partial<Transaction>): boolean {
   return !/clos(?:ed|e out)|sold|complete|cancel|terminat|withdrawn|fell through|fallen through|dead|lost/i.test(status);
 }
 
+/** Whether the home has changed hands; one that is neither open nor closed fell through. */
+export const isClosed = (transaction: Partial<Transaction>): boolean =>
+  !isOpen(transaction) && /clos|sold|complete/i.test(firstText(transaction, 'transactionStatus', 'status'));
+
 /** The steps of a transaction in their order, as they stand on that day. */
 export function milestonesOf(transaction: Partial<Transaction>, today: string = _zvTodayLocal()): Milestone[] {
+  const [isUnderWay, isOver] = [isOpen(transaction), isClosed(transaction)];
   return steps.map(({ key, label, field, ...rest }) => {
     const date = readDay(firstText(transaction, field).slice(0, 10));
     const days = date ? Math.round((Date.parse(date) - Date.parse(today)) / dayMs) : 0;
-    // An offer was accepted on its day; nobody has to say so.
-    const status = transaction.milestoneStatus?.[key] || (key === 'acceptance' && date && days <= 0 ? 'done' : '');
+    // An offer was accepted on its day, and a sale that has closed went all its way; nobody has to say so.
+    const isDone = date !== '' && (isOver || (key === 'acceptance' && days <= 0));
+    const status = transaction.milestoneStatus?.[key] || (isDone ? 'done' : '');
     return {
       key,
       label,
@@ -92,7 +98,7 @@ export function milestonesOf(transaction: Partial<Transaction>, today: string = 
       date,
       days,
       status,
-      overdue: !status && days < 0,
+      overdue: isUnderWay && !status && days < 0,
       contingency: 'contingency' in rest,
       anchor: 'anchor' in rest,
     };
