@@ -13,7 +13,7 @@ import { capitals, mailButton, mailPage, muted } from '#zones/mails/shared/marku
 import '#packs/homes/shared/zone-payload.ts';
 import { Refusal, type Cloud } from '../cloud.ts';
 import type { CloudMail } from '../mail.ts';
-import type { Reader } from './gate.ts';
+import { invitedAs, viewersOf, type Reader } from './gate.ts';
 import { hour, keptSecret, pageAddress, payloadOf, spend, type Room } from './room.ts';
 
 export const leavePath: string = `${cloudPaths.roomBaseUrl}/leave`;
@@ -101,13 +101,21 @@ type Notice = Partial<NonNullable<PublishOptions['notice']>> & Pick<PublishOptio
 export function tellSubscribers(cloud: Cloud, room: Room, payload: ZonePayload, { told, ...notice }: Notice): Promise<number> {
   const title = notice.title || `${titleOf(payload)} was updated`;
   const body = notice.body || `${payload.sharedBy?.name || 'The team'} added something new.`;
+  const known = new Set(viewersOf(room).keys());
+  for (const ref of cloud.db.prepare<[string], string>('SELECT ref FROM room_guests WHERE room = ?').pluck().all(room.token))
+    known.add(ref);
   const subscribers = cloud.db
     .prepare<[string], { email: string; ref: string; leave: string }>('SELECT * FROM room_subscribers WHERE room = ?')
     .all(room.token)
-    .filter(({ email }) => !told?.includes(email));
+    // Whoever was taken off the page hears no more of it, until they are back under a new link.
+    .flatMap((one) => {
+      const ref = !one.ref || known.has(one.ref) ? one.ref : invitedAs(room, one.email);
+      return ref === undefined || told?.includes(one.email) ? [] : { ...one, ref };
+    });
   const devices = cloud.db
     .prepare<[string], { endpoint: string; ref: string; keys: string }>('SELECT * FROM room_devices WHERE room = ?')
-    .all(room.token);
+    .all(room.token)
+    .filter(({ ref }) => !ref || known.has(ref));
   return countSent(cloud, [
     ...subscribers.map(
       ({ email, ref, leave }) =>

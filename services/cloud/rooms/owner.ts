@@ -4,6 +4,7 @@ import type { Shape } from '#core/server/feature.ts';
 import type { Act, ReaderMarks } from '#zones/hub/shared/acts.ts';
 import type { LocalRecord, OwnerOp, OwnerOperations } from '#zones/hub/shared/operations.ts';
 import { referenceForm, type ZonePayload } from '#zones/hub/shared/payload.ts';
+import { closesAt } from '#zones/hub/shared/zone.ts';
 import type { Caller } from '../callers.ts';
 import { forInstalls, operation, Refusal, type Cloud, type Endpoint, type Limits } from '../cloud.ts';
 import { isHeirOf } from '../organization/index.ts';
@@ -111,7 +112,8 @@ async function publish(sent: Sent<'roomPublish'>, cloud: Cloud, caller: Caller):
     return room;
   })();
   const room = sharedRoom(cloud, caller, before.token);
-  const notified = !quiet && (notice || room.build !== before.build) ? await tellSubscribers(cloud, room, payload, { ...notice, told }) : 0;
+  const isNews = !quiet && (notice !== undefined || room.build !== before.build) && !(closesAt(room) < cloud.now());
+  const notified = isNews ? await tellSubscribers(cloud, room, payload, { ...notice, told }) : 0;
   return { room: room.token, previewKey: room.previewKey, passwordSet: room.password !== '', notified };
 }
 

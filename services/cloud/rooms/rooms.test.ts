@@ -178,6 +178,8 @@ test('a subscriber hears of a new build until they leave, and a mailed zone hold
 
   await ask('roomSubscribe', { ref, email: 'bo@marsvik.example' });
   expect(lastMail(world).text).not.toContain(ref);
+  // The builds that follow name no readers: who was taken off the page hears of it no more.
+  await ask('roomSubscribe', { ref, email: 'elin@marsvik.example' });
   const notified = async (told?: string[]): Promise<number> =>
     (await app.use(publishing).publish({ payload: { title: 'New' }, fields: { id }, told })).notified;
   expect(await notified(['Bo@marsvik.example'])).toBe(0);

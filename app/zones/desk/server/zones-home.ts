@@ -89,7 +89,7 @@ export function peopleOn(rooms: ZoneRow[], records: Outlines): number {
 
 export function summary(all: HomeRow[], waiting: Need[]): Omit<Summary, 'people'> {
   const listed = all.filter(({ archived }) => !archived);
-  const live = listed.filter((row) => row.live);
+  const live = listed.filter((row) => row.live && !row.expired);
   return {
     live: live.length,
     total: listed.length,

@@ -8,6 +8,8 @@ test.for<[Partial<ZoneEvent>, string | undefined]>([
   [{ kind: 'question' }, 'question'],
   [{ kind: 'question', answered: true }, undefined],
   [{ kind: 'question', threadTail: false }, undefined],
+  [{ kind: 'question', isDown: true, isNew: true }, 'request'],
+  [{ kind: 'question', isDown: true }, undefined],
   [{ kind: 'quote', quoteOpen: true }, 'pricing'],
   [{ kind: 'task', isNew: true }, undefined],
   [{ kind: 'task', isNew: true, done: true }, 'task'],

@@ -7,6 +7,8 @@ const NEW_KINDS = new Map<string, NeedType>([
   ['comment', 'note'],
   ['form', 'form'],
   ['request', 'request'],
+  // On a page that is down; elsewhere it waits for its answer.
+  ['question', 'request'],
   ['see', 'request'],
   ['drop', 'file'],
   ['task', 'task'],
@@ -15,9 +17,21 @@ const NEW_KINDS = new Map<string, NeedType>([
 /** A step that was unticked waits for nothing, nor does a home that nobody wants to see any more. */
 const canBeUndone = new Set(['task', 'see']);
 
-export function needOf({ kind, answered, threadTail, quoteOpen, isNew, done, asks, isTheirs, text = '' }: ZoneEvent): NeedType | undefined {
+export function needOf({
+  kind,
+  answered,
+  threadTail,
+  quoteOpen,
+  isNew,
+  done,
+  asks,
+  isTheirs,
+  isDown,
+  text = '',
+}: ZoneEvent): NeedType | undefined {
   if (asks === false || isTheirs) return undefined;
-  if (kind === 'question') return !answered && threadTail !== false ? 'question' : undefined;
+  if (kind === 'question' && (answered || threadTail === false)) return undefined;
+  if (kind === 'question' && !isDown) return 'question';
   if (kind === 'quote') return quoteOpen ? 'pricing' : undefined;
   const type = isNew && (done || !canBeUndone.has(kind)) ? NEW_KINDS.get(kind) : undefined;
   return type === 'note' && /(^|\s)@[a-z]/i.test(text) ? 'mention' : type;

@@ -62,6 +62,10 @@ test.each([hour, -hour])(
       items: [{ thread: [{ kind: 'q' }, { kind: 'a', who: 'Ann' }] }, { kind: 'view' }],
     });
 
+    await app.store.patch('prospect_room', id, { expiresAt: '2026-01-01' });
+    expect(await app.api(answerQuestion, { id, at, a: 'Minus 20.' })).toMatchObject({ error: expect.stringContaining('expired') });
+    await app.store.patch('prospect_room', id, { expiresAt: undefined });
+
     await app.api(deleteAct, { id, at, withAnswers: true });
     expect(await ask('roomGet', { sid: 'one' })).toMatchObject({ questions: [], payload: { qa: [] } });
     expect(await app.api(pullZone, { id })).toMatchObject({ activity: [{ kind: 'view' }, { kind: 'reply' }] });

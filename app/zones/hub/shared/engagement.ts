@@ -1,7 +1,7 @@
 import type { Config } from '#core/shared/config.ts';
 import { _roomInternalView, hideOwn, isHousekeeping, type Act, type Me } from './acts.ts';
 import { byOwner } from './operations.ts';
-import type { Zone } from './zone.ts';
+import { isLive, type Zone } from './zone.ts';
 
 /** How long a pricing request waits for the owner. */
 export const OPEN_DAYS = 30;
@@ -37,8 +37,9 @@ export function isAnswered({ at }: Act, zone: Pick<Zone, 'variant' | 'content' |
   );
 }
 
-export function isQuoteOpen({ kind, requested, at }: Act, { quoteHandled }: Zone, now: number): boolean {
-  return kind === 'quote' && requested === true && !quoteHandled?.[at] && now - Date.parse(at) < OPEN_DAYS * day;
+/** Nothing can be priced, nor answered, on a page that is down. */
+export function isQuoteOpen({ kind, requested, at }: Act, zone: Zone, now: number): boolean {
+  return isLive(zone) && kind === 'quote' && requested === true && !zone.quoteHandled?.[at] && now - Date.parse(at) < OPEN_DAYS * day;
 }
 
 /** What readers did in a zone, in numbers. A visit alone is no news. */
@@ -52,7 +53,8 @@ export function _roomEngagement(zone: Zone, { config, me, now = Date.now() }: On
     views: views.length,
     lastViewAt: last?.at ?? '',
     lastViewName: last?.name ?? '',
-    unanswered: others.filter((act) => (act.kind === 'question' ? !isAnswered(act, zone) : isQuoteOpen(act, zone, now))).length,
+    unanswered: others.filter((act) => (act.kind === 'question' ? isLive(zone) && !isAnswered(act, zone) : isQuoteOpen(act, zone, now)))
+      .length,
     newCount: fresh.length,
     pings: fresh.filter(({ kind }) => kind === 'ping').length,
   };

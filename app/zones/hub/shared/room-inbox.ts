@@ -23,6 +23,8 @@ export interface ZoneEvent extends Act {
   asks?: boolean;
   /** A visit, or reading, by somebody of the owner's side: it counts in no figure of what readers did. */
   byOwnSide?: boolean;
+  /** The page is down, so nothing can be answered there. */
+  isDown?: boolean;
   /** In a zone that a teammate shared: only they answer, and nothing of it waits for this user. */
   isTheirs?: boolean;
   /** The step that was ticked, and the account that it is about. */

@@ -43,7 +43,7 @@ test('the counts leave out the team’s visits, the owner’s acts, housekeeping
     { kind: 'ping', at: '2026-03-05' },
     ...['2026-01-01', '2026-03-06', '2026-03-07'].map((at) => ({ kind: 'quote', at, requested: true })),
   ];
-  const zone = { id: 'z', activity, content: { viewers }, quoteHandled: { '2026-03-06': true }, ownerSeenAt: '2026-02-01' };
+  const zone = { id: 'z', roomToken: 'a', activity, content: { viewers }, quoteHandled: { '2026-03-06': true }, ownerSeenAt: '2026-02-01' };
   expect(_roomEngagement(zone, { me: meOf(config), now: Date.parse('2026-03-08') })).toEqual({
     views: 1,
     lastViewAt: '2026-03-01',
@@ -52,6 +52,8 @@ test('the counts leave out the team’s visits, the owner’s acts, housekeeping
     newCount: 3,
     pings: 1,
   });
+  // Nothing can be priced on a page that is down.
+  expect(_roomEngagement({ ...zone, unpublishedAt: '2026-03-08' }, { me: meOf(config), now: Date.parse('2026-03-08') }).unanswered).toBe(0);
 });
 
 test('a question that the team answers on a customer’s page waits for nobody, whoever else answers or takes their name', () => {

@@ -12,10 +12,10 @@ import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { systemMail, trackedSends } from '#outreach/tracking/server/door.ts';
 import type { SystemMail } from '#outreach/tracking/shared/hosted.ts';
 import { memberAddresses } from '#team/organization/server/door.ts';
-import { publishing } from '#zones/hub/server/door.ts';
+import { publishing, refuseExpired } from '#zones/hub/server/door.ts';
 import { _roomPreviewUrl, personalLink } from '#zones/hub/shared/addresses.ts';
 import type { Viewer } from '#zones/hub/shared/payload.ts';
-import { closesAt, isLive, type Zone } from '#zones/hub/shared/zone.ts';
+import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
 import { plainAddress } from '../shared/digest.ts';
 import { correctReader, inviteByAddress, sendInvites, sendUpdate, type Undelivered } from '../shared/invite-routes.ts';
 import type { Letter } from '../shared/markup.ts';
@@ -28,7 +28,7 @@ function openZone(app: App, id: string): Zone {
   if (!zone) throw new Refusal('This zone was not found.');
   if (zone.teamZone) throw new Refusal('A teammate shared this zone with you. Only they can write to its readers.');
   if (!isLive(zone)) throw new Refusal('This zone is not published, so its links lead nowhere. Publish it first.');
-  if (closesAt(zone) < app.now()) throw new Refusal('This zone has expired, so its links lead nowhere. Publish it with a later day first.');
+  refuseExpired(app, zone);
   return zone;
 }
 

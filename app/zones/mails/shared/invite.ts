@@ -95,10 +95,13 @@ export const _ZONE_TILE_META: Readonly<Record<string, Tile>> = {
 };
 export const _ZONE_TILE_ORDER: readonly string[] = Object.keys(_ZONE_TILE_META);
 
+/** Every page begins with an overview, and shows none until something stands in it. */
+const isBlank = ({ kind, body }: Block): boolean => kind === 'overview' && !body?.trim();
+
 export function _zoneInviteTileRows(blocks: readonly (Block | null)[] = []): Tile[] {
   return _ZONE_TILE_ORDER
     .flatMap((kind) => {
-      const [block, usual] = [blocks.find((one) => one?.kind === kind && !one.hidden), _ZONE_TILE_META[kind]];
+      const [block, usual] = [blocks.find((one) => one?.kind === kind && !one.hidden && !isBlank(one)), _ZONE_TILE_META[kind]];
       return block && usual ? { label: block.title?.trim() || usual.label, hint: usual.hint } : [];
     })
     .slice(0, mostTiles);

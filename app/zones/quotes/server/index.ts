@@ -10,7 +10,7 @@ import { totalsOf } from '#book/proposals/shared/totals.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { _rbId } from '#zones/builder/shared/blocks.ts';
-import { nextBuild, publishing, turns, zoneDesk } from '#zones/hub/server/door.ts';
+import { nextBuild, publishing, refuseExpired, turns, zoneDesk } from '#zones/hub/server/door.ts';
 import type { Block, BlockRow } from '#zones/hub/shared/blocks.ts';
 import type { PublishOptions } from '#zones/hub/shared/operations.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
@@ -68,6 +68,7 @@ async function post(
   if (!deal) throw new Refusal('That deal is not on file.');
   const stored = app.store.get('prospect_room', roomId);
   if (!stored) throw new Refusal('This zone was not found.');
+  refuseExpired(app, stored);
   const asker = idsOf(stored, ref);
   const { v, rows } = rowsOf(deal, version, pricingBlock(stored.content?.blocks, asker)?.rows?.[0]);
   if (!v)

@@ -1,5 +1,5 @@
 import { ask } from '#core/page/ask.ts';
-import { call, element } from '#core/page/handlers.ts';
+import { call, element, wrap } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, chip } from '#core/page/kit.ts';
 import { type ZoneRow, zoneList } from '#zones/hub/shared/zone.ts';
@@ -14,6 +14,11 @@ interface ZoneCache {
 }
 /** The zones as this window last read them. */
 export let _ZONE_LIST_CACHE: ZoneCache | null = null;
+
+wrap('_zvDataApply', 'zone tabs', (before) => (changed) => {
+  if (changed.has('prospect_room') || changed.has('*')) _ZONE_LIST_CACHE = null;
+  before(changed);
+});
 
 async function readZones(): Promise<ZoneRow[]> {
   const answer = await ask(zoneList, {});

@@ -1,12 +1,18 @@
 // On an account without a live zone, the head of its page offers to launch one.
 import { ask } from '#core/page/ask.ts';
-import { call, on } from '#core/page/handlers.ts';
+import { call, on, wrap } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit.ts';
 import { zoneStatus } from '../../shared/launch.ts';
 
 /** By account: whether its page is live; nothing while nobody has said. */
 const live = new Map<string, boolean | undefined>();
+// Another window, a merge or a colleague may have given the account a zone, or taken it.
+wrap('_zvDataApply', 'zone launch', (before) => (changed) => {
+  if (changed.has('prospect_room') || changed.has('*')) live.clear();
+  before(changed);
+});
+
 const title =
   'A walk through launching this account’s customer zone: the people, what the page starts from, Ask the zone, the highlights banner, then publish and invite.';
 

@@ -57,9 +57,9 @@ function contentOf(item: ZoneEvent): Html {
 }
 
 export function actRow(item: ZoneEvent): Html {
-  const { kind, roomId = '', roomName, at, isNew, answered, threadTail, quoteOpen, isTheirs } = item;
+  const { kind, roomId = '', roomName, at, isNew, answered, threadTail, quoteOpen, isTheirs, isDown } = item;
   const name = item.name?.trim() || 'Someone';
-  const waits = !isTheirs && (kind === 'question' ? !answered && threadTail !== false : quoteOpen);
+  const waits = !isTheirs && !isDown && (kind === 'question' ? !answered && threadTail !== false : quoteOpen);
   const remove = button({
     label: '✕',
     small: true,

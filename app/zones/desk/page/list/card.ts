@@ -148,7 +148,7 @@ export function _saRoomsRender(): void {
   if (shownPanel() === 're-zones' && document.getElementById('reZonesRooms')) return void on._reZonesPaintRooms?.();
   if (!document.getElementById('saProspectRooms')) return;
   const { rooms, unanswered, newCount } = _saRoomsData;
-  const live = rooms.filter(({ published }) => published).length;
+  const live = rooms.filter((zone) => zone.published && !(closesAt(zone) < Date.now())).length;
   const digestHint = 'One email a day summarizing zone activity - pick who on your team gets it';
   const drawn = card({
     title: html`<span class="zone-title">${icon('globe')}Zones${live > 0 && pill(`${live} LIVE`, 'green')}${unanswered > 0 && pill(`${unanswered} UNANSWERED`, 'amber')}</span>`,

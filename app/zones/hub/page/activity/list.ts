@@ -7,11 +7,11 @@ import { roomInbox, verbOf, type ZoneEvent } from '../../shared/room-inbox.ts';
 
 const most = 200;
 
-/** Whether an event is among those that a filter names: what waits, what is new, or one kind. */
+/** Whether an event is among those that a tile of the zone's page counts: what waits, what is new, or readers' visits. */
 function passes(event: ZoneEvent, filter: string): boolean {
-  if (filter === 'unanswered') return event.kind === 'question' && !event.answered && !event.isTheirs;
+  if (filter === 'unanswered') return !event.isTheirs && (event.kind === 'question' ? !event.answered : event.quoteOpen === true);
   if (filter === 'new') return event.kind !== 'view' && event.isNew === true;
-  return !filter || event.kind === filter;
+  return !filter || (event.kind === filter && !event.byOwnSide);
 }
 
 function line(event: ZoneEvent): Html {

@@ -9,7 +9,7 @@ import { authorOf } from '../../shared/threads.ts';
 import { isLive } from '../../shared/zone.ts';
 import { publishing, rooms, zoneActivity, type Arrival } from '../door.ts';
 import { nextBuild } from '../next-build.ts';
-import { ownZone, zoneOn } from '../publishing.ts';
+import { ownZone, refuseExpired, zoneOn } from '../publishing.ts';
 import { turns } from '../turns.ts';
 import { actsTurn } from './pull.ts';
 
@@ -32,6 +32,7 @@ async function answeredThere(app: App, id: string, question: Act, text: string):
 export async function publishAnswer(app: App, id: string, at: string, a: string): Promise<void> {
   const asked = zoneOn(app, id).activity?.find((act) => act?.kind === 'question' && act.at === at);
   if (asked && (await answeredThere(app, id, asked, a))) return;
+  if (a) refuseExpired(app, zoneOn(app, id));
   await app.use(publishing).republish(id, (content, zone) => {
     const { qa = [] } = content;
     const place = qa.findIndex((entry) => entry.at === at);
@@ -50,6 +51,7 @@ export async function publishAnswer(app: App, id: string, at: string, a: string)
 export async function reply(app: App, id: string, text: string): Promise<string> {
   const zone = ownZone(app, id);
   if (!isLive(zone)) throw new Refusal('This zone is not published. Publish it again first.');
+  refuseExpired(app, zone);
   const [config, name] = [app.loadConfig(), speaker(app)];
   const { item } = await app.use(rooms)._roomFnCall(config, { op: 'roomReply', room: zone.roomToken, name, text });
   // Before its first pull a zone must not look as if it had been pulled.

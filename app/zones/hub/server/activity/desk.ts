@@ -54,7 +54,7 @@ export function makeZoneDesk(app: App): ZoneDesk {
   function eventsOf(zone: Zone, acts: Act[], config: Config): ZoneEvent[] {
     const { id: roomId, entityType, entityId = '', variant, url, title, entityName } = zone;
     const place = { roomId, roomName: title || entityName || '', entityType: entityType || 'company', entityId, variant, url };
-    const own = { ...place, ...(zone.teamZone && { isTheirs: true }) };
+    const own = { ...place, ...(zone.teamZone && { isTheirs: true }), ...(!isLive(zone) && { isDown: true }) };
     const questions = acts.filter(({ kind }) => kind === 'question');
     return acts.map((act) => ({
       ...act,
