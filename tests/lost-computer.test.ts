@@ -80,7 +80,9 @@ test('a locked computer that is marked lost erases itself when it opens; its rec
     await send(next, '/api/lost/work');
     return ((await (await next.request('/api/room/list')).json()) as { rooms: object[] }).rooms;
   };
-  await expect.poll(rooms).toMatchObject([{ title: 'Three loggers for Nordlight', entityId: 'company-new', published: true }]);
+  await expect
+    .poll(rooms)
+    .toMatchObject([{ title: 'Three loggers for Nordlight', entityName: 'Nordlight', entityId: 'company-new', published: true }]);
   await ben.goto(url);
   await ben.getByText('They ship in May.').first().waitFor();
   await picture('zone', ben);

@@ -23,6 +23,8 @@ export interface Opening {
   /** With `inline`: the preview stands beside the form all the same, in a place that has the room for both. */
   live?: boolean;
   variant?: string;
+  /** Which of the record's zones, where it has several. */
+  roomId?: string;
 }
 
 const fullPage = 'roomBuilderMount';
@@ -71,9 +73,9 @@ function edited({ type, target }: Event): void {
   on._rbRender();
 }
 
-export async function open(entityId: string, entityType: string, { mount, inline, live, variant = '' }: Opening): Promise<void> {
+export async function open(entityId: string, entityType: string, { mount, inline, live, variant = '', roomId }: Opening): Promise<void> {
   const turn = ++openings;
-  const answer = await ask(readPrefill, { entityType, entityId, ...(variant && { variant }) });
+  const answer = await ask(readPrefill, { entityType, entityId, ...(variant && { variant }), ...(roomId && { roomId }) });
   if (turn !== openings) return;
   if (!answer.ok) throw new Error(answer.error);
   if (mount && !byId(mount)) throw new Error('The place for the editor is gone.');
@@ -119,11 +121,11 @@ export async function _roomBuilderToShares(): Promise<void> {
 
 /** Draws the zone as it stands now, unless the user has gone on to something else. */
 async function reopen(state: RoomState): Promise<void> {
-  const { companyId, entityType, mount, inline, live, variant } = state;
+  const { companyId, entityType, mount, inline, live, variant, roomId } = state;
   if (state !== _roomState || !byId('rbLeft')) return;
   if (!mount && shownPanel() !== 'roombuilder') return byId(fullPage)?.replaceChildren();
   const note = byId('roomInvNote')?.value ?? '';
-  await on._roomOpen(companyId, entityType, { mount, inline, live, variant }).catch((error: Error) => {
+  await on._roomOpen(companyId, entityType, { mount, inline, live, variant, roomId }).catch((error: Error) => {
     resume();
     tell('error', 'Could not open the zone again', error.message);
   });
@@ -133,8 +135,8 @@ async function reopen(state: RoomState): Promise<void> {
 }
 
 /** Another window may have published the zone since this form was drawn, or since the draft in it was written. */
-async function mayReplace({ entityType, entityId, variant, basedOn = '' }: PublishBody): Promise<boolean> {
-  const stored = await ask(readPrefill, { entityType, entityId, variant });
+async function mayReplace({ entityType, entityId, variant, roomId, basedOn = '' }: PublishBody): Promise<boolean> {
+  const stored = await ask(readPrefill, { entityType, entityId, variant, roomId });
   if (!stored.ok || (stored.room?.writtenAt ?? '') <= basedOn) return true;
   const lines = [
     'What you see here was begun before that, and would take the place of what is live now.',

@@ -50,7 +50,8 @@ export function editBlock(id: string, edit: (block: Block) => unknown): void {
 }
 
 export function zoneKey(): ZoneKey {
-  return { entityType: _roomState.entityType, entityId: _roomState.companyId, variant: _roomState.variant };
+  const { entityType, companyId: entityId, variant, roomId, pf } = _roomState;
+  return { entityType, entityId, variant, ...(pf.isFurther && { roomId }) };
 }
 
 export function byId<Found extends HTMLElement = HTMLInputElement>(id: string): Found | null {

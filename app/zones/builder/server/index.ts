@@ -19,6 +19,7 @@ const key = {
     .transform((type) => type || 'company'),
   entityId: z.string().min(1),
   variant: z.string().default(''),
+  roomId: z.string().optional(),
 };
 const blocks = z.array(z.looseObject({ kind: z.string() }));
 const snapshot = z.object({
@@ -27,7 +28,8 @@ const snapshot = z.object({
   fields: z.array(z.object({ k: z.string(), c: z.boolean().optional(), v: z.string().optional() })),
 });
 
-const draftId = ({ entityType, entityId, variant }: ZoneKey): string => ['Draft', entityType, entityId, variant].join('_');
+const draftId = ({ entityType, entityId, variant, roomId }: ZoneKey): string =>
+  ['Draft', entityType, entityId, variant, ...(roomId ? [roomId] : [])].join('_');
 
 export const zoneBuilder: ServerFeature = {
   services: [provide(documentPieces, makeDocumentPieces)],

@@ -12,6 +12,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { components, zoneMaterial } from '#zones/hub/server/door.ts';
 import type { TeamPerson } from '#zones/hub/shared/payload.ts';
+import { zonesLike } from '#zones/hub/shared/zone.ts';
 import type { Person, Prefill, ZoneKey } from '../shared/routes.ts';
 import type {} from './door.ts';
 
@@ -58,7 +59,7 @@ async function accountOf(app: App, entityType: string, record: AnyRecord): Promi
   return app.store.get('company', id || (name && (await app.use(companies).index()).named(name)) || '');
 }
 
-export async function prefill({ entityType = 'company', entityId, variant = '' }: ZoneKey, app: App): Promise<Prefill> {
+export async function prefill({ entityType = 'company', entityId, variant = '', roomId }: ZoneKey, app: App): Promise<Prefill> {
   const { store } = app;
   const record = isTableName(entityType) && store.get(entityType, entityId);
   if (!record) throw new Refusal('The record that this zone is about is not on file any more.');
@@ -78,7 +79,9 @@ export async function prefill({ entityType = 'company', entityId, variant = '' }
   const linked = entityType === 'company' || entityType === 'contact' ? [] : store.findLeanIds('contact', store.getLinked(entityId));
   const people = [...new Map([...linked, ...colleagues].map((one) => [one.id, one])).values()].filter((one) => !isUnderReview(one));
   const config = app.loadConfig();
-  const room = zones.find((zone) => !zone.teamZone && (zone.entityType || 'company') === entityType && (zone.variant ?? '') === variant);
+  const [first, ...further] = zonesLike(zones, { entityType, variant });
+  const other = further.find(({ id }) => id === roomId);
+  const room = other ?? first;
   const starts = room ? [] : app.gather('zoneStart').map((start) => start({ entityType, entityId, variant }, app));
   return {
     ok: true,
@@ -89,6 +92,7 @@ export async function prefill({ entityType = 'company', entityId, variant = '' }
     roster: teamOf(account?.accountTeam),
     orgRoster: teamOf(Reflect.get(config, 'localOrgRoster'), store.get(tableName('org'), 'org_main')?.['accountTeam']),
     room,
+    isFurther: other !== undefined,
     start: (await Promise.all(starts)).flat(),
     components: held.filter(({ scope }) => scope !== 'internal' || variant),
     calls,

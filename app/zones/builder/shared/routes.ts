@@ -6,11 +6,13 @@ import type { AccountCall, AccountThread } from '#zones/hub/shared/material.ts';
 import type { TeamPerson, TimelineEvent } from '#zones/hub/shared/payload.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 
-/** A record has one zone of each variant, and one draft. */
+/** A record has one zone of each variant, and each zone one draft. */
 export interface ZoneKey {
   entityType?: string;
   entityId: string;
   variant?: string;
+  /** The id of a further zone, which came to the record with another that was merged into it. */
+  roomId?: string;
 }
 export interface Person {
   id: string;
@@ -31,6 +33,8 @@ export interface Prefill {
   orgRoster: TeamPerson[];
   /** As last published. */
   room?: Zone;
+  /** It is not the record's first. */
+  isFurther?: boolean;
   /** What a new zone starts with. */
   start: Block[];
   components: (PublishedComponent & Partial<Pick<Component, 'scope'>>)[];

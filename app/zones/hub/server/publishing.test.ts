@@ -4,6 +4,8 @@ import { startWorld } from '../../../../services/cloud/testing.ts';
 import { retries } from '#core/server/retries.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
+import { dupesMerge } from '#book/records/shared/duplicates.ts';
+import { readPrefill } from '#zones/builder/shared/routes.ts';
 import { saveTemplate } from '#zones/builder/shared/templates.ts';
 import { roomInbox } from '../shared/room-inbox.ts';
 import {
@@ -71,6 +73,20 @@ test.each([hour, -hour])(
     expect(await app.api(pullZone, { id })).toMatchObject({ activity: [{ kind: 'view' }, { kind: 'reply' }] });
   },
 );
+
+test('two zones that a merge brought to one account are each opened and published as themselves', async () => {
+  await using world = await startWorld(features, people);
+  const [app] = world.installs;
+  const { id } = await publishTestZone(app);
+  await app.store.put('company', { id: 'Comp-2', companyName: 'Marsvik Ice' });
+  const other = await app.api(publishZone, { entityId: 'Comp-2', title: 'Ice' });
+  await app.api(dupesMerge, { type: 'company', keepId: 'Comp-1', mergeIds: ['Comp-2'] });
+  const further = { entityId: 'Comp-1', roomId: other.ok ? other.id : '' };
+  expect(await app.api(readPrefill, further)).toMatchObject({ room: { title: 'Ice' }, isFurther: true });
+  expect(await app.api(readPrefill, { entityId: 'Comp-1' })).toMatchObject({ room: { id }, isFurther: false });
+  await app.api(publishZone, { ...further, title: 'More ice' });
+  expect([id, further.roomId].map((one) => app.store.get('prospect_room', one)?.title)).toEqual(['The cold room', 'More ice']);
+});
 
 test('what is taken down while the service is away goes once it is back; an unpublished zone returns on its link', async () => {
   await using world = await startWorld(features, people);

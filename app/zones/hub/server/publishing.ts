@@ -8,7 +8,7 @@ import { keep } from '#zones/links/shared/named.ts';
 import { viewerOf } from '../shared/acts.ts';
 import { _roomUrl } from '../shared/addresses.ts';
 import type { QaEntry, ZonePayload } from '../shared/payload.ts';
-import { closesAt, isLive, type Zone } from '../shared/zone.ts';
+import { isLive, type Zone } from '../shared/zone.ts';
 import { withFreshMaterial } from './build/payload.ts';
 import { rooms, type Publication, type Publishing } from './door.ts';
 import { nextBuild } from './next-build.ts';
@@ -48,11 +48,6 @@ export function ownZone(app: App, id: string): Zone & { roomToken: string } {
   if (zone.teamZone) throw new Refusal('A teammate shared this zone with you. Only they can change it.');
   if (!zone.roomToken) throw new Refusal('Publish the zone first.');
   return zone as Zone & { roomToken: string };
-}
-
-/** Nobody could read what is put on a page that has closed by itself, nor follow its links. */
-export function refuseExpired({ now }: App, zone: Zone): void {
-  if (closesAt(zone) < now()) throw new Refusal('This zone has expired, so its links lead nowhere. Publish it with a later day first.');
 }
 
 /** An answer to a reader outlives a publish that knows nothing of it; the owner withdraws it at its question. */

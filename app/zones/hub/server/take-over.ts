@@ -87,7 +87,7 @@ export async function _takeRoom(app: App, kept: string, { from, firstAt }: Inher
     entityType: about?.entityType || (kind === 'buyer' ? 'buyer_zone' : kind || local?.entityType || 'room'),
     entityId: about?.entityId ?? '',
     title: title || before?.title || 'Zone',
-    entityName: title,
+    entityName: left.entityName || title,
     content: payload,
     previewKey,
     passwordSet,

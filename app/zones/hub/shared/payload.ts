@@ -126,6 +126,8 @@ export interface PublishBody extends ZoneSections {
   entityType?: string;
   entityId: string;
   variant?: string;
+  /** Of two zones on one record, the one that is meant. */
+  roomId?: string;
   title?: string;
   contacts?: (ZonePerson & { id?: string })[];
   goalDate?: string;

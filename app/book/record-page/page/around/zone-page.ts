@@ -37,7 +37,7 @@ export async function _edZoneEditToggle(
   mount.hidden = false;
   say(mount, 'Loading the zone…');
   try {
-    await on._roomOpen(entityId, entityType || 'company', { inline: true, mount: mount.id, variant: String(variant) });
+    await on._roomOpen(entityId, entityType || 'company', { inline: true, mount: mount.id, variant: String(variant), roomId: zoneId });
     btn.textContent = 'Close editor';
   } catch (error) {
     say(mount, `Could not open the editor: ${error instanceof Error ? error.message : String(error)}`, true);

@@ -102,7 +102,7 @@ export function _roomManage(id: string, entityId: string, entityType: string, va
     return on.showToast({ kind: 'info', title: 'Team Zones are retired', msg });
   }
   return on
-    ._roomOpen(entityId, entityType, { variant })
+    ._roomOpen(entityId, entityType, { variant, roomId: id })
     .catch((error: Error) => on.showToast({ kind: 'error', title: 'Could not open the zone', msg: error.message }));
 }
 

@@ -9,7 +9,8 @@ import { authorOf } from '../../shared/threads.ts';
 import { isLive } from '../../shared/zone.ts';
 import { publishing, rooms, zoneActivity, type Arrival } from '../door.ts';
 import { nextBuild } from '../next-build.ts';
-import { ownZone, refuseExpired, zoneOn } from '../publishing.ts';
+import { ownZone, zoneOn } from '../publishing.ts';
+import { refuseExpired } from '../readers.ts';
 import { turns } from '../turns.ts';
 import { actsTurn } from './pull.ts';
 

@@ -6,7 +6,7 @@ import { tableName } from '#core/shared/records.ts';
 import { zoneBase } from '../../shared/addresses.ts';
 import { overBudget } from '../../shared/budget.ts';
 import type { PublishBody } from '../../shared/payload.ts';
-import { closesAt, previewZone, publishZone, refreshZones, type Zone } from '../../shared/zone.ts';
+import { closesAt, previewZone, publishZone, refreshZones, zonesLike, type Zone } from '../../shared/zone.ts';
 import { publishing, zoneMaterial, type Publication } from '../door.ts';
 import { sha256 } from '../service/media.ts';
 import { turns } from '../turns.ts';
@@ -35,6 +35,7 @@ const body: z.ZodType<PublishBody> = z.looseObject({
   entityType: text,
   entityId: z.string(),
   variant: text,
+  roomId: text,
   title: text,
   contacts: listOf({ id: text, name: text, email: text, jobTitle: text, photo: text }),
   goalDate: text,
@@ -68,13 +69,14 @@ const body: z.ZodType<PublishBody> = z.looseObject({
   told: texts,
 });
 
-/** A record has one zone of each variant, and one draft. */
-function keyOf({ entityType, entityId, variant }: { entityType?: unknown; entityId?: unknown; variant?: unknown }): string {
-  return [entityType || 'company', entityId, variant || ''].join('|');
+/** Each zone of a record has one draft. */
+function keyOf({ entityType, entityId, variant, roomId }: { readonly [Field in keyof PublishBody]?: unknown }): string {
+  return [entityType || 'company', entityId, variant || '', roomId || ''].join('|');
 }
 
 async function zoneOf({ store }: App, sent: PublishBody): Promise<Zone | undefined> {
-  return (await store.find('prospect_room', { entityId: sent.entityId })).find((zone) => !zone.teamZone && keyOf(zone) === keyOf(sent));
+  const zones = zonesLike(await store.find('prospect_room', { entityId: sent.entityId }), sent);
+  return zones.find(({ id }) => id === sent.roomId) ?? zones[0];
 }
 
 /** What is live is the work now: a draft left behind would offer to undo it. */
