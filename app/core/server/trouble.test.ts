@@ -12,6 +12,7 @@ test.each([
   // A firewall refuses a connection with the same code as a disk refuses a file.
   [fault('EACCES', 'connect'), 'EACCES: in no words for people'],
   [new Error('The shelf is empty.'), 'The shelf is empty.'],
+  [new DOMException('It took too long.', 'TimeoutError'), 'It took too long.'],
   [new TypeError('fetch failed', { cause: { hostname: 'mail.example' } }), 'No connection to mail.example'],
   [Object.assign(fault('ENOTFOUND', 'getaddrinfo'), { hostname: 'imap.example' }), 'No connection to imap.example'],
 ])('%s reads as: %s', (error, sentence) => {

@@ -25,7 +25,8 @@ const ofFiles = /^(open|write|mkdir|rename|unlink|rmdir|copyfile|chmod|fsync|ftr
 /** One sentence for a fault of the computer's and not of the app's; nothing for any other error. `what` says what came to nothing. */
 export function troubleOf(error: unknown, what: string = 'This could not be saved'): string | undefined {
   const { code, syscall = '' } = Object(error) as NodeJS.ErrnoException;
-  if (!code || !(code.startsWith('SQLITE_') || ofFiles.test(syscall))) return undefined;
+  // Of a request that took too long, and of some libraries, the code is a number.
+  if (typeof code !== 'string' || !(code.startsWith('SQLITE_') || ofFiles.test(syscall))) return undefined;
   const found = troubles.find(({ codes }) => codes.test(code));
   return found && `${what} because ${found.reason}: ${found.advice}, then try again.`;
 }

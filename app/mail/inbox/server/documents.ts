@@ -6,6 +6,7 @@ import { answer, service, type Answered, type Service } from '#core/server/featu
 import { refuse, Reply } from '#core/server/reply.ts';
 import { accountWith } from '#book/companies/server/door.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
+import type { Document } from '#book/documents/shared/document.ts';
 import { mailFiles } from '#mail/mailbox/server/door.ts';
 import { fileDocument, fileDocuments, type FileOfMessage } from '../shared/routes.ts';
 import { findMail, noAccount, noMail } from './mail.ts';
@@ -17,7 +18,10 @@ async function file(app: App, companyId: string, { emailId, idx }: FileOfMessage
   const [account, stored] = [accountWith(store, companyId), findMail(store, emailId)];
   if (!account) return noAccount();
   if (!stored) return noMail();
-  if ((await store.find('document', { emailId, emailIdx: idx })).length) return 'already';
+  // It may have gone to another account before.
+  const isHere = ({ entityType = '', entityId = '' }: Document): boolean =>
+    entityId === companyId || store.get(entityType as 'contact', entityId)?.companyId === companyId;
+  if ((await store.find('document', { emailId, emailIdx: idx })).some(isHere)) return 'already';
   const { name = 'attachment', mime = '' } = stored.mail.attachments?.[idx] ?? {};
   const bytes = app.use(mailFiles).read(stored.mail, idx);
   if (!bytes) return refuse(404, `“${name}” is not kept here; it is still in your mailbox.`);

@@ -281,6 +281,8 @@ describe('filing', () => {
       'marsvik quote.txt',
     ]);
     expect(await (await app.request('/api/inbox/attachment?id=a&i=1')).text()).toBe('quote.txt');
+    await app.store.put('company', { id: 'harlow', companyName: 'Harlow' });
+    expect(await app.api(routes.fileDocument, { ...first, companyId: 'harlow' })).toEqual({ ok: true, already: false });
   });
 });
 

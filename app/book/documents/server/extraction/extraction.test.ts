@@ -47,6 +47,19 @@ test('every page of a PDF is read, and what was set meanwhile stays; a broken on
   expect(await read('b.pdf', latin('no'))).toMatchObject({ extractedText: '', extractError: expect.stringContaining('could not be read') });
 });
 
+test('a file that is protected by a password says so', async () => {
+  const key = `<${'ab'.repeat(32)}>`;
+  const seal = `9 0 obj<</Filter/Standard/V 1/R 2/O${key}/U${key}/P -4>>endobj\ntrailer<</Root 1 0 R/Encrypt 9 0 R/ID[${key}${key}]>>`;
+  const pdf = `%PDF-1.4\n1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj\n2 0 obj<</Type/Pages/Kids[]/Count 0>>endobj\n${seal}\n%%EOF`;
+  const office = Buffer.concat([Buffer.from('d0cf11e0a1b11ae1', 'hex'), Buffer.from('EncryptedPackage', 'utf16le')]);
+  for (const [name, bytes] of [
+    ['e.pdf', latin(pdf)],
+    ['e.docx', office],
+    ['e.pptx', office],
+  ] as const)
+    expect((await read(name, bytes)).extractError).toBe('This file could not be read: it is protected by a password');
+});
+
 test('the AI looks at the cover of a PDF that names no sender', async () => {
   const model = await scriptAi(app, 'varden.example');
   expect((await read('c.pdf', pdfOf('Offer'))).extractedText).toBe('Offer\n\nvarden.example');

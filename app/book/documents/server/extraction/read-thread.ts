@@ -8,6 +8,14 @@ import { decodePage, plainText } from '../web/read-page.ts';
 import { mostChars, type ReadJob } from './extract-text.ts';
 import { _ooxmlToText, pptxSlides } from './office.ts';
 
+const locked = 'it is protected by a password';
+
+/** A protected text document or presentation is a compound file that holds the sealed one. */
+async function isSealed(path: string): Promise<boolean> {
+  const bytes = await readFile(path);
+  return bytes.readUInt32BE(0) === 0xd0_cf_11_e0 && bytes.includes('EncryptedPackage', 0, 'utf16le');
+}
+
 async function withPdf(path: string, read: (pdf: PDFDocumentProxy) => Promise<Extraction>): Promise<Extraction> {
   const { getDocument } = await import('pdfjs-dist/legacy/build/pdf.mjs');
   const assets = dirname(createRequire(import.meta.url).resolve('pdfjs-dist/package.json'));
@@ -20,6 +28,8 @@ async function withPdf(path: string, read: (pdf: PDFDocumentProxy) => Promise<Ex
   });
   try {
     return await read(await loading.promise);
+  } catch (error) {
+    throw (error as Error).name === 'PasswordException' ? new Error(locked) : error;
   } finally {
     await loading.destroy();
   }
@@ -90,6 +100,8 @@ const readers: Record<ReadJob['want'], (path: string) => Promise<Extraction>> = 
 };
 
 await answerThread(async ({ path, want }: ReadJob) => {
-  const read = await readers[want](path);
+  const read = await readers[want](path).catch(async (error: unknown) => {
+    throw (await isSealed(path).catch(() => false)) ? new Error(locked) : error;
+  });
   return want === 'cover' ? read : { ...read, text: read.text.slice(0, mostChars) };
 });
