@@ -8,6 +8,7 @@ import { counted } from '#core/shared/counted.ts';
 import type { ListItem } from '#book/lists/shared/list.ts';
 import { parseLinks, saveList } from '#book/lists/shared/list-routes.ts';
 import { captureExtract, captureSave, type ClippedText } from '../shared/capture.ts';
+import { withoutEnds } from '../shared/selection.ts';
 import { _captureBookmarkletStr, readClipperKey } from './clipper.ts';
 import { _captureRenderPreview } from './preview.ts';
 import { find, lists, newState, shared, type Ticks } from './state.ts';
@@ -87,7 +88,7 @@ const allOf = (list: readonly unknown[]): Ticks => Object.fromEntries(list.map((
 /** Has the server find the records in the text; offers its links as a list when there are none. */
 export async function _captureExtract(): Promise<void> {
   const { state } = shared;
-  const text = find<HTMLTextAreaElement>('captureText')?.value.trim() ?? '';
+  const text = withoutEnds(find<HTMLTextAreaElement>('captureText')?.value ?? '');
   if (!state) return;
   if (!text) return say('Paste some text first.');
   const start = find<HTMLButtonElement>('captureExtractBtn');

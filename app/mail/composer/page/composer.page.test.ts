@@ -223,6 +223,18 @@ test('two braces open the insert menu, whose value lands where they stood; peopl
   await vi.waitFor(() => expect(on._zvHtmlToPlain(get('inbCmpBody2').innerHTML)).toBe('Hi Anna'));
 });
 
+test('what another feature adds to the insert menu closes it, so that nothing goes in twice', async () => {
+  const pressed = vi.fn();
+  Object.assign(window, {
+    _zvQaInsertMenu: () => '<button type="button" id="ofOthers" onclick="_pressedOther()">Table</button>',
+    _pressedOther: pressed,
+  });
+  await on._mailCompose();
+  await on._evtInsertMenuOpen(null);
+  get('ofOthers').click();
+  expect([pressed.mock.calls.length, get('zvEvtInsPop')]).toEqual([1, null]);
+});
+
 test('files are held to 5 MB each and 10 MB in all', async () => {
   await on._mailCompose();
   const megabytes = (count: number): number => count * 1024 * 1024;

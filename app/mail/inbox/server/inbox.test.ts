@@ -291,6 +291,8 @@ describe('people', () => {
     ['the account of its domain, before the one in view', { email: 'Tom@marsvik.example', companyId: 'harlow' }, 'Marsvik Seafood'],
     ['the account that the user chose', { email: 'tom@marsvik.example', companyId: 'harlow', explicitHint: true }, 'Harlow'],
     ['a new account for a firm that is not on file', { email: 'tom@mail.new-firm.co.uk' }, 'New Firm'],
+    ['a new account called as its mail says', { email: 'tom@new-firm.example', company: 'New Firm & Sons' }, 'New Firm & Sons'],
+    ['the account that is named', { email: 'tom@gmail.com', company: 'Harlow Ltd' }, 'Harlow'],
     ['no account for a free address', { email: 'tom@gmail.com' }, ''],
   ])('a new contact goes under %s', async (_, sent, company) => {
     await app.store.put('company', { id: 'harlow', companyName: 'Harlow' });

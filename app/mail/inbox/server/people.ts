@@ -8,7 +8,7 @@ import { _domainBrand } from '#core/shared/domain.ts';
 import { everyAddress, firstAddress } from '#core/shared/header-addresses.ts';
 import { newId, type AnyRecord } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
-import { accountWith, worksAt } from '#book/companies/server/door.ts';
+import { accountWith, companies, worksAt } from '#book/companies/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
@@ -76,14 +76,15 @@ async function whoIs(app: App, emails: string[]): Promise<Record<string, PersonI
   return Object.fromEntries(people);
 }
 
-/** The user's own choice counts first, then the address's domain, then the account in view. A firm that is not on file is made. */
-async function accountFor(app: App, email: string, hint: string, isChosen: boolean): Promise<string> {
+/** The user's own choice counts first, then the address's domain and the firm that is named, then the account in view. A firm that is not on file is made. */
+async function accountFor(app: App, email: string, hint: string, isChosen: boolean, firm: string): Promise<string> {
   const domain = domainOf(email);
   const { dom, brand } = _domainBrand(domain);
   const isOwn = _ownMailDomains(app.loadConfig()).has(dom) && !isFreeMail(dom);
-  const known = (isChosen && hint) || accountAt(await filingContext(app), domain) || (isOwn ? '' : hint);
+  const byName = firm ? (await app.use(companies).index()).onlyNamed(firm) : '';
+  const known = (isChosen && hint) || accountAt(await filingContext(app), domain) || byName || (isOwn ? '' : hint);
   if (known || isOwn || isFreeMail(dom)) return known;
-  return (await app.store.put('company', { id: newId('Comp-', 8), companyName: brand, companyUrl: dom, source: 'inbox' })).id;
+  return (await app.store.put('company', { id: newId('Comp-', 8), companyName: firm || brand, companyUrl: dom, source: 'inbox' })).id;
 }
 
 function summaryOf({ store }: App, contact: Contact): { id: string; name: string; companyId: string; company: string } {
@@ -103,6 +104,7 @@ const newContact = {
   companyId: z.string().optional(),
   jobTitle: z.string().optional(),
   phone: z.string().optional(),
+  company: z.string().optional(),
   explicitHint: z.boolean().optional(),
 };
 const linked = z.union([z.object({ emailIds: messageIds }), z.object({ emailId: z.string() })]).and(z.object({ contactId: z.string() }));
@@ -122,7 +124,7 @@ export const peopleRoutes: Answered[] = [
     if (sent.explicitHint && sent.companyId && !hint) return noAccount();
     const existing = async (): Promise<Contact | null> =>
       store.get('contact', (await app.use(nameIndex)()).withAddress(email).find(({ type }) => type === 'contact')?.id ?? '');
-    const accountId = (await existing()) ? '' : await accountFor(app, email, hint, sent.explicitHint === true);
+    const accountId = (await existing()) ? '' : await accountFor(app, email, hint, sent.explicitHint === true, sent.company?.trim() ?? '');
     // Asked again: a second press may have made the contact meanwhile.
     const before = await existing();
     if (before) return { ok: true, already: true, contact: summaryOf(app, before) };

@@ -173,7 +173,7 @@ export const fileDocuments: Route<{ companyId: string; items: FileOfMessage[] },
 );
 
 export const addContact: Route<
-  { email: string; name: string; companyId?: string; jobTitle?: string; phone?: string; explicitHint?: boolean },
+  { email: string; name: string; companyId?: string; jobTitle?: string; phone?: string; company?: string; explicitHint?: boolean },
   { ok: true; already: boolean; contact: { id: string; name: string; companyId: string; company: string } }
 > = route('POST', '/api/inbox/add-contact');
 export const linkContact: Route<

@@ -75,10 +75,12 @@ function withDealWords(row: Row): Row {
 
 const shapes: { readonly [type: string]: (row: Row) => Row } = { contact: withNameParts, opportunity: withDealWords };
 
-/** Lists have the whole name of a person in one column; here first and last name are two. */
+/** Lists have the whole name of a person in one column; here first and last name are two. Beside a first name, a "Name" may be the last one alone. */
 function withNameParts(row: Row): Row {
-  if (!row['name'] || row['firstName'] || row['lastName']) return row;
-  const { first, last } = splitName(row['name']);
+  const { name = '', firstName = '', lastName } = row;
+  if (!name || lastName) return row;
+  if (firstName && !name.toLowerCase().includes(firstName.toLowerCase())) return { ...row, lastName: name, name: `${firstName} ${name}` };
+  const { first, last } = splitName(name);
   return last ? { ...row, firstName: first, lastName: last } : row;
 }
 

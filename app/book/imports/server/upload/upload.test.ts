@@ -257,3 +257,16 @@ test('a company that mail made gets its name from the list that knows it, and it
   expect(app.store.get('company', 'renamed')).toMatchObject({ companyName: 'Obrador' });
   expect(await upload('company', rows)).toMatchObject({ duplicate: 3 });
 });
+
+test('beside a first name, the name of a person is the last one, unless it is the whole', async () => {
+  const people = [
+    { name: 'Groß', firstName: 'Uwe', email: 'uwe@parts.example' },
+    { name: 'Ida Orr', firstName: 'Ida', email: 'ida@parts.example' },
+  ];
+  await upload('contact', people);
+  for (const [email, lastName] of [
+    ['uwe@parts.example', 'Groß'],
+    ['ida@parts.example', 'Orr'],
+  ] as const)
+    expect(await app.store.find('contact', { email })).toMatchObject([{ lastName }]);
+});

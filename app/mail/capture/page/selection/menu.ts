@@ -7,6 +7,7 @@ import type { IconKey } from '#core/page/icons/icon.ts';
 import { icon as draw } from '#core/page/icons/icon.ts';
 import { counted } from '#core/shared/counted.ts';
 import { companyIn, phonesIn } from '../../shared/person-in-text.ts';
+import { withoutEnds } from '../../shared/selection.ts';
 import { _inboxClipLogo, _inboxClipNote, _inboxSaveImgToAccount, _selCtxAcct, _selCtxExtract, _selCtxNote } from './account.ts';
 import { _leadCtxQa, _leadFromSelOpen } from './lead.ts';
 import { packItems } from './packs.ts';
@@ -95,7 +96,7 @@ function partItems({ picture, link }: Pressed): ContextItem[] {
 /** Offers what can be done with what was pressed with the right button. */
 export function offerSelection(pressed: Pressed): ContextItem[] {
   keepPressed(pressed);
-  const text = pressed.selection.trim();
+  const text = withoutEnds(pressed.selection);
   const ofText = text.length < shortest ? [] : [...leadItems(text), ...selectionItems(text), ...packItems(text)];
   return [...partItems(pressed), ...ofText];
 }

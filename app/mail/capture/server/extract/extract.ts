@@ -44,13 +44,14 @@ function employerOf({ company = '', email }: CapturedContact): CapturedCompany {
 
 /** Each company once; one that is only known by its domain is called after it. */
 function companiesOf(named: readonly CapturedCompany[]): CapturedCompany[] {
-  const found: Required<Pick<CapturedCompany, 'name' | 'domain'>>[] = [];
+  const found = new Map<string, Required<Pick<CapturedCompany, 'name' | 'domain'>>>();
   for (const { name, domain = '' } of named) {
-    const known = found.find((one) => (domain && one.domain === domain) || (name && _coNameCanon(one.name) === _coNameCanon(name)));
-    if (known) Object.assign(known, { name: known.name || name, domain: known.domain || domain });
-    else if (name || domain) found.push({ name, domain });
+    const keys = [domain && `at ${domain}`, name && `called ${_coNameCanon(name)}`].filter(Boolean);
+    const known = keys.map((key) => found.get(key)).find(Boolean) ?? { name: '', domain: '' };
+    Object.assign(known, { name: known.name || name, domain: known.domain || domain });
+    for (const key of keys) if (!found.has(key)) found.set(key, known);
   }
-  return found.map(({ name, domain }) => ({ name: name || _domainBrand(domain).brand, ...(domain && { domain }) }));
+  return [...new Set(found.values())].map(({ name, domain }) => ({ name: name || _domainBrand(domain).brand, ...(domain && { domain }) }));
 }
 
 const networks = /(?:^|\.)(?:linkedin|facebook|instagram|twitter|x|youtube|google|wikipedia|github)\.\w+$/;

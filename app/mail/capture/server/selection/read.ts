@@ -112,7 +112,8 @@ function unreadIn({ headers, people }: ListShape): string[] {
 
 async function suggest(app: App, text: string): Promise<routes.CaptureSuggestion> {
   const table = tableIn(text);
-  const found = extract({ text }, new Date(app.now()));
+  // A list is read row by row when it is taken in.
+  const found = table ? { companies: [], contacts: [] } : extract({ text }, new Date(app.now()));
   const profile = _captureLinkedIn(text);
   const [named = { name: '' }] = found.companies;
   const mailDomain = named.domain || found.contacts.map(({ email }) => workDomain(email)).find(Boolean) || '';

@@ -124,7 +124,11 @@ export async function _evtInsertPopShow(x: number, y: number): Promise<void> {
   ]);
   if (turn !== latest) return;
   const menu = openOneMenu(insertMenu, { clientX: x, clientY: y - 4 }, 'Insert', sections.flat());
-  if (answers) menu.insertAdjacentHTML('beforeend', String(answers));
+  if (!answers) return;
+  menu.insertAdjacentHTML('beforeend', String(answers));
+  // These entries don't know which menu they stand in.
+  const close = ({ target }: Event): void => void ((target as Element).closest('[onclick]') && closePopover(insertMenu));
+  menu.addEventListener('click', close, { capture: true });
 }
 
 /** Opens the menu under the control that was pressed. */
