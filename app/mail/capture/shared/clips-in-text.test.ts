@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { _phoneFromText, personIn } from './person-in-text.ts';
+import { _phoneFromText, anyPhoneIn, personIn } from './person-in-text.ts';
 import { readAddress } from './street-address.ts';
 
 test.each([
@@ -10,6 +10,12 @@ test.each([
   ['5035550148', ''],
   ['(503)555-0148', ''],
 ])('the phone number in “%s” is “%s”', (text, phone) => expect(_phoneFromText(text)).toBe(phone));
+
+test.each([
+  ['28.12.2026\nUSt-IdNr. DE 123456789\nTel.+49 (0)421 33 44 55', '+49 (0)421 33 44 55'],
+  ['Astoria, OR 97103-1234, since 1998 - 2026\nT 030/1234567', '030/1234567'],
+  ['28/12/2026 at 10:30', ''],
+])('the number of any country in %j is “%s”', (text, phone) => expect(anyPhoneIn(text)).toBe(phone));
 
 test.each([
   ['Harlow Marine and Boat Company\nAnn Lee\nann@harlow.example\n+1 503 555 0148', ['Ann', 'Lee', 'ann@harlow.example', '+1 503 555 0148']],

@@ -25,6 +25,18 @@ export function _phoneFromText(text: string): string {
   return phonesIn(text)[0] ?? '';
 }
 
+const anyNumber = /(?:\+|(?<![\p{L}\d./-]))\(?\d[\d ()./-]{5,20}\d(?![\d-])/gu;
+/** A day, a span of years, and a long postcode. */
+const noPhone = /^(?:\d{1,4}([./-])\d{1,2}\1\d{1,4}|\d{4} ?- ?\d{4}|\d{5}-\d{4})$/;
+const ofRegisters = /\b(?:iban|bic|vat|ust|hrb|siret|steuer\p{L}*|tax|org\.? ?n[or]\.?)(?!\p{L})/iu;
+
+/** The first number of any country, as it is written; signatures also hold the numbers of banks and registers. */
+export function anyPhoneIn(text: string): string {
+  const lines = text.split('\n').filter((line) => !ofRegisters.test(line));
+  const numbers = lines.flatMap((line) => [...line.matchAll(anyNumber)].map(([found]) => found.trim()));
+  return numbers.find((number) => !noPhone.test(number) && /^\d{8,15}$/.test(number.replace(/\D/g, ''))) ?? '';
+}
+
 export interface PersonInText {
   first: string;
   last: string;
@@ -34,7 +46,7 @@ export interface PersonInText {
 
 export function personIn(text: string): PersonInText {
   const email = firstAddress(text);
-  const phone = /[+(]?\d[\d ().-]{6,}\d/.exec(text)?.[0].trim() ?? '';
+  const phone = anyPhoneIn(text);
   const lines = text.split('\n').map((line) => line.trim());
   const isName = (line: string): boolean => {
     const { length } = line.split(/\s+/);

@@ -121,7 +121,7 @@ function tellActed({ ids, linked, listCreated, listId, fieldSet, field: name, re
   const filed = report?.actions.find(({ type }) => type === 'report_file');
   const parts = [
     linked !== undefined && `${linked} put on the list${listCreated ? ' (new)' : ''}`,
-    fieldSet !== undefined && `${name} set on ${fieldSet}`,
+    fieldSet !== undefined && `${labelOf(name ?? '')} set on ${fieldSet}`,
     report && (filed ? 'report filed' : `report: ${report.result.slice(0, 80)}`),
   ];
   const toReport = filed?.folderId && { actionLabel: 'Open the report', onclickJs: call('_zvDocsOpenFolder', filed.folderId, filed.docId) };

@@ -6,6 +6,7 @@ import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { _CAP_SIGNOFF_RE } from '#mail/mailbox/shared/reading/signature.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import type { CapturedContact } from '../../shared/capture.ts';
+import { anyPhoneIn } from '../../shared/person-in-text.ts';
 
 const jobWords =
   /\b(?:chief|c[efimot]o|president|vp|director|manager|head of|lead|engineer|consultant|partner|founder|owner|buyer|sales|purchasing|procurement|analyst|officer|assistant|coordinator|specialist|representative|executive|supervisor|attorney|professor|editor|agent|broker|architect|developer|designer|secretary|treasurer)\b/i;
@@ -13,7 +14,6 @@ const person = /^\p{Lu}[\p{L}'’.-]*(?: (?:\p{Lu}[\p{L}'’.-]*|de|van|von|der|
 /** "山田 太郎", but no department and no post. */
 const eastern =
   /^(?!.*(?:会社|[部課室係長])$)[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Hang}]{1,4}[ \u3000][\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Hang}]{1,4}$/u;
-const phone = /(?<![\d./-])\+?\(?\d[\d ().-]{6,17}\d(?![\d/-])/;
 const linkedIn = /(?:https?:\/\/)?(?:[\w-]+\.)?linkedin\.com\/in\/[\w%-]+/i;
 
 /** A firm's name ends in its legal form. */
@@ -59,12 +59,6 @@ export function workDomain(email = ''): string {
 /** "Harlow Marine" over an address at harlowmarine.com is the firm. */
 function isNamedLike(line: string, domain: string): boolean {
   return domain !== '' && comparable(line).replace(/[^\p{L}\p{N}]/gu, '') === domain.slice(0, domain.indexOf('.')).replaceAll('-', '');
-}
-
-function phoneIn(block: string): string {
-  const found = phone.exec(block)?.[0].trim() ?? '';
-  const digits = found.replace(/\D/g, '').length;
-  return digits >= 8 && digits <= 15 ? found : '';
 }
 
 const label = /^\s*(?:e-?mail|from|to|cc|m|e)\s*:\s*/i;
@@ -141,7 +135,7 @@ export function peopleIn(given: readonly string[]): CapturedContact[] {
   const found = {
     name: named || nameFromAddress(address?.email ?? '') || (address?.email ?? ''),
     email: address?.email ?? '',
-    phone: phoneIn(block),
+    phone: anyPhoneIn(block),
     jobTitle,
     company: firm || company,
     linkedIn: linkedIn.exec(block)?.[0] ?? '',
