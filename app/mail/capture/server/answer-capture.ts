@@ -4,6 +4,7 @@ import { mintedKey } from '#core/server/config/minted.ts';
 import { answer, service, type Answered, type Service } from '#core/server/feature.ts';
 import { sameSecret } from '#core/server/http/secret.ts';
 import { refuse } from '#core/server/reply.ts';
+import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { captureExtract, captureSave, captureStaged, clipperKey, stageClip } from '../shared/capture.ts';
 import { extract } from './extract/extract.ts';
 import { saveCapture } from './save-capture.ts';
@@ -19,7 +20,7 @@ const event = z.object({ title: z.string(), date: z.iso.date(), time: text });
 
 export const answerCapture: Answered[] = [
   answer(captureExtract, clipped, (given, app) => {
-    const found = extract(given, new Date(app.now()));
+    const found = extract(given, new Date(app.now()), _ownMailIdentity(app.loadConfig()).emails);
     // In a large book the index takes a moment, which passes while the user reads what was found.
     if (found.companies.length || found.contacts.length) app.after('the index of companies', 0, () => app.use(companies).index());
     const isFound = Object.values(found).some((list) => list.length > 0);

@@ -36,6 +36,14 @@ test('a pass over mail finds the domains of businesses and proposes those that a
   expect(scan.suggestions()).toEqual([{ name: 'Marsh Foods', domain: '', url: '', via: 'text' }]);
 });
 
+test('whoever captures a mail to themselves is none of its people', async () => {
+  const text = 'From: Ann Lee <ann@orme.example>\nTo: Elin Hale <elin@ourfirm.example>\n\nHi Elin, twelve loggers it is.';
+  expect(await app.api(captureExtract, { text })).toMatchObject({
+    companies: [{ domain: 'orme.example' }],
+    contacts: [{ name: 'Ann Lee', email: 'ann@orme.example' }],
+  });
+});
+
 test('a captured person belongs where their mail is, before any name', () => {
   const [one, two] = [
     { id: '1', name: 'Harlow Marine', domain: '' },

@@ -9,8 +9,8 @@ import { withoutEnds } from '../../shared/selection.ts';
 import { eventsIn } from './events.ts';
 import { isFirm, peopleIn, workDomain } from './people.ts';
 
-/** Finds the companies, people, notes and dates in a text that somebody pasted or clipped. */
-export function extract({ text, sourceUrl = '' }: ClippedText, now: Date): Captured {
+/** Finds the companies, people, notes and dates in a text that somebody pasted or clipped; `own` are the user's addresses, whom a mail names, too. */
+export function extract({ text, sourceUrl = '' }: ClippedText, now: Date, own: readonly string[] = []): Captured {
   const table = fromTable(text);
   if (table) return table;
   const blocks = text.split(/\n\s*\n/).map((block) =>
@@ -19,7 +19,7 @@ export function extract({ text, sourceUrl = '' }: ClippedText, now: Date): Captu
       .map((line) => line.trim())
       .filter(Boolean),
   );
-  const contacts = blocks.flatMap(peopleIn);
+  const contacts = blocks.flatMap(peopleIn).filter(({ email = '' }) => !own.includes(email));
   const firms = blocks
     .flat()
     .filter((line) => isFirm(line) && !contacts.some(({ company, name }) => (company && line.includes(company)) || line.startsWith(name)));

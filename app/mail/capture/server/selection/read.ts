@@ -16,6 +16,7 @@ import { notes } from '#book/notes/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import type { CapturedCompany } from '../../shared/capture.ts';
 import { _captureLinkedIn } from '../../shared/linkedin.ts';
 import { _captureEmail, parseWhen } from '../../shared/pasted-text.ts';
@@ -113,7 +114,7 @@ function unreadIn({ headers, people }: ListShape): string[] {
 async function suggest(app: App, text: string): Promise<routes.CaptureSuggestion> {
   const table = tableIn(text);
   // A list is read row by row when it is taken in.
-  const found = table ? { companies: [], contacts: [] } : extract({ text }, new Date(app.now()));
+  const found = table ? { companies: [], contacts: [] } : extract({ text }, new Date(app.now()), _ownMailIdentity(app.loadConfig()).emails);
   const profile = _captureLinkedIn(text);
   const [named = { name: '' }] = found.companies;
   const mailDomain = named.domain || found.contacts.map(({ email }) => workDomain(email)).find(Boolean) || '';
