@@ -84,7 +84,8 @@ async function accountFor(app: App, email: string, hint: string, isChosen: boole
   const byName = firm ? (await app.use(companies).index()).onlyNamed(firm) : '';
   const known = (isChosen && hint) || accountAt(await filingContext(app), domain) || byName || (isOwn ? '' : hint);
   if (known || isOwn || isFreeMail(dom)) return known;
-  return (await app.store.put('company', { id: newId('Comp-', 8), companyName: firm || brand, companyUrl: dom, source: 'inbox' })).id;
+  const made = { companyName: firm || brand, companyUrl: dom, ...(!firm && { _namedBySite: true }) };
+  return (await app.store.put('company', { id: newId('Comp-', 8), ...made, source: 'inbox' })).id;
 }
 
 function summaryOf({ store }: App, contact: Contact): { id: string; name: string; companyId: string; company: string } {
