@@ -87,7 +87,7 @@ export async function peopleOf(app: App, ownOnly = false): Promise<People> {
     if (roster.length) return undefined;
     return {
       key: email.toLowerCase() || install || 'unknown',
-      name: repName(roster, email) || install || 'Unknown',
+      name: members[install]?.name?.trim() || repName(roster, email) || install || 'Unknown',
       email,
       installId: install,
     };
