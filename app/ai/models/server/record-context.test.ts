@@ -30,6 +30,7 @@ test('the cards speak in their order, and only when they have something to say',
     accountTeam: [{ name: 'Bo', isOwner: true }],
   });
   await app.store.put('contact', { id: 'ann', firstName: 'Ann', companyId: 'sea' });
+  await app.store.put('contact', { id: 'gone', firstName: 'Ida', companyId: 'sea', status: 'inactive' });
   await app.store.put('opportunity', { id: 'o', name: 'Loggers', companyId: 'sea', stage: 'Proposal', dealSummary: { risks: 'Price' } });
   await app.store.put('activity', { id: 'a', contactId: 'ann', subject: 'Call', dueDate: '2020-01-02T10:00' });
   await app.store.put('activity', { id: 'b', companyId: 'sea', status: 'done', dueDate: '2020-01-02' });
@@ -58,7 +59,7 @@ Recently completed:
 `);
   expect(await cards('sea', ['sharing'])).not.toContain('SHARING');
   expect(await app.use(recordContext)('company', 'sea')).toMatch(
-    /Marsvik.*Ann \[id ann\].*from them: 1.*received "Cold room".*TECH STACK/s,
+    /Marsvik.*Ann \[id ann\].*Ida, has left or wants no mail.*from them: 1.*received "Cold room".*TECH STACK/s,
   );
   expect(await cards('huge')).toBe(`\n${'x'.repeat(60_000)}\n…[trimmed to fit context budget]\n`);
 });

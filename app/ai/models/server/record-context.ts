@@ -19,6 +19,7 @@ import { _shareStripInternal } from '#mail/inbox/shared/summary-rules.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { accountMail } from '#mail/mailbox/server/door.ts';
 import { _mailHappened, wasSent } from '#mail/mailbox/shared/message.ts';
+import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { _computeEngagement, addressesOf } from '#outreach/tracking/shared/engagement.ts';
 import { cardContext, type RecordContext } from './door.ts';
 
@@ -27,7 +28,7 @@ const longestNote = 1200;
 const most = { people: 25, deals: 15, notes: 12, mails: 8 };
 
 /** What an AI can do nothing with: ids, stamps, pictures and what the app keeps for itself. */
-const ofNoUse = /^_|^(id|cardId|name)$|(Id|Ref|At|Logo|logo|photo|photoUrl)$|^(created|updated)By|InstallId$/;
+const ofNoUse = /^_|^(id|cardId|name|inboxGroup|customerBucketAuto)$|(Id|Ref|At|Logo|logo|photo|photoUrl)$|^(created|updated)By|InstallId$/;
 
 /** Lists and objects are the app's own business, but for those that the user's cards hold. */
 function factLines(record: object, isUsersOwn: (field: string) => boolean = () => false): string[] {
@@ -62,7 +63,7 @@ async function notesOf({ store }: App, type: string, id: string, toOthers: boole
 
 function peopleSection(people: readonly Contact[]): string {
   const personLine = (person: Contact): string =>
-    `${displayName('contact', person)}${phrase(', ', person.jobTitle || person.title)} [id ${person.id}]`;
+    `${displayName('contact', person)}${phrase(', ', person.jobTitle || person.title)}${_doNotContact(person) ? ', has left or wants no mail' : ''} [id ${person.id}]`;
   return section(`PEOPLE (${people.length})`, people.slice(0, most.people).map(personLine));
 }
 
