@@ -9,7 +9,7 @@ import { isKeptToTeam, textOf, type Note } from '#book/notes/shared/note.ts';
 import { _isAiNote } from '#book/notes/shared/ai-note.ts';
 import { columns, customTypes, recordAddresses } from '#book/records/server/door.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
-import { labelOf } from '#book/records/shared/columns.ts';
+import { isProtected, labelOf } from '#book/records/shared/columns.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { _ccFlattenServer } from '#book/records/shared/flat-value.ts';
 import { type LinkEntry, recordDeals } from '#book/records/shared/link-routes.ts';
@@ -28,11 +28,13 @@ const longestNote = 1200;
 const most = { people: 25, deals: 15, notes: 12, mails: 8 };
 
 /** What an AI can do nothing with: ids, stamps, pictures and what the app keeps for itself. */
-const ofNoUse = /^_|^(id|cardId|name|inboxGroup|customerBucketAuto)$|(Id|Ref|At|Logo|logo|photo|photoUrl)$|^(created|updated)By|InstallId$/;
+const ofNoUse = /^_|^(id|cardId|name)$|(Id|Ref|At|Logo|logo|photo|photoUrl)$|^(created|updated)By|InstallId$/;
 
 /** Lists and objects are the app's own business, but for those that the user's cards hold. */
 function factLines(record: object, isUsersOwn: (field: string) => boolean = () => false): string[] {
-  const facts = Object.entries(record).filter(([key, value]) => !ofNoUse.test(key) && (typeof value !== 'object' || isUsersOwn(key)));
+  const facts = Object.entries(record).filter(
+    ([key, value]) => !ofNoUse.test(key) && !isProtected(key) && (typeof value !== 'object' || isUsersOwn(key)),
+  );
   return facts.flatMap(([key, value]) => phrase(`${labelOf(key)}: `, _ccFlattenServer(value).slice(0, longestFact)) || []);
 }
 

@@ -20,6 +20,9 @@ export const FM_PROTECTED: ReadonlySet<string> = new Set([
   'companyLogoDomain',
   'companyLogoTriedAt',
   'companyLogoTriedDomain',
+  // Where its mail stands in the inbox.
+  'inboxGroup',
+  'customerBucketAuto',
 ]);
 
 export function isProtected(field: string): boolean {
