@@ -18,7 +18,7 @@ import { mailIndex, mailReading } from '#mail/mailbox/server/door.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
 import { otherAddress, timeOf, wentByItself, type AnyMail, type MailTable } from '#mail/mailbox/shared/message.ts';
-import { noAnswerMail } from '#mail/mailbox/shared/no-answer.ts';
+import { noAnswerMail, nobodyAnswers } from '#mail/mailbox/shared/no-answer.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { holdsTags } from '#mail/mailbox/shared/signature.ts';
 import { makeDraftFor } from '#mail/mailbox/shared/triage-drafts.ts';
@@ -116,8 +116,8 @@ export async function repliesWaiting(app: App, mode?: string, senders?: Senders)
     const [mail]: AnyMail[] = app.store.findLeanIds(tbl, [id]);
     const { type = '', record, shared } = writerAt(app, names, addr);
     // The first mail of a company is no reply, and whoever wrote it is on no record yet.
-    const isKnown = record || isReply(mail?.subject) || (acct && !own.domains.includes(_domainFromEmail(addr)));
-    if (!mail || !isKnown || !asksForAnAnswer(mail, now) || _doNotContact(record)) return;
+    const isFirst = mail && acct !== '' && !own.domains.includes(_domainFromEmail(addr)) && !nobodyAnswers(mail);
+    if (!mail || !(record || isFirst || isReply(mail.subject)) || !asksForAnAnswer(mail, now) || _doNotContact(record)) return;
     if (!showsMail(mail, 'in')) return;
     const [words, { subject = '', asks = null, asksKind = '' }] = [wordsOf(app, mail), mail];
     const { cat, label, color, suggestion } = _triageClassify(subject, words);

@@ -190,6 +190,13 @@ test('the first mail of a company on file waits, though its writer is on no reco
   const mail = { subject: 'Cold rooms', body: 'What do ten cost?', dir: 'in', date: at(5) } as const;
   await app.store.put('email', { id: 'first', ...mail, from: 'jonas@marsvik.example', fromName: 'Jonas', addr: 'jonas@marsvik.example' });
   await app.store.put('email', { id: 'stranger', ...mail, from: 'x@y.example', addr: 'x@y.example' });
+  await app.store.put('email', {
+    id: 'shipped',
+    ...mail,
+    from: 'shop@marsvik.example',
+    addr: 'shop@marsvik.example',
+    mailClass: 'notification',
+  });
   const waiting = { kind: 'reply', title: 'Jonas is waiting for a reply: Cold rooms' };
   expect(await app.api(replyTriage, {})).toMatchObject({ items: [{ id: 'first' }] });
   expect(await app.api(needsOf, { type: 'company', id: 'sea' })).toMatchObject({ items: [waiting] });
