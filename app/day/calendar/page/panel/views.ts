@@ -3,6 +3,7 @@ import { call, event } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, row, partHead } from '#core/page/kit.ts';
 import { fillRows, lateRows } from '#core/page/late-rows.ts';
+import { counted } from '#core/shared/counted.ts';
 import type { ShownFeed } from '../../shared/feeds.ts';
 import { _ACT_MO, _ACT_WD, _actDateKeyLocal, _actFmtTime, daysAfter, daysAround, dayTitle, monthAndDay } from './days.ts';
 import { _actBucket, _actState, _actVisible, type DayEntry, ownSource } from './entries.ts';
@@ -155,5 +156,8 @@ function legendItem({ id, name, color, error }: ShownFeed): Html {
 
 export function _actRenderLegend(): void {
   const items = [ownSource, ..._actState.feeds].map(legendItem);
-  rewriteInto('actLegend', html`${items}<span class="grow"></span><span class="num muted">${_actVisible().length} events</span>`);
+  rewriteInto(
+    'actLegend',
+    html`${items}<span class="grow"></span><span class="num muted">${counted(_actVisible().length, 'event')}</span>`,
+  );
 }
