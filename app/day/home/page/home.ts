@@ -5,6 +5,7 @@ import { icon } from '#core/page/icons/icon.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { iconButton } from '#core/page/kit/button.ts';
 import { shownPanel, touches } from '#core/page/panels.ts';
+import { completePage } from '#core/page/whole-page.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { bookState } from '../shared/book-state.ts';
 import { showNext } from './next.ts';
@@ -79,7 +80,9 @@ export async function refreshHome(_place: HTMLElement, changed: Set<string>): Pr
 /** A book that holds nobody yet has no brief, and who went elsewhere meanwhile stays there. */
 async function openFromHere(open: () => unknown): Promise<void> {
   const book = await ask(bookState, {});
-  if (book.ok && !book.empty && shownPanel() === 'summary') open();
+  if (!book.ok || book.empty) return;
+  await completePage();
+  if (shownPanel() === 'summary') open();
 }
 
 /** Opens the brief of this time of day, once, and only in the main window. */
