@@ -12,8 +12,6 @@ test('a contact keeps what was known of the lead, also that they want no mail', 
   onTestFinished(() => app.close());
   const lead = { id: 'l1', name: 'Ada Lund', email: 'ada@marsvik.example', company: 'Marsvik Seafood', source: 'Website', leadScore: 64 };
   const more = {
-    hot: true,
-    hotReason: 'Clicked a link',
     mobile: '5035550148',
     status: 'opt-out',
     notes: 'Asked for a trial in spring.',
@@ -34,7 +32,6 @@ test('a contact keeps what was known of the lead, also that they want no mail', 
   });
   expect(app.store.get('document', docId)).toMatchObject({ entityType: 'contact', entityId: contactId });
   expect(app.store.get('contact', contactId)?.mobile).toContain('555');
-  expect(await app.api(hotList, {})).toMatchObject({ hot: [{ type: 'contact', id: contactId, hotReason: 'Clicked a link' }] });
   expect(await app.api(recordNotes, { id: contactId })).toMatchObject({ notes: [{ text: more.notes, date: more.createdAt }] });
 });
 
@@ -42,7 +39,7 @@ test('tags, clicks and a drafted answer go along, also to a contact who was ther
   const app = await startTestApp(features);
   onTestFinished(() => app.close());
   const ada = { email: 'ada@marsvik.example', tags: ['Fair', 'vip'] };
-  await app.store.put('lead', { id: 'l1', name: 'Ada Lund', ...ada } as { id: string });
+  await app.store.put('lead', { id: 'l1', name: 'Ada Lund', hot: true, hotReason: 'Clicked a link', ...ada } as { id: string });
   await app.store.put('contact', { id: 'c1', firstName: 'Ada', email: ada.email, tags: ['VIP'] } as { id: string });
   await app.store.put('email_track', { id: 't1', contactId: 'l1', clickCount: 1 });
   const reply = { ruleId: 'qvl', kind: 'qvl.reply_draft', status: 'pending', entityType: 'lead', entityId: 'l1' } as const;
@@ -50,7 +47,25 @@ test('tags, clicks and a drafted answer go along, also to a contact who was ther
   expect(await app.api(convertLead, { leadId: 'l1' })).toMatchObject({ contactId: 'c1' });
   expect(app.store.get('contact', 'c1')).toMatchObject({ tags: ['VIP', 'Fair'] });
   expect(app.store.get('email_track', 't1')?.contactId).toBe('c1');
+  expect(await app.api(hotList, {})).toMatchObject({ hot: [{ type: 'contact', id: 'c1', hotReason: 'Clicked a link' }] });
   expect(app.store.get('automation_pending', 'p1')).toMatchObject({ entityType: 'contact', entityId: 'c1' });
+});
+
+test('who came in twice is no lead any more by either', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const email = 'ada@marsvik.example';
+  await app.store.put('lead', { id: 'fair', name: 'Ada Lund', email, notes: 'Met at the fair' });
+  await app.store.put('lead', { id: 'dinner', name: 'Ada Lund', email, eventId: 'dinner', status: 'registered' });
+  await app.store.put('lead', { id: 'bo', name: 'Bo Lund', email });
+  const made = await app.api(convertLead, { leadId: 'dinner' });
+  const contactId = made.ok && made.contactId;
+  expect(await app.store.find('lead', { contactId: String(contactId) })).toMatchObject([
+    { id: 'fair', converted: true },
+    { id: 'dinner', converted: true, status: 'registered' },
+  ]);
+  expect(await app.api(recordNotes, { id: String(contactId) })).toMatchObject({ notes: [{ text: 'Met at the fair' }] });
+  expect(app.store.count('contact')).toBe(1);
 });
 
 test('a lead of an account that became a partner becomes the partner’s person', async () => {

@@ -15,8 +15,10 @@ import { refileDocument } from '#book/documents/shared/document.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { columns } from '#book/records/server/door.ts';
 import { bulkTags } from '#book/records/shared/bulk-routes.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { tagsIn } from '#book/records/shared/tags.ts';
+import { nameIndex } from '#book/search/server/door.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { convertLead, type LeadConverted } from '../shared/convert.ts';
 import type { Lead } from '../shared/lead.ts';
@@ -157,6 +159,15 @@ async function convert(app: App, lead: Lead, owner: string): Promise<LeadConvert
   return { ok: true, contactId: contact.id, companyId: company.id, companyCreated: company.isNew };
 }
 
+/** Who came in twice, such as by a form and to an event, is no lead any more by either. A shared address may be another's. */
+async function alsoCameAs({ store, use }: App, lead: Lead): Promise<Lead[]> {
+  const known = lead.email ? (await use(nameIndex)()).withAddress(lead.email) : [];
+  const name = comparable(displayName('lead', lead));
+  return known
+    .flatMap(({ type, id }) => (type === 'lead' && id !== lead.id ? (store.get('lead', id) ?? []) : []))
+    .filter((other) => !other.converted && comparable(displayName('lead', other)) === name);
+}
+
 /** One after the other: two presses, or a press beside a timer, make one contact. */
 export function makeLeadConversion(app: App): LeadConversion {
   let last: Promise<unknown> = Promise.resolve();
@@ -164,7 +175,10 @@ export function makeLeadConversion(app: App): LeadConversion {
     convert(leadId, owner = '') {
       const done = last.then(async () => {
         const lead = app.store.get('lead', leadId);
-        return lead && (await convert(app, lead, owner));
+        const converted = lead && (await convert(app, lead, owner));
+        for (const other of lead ? await alsoCameAs(app, lead) : [])
+          await convert(app, { ...other, contactId: converted?.contactId }, owner);
+        return converted;
       });
       last = done.catch(() => {});
       return done;
