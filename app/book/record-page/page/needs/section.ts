@@ -27,7 +27,11 @@ const verbs: { readonly [Kind in NeedKind]: { mark: IconKey; label: string; pres
   meeting: { mark: 'calendar', label: 'Prepare', press: (spec) => call('_zvNeedsOpenPrep', spec) },
   task: { mark: 'task', label: 'Done', press: (id) => call('_zvNeedsTaskDone', id, element) },
   doc: { mark: 'text', label: 'Read it in', press: (id) => call('_zvNeedsEnrichDoc', id) },
-  quote: { mark: 'dollar', label: 'Price it', press: (zoneId) => call('_quoteWizard', zoneId) },
+  quote: {
+    mark: 'dollar',
+    label: 'Price it',
+    press: (request) => call('_quoteWizard', ...(request.split('|') as [zoneId: string, at: string])),
+  },
   signal: { mark: 'globe', label: 'Open zones', press: () => call('goPanel', 'shared-accounts') },
 };
 

@@ -48,7 +48,7 @@ test('a company’s page gathers the whole account, a person’s only their own'
   const all = [
     `draft|${id}`,
     'reply|m1',
-    expect.stringMatching(/^quote\|z/),
+    expect.stringMatching(/^quote\|z\|\d{4}-/),
     'meeting|demo',
     'deal|soon',
     'task|due',

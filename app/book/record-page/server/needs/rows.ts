@@ -151,10 +151,10 @@ async function zoneRows(app: App, scope: Scope): Promise<Row[]> {
       .toReversed()
       .map(({ at, name }): Row => ({
         kind: 'quote',
-        key: `quote|${zone.id}|${at}`,
         title: `${name || 'A reader'} asked for pricing`,
         detail: line(zone.title, nearDay(at)),
-        action: { arg: zone.id },
+        // Two readers of one zone may both wait for a price.
+        action: { arg: `${zone.id}|${at}` },
       })),
   );
   const signals = (await app.use(zoneSignals).signals()).filter((signal) => entityId.includes(signal.entityId));
