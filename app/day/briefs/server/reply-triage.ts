@@ -164,13 +164,18 @@ async function draftFor(app: App, mail: AnyMail): Promise<string> {
   const waiting = drafts.find((draft) => draft.inReplyToEmailId === mail.id && isWaitingDraft(draft));
   if (waiting) return waiting.id;
   const to = otherAddress({ ...mail, contactEmail: '' }) || otherAddress(mail);
-  const { type, record } = writerAt(app, await app.use(nameIndex)(), to);
+  const writer = writerAt(app, await app.use(nameIndex)(), to);
+  // Of somebody on no record, their company is known.
+  const companyId = writer.record
+    ? (writer.record.companyId ?? '')
+    : ((await unanswered(app)).find(({ id }) => id === mail.id)?.acct ?? '');
+  const { type, record } = writer.record ? writer : { type: 'company' as const, record: app.store.get('company', companyId) };
   if (!type || !record) throw new Refusal('Add the sender as a contact first: a reply is written from what is known of them.');
   const { subject = '', messageId = '', references = '', accountEmail = '' } = mail;
-  const intent = `a reply to this email from ${displayName(type, record)}, answering each thing it asks.\nSubject: ${subject}\n${ownWords(wordsOf(app, mail)).slice(0, 3000)}`;
+  const intent = `a reply to this email from ${writer.record ? displayName(type, record) : mail.fromName || to}, answering each thing it asks.\nSubject: ${subject}\n${ownWords(wordsOf(app, mail)).slice(0, 3000)}`;
   const { body } = await askSelf(app, draftEmail, { entityType: type, entityId: record.id, intent });
   const thread = { inReplyToEmailId: mail.id, inReplyTo: messageId, references: `${references} ${messageId}`.trim(), accountEmail };
-  const about = { contactId: type === 'contact' ? record.id : '', contactEmail: to, companyId: record.companyId ?? '' };
+  const about = { contactId: type === 'contact' ? record.id : '', contactEmail: to, companyId };
   // The sender may want answers elsewhere.
   const draft = {
     id: newId('Draft-', 5),
