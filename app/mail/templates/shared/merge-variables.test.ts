@@ -16,6 +16,8 @@ test.each([
   ['[{{nothing}}{{id}}{{tags}}{{_mark}}{{constructor}}] {{1st}}', '[] {{1st}}'],
   ['{{seats}} {{psi_mobile_performance}}', '0 71'],
   ['INSERTTABLE InsertTable {{trick}}', ' InsertTable {{FirstName}} INSERTTABLE'],
+  ['Hi {{LastName}}, Dear {{FirstName}} {{LastName}}: or {{nothing}}&nbsp;{{LastName}}!', 'Hi, Dear Ann: or!'],
+  ['<p>{{LastName}}, see <b>it</b>{{LastName}}, {{FirstName}}, {{LastName}} now</p>', '<p>see <b>it</b>, Ann,  now</p>'],
   ['To {{Company}}', 'To Smith & <Sons>'],
   ['<p>To {{Company}}</p>', '<p>To Smith &amp; &lt;Sons&gt;</p>'],
   ['To {{Company}} {{signature}}', 'To Smith &amp; &lt;Sons&gt; <b>Bo</b>'],

@@ -67,7 +67,7 @@ const withoutTags = (html: string): string => html.replace(/<[^>]*>/g, ' ');
 const escaped = (text: string): string => xmlText(text).replaceAll("'", '&#39;');
 
 /** One pass over the text, so that a value which itself looks like a token is never replaced in its turn. */
-function merging(counts: (value: MergeVars[string]) => boolean, unknown: (written: string, name: string) => string): Merge {
+function merging(counts: (value: MergeVars[string]) => boolean, unknown: (written: string, name: string) => string, empty = ''): Merge {
   return (given, vars, psiTable = '', { into, markup = [] } = {}) => {
     const text = given ?? '';
     const valueOf = (written: string, name: string | undefined): { value: string; isMarkup: boolean } => {
@@ -84,6 +84,7 @@ function merging(counts: (value: MergeVars[string]) => boolean, unknown: (writte
     const form = into ?? (aTag.test(text) || bringsTags() ? 'html' : 'text');
     return text.replace(tokens, (written, name?: string) => {
       const { value, isMarkup } = valueOf(written, name);
+      if (!value) return empty;
       if (form === 'subject') return (isMarkup ? withoutTags(value) : value).replace(/\s+/g, ' ').trim();
       return form === 'html' && !isMarkup ? escaped(value) : value;
     });
@@ -92,8 +93,20 @@ function merging(counts: (value: MergeVars[string]) => boolean, unknown: (writte
 
 const isPresent = (value: MergeVars[string]): boolean => value !== undefined && value !== null;
 
-/** For a mail that leaves: a token that names nothing goes, so that no recipient sees one. */
-export const _applyEmailVarMap: Merge = merging(isPresent, () => '');
+/** Holds the place of what a person lacks, until the words around it have closed up. */
+const nothing = '\uE000';
+const blanks = '(?:[ \\t\u00a0]|&nbsp;)*';
+const gaps = `(?:${blanks}${nothing})+${blanks}`;
+const gapAtStart = new RegExp(`(^|\\n|<(?:p|div|td|li|br)\\b[^>]*>)${gaps},${blanks}`, 'gi');
+const gapBeforeMark = new RegExp(`${gaps}(?=[,.;:!?])`, 'g');
+
+const leaving = merging(isPresent, () => '', nothing);
+/** For a mail that leaves: a token that stands for nothing goes, with the blank before it. Who has no name is greeted "Hi,". */
+export const _applyEmailVarMap: Merge = (...given) =>
+  leaving(...given)
+    .replace(gapAtStart, '$1')
+    .replace(gapBeforeMark, '')
+    .replaceAll(nothing, '');
 /** For a preview: a token without a value, or with an empty one, stays as it was written. */
 export const _sub: Merge = merging(
   (value) => isPresent(value) && value !== '',

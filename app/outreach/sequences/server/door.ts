@@ -26,6 +26,9 @@ export interface SendQueue {
 }
 export const sendQueue: Service<SendQueue> = service('the queue of scheduled sends');
 
+/** To be called when a mail that waited for `row.dueAt` was put off: what waits behind it for the same person keeps its distance. */
+export const distance: Service<(row: ScheduledEmail, atMs: number) => Promise<void>> = service('the distance between mails');
+
 export interface QueueWorker {
   /** Sends what is due; returns at once while another pass runs, and never throws. */
   processScheduledEmails(): Promise<void>;

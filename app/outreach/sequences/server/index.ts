@@ -3,13 +3,25 @@ import { abRoutes, makeAbTests } from './ab-tests.ts';
 import { makeRemotePictures, remotePictures } from './body/pictures.ts';
 import { _zvSigSafe, watchSignature } from './body/signature.ts';
 import { makeBounces } from './bounces.ts';
-import { abTests, bounces, claimJudge, enrolment, followUps, hearAnswers, queueWorker, sendQueue, statusEffects } from './door.ts';
+import {
+  abTests,
+  bounces,
+  claimJudge,
+  distance,
+  enrolment,
+  followUps,
+  hearAnswers,
+  queueWorker,
+  sendQueue,
+  statusEffects,
+} from './door.ts';
 import { makeEnrolment } from './enrolment.ts';
 import { followPerson } from './follow-person.ts';
 import { followUpRoutes, makeFollowUps } from './follow-ups.ts';
 import { whyHeld } from './person.ts';
 import { makePendingRows, pendingRows } from './pending.ts';
 import { makeHearAnswers } from './hear-answers.ts';
+import { keepDistance } from './keep-distance.ts';
 import { queueRoutes } from './queue-routes.ts';
 import { makeQueueWatch, makeSendQueue, queueWatch } from './queue.ts';
 import { sequenceRoutes } from './sequence-routes.ts';
@@ -26,6 +38,7 @@ export const sequences: ServerFeature = {
     provide(queueWatch, makeQueueWatch),
     provide(pendingRows, makePendingRows),
     provide(hearAnswers, makeHearAnswers),
+    provide(distance, (app) => (row, atMs) => keepDistance(app, row, atMs)),
     provide(queueWorker, makeQueueWorker),
     provide(claimJudge, (app) => (claims) => judgeClaims(app, claims)),
     provide(remotePictures, makeRemotePictures),

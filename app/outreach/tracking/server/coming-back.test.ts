@@ -6,7 +6,7 @@ import { mailHtml } from '#mail/mailbox/shared/mail-html.ts';
 import { sendEmail } from '#mail/mailbox/shared/sending.ts';
 import { syncRoute } from '#mail/mailbox/shared/sync.ts';
 import { rules, type EngagementRow, type Rules } from '#outreach/automations/server/door.ts';
-import { queueWorker } from '#outreach/sequences/server/door.ts';
+import { enrolment, queueWorker } from '#outreach/sequences/server/door.ts';
 import type { ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
 import { rowsOf, sendStep, startSequence, statusesOf } from '../../../../tests/kit/outreach.ts';
 import { startWorld, type World } from '../../../../services/cloud/testing.ts';
@@ -52,6 +52,8 @@ async function connectMailbox(): Promise<(headers: string, body: string) => Prom
     await expect.poll(async () => 'busy' in (await app.api(syncRoute, {}))).toBe(false);
   };
 }
+
+const messageTo = async (contactId: string): Promise<string> => (await app.store.find('email_send', { contactId }))[0]?.messageId ?? '';
 
 const report = (to: string, action: string, status: string): [string, string] => [
   'From: MAILER-DAEMON@mx.example\nSubject: Delivery Status Notification\nContent-Type: multipart/report; boundary=b',
@@ -115,6 +117,20 @@ test('the unsubscribe link cancels the rest, even of a step that is due before t
   expect([await statusesOf(app, 'ann'), app.store.get('contact', 'ann')?.status]).toEqual([['sent', 'cancelled', 'cancelled'], 'opt-out']);
 });
 
+test('a lead in a sequence is heard too: an answer holds the rest, the unsubscribe link cancels it', async () => {
+  for (const id of ['lea', 'max']) await app.store.put('lead', { id, name: id, email: `${id}@other.example` });
+  const sequence = await startSequence(app, []);
+  await app.use(enrolment).enroll(['lea', 'max'], sequence);
+  await sendStep(app, 1);
+  await (
+    await connectMailbox()
+  )(`From: lea@other.example\nSubject: Re: Hello\nIn-Reply-To: ${await messageTo('lea')}`, 'Tell me more.');
+  await expect.poll(() => statusesOf(app, 'lea')).toEqual(['sent', 'paused', 'paused']);
+  await fetch(linksTo('max')[1]!);
+  await app.api(trackingSync, {});
+  expect([await statusesOf(app, 'max'), app.store.get('lead', 'max')?.status]).toEqual([['sent', 'cancelled', 'cancelled'], 'opt-out']);
+});
+
 test('a mail written by hand is tracked and told to the team too; without tracking its footer asks for a reply', async () => {
   await app.store.put('company', { id: 'x', companyName: 'X', space: 'work' });
   await app.store.put('contact', { id: 'ann', email: 'ann@x.io', companyId: 'x' });
@@ -153,26 +169,25 @@ test('a reply holds the rest, an absence moves it, and old mail does nothing', a
   expect(app.store.get('contact', 'desk mate')?.status).toBeFalsy();
   expect(judged).toMatchObject([{ contactId: 'ann', _isReply: true }]);
   expect(app.store.get('contact', 'ann')?.jobTitle).toBe('Head of Purchasing');
-  const moved = (hour: number): Partial<ScheduledEmail> => ({
+  const moved = (day: number): Partial<ScheduledEmail> => ({
     status: 'pending',
     oooShifted: true,
-    dueAt: new Date(2999, 0, 6, hour).toISOString(),
+    dueAt: expect.stringContaining(`2999-01-0${day}`),
   });
-  expect((await rowsOf(app, 'ben')).slice(1)).toMatchObject([moved(9), moved(10)]);
+  expect((await rowsOf(app, 'ben')).slice(1)).toMatchObject([moved(6), moved(9)]);
 });
 
 test('a colleague who answers for somebody holds the series, and has neither replied nor left in their name', async () => {
   await startSequence(app, ['ann', 'ben']);
   await sendStep(app, 1);
   const receive = await connectMailbox();
-  const idOf = async (name: string): Promise<string> => (await app.store.find('email_send', { contactId: name }))[0]?.messageId ?? '';
-  await receive(`From: Jonas Berg <jonas@marsvik.example>\nSubject: Re: Hello\nIn-Reply-To: ${await idOf('ann')}`, 'Tell me more.');
+  await receive(`From: Jonas Berg <jonas@marsvik.example>\nSubject: Re: Hello\nIn-Reply-To: ${await messageTo('ann')}`, 'Tell me more.');
   const left = 'I am no longer with the company.';
-  await receive(`From: Eva Lind <eva@marsvik.example>\nSubject: Automatic reply: Hello\nIn-Reply-To: ${await idOf('ben')}`, left);
+  await receive(`From: Eva Lind <eva@marsvik.example>\nSubject: Automatic reply: Hello\nIn-Reply-To: ${await messageTo('ben')}`, left);
   await expect.poll(() => statusesOf(app, 'ann')).toEqual(['sent', 'paused', 'paused']);
   expect(await statusesOf(app, 'ben')).toEqual(['sent', 'pending', 'pending']);
   expect(judged).toEqual([]);
-  await receive(`From: "Holm, Ben" <ben@home.example>\nSubject: Re: Hello\nIn-Reply-To: ${await idOf('ben')}`, 'Now from home.');
+  await receive(`From: "Holm, Ben" <ben@home.example>\nSubject: Re: Hello\nIn-Reply-To: ${await messageTo('ben')}`, 'Now from home.');
   await expect.poll(() => judged).toMatchObject([{ contactId: 'ben', _isReply: true }]);
 });
 

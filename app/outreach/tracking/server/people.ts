@@ -11,10 +11,11 @@ export interface Person {
   rec: Pick<Contact, 'id' | 'email' | 'status' | 'firstName'>;
 }
 
-/** Everybody on file with an address, contacts first; `contactId` comes before them. */
-export async function peopleAt({ store, use }: App, address: string, contactId = ''): Promise<Person[]> {
-  const known = address ? (await use(nameIndex)()).withAddress(address).filter(({ id }) => id !== contactId) : [];
-  return [{ type: 'contact', id: contactId } as const, ...known].flatMap(({ type, id }) => {
+/** Everybody on file with an address, contacts first; before them whom `personId` names, a contact or a lead. */
+export async function peopleAt({ store, use }: App, address: string, personId = ''): Promise<Person[]> {
+  const known = address ? (await use(nameIndex)()).withAddress(address).filter(({ id }) => id !== personId) : [];
+  const named = (['contact', 'lead'] as const).map((type) => ({ type, id: personId }));
+  return [...named, ...known].flatMap(({ type, id }) => {
     const rec = type !== 'company' && store.get(type, id);
     return rec ? { type, rec } : [];
   });

@@ -9,13 +9,16 @@ import type { App } from '#core/server/app.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Email, EmailSend } from '#mail/mailbox/shared/message.ts';
-import { bounces, sendQueue, sharingAddress } from '#outreach/sequences/server/door.ts';
-import { _evZonedMs, hourMs } from '#outreach/sequences/shared/schedule.ts';
+import { bounces, distance, sendQueue, sharingAddress } from '#outreach/sequences/server/door.ts';
+import { _evZonedMs, applySendSchedule, hourMs } from '#outreach/sequences/shared/schedule.ts';
+import type { ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
 import type { RelayReport } from '../shared/hosted.ts';
 import { noteText, type RelayOutcome } from '../shared/relay-bounce.ts';
 import { _oooParse, _sigHarvest } from '../shared/replies.ts';
 
 const bySystem = { actor: 'system' };
+
+const dueMs = ({ dueAt, sendAt = '' }: ScheduledEmail): number => Date.parse(dueAt || sendAt);
 
 /** Notes an absence, and keeps the day of the return and the next free of the person's steps. */
 export async function _oooApply(
@@ -35,12 +38,25 @@ export async function _oooApply(
   const { tz = '', sendHour } = app.loadConfig().sendSchedule ?? {};
   const [year = 0, month = 0, day = 0] = returnAt.split('-').map(Number);
   const limit = _evZonedMs(year, month - 1, day + 2, parseInt(String(sendHour), 10) || 9, 0, tz);
+  const start = Date.parse(applySendSchedule(limit, 0, app.loadConfig().sendSchedule));
+  const [queue, keepDistance] = [app.use(sendQueue), app.use(distance)];
   const rows = await app.store.find('scheduled_email', { contactId: id, status: 'pending' });
-  const early = rows.filter(({ sendAt, dueAt = '' }) => Date.parse(sendAt || dueAt) < limit);
-  for (const [moved, row] of early.entries()) {
-    const at = new Date(limit + moved * hourMs).toISOString();
-    await app.use(sendQueue).change(row.id, ['pending'], { dueAt: at, ...(row.sendAt && { sendAt: at }), oooShifted: true });
+  // What is said of an event keeps its time before it.
+  const early = rows
+    .filter((row) => !row.anchor && row.kind !== 'event_notice' && dueMs(row) < limit)
+    .toSorted((a, b) => dueMs(a) - dueMs(b));
+  let moved = 0;
+  for (const { id: rowId } of early) {
+    const row = app.store.get('scheduled_email', rowId);
+    // The steps of a sequence go along with its first, so that they don't all come on one day.
+    if (!row || dueMs(row) >= limit) continue;
+    const at = start + hourMs * moved++;
+    const dueAt = new Date(at).toISOString();
+    await queue.change(rowId, ['pending'], { dueAt, ...(row.sendAt && { sendAt: dueAt }) });
+    await keepDistance(row, at);
   }
+  for (const { id: rowId, dueAt } of rows)
+    if (app.store.get('scheduled_email', rowId)?.dueAt !== dueAt) await queue.change(rowId, ['pending'], { oooShifted: true });
 }
 
 /** Fills what a contact and their company lack from the signature of a reply; nothing on file is replaced. */
