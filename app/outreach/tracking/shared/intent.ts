@@ -49,11 +49,17 @@ export function _triageClassify(subject: string, body: string): Intent {
   return intents.find(([, phrases]) => phrases.split('|').some((phrase) => text.includes(phrase)))?.[0] ?? plainReply;
 }
 
+const wish =
+  /^\W*(?:(?:please|bitte|merci de|por favor),? )?(?:unsubscribe|remove me|take me off|opt me out|(?:mich )?(?:abmelden|abbestellen|austragen)|me d[ée]s(?:inscrire|abonner)|(?:darme de )?baja|uitschrijven|afmelden)(?: me)?(?: (?:from )?(?:this|your|the)(?: \w+)? list)?(?:,? (?:please|thanks|bitte|danke|merci|gracias))?\W*$/i;
+/** What can mean nothing else, also between a greeting and a name. */
+const plainWish =
+  /^\W*(?:please |kindly )?(?:unsubscribe me|stop (?:e-?mailing|contacting|writing(?: to)?) me|(?:remove me|take me off|opt me out)(?: from| of)? (?:this|your|the)(?: \w+)? (?:list|e-?mails?))(?: please| thanks)?\W*$/i;
+
 /** Whether a reply says nothing but that its sender wants no more mail, as the footer asks them to. */
 export function asksToUnsubscribe(subject: string, body: string): boolean {
-  const wish =
-    /^\W*(?:(?:please|bitte|merci de|por favor),? )?(?:unsubscribe|remove me|take me off|opt me out|(?:mich )?(?:abmelden|abbestellen|austragen)|me d[ée]s(?:inscrire|abonner)|(?:darme de )?baja|uitschrijven|afmelden)(?: me)?(?: (?:from )?(?:this|your|the)(?: \w+)? list)?(?:,? (?:please|thanks|bitte|danke|merci|gracias))?\W*$/i;
-  return [subject, ownWords(body)].some((text) => text.length < 80 && wish.test(text));
+  const own = ownWords(body);
+  const isPlain = own.length < 200 && own.split(/[.!?,\n]+/).some((part) => plainWish.test(part));
+  return isPlain || [subject, own].some((text) => text.length < 80 && wish.test(text));
 }
 
 /** What a mail asks of the user, as an AI read it. */

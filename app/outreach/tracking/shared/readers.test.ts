@@ -21,10 +21,12 @@ test('only a reply that says nothing else opts out by itself', () => {
     `Unsubscribe${quote}`,
     'Please take me off your mailing list, thanks',
     'Bitte abmelden.',
+    'Hi Elin,\nplease take me off your list.\nThanks\nEva Holm',
+    'Not interested, stop emailing me!',
     'Please remove me from the cc of that thread',
     quote,
   ];
-  expect(bodies.map((body) => asksToUnsubscribe('Re: Hello', body))).toEqual([true, true, true, false, false]);
+  expect(bodies.map((body) => asksToUnsubscribe('Re: Hello', body))).toEqual([true, true, true, true, true, false, false]);
 });
 
 test('imported replies wait until the user has written again', () => {

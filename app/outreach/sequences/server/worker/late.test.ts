@@ -34,6 +34,21 @@ test('what fell due while the computer was off goes one by one, at the distance 
   ]);
 });
 
+test('a step that waited for the computer spares the weekend, where the user sends nothing on one', async () => {
+  const app = await start();
+  await app.saveConfig({ sendSchedule: { tz: 'UTC', sendHour: 9, skipWeekends: true } });
+  app.now = () => Date.UTC(2030, 2, 6, 12);
+  await startSequence(app, ['ann']);
+  const saturday = Date.UTC(2030, 2, 9, 12);
+  app.now = () => saturday;
+  await pass(app);
+  const [first, second] = await rowsOf(app, 'ann');
+  expect([first, second]).toMatchObject([{ status: 'pending', dueAt: expect.stringContaining('2030-03-11T09') }, { status: 'pending' }]);
+  expect(second!.dueAt! > '2030-03-12').toBe(true);
+  await app.api(bulkScheduled, { ids: [first!.id], action: 'send-now' });
+  await expect.poll(() => statusesOf(app, 'ann')).toEqual(['sent', 'pending', 'pending']);
+});
+
 test('a step that is put off past the next takes that along', async () => {
   const app = await start();
   await startSequence(app, ['ann']);

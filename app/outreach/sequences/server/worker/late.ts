@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { _evWindowMs } from '#day/calendar/shared/event-clock.ts';
 import { _evStartHM, ZV_ANCHOR_MAP } from '../../shared/event-times.ts';
+import { _anchorSpreadMs, _schedIsWeekend, applySendSchedule } from '../../shared/schedule.ts';
 import type { ScheduledEmail } from '../../shared/scheduled-email.ts';
 import { eventMail } from '../door.ts';
 import { _seqTimingDeps } from '../enrolment.ts';
@@ -24,4 +25,17 @@ function overtakenMs(app: App, { sequenceId = '', anchor = '', stepNum }: Schedu
 export function isTooLate(app: App, row: ScheduledEmail, atMs: number = app.now()): boolean {
   const until = overtakenMs(app, row);
   return Date.parse(row.dueAt ?? '') < until && atMs >= until;
+}
+
+/** A step that waited while the computer was off may find a weekend, on which the user sends nothing: then, when it goes. */
+export function afterWeekend(
+  { loadConfig, now, store }: App,
+  { sequenceId = '', contactId = '', dueAt = '' }: ScheduledEmail,
+): number | undefined {
+  const sched = loadConfig().sendSchedule ?? {};
+  const [isOfEvent, zone] = [store.get('sequence', sequenceId)?.eventId, sched.tz ?? ''];
+  if (!sequenceId || isOfEvent || !sched.skipWeekends) return undefined;
+  // What is due on a weekend was put there by hand.
+  if (!_schedIsWeekend(now(), zone) || _schedIsWeekend(Date.parse(dueAt), zone)) return undefined;
+  return Date.parse(applySendSchedule(now(), 0, sched)) + _anchorSpreadMs(contactId);
 }

@@ -20,7 +20,7 @@ import { isBarred, personOf, whyHeld } from '../person.ts';
 import { settleClaims } from './claims.ts';
 import { deliver, purposeOf, relayFor, senderOf } from './deliver.ts';
 import { noteFinish } from './file-sent.ts';
-import { isTooLate, tooLate } from './late.ts';
+import { afterWeekend, isTooLate, tooLate } from './late.ts';
 import { composeLetter, type Insights } from './letter.ts';
 import { linkedinTask } from './linkedin.ts';
 
@@ -119,6 +119,11 @@ export function makeQueueWorker(app: App): QueueWorker {
     if (mayHaveGone(found)) return queue.change(found.id, ['pending'], { status: 'paused', pausedAt: now(), pauseReason: beforeRestore });
     const row = await withTemplate(found);
     if (!isDue(row)) return;
+    const restsUntil = afterWeekend(app, row);
+    if (restsUntil) {
+      await queue.change(row.id, ['pending'], { dueAt: new Date(restsUntil).toISOString() });
+      return keepDistance(app, row, restsUntil);
+    }
     const contact = personOf(store, row.contactId ?? '');
     if (!contact) return drop(row, 'contact deleted');
     if (await isBarred(app, contact)) return drop(row, 'do not contact');
