@@ -5,6 +5,8 @@ import { hotList } from '#outreach/automations/shared/routes.ts';
 import { features } from '#features.server.ts';
 import { recordNotes } from '#book/notes/shared/contact-data.ts';
 import { convertRecord } from '#book/records/shared/convert.ts';
+import { enrolment } from '#outreach/sequences/server/door.ts';
+import { startSequence, statusesOf } from '../../../../tests/kit/outreach.ts';
 import { convertLead } from '../shared/convert.ts';
 
 test('a contact keeps what was known of the lead, also that they want no mail', async () => {
@@ -66,6 +68,20 @@ test('who came in twice is no lead any more by either', async () => {
   ]);
   expect(await app.api(recordNotes, { id: String(contactId) })).toMatchObject({ notes: [{ text: 'Met at the fair' }] });
   expect(app.store.count('contact')).toBe(1);
+});
+
+test('a lead keeps their place in a sequence, which nobody is in twice', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  for (const name of ['lea', 'max']) await app.store.put('lead', { id: name, name, email: `${name}@marsvik.example` });
+  const sequence = await startSequence(app, []);
+  await app.use(enrolment).enroll(['lea', 'max'], sequence);
+  const made = await app.api(convertLead, { leadId: 'lea' });
+  expect(app.store.get('contact', made.ok ? made.contactId : '')?.currentSequence).toBe(sequence);
+  await app.store.put('contact', { id: 'max too', email: 'max@marsvik.example' });
+  await app.use(enrolment).enroll(['max too'], sequence, { force: true });
+  await app.api(convertLead, { leadId: 'max' });
+  expect((await statusesOf(app, 'max too')).toSorted()).toEqual([...Array(3).fill('cancelled'), ...Array(3).fill('pending')]);
 });
 
 test('a lead of an account that became a partner becomes the partner’s person', async () => {

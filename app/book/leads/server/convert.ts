@@ -20,6 +20,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { tagsIn } from '#book/records/shared/tags.ts';
 import { nameIndex } from '#book/search/server/door.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
+import { enrolment } from '#outreach/sequences/server/door.ts';
 import { convertLead, type LeadConverted } from '../shared/convert.ts';
 import type { Lead } from '../shared/lead.ts';
 import { leadActivities, leadConversion, type LeadConversion } from './door.ts';
@@ -54,6 +55,7 @@ export async function _leadCarryOver(app: App, lead: Lead, contactId: string): P
       for (const { id } of await store.find(table, { contactId: lead.id }))
         if (await attempt(() => store.patch(table, id, { contactId }))) moved.movedMail += 1;
     });
+  await attempt(() => app.use(enrolment).settleMerged(contactId));
   // The opens and clicks of those mails, and what is drafted for the lead and waits for a yes.
   for (const table of ['email_track', 'engagement_signal'] as const)
     await attempt(async () => {

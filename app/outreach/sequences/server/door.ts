@@ -60,6 +60,8 @@ export interface Enrolment {
   enroll(contactIds: readonly string[], sequenceId: string, options?: EnrolOptions): Promise<Enrolled>;
   /** Cancels what waits for a contact, and counts it. */
   unenroll(contactId: string, reason: string): Promise<number>;
+  /** To be called when the queued mails of another record were made over to a contact. */
+  settleMerged(contactId: string): Promise<void>;
 }
 export const enrolment: Service<Enrolment> = service('enrolment in sequences');
 

@@ -13,6 +13,7 @@ import { _anchorSpreadMs, dayMs, minuteMs } from '../shared/schedule.ts';
 import { hasStatus, type ScheduledEmail } from '../shared/scheduled-email.ts';
 import type { Sequence, Step } from '../shared/sequence.ts';
 import { eventMail, sendQueue, type Enrolled, type Enrolment, type EnrolOptions } from './door.ts';
+import { settleMerged } from './follow-person.ts';
 import { isBarred, personOf, sharingAddress, whyNoMail } from './person.ts';
 import { outOfSequence } from './status-effects.ts';
 
@@ -185,6 +186,7 @@ export function makeEnrolment(app: App): Enrolment {
       last = enrolled.catch(() => {});
       return enrolled;
     },
+    settleMerged: (contactId) => settleMerged(app, contactId),
     async unenroll(contactId, reason) {
       const rows = await store.find('scheduled_email', { contactId });
       const cancelled = await queue.cancel(rows, reason);

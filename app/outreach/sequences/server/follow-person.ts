@@ -18,8 +18,8 @@ export async function followPerson(app: App, { action, table, record, into }: Wr
   await app.use(sendQueue).endTasks(rows.filter(isGoing));
 }
 
-/** Two who were in one sequence are in it once, and get no step that either of them had. */
-async function settleMerged(app: App, contactId: string): Promise<void> {
+/** The mails of another record are a contact's now. Two who were in one sequence are in it once, and get no step that either of them had. */
+export async function settleMerged(app: App, contactId: string): Promise<void> {
   const rows = (await app.store.find('scheduled_email', { contactId })).filter(({ sequenceId }) => sequenceId);
   const goingOn = new Set(rows.filter(isGoing).map(runOf));
   const repeated = [...Map.groupBy(rows, ({ sequenceId, stepNum }) => `${sequenceId} ${stepNum}`).values()].flatMap((step) => {
@@ -30,4 +30,7 @@ async function settleMerged(app: App, contactId: string): Promise<void> {
   await app.use(sendQueue).cancel(repeated, 'merged with a contact who is in this sequence');
   const person = personOf(app.store, contactId);
   if (person?.status) await app.use(statusEffects)._statusStopSideEffects(person.status, [person]);
+  const [next] = rows.filter(({ id }) => isGoing(app.store.get('scheduled_email', id) ?? { id }));
+  if (next && !app.store.get('contact', contactId)?.currentSequence)
+    await app.store.patch('contact', contactId, { currentSequence: next.sequenceId }, { actor: 'system' });
 }
