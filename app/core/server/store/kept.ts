@@ -212,26 +212,13 @@ export function makeKeptReads(db: Database): KeptReads {
     },
     where(table, view, wanted) {
       const asked = Object.entries(wanted).filter(([, values]) => values.length);
-      return readNumbered(
-        table,
-        view,
-        numbersOf(
-          table,
-          `IN ${listed}`,
-          asked.map(([field, values]) => [field, JSON.stringify(values)]),
-        ),
-      );
+      const given = asked.map(([field, values]) => [field, JSON.stringify(values)] as const);
+      return readNumbered(table, view, numbersOf(table, `IN ${listed}`, given));
     },
-    between: (table, view, fields, [from, to]) =>
-      readNumbered(
-        table,
-        view,
-        numbersOf(
-          table,
-          'BETWEEN ? AND ?',
-          fields.map((field) => [field, from, to]),
-        ),
-      ),
+    between(table, view, fields, ends) {
+      const given = fields.map((field) => [field, ...ends] as const);
+      return readNumbered(table, view, numbersOf(table, 'BETWEEN ? AND ?', given));
+    },
     some<Row extends object>(table: string, view: View<Row>, ids: readonly string[]) {
       const asked = [...new Set(ids.map(String))].filter(Boolean);
       const found: Stored[] = [];

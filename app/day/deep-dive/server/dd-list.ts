@@ -30,10 +30,12 @@ async function peopleCounter({ store }: App, type: Table): Promise<(id: string) 
 }
 
 /** The time of the latest mail with each account, or with each person. */
-async function latestMail({ use }: App, type: Table): Promise<Map<string, string>> {
-  if (type !== 'company' && type !== 'contact') return new Map();
+async function latestMail({ use }: App, type: Table): Promise<LargeMap<string>> {
+  const latest = new LargeMap<string>();
+  if (type !== 'company' && type !== 'contact') return latest;
   const buckets = await (type === 'contact' ? use(inboxLists).parties() : use(inboxLists).buckets());
-  return new Map(buckets.map(({ companyId, lastAt }) => [companyId, lastAt]));
+  await eachInSteps(buckets, ({ companyId, lastAt }) => latest.set(companyId, lastAt));
+  return latest;
 }
 
 const newestFirst = ({ lastActivityAt: a = '' }: DeepDiveRow, { lastActivityAt: b = '' }: DeepDiveRow): number =>

@@ -15,11 +15,12 @@ const parcelMs = 2 * dayMs;
 
 async function appointments(app: App): Promise<LifeNotice[]> {
   const now = app.now();
+  const sideOf = await app.use(wall)._wallSideMap();
   const soon = (await startingBetween(app.store, 'activity', now, now + dayMs)).filter(ownOnes(app));
   return soon.flatMap((activity) => {
     const { id, companyId } = activity;
     // Work meetings have reminders of their own.
-    if (!companyId || !showsIn(app.use(wall)._sideOf(companyId), 'life') || firstText(activity, 'status') === 'cancelled') return [];
+    if (!companyId || !showsIn(sideOf(companyId), 'life') || firstText(activity, 'status') === 'cancelled') return [];
     const time = new Date(firstText(activity, 'meetingStart')).toLocaleString(undefined, {
       weekday: 'short',
       hour: 'numeric',

@@ -1,8 +1,10 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { eachInSteps, pause } from '#core/server/pause.ts';
+import { LargeMap } from '#core/server/large-map.ts';
+import { eachInSteps, mapInSteps, pause } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
+import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import { request } from '#core/shared/route.ts';
 import { type AnyRecord, tableName } from '#core/shared/records.ts';
 import { companyLogo } from '#book/companies/shared/logo.ts';
@@ -15,7 +17,7 @@ import { _inferPlaceKind, _placeKinds, _placeLogoFromMail, type MailCounts } fro
 import { wall } from '#mail/filing/server/door.ts';
 import { isSide } from '#mail/filing/shared/wall.ts';
 import { inboxLists, mailIndex } from '#mail/mailbox/server/door.ts';
-import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
+import type { InboxBucket, IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
 import { accountsListedOn } from '#mail/mailbox/shared/mailbox-side.ts';
 import { _CM_APPT_RE } from '../shared/appointment.ts';
 import * as routes from '../shared/places.ts';
@@ -38,13 +40,12 @@ const logoOf = (id: string): string => request(companyLogo, { id }).path;
 const accountsOf = (app: App, mode?: string): string => (isSide(mode) ? accountsListedOn(mode, app.loadConfig()) : '');
 
 async function listPlaces(app: App, mode?: string): Promise<routes.PlaceCard[]> {
-  const buckets = new Map((await app.use(inboxLists).buckets(accountsOf(app, mode))).map((bucket) => [bucket.companyId, bucket]));
-  const cards: routes.PlaceCard[] = [];
-  for (const place of await placesOf(app)) {
-    await pause();
+  const buckets = new LargeMap<InboxBucket>();
+  await eachInSteps(await app.use(inboxLists).buckets(accountsOf(app, mode)), (bucket) => buckets.set(bucket.companyId, bucket));
+  const cards = await mapInSteps(await placesOf(app), (place): routes.PlaceCard => {
     const { id } = place;
     const bucket = buckets.get(id);
-    cards.push({
+    return {
       id,
       type: 'company',
       name: firstText(place, 'companyName', 'name', 'companyUrl', 'url') || 'Unnamed place',
@@ -53,18 +54,16 @@ async function listPlaces(app: App, mode?: string): Promise<routes.PlaceCard[]> 
       kind: firstText(place, 'placeKind') || 'other',
       unread: bucket?.unread ?? 0,
       lastAt: bucket?.lastAt ?? '',
-    });
-  }
-  return cards.toSorted(newestFirst);
+    };
+  });
+  return sortInSteps(cards, newestFirst);
 }
 
 /** Those with unread mail first, then whoever wrote last. */
 async function listPeople(app: App, mode?: string): Promise<routes.PlaceCard[]> {
   const writers = (await app.use(inboxLists).parties(accountsOf(app, mode))).filter(({ inCount }) => inCount > 0);
-  const first = writers
-    .toSorted((a, b) => Number(b.unread > 0) - Number(a.unread > 0) || b.lastInAt.localeCompare(a.lastInAt))
-    .slice(0, routes.mostPeople);
-  return first.map(({ key, name, url, unread, lastInAt }) => {
+  const inOrder = await sortInSteps(writers, (a, b) => Number(b.unread > 0) - Number(a.unread > 0) || b.lastInAt.localeCompare(a.lastInAt));
+  return mapInSteps(inOrder.slice(0, routes.mostPeople), ({ key, name, url, unread, lastInAt }) => {
     const isKnown = !key.startsWith('em:');
     const detail = isKnown ? firstText(app.store.get('contact', key) ?? {}, 'company', 'email') : key.slice(3);
     return {

@@ -1,6 +1,6 @@
 // The one instance of everything about Work Zones.
 import type { App } from '#core/server/app.ts';
-import { eachInSteps } from '#core/server/pause.ts';
+import { eachInSteps, mapInSteps } from '#core/server/pause.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
@@ -99,7 +99,7 @@ export function makeWorkZone(app: App): WorkZones {
         notify: notifyOf(zone),
         updatesMailedAt,
         updates: updates.length,
-        accounts: accounts.map(shown),
+        accounts: await mapInSteps(accounts, shown),
       });
     }
     return rows.sort((a, b) => b.publishedAt.localeCompare(a.publishedAt));
@@ -186,8 +186,7 @@ export async function candidates(app: App, zones: WorkZones): Promise<Candidate[
   const config = app.loadConfig();
   const people = new Map<string, Candidate>();
   for (const { email, name, title, cids } of teams.people.values()) {
-    const accounts: Candidate['accounts'] = [];
-    await eachInSteps(cids, (id) => accounts.push({ id, name: teams.nameOf(id) ?? id }));
+    const accounts = await mapInSteps(cids, (id) => ({ id, name: teams.nameOf(id) ?? id }));
     people.set(email, { email, name, title, accounts });
   }
   const roster = [Reflect.get(config, 'localOrgRoster'), app.store.get(tableName('org'), 'org_main')?.['accountTeam']] as RosterPerson[][];
@@ -199,7 +198,7 @@ export async function candidates(app: App, zones: WorkZones): Promise<Candidate[
     const { email, id: zoneId, name, jobTitle: title, role, notify, accounts, partnerId, lens } = row;
     if (partnerId || lens === 'manager') continue;
     const person = people.get(email) ?? { email, name, title, accounts: [] };
-    const onPage = accounts.map(({ cid, name: account, source }) => ({ id: cid, name: account, source }));
+    const onPage = await mapInSteps(accounts, ({ cid, name: account, source }) => ({ id: cid, name: account, source }));
     people.set(email, {
       ...person,
       name: person.name || name,

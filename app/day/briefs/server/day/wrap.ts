@@ -1,7 +1,7 @@
 /** The day as it went, for its last page. */
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { eachInSteps } from '#core/server/pause.ts';
+import { eachInSteps, mapInSteps } from '#core/server/pause.ts';
 import { isOver } from '#book/notes/shared/activity.ts';
 import { historyOf } from '#book/deals/shared/stages.ts';
 import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
@@ -58,19 +58,18 @@ async function tasksOf(app: App, today: string): Promise<Tasks> {
     },
   );
   const who = _taskWhoCtx(store);
-  const rows = (ids: readonly string[], withDue = true): TaskRow[] =>
-    ids.slice(0, mostShown).flatMap((id) => {
-      const task = store.get('activity', id);
-      return task ? _taskRow(task, who, withDue) : [];
-    });
+  const rows = (ids: readonly string[], withDue = true): Promise<TaskRow[]> => {
+    const tasks = ids.slice(0, mostShown).flatMap((id) => store.get('activity', id) ?? []);
+    return mapInSteps(tasks, (task) => _taskRow(task, who, withDue));
+  };
   const due = await app.use(dueRows)();
   return {
     tasksDone: done.length,
     tasksOpen: due.rows.length,
     tasksAhead: ahead.length,
-    done: rows(done, false),
-    open: rows(due.rows.map(({ id }) => id)),
-    ahead: rows(ahead.toSorted((a, b) => a.day.localeCompare(b.day)).map(({ id }) => id)),
+    done: await rows(done, false),
+    open: await rows(due.rows.map(({ id }) => id)),
+    ahead: await rows(ahead.toSorted((a, b) => a.day.localeCompare(b.day)).map(({ id }) => id)),
   };
 }
 

@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
 import { memGuard } from '#core/server/perf/mem-guard.ts';
+import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { _acctPartners } from '#book/companies/server/door.ts';
@@ -177,8 +178,8 @@ export function makeAhead(app: App): Ahead {
         !rows.some((row) => isSame(activity, row)),
     );
   }
-  const inOrder = <One extends Meeting | MeetingCandidate>(all: readonly One[]): One[] =>
-    all.toSorted((a, b) => Date.parse(a.startsAt ?? '') - Date.parse(b.startsAt ?? ''));
+  const inOrder = <One extends Meeting | MeetingCandidate>(all: readonly One[]): Promise<One[]> =>
+    sortInSteps(all, (a, b) => Date.parse(a.startsAt ?? '') - Date.parse(b.startsAt ?? ''));
 
   return {
     async candidates(days) {

@@ -2,6 +2,7 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
+import { mapInSteps } from '#core/server/pause.ts';
 import { recordType } from '#core/server/record-type.ts';
 import { refuse } from '#core/server/reply.ts';
 import { capital } from '#core/shared/capital.ts';
@@ -128,7 +129,8 @@ async function summarize(app: App, type: Table, record: AnyRecord): Promise<Reco
   const zone = type === 'contact' ? linked.find((one) => one.type === 'buyer_zone')?.record : undefined;
   const feedback = await Promise.allSettled(app.gather('homeFeedback').map((read) => read(type, record, app)));
   const stands = standing(app, type, record);
-  const people = linked.filter((one) => one.type === 'contact').map((one) => [one.record.id, rolesIn(record, one.record.id)] as const);
+  const contacts = linked.filter((one) => one.type === 'contact');
+  const people = await mapInSteps(contacts, (one) => [one.record.id, rolesIn(record, one.record.id)] as const);
   return {
     type,
     id,

@@ -137,12 +137,10 @@ async function leadSources(app: App, deals: readonly Opportunity[]): Promise<(de
     for (const deal of deals) yield deal[field] ?? '';
   }
   const contacts = await rowsOf(app, 'contact', [...origin, 'leadId'], idsIn('contactId'));
-  const leads = await rowsOf(
-    app,
-    'lead',
-    origin,
-    [...contacts.values()].map((contact) => text(contact?.leadId)),
-  );
+  function* leadIds(): Iterable<string> {
+    for (const contact of contacts.values()) yield text(contact?.leadId);
+  }
+  const leads = await rowsOf(app, 'lead', origin, leadIds());
   const accounts = await rowsOf(app, 'company', origin, idsIn('companyId'));
   return (deal) => {
     const contact = contacts.get(deal.contactId ?? '');
