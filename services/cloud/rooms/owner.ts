@@ -12,7 +12,7 @@ import { sinceMoved } from '../transport/records.ts';
 import { sealPassword } from './gate.ts';
 import { tellSubscribers } from './notices.ts';
 import { approvedFor } from './approvals.ts';
-import { leavePage, managersRoom, sharedRoom, takePart } from './shared-pages.ts';
+import { colleaguesAnswers, leavePage, managersRoom, sharedRoom, takePart } from './shared-pages.ts';
 import { addAct, cutTo, findRoom, functionPath, isoNow, mailAddress, megabyte, payloadOf, randomHex, type Room } from './room.ts';
 
 type Sent<Op extends OwnerOp> = OwnerOperations[Op]['sent'];
@@ -194,7 +194,7 @@ function activity({ room, since = '' }: Sent<'roomActivity'>, cloud: Cloud, call
     .pluck()
     .all(room, since, actsAtOnce + 1) as string[];
   return {
-    items: texts.slice(0, actsAtOnce).map((text) => JSON.parse(text) as Act),
+    items: [...colleaguesAnswers(cloud, caller, room), ...texts.slice(0, actsAtOnce).map((text) => JSON.parse(text) as Act)],
     more: texts.length > actsAtOnce,
     ...marksOf(cloud, room),
     oks: approvedFor(cloud, { token: room }),
@@ -203,7 +203,7 @@ function activity({ room, since = '' }: Sent<'roomActivity'>, cloud: Cloud, call
 
 function removeAct({ room, at, withAnswers }: Sent<'roomActivityDelete'>, cloud: Cloud, caller: Caller): object {
   const { db } = cloud;
-  const { token } = ownRoom(cloud, caller, room);
+  const { token } = sharedRoom(cloud, caller, room);
   db.prepare('DELETE FROM room_acts WHERE room = ? AND at = ?').run(token, at);
   if (withAnswers) db.prepare("DELETE FROM room_acts WHERE room = ? AND kind = 'answer' AND act ->> 'qid' = ?").run(token, at);
   db.prepare(`DELETE FROM room_files WHERE shelf = 'drop' AND holder = :token
@@ -219,7 +219,7 @@ function rearm(cloud: Cloud, room: Room, refs?: string[]): number {
 
 /** The link goes to somebody else's inbox now, so their browser may take it. */
 function readdress({ room: token, ref, address }: Sent<'roomViewerEmail'>, cloud: Cloud, caller: Caller): object {
-  const room = ownRoom(cloud, caller, token);
+  const room = sharedRoom(cloud, caller, token);
   const payload = payloadOf(cloud, room);
   if (!rearm(cloud, room, [ref])) throw new Refusal(404, 'That reader is not on this zone.');
   keepPayload(cloud, room, { ...payload, viewers: { ...payload.viewers, [ref]: { ...payload.viewers?.[ref], email: address } } });
@@ -262,11 +262,11 @@ export const ownerEndpoints: Endpoint[] = [
   forOwners('roomActivity', { room, since: z.string().optional(), ownDigest: z.boolean().optional() }, activity),
   forOwners('roomTakeOver', { room }, takeOver),
   forOwners('roomReply', { room, name: cutTo(120), text: cutTo(4000) }, ({ room: token, name, text }, cloud, caller) => ({
-    item: addAct(cloud, ownRoom(cloud, caller, token), { kind: 'reply', name, text, byEmail: caller.email }),
+    item: addAct(cloud, sharedRoom(cloud, caller, token), { kind: 'reply', name, text, byEmail: caller.email }),
   })),
   forOwners('roomActivityDelete', { room, at: z.string(), withAnswers: z.boolean().optional() }, removeAct),
   forOwners('roomLinkReset', { room, refs: z.array(z.string()).optional() }, (sent, cloud, caller) => ({
-    reset: rearm(cloud, ownRoom(cloud, caller, sent.room), sent.refs),
+    reset: rearm(cloud, sharedRoom(cloud, caller, sent.room), sent.refs),
   })),
   forOwners('roomViewerEmail', { room, ref: z.string(), address: mailAddress }, readdress),
   forOwners('roomGrant', { room, toEmail: mailAddress }, (sent, cloud, caller) => {

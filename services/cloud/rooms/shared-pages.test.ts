@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
 import { features } from '#features.server.ts';
+import { isAnswered } from '#zones/hub/shared/engagement.ts';
+import { answerQuestion, replyInZone, type Zone } from '#zones/hub/shared/zone.ts';
 import { workZones } from '#zones/work-zones/server/door.ts';
 import { openPage, pull } from '../work-page.ts';
 import { refreshWorkZones, shareWorkZone, unpublishWorkZone } from '#zones/work-zones/shared/routes.ts';
@@ -39,6 +41,16 @@ test('the reps of an organization feed one page of their manager, each their own
   await ben.store.patch('opportunity', 'Opp-Ben', { stage: 'Negotiation' });
   for (const app of [ben, ann]) await app.api(refreshWorkZones, {});
   expect(await read()).toMatchObject({ accounts: [{ stage: 'Proposal' }, { stage: 'Negotiation', notes: [{ text: 'Push it' }] }] });
+
+  // Whichever of them answers, the manager reads it, and the other has nothing left to answer.
+  const { at = '' } = await own!.ask('roomDelta', { kind: 'question', viewer: own!.ref, text: 'Is it signed?' });
+  await Promise.all([pull(ann, manager), pull(ben, manager)]);
+  const zoneOf = (app: typeof ann): Zone => app.store.get('prospect_room', app.use(workZones).find(manager)!.roomId!)!;
+  expect(await ben.api(answerQuestion, { id: zoneOf(ben).id, at, a: 'On Friday.' })).toMatchObject({ ok: true });
+  expect(await ben.api(replyInZone, { id: zoneOf(ben).id, text: 'More on Monday' })).toMatchObject({ ok: true });
+  expect((await own!.ask('roomGet')).payload?.qa).toMatchObject([{ at, a: 'On Friday.', name: 'Ben' }]);
+  await pull(ann, manager);
+  expect(zoneOf(ann).activity?.filter(({ kind }) => kind === 'question').map((act) => isAnswered(act, zoneOf(ann)))).toEqual([true]);
 
   // The one who made the page leaves it, and the other's part stays.
   await ann.api(unpublishWorkZone, { id: ann.use(workZones).find(manager)!.id });

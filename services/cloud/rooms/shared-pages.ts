@@ -1,5 +1,7 @@
 // A manager has one page: what the installs of an organization publish for them stands on it together, each with its own accounts.
-import type { ZonePayload } from '#zones/hub/shared/payload.ts';
+import type { Act } from '#zones/hub/shared/acts.ts';
+import { byOwner } from '#zones/hub/shared/operations.ts';
+import type { QaEntry, ZonePayload } from '#zones/hub/shared/payload.ts';
 import type { Work } from '#zones/hub/shared/work.ts';
 import type { AskBundle } from '#zones/hub/shared/extras.ts';
 import type { Caller } from '../callers.ts';
@@ -100,6 +102,27 @@ function mergedTimeline(works: readonly Work[]): Work['timeline'] {
   return { ...first, lanes };
 }
 
+/** Whoever of them answers a question, and if two do, both are read. */
+function mergedAnswers(pages: readonly ZonePayload[]): QaEntry[] {
+  const answersOf = ({ answers, a, name, answeredAt: at }: QaEntry): NonNullable<QaEntry['answers']> =>
+    answers?.length ? answers : [{ a, name, at }];
+  const byQuestion = Map.groupBy(
+    pages.flatMap(({ qa = [] }) => qa),
+    ({ at, q }) => at || q,
+  );
+  return [...byQuestion.values()].map((entries) =>
+    entries.length === 1 ? entries[0]! : { ...entries[0], answers: entries.flatMap(answersOf) },
+  );
+}
+
+/** What the others who publish on a page have answered there, so that no question waits for the caller that was answered already. */
+export function colleaguesAnswers(cloud: Cloud, { email }: Caller, token: string): Act[] {
+  return partsOf(cloud, token)
+    .filter(({ owner }) => owner !== email)
+    .flatMap(({ payload }) => (JSON.parse(payload) as ZonePayload).qa ?? [])
+    .flatMap(({ at = '', a = '', name }): Act[] => (at && a ? [{ kind: 'answer', by: byOwner, at, qid: at, text: a, name }] : []));
+}
+
 function merged(pages: readonly ZonePayload[]): ZonePayload {
   const [first] = pages;
   if (!first || pages.length === 1) return first ?? {};
@@ -110,6 +133,7 @@ function merged(pages: readonly ZonePayload[]): ZonePayload {
     viewers: Object.assign({}, ...pages.toReversed().map(({ viewers }) => viewers)),
     blocks: pages.flatMap(({ blocks = [] }) => blocks),
     ask: pages.find(({ ask }) => ask)?.ask,
+    qa: mergedAnswers(pages),
     work: {
       ...works[0],
       accounts: joined(works, 'accounts', ({ cid }) => cid),
