@@ -50,7 +50,11 @@ test('the reps of an organization feed one page of their manager, each their own
   expect(await ben.api(replyInZone, { id: zoneOf(ben).id, text: 'More on Monday' })).toMatchObject({ ok: true });
   expect((await own!.ask('roomGet')).payload?.qa).toMatchObject([{ at, a: 'On Friday.', name: 'Ben' }]);
   await pull(ann, manager);
-  expect(zoneOf(ann).activity?.filter(({ kind }) => kind === 'question').map((act) => isAnswered(act, zoneOf(ann)))).toEqual([true]);
+  expect(
+    zoneOf(ann)
+      .activity?.filter(({ kind }) => kind === 'question')
+      .map((act) => isAnswered(act, zoneOf(ann))),
+  ).toEqual([true]);
 
   // The one who made the page leaves it, and the other's part stays.
   await ann.api(unpublishWorkZone, { id: ann.use(workZones).find(manager)!.id });

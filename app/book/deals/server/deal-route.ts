@@ -15,6 +15,7 @@ import { createDeal, type DealFields, dealList, type Updated } from '../shared/d
 import { renews } from '../shared/money.ts';
 import type { Opportunity } from '../shared/opportunity.ts';
 import { isClosing, isOpen, isWon, OPP_STAGES } from '../shared/stages.ts';
+import { ownerHere } from './own-deals.ts';
 import { endOwnership, wonByHand } from './ownership.ts';
 
 export const gone: Refused = { ok: false, error: 'That deal is not on file.' };
@@ -56,7 +57,8 @@ function readFields(sent: DealFields, now: string, stored?: Opportunity): DealFi
   return fields;
 }
 
-async function create({ store, use, now }: App, sent: DealFields): Promise<{ ok: true; id: string; opp: Opportunity } | Refused> {
+async function create(app: App, sent: DealFields): Promise<{ ok: true; id: string; opp: Opportunity } | Refused> {
+  const { store, use, now } = app;
   const at = new Date(now()).toISOString();
   const fields = readFields(sent, at);
   if (typeof fields === 'string') return { ok: false, error: fields };
@@ -68,11 +70,13 @@ async function create({ store, use, now }: App, sent: DealFields): Promise<{ ok:
     delete fields.companyId;
     delete fields.company;
   }
+  const owner = fields.owner || (await ownerHere(app));
   const id = newId('Opp-', 8);
   const made = await store.put('opportunity', {
     stageEnteredAt: at,
     stageHistory: [{ stage, at, by: 'user' }],
     ...fields,
+    ...(owner && { owner }),
     ...(account?.type === 'company' && !fields.company && { company: account.name }),
     name: fields.name?.trim() || 'New Opportunity',
     stage,

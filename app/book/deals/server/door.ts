@@ -44,6 +44,8 @@ export type OwnDeal = (deal: { owner?: unknown; syncedFromInstall?: unknown }) =
 export interface Deals {
   /** The test by which everything that speaks of the user's own deals chooses them. */
   ownDeals(): Promise<OwnDeal>;
+  /** The same for what the user's day speaks of; whoever leads a team hears of everybody's. */
+  dealsOfDay(): Promise<OwnDeal>;
   /** The ids of an account's deals that don't carry its id. */
   dealsOfAccount(companyId: string): Promise<string[]>;
   /** Closed-won progress against the target of the current period; nothing when none is set. */
@@ -52,7 +54,7 @@ export interface Deals {
   stalling(): Promise<readonly StallingDeal[]>;
   /** When somebody last worked on each of some deals, by the same signs; in milliseconds, by the deal’s id. */
   lastWorkOn(deals: readonly Opportunity[]): Promise<Map<string, number>>;
-  /** The open deals of the work side that close within a week or should have closed, the most overdue first, and at most twelve. */
+  /** The deals of the user's day that close within a week or should have closed, the most overdue first, and at most twelve. */
   _closingSoonDeals(): Promise<readonly ClosingDeal[]>;
   /** Grades a deal by what is on file, and keeps a task on one that sits in its stage for too long. */
   _computeOppRating(deal: Opportunity): Promise<OppRating>;

@@ -1,28 +1,78 @@
 import type { App } from '#core/server/app.ts';
-import { eachInSteps } from '#core/server/pause.ts';
+import { eachInSteps, pause } from '#core/server/pause.ts';
+import type { Write } from '#core/server/store.ts';
+import { ownName } from '#core/shared/self.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { ownNames } from '#team/dashboard/server/door.ts';
 import { teammates } from '#team/sync/server/door.ts';
+import type { Opportunity } from '../shared/opportunity.ts';
+import { isOpen } from '../shared/stages.ts';
 import type { OwnDeal } from './door.ts';
 import { lightDeals } from './light-deals.ts';
 
+/** Whom the deals that were made on the user's computers name, other than colleagues: two at most, for a second one settles it. */
+async function namedHere({ store, use }: App, isMadeByUser: (install: unknown) => boolean): Promise<string[]> {
+  const found = new Map<string, string>();
+  const { colleague } = use(teammates);
+  await eachInSteps(await lightDeals(store), ({ owner, syncedFromInstall }) => {
+    const name = text(owner);
+    if (name && !found.has(name.toLowerCase()) && isMadeByUser(syncedFromInstall) && !colleague(name)) found.set(name.toLowerCase(), name);
+    return found.size < 2;
+  });
+  return [...found.values()];
+}
+
 /**
  * Tells the user's own deals: those that name them as the owner, and those without an owner that were made on a computer of
- * theirs. Where all name
- * one and the same person, that is the user by another name.
+ * theirs. Where all name one and the same person who is no colleague, that is the user by another name.
  */
-export async function ownDeals({ store, use }: App): Promise<OwnDeal> {
-  const names = new Set(use(ownNames)());
-  const others = new Set<string>();
-  const installs = use(teammates).ownInstalls();
+export async function ownDeals(app: App): Promise<OwnDeal> {
+  const names = new Set(app.use(ownNames)());
+  const { colleague, ownInstalls } = app.use(teammates);
+  const installs = ownInstalls();
   const isMadeByUser = (install: unknown): boolean => !install || installs.has(text(install));
-  await eachInSteps(await lightDeals(store), ({ owner, syncedFromInstall }) => {
-    const named = text(owner).toLowerCase();
-    if (named && isMadeByUser(syncedFromInstall)) others.add(named);
-    // A second owner settles it.
-    return others.size < 2;
-  });
-  const isAlone = others.size < 2;
+  const isAlone = (await namedHere(app, isMadeByUser)).length < 2;
   return ({ owner, syncedFromInstall }) =>
-    names.has(text(owner).toLowerCase()) || (isMadeByUser(syncedFromInstall) && (isAlone || !text(owner)));
+    names.has(text(owner).toLowerCase()) || (isMadeByUser(syncedFromInstall) && (!text(owner) || (isAlone && !colleague(owner))));
+}
+
+/** The deals that the user's day speaks of: their own, or everybody's for whoever leads the team. */
+export async function dealsOfDay(app: App): Promise<OwnDeal> {
+  return app.use(teammates).isManager() || app.store.count('team_member') > 0 ? () => true : ownDeals(app);
+}
+
+const hasColleagues = ({ use }: App): boolean => Object.keys(use(teammates).knownMembers()).length > use(teammates).ownInstalls().size;
+
+/** What the user is called as the owner of a new deal. Only among colleagues does a deal need one; elsewhere this is empty. */
+export async function ownerHere(app: App): Promise<string> {
+  if (!hasColleagues(app)) return '';
+  const [first = '', second] = await namedHere(app, (install) => !install);
+  return second ? ownName(app.loadConfig()) : first || ownName(app.loadConfig());
+}
+
+/** Colleagues choose by its owner whose deals they look at, so those that the user made name them. */
+export async function nameOwners(app: App): Promise<void> {
+  const owner = await ownerHere(app);
+  if (!owner) return;
+  const unnamed: string[] = [];
+  await eachInSteps(await lightDeals(app.store), (deal) => void (!text(deal.owner) && !deal.syncedFromInstall && unnamed.push(deal.id)));
+  for (const id of unnamed) {
+    await pause();
+    if (!app.store.get('opportunity', id)?.owner)
+      await app.store.patch('opportunity', id, { owner }, { actor: 'system', reason: 'who made it' });
+  }
+}
+
+/** Whoever takes over an account carries on with its open deals. An account without an owner was its maker's; what is won stays whose it was. */
+export async function followAccountOwner({ action, table, record, previous, actor }: Write, { store }: App): Promise<void> {
+  if (table !== 'company' || action !== 'update' || actor === 'sync' || actor === 'import' || !previous) return;
+  const [owner, before] = [text(record['accountOwner']), text(previous['accountOwner'])];
+  if (!owner || owner === before) return;
+  const was = comparable(before || previous.createdBy);
+  const theirs = ({ owner: named }: Opportunity): boolean => !text(named) || comparable(named) === was;
+  for (const deal of await store.find('opportunity', { companyId: record.id })) {
+    if (isOpen(deal) && theirs(deal) && deal.owner !== owner)
+      await store.patch('opportunity', deal.id, { owner }, { actor: 'system', reason: 'its account was handed over' });
+  }
 }

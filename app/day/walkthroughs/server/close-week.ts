@@ -38,7 +38,7 @@ async function weekOf(app: App): Promise<Week> {
   const slipped = await mapInSteps(tasks.slice(0, most.tasks), (task) => {
     return { id: task.id, subject: String(task.subject ?? ''), who: actWho(app.store, task, memo), due: dueDay(task) };
   });
-  const quiet = await app.use(deals).stalling();
+  const quiet = (await app.use(deals).stalling()).filter(await app.use(deals).dealsOfDay());
   const stalling: QuietDeal[] = [];
   for (const deal of quiet.slice(0, most.deals)) {
     await pause();

@@ -166,13 +166,14 @@ async function ownDeals({ store }: App, people: People, accounts: Accounts): Pro
     'createdAt',
     'updatedAt',
     'syncedFromInstall',
+    'createdBy',
     '_pendingConfirm',
   ] as const;
   const deals: TeamDeal[] = [];
   await eachInSteps(await store.findLiteSoon('opportunity', [...fields, ...more]), (row) => {
     if (row._pendingConfirm || !accounts.isWork(row.companyId)) return;
     const deal = row as unknown as Opportunity;
-    const rep = people.ofRecord({ owner: row.owner, syncedFromInstall: row.syncedFromInstall });
+    const rep = people.ofRecord(row);
     if (!rep) return;
     const stage = text(row.stage);
     const history = historyOf(deal);

@@ -53,7 +53,7 @@ export interface People {
   me: Rep;
   ofEntry(entry: Pick<TeamEntry, 'installId' | 'authorEmail'>): Rep | undefined;
   /** By the owner that a record names, else by the install it came from; else the user. */
-  ofRecord(record: { owner?: unknown; syncedFromInstall?: unknown }): Rep | undefined;
+  ofRecord(record: { owner?: unknown; syncedFromInstall?: unknown; createdBy?: unknown }): Rep | undefined;
   ofMe(): Rep | undefined;
 }
 
@@ -110,17 +110,18 @@ export async function peopleOf(app: App, ownOnly = false): Promise<People> {
     me,
     ofMe,
     ofEntry: ({ installId: install, authorEmail }) => person(authorEmail, install),
-    ofRecord({ owner, syncedFromInstall }) {
+    ofRecord({ owner, syncedFromInstall, createdBy }) {
       const named = String(owner ?? '').trim();
       const member = _tsRosterMatch(roster, named);
       if (member) return listed(member);
       if (names.includes(named.toLowerCase())) return ofMe();
       const install = String(syncedFromInstall ?? '');
-      // Where all of an install's deals name one and the same person, that is its user by another name.
-      if (install && (!named || (owners.get(install)?.size ?? 0) < 2)) return person(members[install]?.email ?? '', install);
-      if (!named) return ofMe();
-      const colleague = Object.entries(members).find(([, member]) => isCalled(named, member));
+      const colleague = named && Object.entries(members).find(([, member]) => isCalled(named, member));
       if (colleague) return person(colleague[1].email ?? '', colleague[0]);
+      // Where all of an install's deals name one and the same person, that is its user by another name; and so is who made them there.
+      const isUser = !named || (owners.get(install)?.size ?? 0) < 2 || named.toLowerCase() === String(createdBy ?? '').toLowerCase();
+      if (install && isUser) return person(members[install]?.email ?? '', install);
+      if (!named) return ofMe();
       return roster.length ? undefined : { key: named.toLowerCase(), name: named, email: '', installId: '' };
     },
   };

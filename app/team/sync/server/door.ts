@@ -25,6 +25,10 @@ export interface Teammates {
    * where they are a colleague who uses the app, else the one it was made on.
    */
   looksAfter(record: { owner?: unknown; syncedFromInstall?: unknown }): boolean;
+  /** The install of another member who goes by a name or an address. */
+  colleague(called: unknown): string | undefined;
+  /** Whether somebody in the organization reports to this user. */
+  isManager(): boolean;
   /** Whether an address is only of members whose seats were deactivated: nothing new is for them, until they have one again. */
   hasLeft(address: string): boolean;
   /** Whether the organization called this user an administrator then. */

@@ -81,6 +81,14 @@ export function makeTeammates(app: App): Teammates {
     }
     return reading;
   }
+  function ownInstalls(): Set<string> {
+    void lately();
+    const { userEmail = '', installId = '' } = app.loadConfig();
+    // One of their computers may know them by a new address already.
+    const addressesOf = (id: string): string[] => [members[id]?.email, ...(members[id]?.was ?? [])].map(comparable).filter(Boolean);
+    const own = new Set([...addressesOf(installId), comparable(userEmail)].filter(Boolean));
+    return new Set([installId, ...Object.keys(members).filter((id) => addressesOf(id).some((one) => own.has(one)))].filter(Boolean));
+  }
   return {
     isAdmin: () => isAdmin,
     knownMembers() {
@@ -94,6 +102,15 @@ export function makeTeammates(app: App): Teammates {
       const theirs = owner ? (installsOf.get(comparable(owner)) ?? []) : [];
       return (theirs.find((id) => id === maker) ?? theirs[0] ?? maker) === installId;
     },
+    colleague(called) {
+      const theirs = called ? installsOf.get(comparable(called)) : undefined;
+      // This is asked for each deal of a book, and most names are nobody's.
+      return theirs?.find((id) => !ownInstalls().has(id));
+    },
+    isManager() {
+      const own = ownInstalls();
+      return Object.values(members).some(({ reportsTo, status }) => status !== 'inactive' && own.has(reportsTo));
+    },
     hasLeft(address) {
       void lately();
       const theirs = Object.values(members).filter(({ email, was = [] }) =>
@@ -101,14 +118,7 @@ export function makeTeammates(app: App): Teammates {
       );
       return theirs.length > 0 && theirs.every(({ status }) => status === 'inactive');
     },
-    ownInstalls() {
-      void lately();
-      const { userEmail = '', installId = '' } = app.loadConfig();
-      // One of their computers may know them by a new address already.
-      const addressesOf = (id: string): string[] => [members[id]?.email, ...(members[id]?.was ?? [])].map(comparable).filter(Boolean);
-      const own = new Set([...addressesOf(installId), comparable(userEmail)].filter(Boolean));
-      return new Set([installId, ...Object.keys(members).filter((id) => addressesOf(id).some((one) => own.has(one)))].filter(Boolean));
-    },
+    ownInstalls,
     async members(fresh) {
       await lately(fresh);
       return members;

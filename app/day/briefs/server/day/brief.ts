@@ -179,11 +179,12 @@ async function hotFor(app: App, hidden: Hidden): Promise<HotRow[]> {
 
 export async function buildBrief(app: App): Promise<MorningBrief> {
   const hidden = hiddenNow(app);
-  const [today, { meetings, linkedin }, hot, quiet, soon, bizIdeas, drafts] = await Promise.all([
+  const [today, { meetings, linkedin }, hot, quiet, isOfDay, soon, bizIdeas, drafts] = await Promise.all([
     todayFor(app, hidden),
     plannedFor(app, hidden),
     hotFor(app, hidden),
     app.use(dealBook).stalling(),
+    app.use(dealBook).dealsOfDay(),
     app.use(dealBook)._closingSoonDeals(),
     ideasFor(app, hidden),
     draftsToReview(app),
@@ -192,7 +193,7 @@ export async function buildBrief(app: App): Promise<MorningBrief> {
     today,
     meetings,
     closing: await visible(hidden, 'closing', 'opportunity', soon),
-    stalling: await visible(hidden, 'stalling', 'opportunity', quiet),
+    stalling: await visible(hidden, 'stalling', 'opportunity', quiet.filter(isOfDay)),
     hot,
     drafts: drafts.filter(({ id }) => !hidden.isSnoozed('drafts', id)),
     linkedin,

@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest';
+import type { TestApp } from '#core/server/testing.ts';
+import { changeRoster } from '#team/dashboard/shared/routes.ts';
+import { changeAccountTeam } from '#team/organization/shared/account-team.ts';
+import { exchange, startTeam } from '../../../../services/cloud/testing-team.ts';
+import { createDeal } from '../shared/deal-routes.ts';
+import { deals } from './door.ts';
+import { nameOwners } from './own-deals.ts';
+
+test('among colleagues a deal names its owner, goes along with its account, and counts and shows for one of them', async () => {
+  await using team = await startTeam(['ann@quill.example', 'ben@quill.example', 'mia@quill.example']);
+  const [ann, ben, mia] = team.installs;
+  const day = new Date().toLocaleDateString('sv');
+  await ann.saveConfig({ quotaAmount: 9000, quotaPeriod: 'year' });
+  await ann.store.put('company', { id: 'Comp-1', companyName: 'Harbor', space: 'work' });
+  await ann.store.put('opportunity', { id: 'Opp-old', name: 'Old', companyId: 'Comp-1', stage: 'Proposal', closeDate: day });
+  await ann.store.put('opportunity', { id: 'Opp-won', name: 'Won', companyId: 'Comp-1', stage: 'Closed Won', amount: 700, closeDate: day });
+  const made = await ann.api(createDeal, { action: 'create', opp: { name: 'New', companyId: 'Comp-1', closeDate: day } });
+  expect(made).toMatchObject({ opp: { owner: 'Ann' } });
+  await nameOwners(ann);
+  await exchange(ann, ben, mia);
+
+  const owners = (app: TestApp): unknown =>
+    app.store
+      .getAll('opportunity')
+      .map(({ name, owner }) => `${name}: ${owner}`)
+      .toSorted();
+  const closing = async (): Promise<number[]> =>
+    Promise.all([ann, ben, mia].map(async (app) => (await app.use(deals)._closingSoonDeals()).length));
+  expect(owners(ben)).toEqual(['New: Ann', 'Old: Ann', 'Won: Ann']);
+  expect(await closing()).toEqual([2, 0, 0]);
+  await mia.api(changeRoster, { name: 'Ann', email: 'ann@quill.example' });
+  expect(await closing()).toEqual([2, 0, 2]);
+
+  const of = { entityType: 'company', entityId: 'Comp-1' };
+  const added = await ann.api(changeAccountTeam, { ...of, op: 'add', member: { name: 'Ben', email: 'ben@quill.example' } });
+  await ann.api(changeAccountTeam, { ...of, op: 'owner', memberId: added.ok ? added.accountTeam[0]!.id : '' });
+  await expect.poll(() => owners(ann)).toEqual(['New: Ben', 'Old: Ben', 'Won: Ann']);
+  await exchange(ann, ben, mia);
+  expect(await closing()).toEqual([0, 2, 2]);
+  expect(await ann.use(deals).quotaProgress()).toMatchObject({ won: 700 });
+});
