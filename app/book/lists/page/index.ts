@@ -6,6 +6,7 @@ const ofMembers = [
   '_lmAdd',
   '_lmAddNear',
   '_lmClearAll',
+  '_lmEmail',
   '_lmFile',
   '_lmMutate',
   '_lmNearby',

@@ -3,9 +3,11 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
 import { anyRecords, customTypes, type AnyFound } from '#book/records/server/door.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { changeMembers, listMembers, type Member, type MemberChange, type Wanted } from '../shared/member-routes.ts';
+import { whyNoMail } from '#outreach/sequences/server/door.ts';
+import { changeMembers, listMembers, listRecipients, type Member, type MemberChange, type Wanted } from '../shared/member-routes.ts';
 import { findList, noSuchList, type StoredList } from './answer-lists.ts';
 
 const memberTypes = new Set(['contact', 'company', 'opportunity', 'lead']);
@@ -44,6 +46,20 @@ export const answerMembers: Answered[] = [
         .filter(({ type }) => isEvent(type))
         .map(({ type, record }) => ({ id: record.id, name: firstText(record, 'name', 'title', 'id'), entityType: type })),
     };
+  }),
+  answer(listRecipients, { recordId: z.string() }, async ({ recordId }, app) => {
+    if (!findList(app, recordId)) return noSuchList();
+    const addresses = new Set<string>();
+    const leftOut: { name: string; why: string }[] = [];
+    for (const { type, record } of linkedTo(app, recordId)) {
+      if (type !== 'contact') continue;
+      const { name, email } = memberOf(record);
+      const why = email ? await whyNoMail(app, email) : 'no email address';
+      if (why) leftOut.push({ name, why });
+      else addresses.add(comparable(email));
+      await pause();
+    }
+    return { ok: true, addresses: [...addresses], leftOut };
   }),
   answer(
     changeMembers,

@@ -9,7 +9,7 @@ import { addOwnership } from '#book/deals/shared/deal-routes.ts';
 import { features } from '#features.server.ts';
 import { allLists, deleteList, filledLists, markInsert, parseLinks, saveList, type FilledList } from '../shared/list-routes.ts';
 import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
-import { changeMembers, importMembers, listMembers, nearbyContacts } from '../shared/member-routes.ts';
+import { changeMembers, importMembers, listMembers, listRecipients, nearbyContacts } from '../shared/member-routes.ts';
 import { evaluateList, exportList, importList, saveListRules, syncList, type ListBundle, type ListFile } from '../shared/rule-routes.ts';
 
 async function startApp(): Promise<TestApp> {
@@ -65,6 +65,24 @@ test('clearing a list leaves its people and its events', async () => {
   await app.api(changeMembers, { recordId: 'l1', clearAll: true, clearWanted: true });
   expect(await read()).toEqual({ ok: true, members: [], wanted: [], events: [{ id: 'e1', name: 'Fair', entityType: 'marketing_event' }] });
   expect(app.store.count('contact')).toBe(2);
+});
+
+test('a mail to a list goes to each address once, and to nobody who opted out', async () => {
+  const app = await startApp();
+  await app.store.put(list, { id: 'l1', name: 'Families' });
+  const people = [
+    { id: 'ada', email: 'Home@okafor.example' },
+    { id: 'ben', email: 'home@okafor.example' },
+    { id: 'cem', email: 'cem@x.example', status: 'opt-out' },
+    { id: 'dia' },
+  ];
+  for (const person of people) await app.store.put('contact', { firstName: person.id, ...person });
+  await app.api(changeMembers, { recordId: 'l1', add: people.map(({ id }) => id) });
+  const leftOut = expect.arrayContaining([
+    { name: 'cem', why: 'opted out of email' },
+    { name: 'dia', why: 'no email address' },
+  ]);
+  expect(await app.api(listRecipients, { recordId: 'l1' })).toEqual({ ok: true, addresses: ['home@okafor.example'], leftOut });
 });
 
 test('people near a place are found by their own city or by that of their company', async () => {

@@ -37,6 +37,12 @@ export interface MemberChange {
 }
 export const changeMembers: Route<MemberChange, Done> = route('POST', '/api/lists/members');
 
+/** Where a mail to everybody on a list goes, and who gets none, with the reason. */
+export const listRecipients: Route<{ recordId: string }, Done & { addresses: string[]; leftOut: { name: string; why: string }[] }> = route(
+  'GET',
+  '/api/lists/recipients',
+);
+
 export interface NearbyContact extends Member {
   city: string;
   state: string;

@@ -14,6 +14,7 @@ export interface MailContext extends Pick<ComposeOptions, 'followUps' | 'onSent'
   source: string;
   toOverride?: string | undefined;
   ccOverride?: string | undefined;
+  bcc?: string | undefined;
   subjectOverride?: string | undefined;
   mountId: string;
   draftId: string;

@@ -28,6 +28,8 @@ export interface ComposeOptions {
   to?: string | undefined;
   cc?: string | undefined;
   subject?: string | undefined;
+  /** Who gets the mail without the others seeing it. */
+  bcc?: string | undefined;
   bodyHtml?: string | undefined;
   /** Plain text, where there is no `bodyHtml`. */
   body?: string | undefined;

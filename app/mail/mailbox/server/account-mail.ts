@@ -18,9 +18,13 @@ export function makeAccountMail({ store, use }: App) {
       use(indexKeeper)._mxReadSet(companyId, addresses, contactId),
     ]);
     const isOfAccount = ({ acct }: IndexedMail): boolean => companyId !== '' && acct === companyId;
-    // To have got a copy is not to have been written to.
-    const wasWrittenTo = ({ tbl, id, dir }: IndexedMail): boolean =>
-      dir === 'out' && recipientsOf({ id, to: store.findLeanIds(tbl, [id])[0]?.to ?? '' }).some((address) => addresses.includes(address));
+    // To have got a copy is not to have been written to, unless the mail is to nobody else, as one to a list.
+    const wasWrittenTo = ({ tbl, id, dir }: IndexedMail): boolean => {
+      if (dir !== 'out') return false;
+      const mail = store.findLeanIds(tbl, [id])[0];
+      const to = mail?.to || (mail && 'bcc' in mail && mail.bcc) || '';
+      return recipientsOf({ id, to }).some((address) => addresses.includes(address));
+    };
     const others: Record<MailTable, string[]> = { email: [], email_send: [] };
     const known = new Set([...synced, ...sent].map(({ id }) => id));
     await eachInSteps(index?.mails ?? [], (mail) => {

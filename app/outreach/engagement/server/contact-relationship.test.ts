@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
+import { mailIndex } from '#mail/mailbox/server/door.ts';
 import { features } from '#features.server.ts';
 import { contactRelationship } from '../shared/contact-relationship.ts';
 
@@ -61,4 +62,15 @@ test('a person’s touches stand in order, each mail once, and what waits to be 
   expect(known).toMatchObject({ power: { letter: 'A' }, scheduled: [{ sequenceName: 'Spring', stepNum: 2, totalSteps: 5 }] });
   expect([known.rating.letter, known.engagement]).toEqual(['C', 'Medium']);
   expect(await app.api(contactRelationship, { contactId: 'gone' })).toMatchObject({ ok: false });
+});
+
+test('a mail to a list, whose people stand in Bcc, was written to each of them; a copy was not', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  await app.store.put('contact', { id: 'p1', email: 'ada@x.example' });
+  const sent = { status: 'sent', sentAt: '2026-05-01T08:00:00Z', fromAddr: 'me@quill.example' };
+  await app.store.put('email_send', { id: 's1', ...sent, to: '', bcc: 'bo@y.example, ada@x.example', subject: 'To all' });
+  await app.store.put('email_send', { id: 's2', ...sent, to: 'bo@y.example', bcc: 'ada@x.example', subject: 'To Bo' });
+  await app.use(mailIndex)._mxTick();
+  expect(await app.api(contactRelationship, { contactId: 'p1' })).toMatchObject({ touches: [{ type: 'sent', subject: 'To all' }] });
 });

@@ -4,6 +4,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, empty, field, figure, pill, row, select, tryAgain } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
 import { dayLabel } from '#packs/registry/shared/fields.ts';
+import { wholeAddress } from '#packs/registry/shared/whole-address.ts';
 import {
   duesBoard,
   mailGroups,
@@ -57,12 +58,14 @@ export function drawBoard(board: DuesBoard): Html {
   const { season, totals, members, needs, lastScan } = board;
   _boardMembers[season.id] = members;
   const name = (id: string): string => members.find((member) => member.id === id)?.name ?? '';
+  const likelyFirst = (suggest: readonly string[]): BoardRow[] =>
+    members.toSorted((a, b) => Number(suggest.includes(b.id)) - Number(suggest.includes(a.id)));
   const due = season.duesDue && ` · due ${dayLabel(season.duesDue)}`;
   const unmatched = needs.map(
     ({ id, payer, amount, paidDate, note, suggest }) =>
       html`<div class="club-need" data-clubpick="${id}">
         ${row({ title: `${payer} · ${money(amount)}`, detail: [dayLabel(paidDate), note, suggest.length ? `maybe ${suggest.map(name).filter(Boolean).join(' or ')}` : ''].filter(Boolean).join(' · ') })}
-        <select multiple size="4" aria-label="Who it is for">${members.map((member) => html`<option value="${member.id}">${member.name}</option>`)}</select>
+        <select multiple size="4" aria-label="Who it is for">${likelyFirst(suggest).map((member) => html`<option value="${member.id}">${member.name}</option>`)}</select>
         ${button({ label: 'Assign', small: true, press: call('_clubAssign', season.id, id) })}
         ${button({ label: 'Not dues', small: true, press: call('_clubNotDues', season.id, id) })}
       </div>`,
@@ -79,7 +82,7 @@ export function drawBoard(board: DuesBoard): Html {
             row({
               title: member.name,
               detail: [member.role, member.group, member.contact || 'no contact'].filter(Boolean).join(' · '),
-              figure: figure(member.balance ? money(member.balance) : money(member.paid)),
+              figure: figure(member.balance ? `${money(member.balance)} open` : money(member.paid)),
               actions: html`${pill(member.status, tones[member.status])}
               ${button({ label: 'Pay', small: true, press: call('_clubPaidFromBoard', season.id, member.id, element) })}`,
             }),
@@ -156,7 +159,8 @@ export function drawRoll({ practice, riders, coaches, here }: RollCall): Html {
 }
 
 export function drawRacers({ race, entries, notYet }: Racers): Html {
-  const { deadline, deadlineDays, fee, url } = race;
+  const { deadline, deadlineDays, fee } = race;
+  const url = wholeAddress(race.url);
   const left =
     deadlineDays === null
       ? ''
@@ -195,7 +199,9 @@ export function drawGroups(seasonId: string, groups: readonly MailGroup[], lists
     ? lists.map((list) =>
         row({ title: list.name, detail: `${people(list.count)}${change(list)}`, press: call('_openEntityPage', list.type, list.id) }),
       )
-    : groups.map(({ label, contacts }) => row({ title: label, detail: people(contacts.length) }));
+    : groups.map(({ key, label, contacts }) =>
+        row({ title: label, detail: people(contacts.length), press: call('_clubGroupOpen', seasonId, key) }),
+      );
   return html`<div data-clubgroups="${seasonId}">
     ${rows}
     ${missing.length > 0 && html`<p class="late">No contact with an email yet: ${missing.join(', ')}. Put the parent or the rider in Contact on the member.</p>`}

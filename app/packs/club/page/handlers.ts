@@ -129,6 +129,14 @@ export async function _clubMakePractices(seriesId: string, pressed: HTMLButtonEl
   if (plan.ok) redraw('clubseries', seriesId, drawSeries(plan));
 }
 
+/** Opens the list of a group, filled with who belongs to it now. */
+export async function _clubGroupOpen(seasonId: string, key: string): Promise<void> {
+  const answer = await ask(syncGroups, { seasonId });
+  if (!answer.ok) return trouble('Email groups', answer);
+  const list = answer.lists.find((one) => one.key === key);
+  if (list) await on._openEntityPage(list.type, list.id);
+}
+
 function ticked(practiceId: string): string[] {
   const boxes = place('clubroll', practiceId)?.querySelectorAll<HTMLElement>('[data-clubrc]:checked') ?? [];
   return [...boxes].map(({ dataset }) => dataset['clubrc'] ?? '');

@@ -132,6 +132,8 @@ export const CLUB: Pack = makePack({
       { type: 'entity_details', enabled: true, w: 4, h: 4 },
     ],
   },
+  // From a parent to the children.
+  addedPages: { contact: { id: 'pg_club', label: 'Club', cards: { related_records: [1, 1, 8, 6] } } },
   prompts: [
     {
       name: 'Practice is cancelled',

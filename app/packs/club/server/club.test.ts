@@ -46,6 +46,7 @@ test('a payment for two riders is split by what they owe, once, and nothing is f
   const sent = { paymentId: needs[0]!.id, memberIds: ['Mara', 'Theo'] };
   expect(await ask(app, club.assignPayment, sent)).toMatchObject({ assigned: [{ amount: 100 }, { amount: 50 }] });
   expect(await app.api(club.assignPayment, sent)).toMatchObject({ ok: false });
+  expect(app.store.getLinked('s')).toHaveLength(2);
   const board = await ask(app, club.duesBoard, { id: 's' });
   expect(board.members.map(({ name, status, balance }) => [name, status, balance])).toEqual([
     ['Theo', 'Partial', 50],
@@ -83,6 +84,18 @@ test('a payment that is typed in a list counts at once', async () => {
   await expect.poll(() => app.store.get('club_member', 'Mara')?.duesStatus).toBe('Partial');
   await ask(app, deleteRecord, { entityType: 'dues_payment', entityId });
   await expect.poll(() => app.store.get('club_member', 'Mara')?.duesStatus).toBe('Unpaid');
+});
+
+test('a new member owes at once, and both parents lead to their child', async () => {
+  const app = await start();
+  for (const id of ['Ada', 'Ben', 'Cem']) await app.store.put('contact', { id, firstName: id, lastName: 'Okafor' });
+  const saved = await ask(app, saveRecord, { type: 'club_member', record: { name: 'Mara', contact: 'Ada Okafor, Ben Okafor' } });
+  const id = 'id' in saved ? saved.id : '';
+  await expect.poll(() => app.store.get('club_member', id)?.duesStatus).toBe('Unpaid');
+  await expect.poll(() => app.store.getLinked(id).toSorted()).toEqual(['Ada', 'Ben']);
+  await app.store.patch('club_member', id, { contact: 'Ben Okafor, Cem Okafor', duesStatus: 'Paid' });
+  await expect.poll(() => app.store.getLinked(id).toSorted()).toEqual(['Ben', 'Cem']);
+  await expect.poll(() => app.store.get('club_member', id)?.duesStatus).toBe('Unpaid');
 });
 
 test('days are read as people write them, and a long season is finished by pressing again', async () => {

@@ -76,13 +76,20 @@ export function followMember({ table, record, previous }: Incoming, store: Store
 }
 type Named = DuesPayment & { memberRef?: string };
 
-const ownDues = ['duesWaived', 'duesAmount', 'season'] as const;
+/** What dues come from, and what is worked out of them, which nobody types. */
+const duesFields = ['duesWaived', 'duesAmount', 'season', 'duesStatus', 'duesPaid', 'duesPaidDate'] as const;
 
-/** What members have paid follows a payment, or dues of their own, that were written in a list or by the chat. */
-export async function followDues(app: App, { table, record, previous }: Write): Promise<void> {
-  const isPayment = table === 'dues_payment';
+function changesDues({ table, action, actor, record, previous }: Write): boolean {
+  if (table !== 'club_member' || action === 'delete' || actor === 'system') return false;
   const [now, before] = [record, previous ?? {}] as { [field: string]: unknown }[];
-  if (!isPayment && !(table === 'club_member' && previous && ownDues.some((field) => str(now![field]) !== str(before![field])))) return;
+  return previous ? duesFields.some((field) => str(now![field]) !== str(before![field])) : isActive(record);
+}
+
+/** What members have paid follows a payment, a new member, or dues that were written in a list or by the chat. */
+export async function followDues(app: App, write: Write): Promise<void> {
+  const { table, record, previous } = write;
+  const isPayment = table === 'dues_payment';
+  if (!isPayment && !changesDues(write)) return;
   const club = load(app, today(app));
   const payments = [record, previous].filter((one) => one !== undefined) as DuesPayment[];
   const members = club.members.filter((member) => (isPayment ? payments.some((one) => isFor(one, member)) : member.id === record.id));
@@ -219,6 +226,7 @@ export async function scanVenmo(app: App): Promise<{ ok: true; looked: number; f
     const [member, other] = learnt.length ? learnt : candidates;
     const sure = member && !other ? member : undefined;
     const day = paidDate || club.today;
+    const season = sure ? seasonOf(sure, club) : seasonFor(club.seasons, day);
     const payment = await store.put('dues_payment', {
       id,
       name: titled(payer, amount),
@@ -226,7 +234,7 @@ export async function scanVenmo(app: App): Promise<{ ok: true; looked: number; f
       amount: String(amount),
       paidDate: day,
       method: 'Venmo',
-      ...ofSeason(sure ? seasonOf(sure, club) : seasonFor(club.seasons, day)),
+      ...ofSeason(season),
       paymentNote: note,
       sourceId,
       vertical: 'club',
@@ -239,7 +247,8 @@ export async function scanVenmo(app: App): Promise<{ ok: true; looked: number; f
     if (!sure) continue;
     matched += 1;
     await store.link(payment.id, sure.id);
-    await writeBack(app, sure, duesOf(sure, seasonOf(sure, club), club));
+    if (season) await store.link(payment.id, season.id);
+    await writeBack(app, sure, duesOf(sure, season, club));
   }
   await app.saveConfig({ clubVenmoScan: new Date(app.now()).toISOString() });
   return { ok: true, looked: payments.length, filed, matched, needs: filed - matched };
@@ -291,6 +300,7 @@ export async function settlePayment(app: App, { paymentId, memberIds = [], notDu
     const sourceId = at && payment.sourceId ? `${payment.sourceId}#${at + 1}` : payment.sourceId;
     written.push(await store.put('dues_payment', { ...(at ? rest : payment), ...own, id, sourceId }));
     await store.link(id, member.id);
+    if (season) await store.link(id, season.id);
   }
   const [only] = picked;
   if (picked.length === 1 && !str(only!.venmoName) && payment.payer)

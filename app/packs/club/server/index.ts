@@ -19,6 +19,7 @@ import {
 import { CLUB } from './club-pack-def.ts';
 import { followDues, followMember, readBoard, readMemberDues, recordPayment, scanVenmo, settlePayment } from './dues.ts';
 import { syncGroupLists, readGroups } from './groups.ts';
+import { followFamily } from './records.ts';
 import { enterRacers, seriesGenerate, rollCallSave, entryPatch, planSeries, readRacers, readRollCall } from './practices.ts';
 
 const id = z.string();
@@ -29,7 +30,7 @@ export const club: ServerFeature = {
   verticalPacks: [CLUB],
   tables: { indexed: { practice: ['series'], race_entry: ['race'], dues_payment: ['memberId'] } },
   beforeWrite: (incoming, { store }) => followMember(incoming, store),
-  onWrite: (write, app) => followDues(app, write),
+  onWrite: (write, app) => Promise.all([followDues(app, write), followFamily(app, write)]),
   routes: [
     answer(memberDues, { id }, (sent, app) => readMemberDues(app, sent.id)),
     answer(duesBoard, { id }, (sent, app) => readBoard(app, sent.id)),

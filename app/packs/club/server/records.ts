@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
+import type { Write } from '#core/server/store.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -82,6 +83,19 @@ export function contactsOf(member: ClubMember, { byId, byName, byEmail }: Contac
     if (contact) found.add(contact);
   }
   return [...found];
+}
+
+const areSeveral = ({ contact }: ClubMember): boolean => /[,;\n]/.test(str(contact));
+
+/** Both parents lead to their child: a field that names one person is linked to them already, one that names several is not. */
+export async function followFamily(app: App, { table, action, record, previous }: Write): Promise<void> {
+  if (table !== 'club_member' || action === 'delete') return;
+  const [now, before] = [record, previous ?? { id: record.id }] as [ClubMember, ClubMember];
+  if (str(now.contact) === str(before.contact) || !(areSeveral(now) || areSeveral(before))) return;
+  const index = await contactIndex(app, [now, before]);
+  const family = contactsOf(now, index);
+  for (const { id } of family) await app.store.link(now.id, id);
+  for (const gone of contactsOf(before, index)) if (!family.includes(gone)) await app.store.unlink(now.id, gone.id);
 }
 
 export const personOf = (contact: Contact): Person => ({

@@ -76,7 +76,8 @@ export async function _vpOpen(id: string): Promise<void> {
   dialog.dataset['pack'] = id;
 }
 
-function told({ created, extended, seeded = 0 }: PackInstalled): string {
+function told({ feature, installed }: PackRow, { created, extended, seeded = 0 }: PackInstalled): string {
+  if (feature && !installed) return 'Its page stands in your menus.';
   const parts = [
     created.length && `${counted(created.length, 'type')} added`,
     extended.length && `${extended.length} extended`,
@@ -94,7 +95,7 @@ export async function _packInstall(
   if (!answer.ok) return answer;
   const presets = await on._etEnablePackPresets(pack.presets);
   await Promise.all([on._etRenderList(), on._loadCustomEntityNav(), readPackWords()]);
-  const text = presets.length ? `${told(answer)}, and with them ${presets.join(', ')}` : told(answer);
+  const text = presets.length ? `${told(pack, answer)}, and with them ${presets.join(', ')}` : told(pack, answer);
   return { ok: true, label: answer.label || pack.label, text };
 }
 

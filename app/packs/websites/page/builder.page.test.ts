@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { openFrame, serve } from '#core/page/testing.ts';
 import type { Website } from '../shared/website.ts';
-import { wholeAddress } from '../shared/whole-address.ts';
+import { wholeAddress } from '#packs/registry/shared/whole-address.ts';
 
 const site = {
   id: 'site-0001',

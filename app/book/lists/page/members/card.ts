@@ -47,7 +47,13 @@ function searchLine({ id, label, go }: SearchLine): Html {
 
 export function membersHead({ lmMembers = [] }: CardContext): Html {
   const file = { type: 'file', id: 'lmFile', accept: tableFileEndings, class: 'unseen', onchange: call('_lmFile', element) };
-  return html`<label class="btn small" title="A CSV or a spreadsheet with people">Import a file<input${attributes(file)} /></label>
+  const write = {
+    label: 'Email',
+    small: true,
+    press: call('_lmEmail', element),
+    more: { title: 'One email to everybody on the list; nobody sees the others' },
+  };
+  return html`${lmMembers.length > 0 && button(write)}<label class="btn small" title="A CSV or a spreadsheet with people">Import a file<input${attributes(file)} /></label>
     ${lmMembers.length > 0 && button({ label: 'Clear', small: true, press: call('_lmClearAll', element) })}`;
 }
 

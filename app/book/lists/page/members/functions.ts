@@ -11,6 +11,7 @@ expose(search);
 export { _lmAdd, _lmAddNear, _lmFile } from './add.ts';
 export { drawMembers, membersHead, searchByEnter } from './card.ts';
 export { _lmClearAll, _lmMutate, _lmRemove, _lmRerender, _lmWantedClearAll, _lmWantedDrop, _lmWantedResolve } from './change.ts';
+export { _lmEmail } from './email.ts';
 export { _lmNearby, _lmRenderNear, _lmRenderSearch, _lmRestorePanels, _lmSearch, _lmWantedFind } from './searches.ts';
 
 /** Notes the list whose page shows the card; who was added to another one can still be added here. */

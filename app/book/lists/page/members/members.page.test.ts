@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { on } from '#core/page/handlers.ts';
+import { expose, on } from '#core/page/handlers.ts';
 import type { Member, MemberChange } from '../../shared/member-routes.ts';
 import { choose, find, openCard, toast } from '../testing.ts';
 
@@ -108,4 +108,12 @@ test('an imported file says what was new', async () => {
   choose(input, 'x', 'x.csv');
   await on._lmFile(input);
   expect([toast(), input.value, input.disabled]).toEqual(['Import failed This is no table.', '', false]);
+});
+
+test('a mail to the list has its people in Bcc', async () => {
+  const compose = vi.fn();
+  expose({ _mailCompose: compose });
+  answers['/api/lists/recipients'] = { ok: true, addresses: ['a@x.example', 'b@x.example'], leftOut: [{ name: 'Cem', why: 'opted out' }] };
+  await on._lmEmail(find<HTMLButtonElement>('header button'));
+  expect([compose.mock.calls[0]?.[0], toast()]).toMatchObject([{ bcc: 'a@x.example, b@x.example' }, '1 person left out Cem: opted out']);
 });
