@@ -43,10 +43,31 @@ export function meantType({ get, text }: Pick<Store, 'get' | 'text'>, type: stri
   return isPartner ? 'partner' : type;
 }
 
+const plain = (name: unknown): string =>
+  String(name ?? '')
+    .trim()
+    .toLowerCase();
+
+/** In place: whoever types another partner on a person or a deal means that one. The former one's people no longer read of it. */
+function followPartnerName({ table, record, previous, actor }: Incoming, store: Store): void {
+  if ((table !== 'contact' && table !== 'opportunity') || !previous || actor !== 'user') return;
+  const [name, before] = [plain(record['partnerName']), plain(previous['partnerName'])];
+  if (name === before || record['partnerId'] !== previous['partnerId']) return;
+  const namesIt = (partner: object): boolean =>
+    [firstText(partner, 'name'), firstText(partner, 'companyName')].some((one) => plain(one) === name);
+  const known = store.get('partner', String(record['partnerId'] ?? ''));
+  // It was renamed itself.
+  if (name && known && namesIt(known)) return;
+  record['partnerId'] = name && store.findLite('partner', ['name', 'companyName']).find(namesIt)?.id;
+  if (table === 'contact' && plain(record['company']) === before) record['company'] = record['partnerName'];
+}
+
 const filed: ReadonlySet<string> = new Set(['note', 'activity', 'document']);
 
 /** In place: what is about to be stored names a partner as one, whichever screen or program it comes from. */
-export function namePartner({ table, record, previous }: Incoming, store: Store): void {
+export function namePartner(incoming: Incoming, store: Store): void {
+  const { table, record, previous } = incoming;
+  followPartnerName(incoming, store);
   const isPartner = (type: unknown, field: string): boolean =>
     type === 'company' && record[field] !== previous?.[field] && meantType(store, type, record[field]) === 'partner';
   if (filed.has(table) && isPartner(record['entityType'], 'entityId')) record['entityType'] = 'partner';

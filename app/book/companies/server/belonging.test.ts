@@ -161,3 +161,25 @@ test('a company of work and home becomes two, each with the mail of its side’s
   await put('email', { id: 'Mail-4', accountEmail: 'me@home.io', companyId: 'Comp-5' });
   expect(await app.api(splitCompany, { companyId: 'Comp-5' })).toMatchObject({ twinId: twin, moved: 1 });
 });
+
+test('a deal or a person on which another partner is typed is that one’s alone', async () => {
+  for (const [id, name] of [
+    ['Part-1', 'Quill Freight'],
+    ['Part-2', 'Harbor Cooling'],
+  ] as const)
+    await put('partner', { id, name });
+  const first = { partnerId: 'Part-1', partnerName: 'Quill Freight' };
+  await put('opportunity', { id: 'Opp-p', companyId: 'Comp-1', ...first });
+  await put('contact', { id: 'Cont-p', company: 'Quill Freight', ...first });
+  const typed = async (type: 'contact' | 'opportunity', id: string, partnerName: string): Promise<unknown[]> => {
+    const record = await app.store.patch(type, id, { partnerName });
+    return [record?.partnerId, record?.company];
+  };
+  expect(await typed('opportunity', 'Opp-p', 'harbor cooling')).toEqual(['Part-2', undefined]);
+  expect(app.store.getLinked('Part-1')).not.toContain('Opp-p');
+  expect(await typed('contact', 'Cont-p', 'Harbor Cooling')).toEqual(['Part-2', 'Harbor Cooling']);
+  expect(await typed('opportunity', 'Opp-p', 'Somebody new')).toEqual([undefined, undefined]);
+
+  await app.store.patch('partner', 'Part-2', { name: 'Harbor Freeze' });
+  await expect.poll(() => app.store.get('contact', 'Cont-p')).toMatchObject({ partnerId: 'Part-2', partnerName: 'Harbor Freeze' });
+});

@@ -36,9 +36,9 @@ export function _canonicalizeCompany(company: AnyRecord, previous?: AnyRecord): 
   return company;
 }
 
-const ofPartners: OlderNames = { name: ['companyName'], url: ['website', 'companyUrl'] };
+const ofPartners: OlderNames = { name: ['companyName'], url: ['website', 'companyUrl'], phone: ['companyPhone'] };
 
-/** A partner that was an account has its name and its site under the names of accounts too: they never differ. Changes it in place. */
+/** A partner that was an account has its name, site and phone under the names of accounts too: they never differ. Changes it in place. */
 export function _canonicalizePartner(partner: AnyRecord, previous?: AnyRecord): void {
   takeOlderNames(partner, previous, ofPartners);
   if (isPresent(partner.url)) partner['website'] ??= '';

@@ -8,7 +8,9 @@ import { saveField } from '../shared/record-routes.ts';
 test('a company becomes a partner with its people, notes, deals and filing rules', async () => {
   const app = await startTestApp(features);
   const { store } = app;
-  await store.put('company', { id: 'sea', companyName: 'Marsvik', companyUrl: 'marsvik.example', companyLogo: 'data:image/png;base64,AA' });
+  const customer = { customerOverride: 'on', inboxGroup: 'grp-1', customerBucketAuto: true };
+  const logo = { companyLogo: 'data:image/png;base64,AA' };
+  await store.put('company', { id: 'sea', companyName: 'Marsvik', companyUrl: 'marsvik.example', ...logo, ...customer });
   await store.put('contact', { id: 'ann', email: 'ann@marsvik.example', companyId: 'sea' });
   await store.put('opportunity', { id: 'deal', companyId: 'sea' });
   await store.put('note', { id: 'note', entityType: 'company', entityId: 'sea', companyId: 'sea' });
@@ -23,6 +25,8 @@ test('a company becomes a partner with its people, notes, deals and filing rules
     url: expect.stringContaining('marsvik.example'),
     logo: expect.any(String),
   });
+  // Nor does its mail stand among the customers'.
+  for (const mark of Object.keys(customer)) expect(store.get('partner', 'sea')).not.toHaveProperty(mark);
   for (const moved of [store.get('contact', 'ann'), store.get('opportunity', 'deal')])
     expect([moved?.partnerId, moved?.partnerName, moved?.companyId]).toEqual(['sea', 'Marsvik', undefined]);
   expect([store.get('note', 'note')?.entityType, store.get('email_rule', 'rule')?.kind]).toEqual(['partner', 'partner']);

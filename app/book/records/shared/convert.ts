@@ -10,9 +10,12 @@ export const convertRecord: Route<{ fromType: TableName; id: string; toType: str
 
 export const isPartner = (type: string): boolean => type.trim().toLowerCase() === 'partner';
 
-/** Gives a company that becomes a partner the fields by which a partner's logo, mail and phone are found. */
+/** Gives a company that becomes a partner the fields by which a partner's logo, mail and phone are found. It is no customer any more. */
 export function shape(record: AnyRecord, toType: string): AnyRecord {
   if (!isPartner(toType)) return record;
+  if (record['customerBucketAuto']) delete record['inboxGroup'];
+  delete record['customerBucketAuto'];
+  delete record['customerOverride'];
   if (!firstText(record, 'url') && record['companyUrl']) record['url'] = firstText(record, 'companyUrl');
   if (!record['logo'] && record['companyLogo']) record['logo'] = record['companyLogo'];
   if (!firstText(record, 'phone') && record['companyPhone']) record['phone'] = firstText(record, 'companyPhone');

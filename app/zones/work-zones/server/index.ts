@@ -58,7 +58,13 @@ export const workZonesFeature: ServerFeature = {
     describe({ entityType, entityId = '' }, app) {
       const zone = entityType === 'work_zone' ? app.use(workZones).get(entityId) : undefined;
       return (
-        zone && { salesZone: zone.lens === 'manager', partnerZone: Boolean(zone.partnerId), partnerPeople: 1 + readersOf(zone).length }
+        zone && {
+          salesZone: zone.lens === 'manager',
+          partnerZone: Boolean(zone.partnerId),
+          partnerPeople: 1 + readersOf(zone).length,
+          // Each of the partner's people has a page of their own.
+          ...(zone.partnerId && { entityName: `${zone.partnerName || 'Partner'} · ${zone.name || zone.email}` }),
+        }
       );
     },
   },

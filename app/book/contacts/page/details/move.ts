@@ -70,13 +70,13 @@ export function _ctMoveSearch(typed: string): void {
 export function _ctMoveOpen(contactId: string): void {
   const record = on._entityDetailState?.id === contactId ? on._entityDetailState.record : {};
   const domain = _domainFromEmail(firstText(record, 'email'));
-  const isFiled = firstText(record, 'companyId') !== '';
+  const isFiled = firstText(record, 'companyId', 'partnerId') !== '';
   const own = domain && !isFiled && !isFreeMail(domain) ? _domainBrand(domain) : undefined;
   moved = contactId;
   _ctMoveDom = own?.dom ?? '';
   _ctMoveBrand = own?.brand ?? '';
   const seed = isFiled ? '' : firstText(record, 'company') || _ctMoveBrand;
-  openDialog({
+  const dialog = openDialog({
     id: dialogId,
     title: 'File under a company',
     width: 460,
@@ -84,6 +84,8 @@ export function _ctMoveOpen(contactId: string): void {
       ${field({ label: 'Search companies', bare: true, type: 'search', value: seed, input: call('_ctMoveSearch', value), more: { autofocus: true, placeholder: 'Search companies…' } })}
       <div class="wide found" role="status"></div>`,
   });
+  // What is typed takes the place of the name that was guessed.
+  dialog.querySelector('input')?.select();
   _ctMoveSearch(seed);
 }
 

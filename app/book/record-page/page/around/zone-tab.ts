@@ -6,7 +6,7 @@ import { type ZoneRow, zoneList } from '#zones/hub/shared/zone.ts';
 import type { AroundPage, TabMeta } from './tabs.ts';
 
 const freshFor = 45_000;
-const rooted: ReadonlySet<string> = new Set(['company', 'contact', 'opportunity']);
+const rooted: ReadonlySet<string> = new Set(['company', 'partner', 'contact', 'opportunity']);
 
 interface ZoneCache {
   at: number;

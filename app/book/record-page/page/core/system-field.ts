@@ -1,4 +1,5 @@
 import { isProtected } from '#book/records/shared/columns.ts';
+import { isAccount } from '#book/records/shared/entity-type.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
 
 const lockedKeys = /^(id|cardid|createdat|updatedat|entitytype|entityid|links|stagehistory|syncedfrominstall|vertical)$/;
@@ -7,24 +8,26 @@ export function _zvFieldLocked(key: string): boolean {
   return isProtected(key) || lockedKeys.test(key.toLowerCase());
 }
 
+const ofAccount = [
+  'count',
+  'contactscount',
+  'emailed',
+  'lastemailed',
+  'lastactivityat',
+  'lastinat',
+  'rowtype',
+  'notessummary',
+  'lighthouse',
+  'lighthousescore',
+  'customeroverride',
+  'space',
+  'inboxgroup',
+  'ownedproducts',
+];
 /** Worked out by the app from other fields, per type. */
 const DERIVED: { readonly [type: string]: readonly string[] } = {
-  company: [
-    'count',
-    'contactscount',
-    'emailed',
-    'lastemailed',
-    'lastactivityat',
-    'lastinat',
-    'rowtype',
-    'notessummary',
-    'lighthouse',
-    'lighthousescore',
-    'customeroverride',
-    'space',
-    'inboxgroup',
-    'ownedproducts',
-  ],
+  company: ofAccount,
+  partner: ofAccount,
   contact: ['currentsequence', 'insequence', 'openopp', 'leadscore', 'leadcreatedat', 'convertedat'],
   lead: ['converted', 'convertedat', 'convertedto', 'leadcreatedat', 'leadletter'],
   opportunity: ['dealscore', 'dealgrade', 'forecastcategory', 'closereason', 'oppcreated', 'lossreason'],
@@ -47,7 +50,7 @@ export function isSystemField(type: string, key: string, record: Fields): boolea
     DERIVED[type]?.includes(name) === true ||
     /(confidence|why|auto)$/.test(name) ||
     verdicts.some((ending) => Object.hasOwn(record, key + ending)) ||
-    (type === 'company' && name.startsWith('icp')) ||
+    (isAccount(type) && name.startsWith('icp')) ||
     (type === 'opportunity' && key.endsWith('At')) ||
     stamps.test(name)
   );

@@ -4,6 +4,7 @@ import { button } from '#core/page/kit/button.ts';
 import { empty } from '#core/page/kit/waiting.ts';
 import type { CardContext } from '#core/page/sections.ts';
 import type { CardDesign } from '#book/records/shared/card-design.ts';
+import { fieldsOf, SUPERSEDED } from '#book/records/shared/columns.ts';
 import type { TypeDefinition } from '#book/records/shared/type-definition.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
 import { isCompanion } from '#book/records/shared/ref-routes.ts';
@@ -15,7 +16,9 @@ import { _edtFieldKeys, _edtGroupKeys, definitionOf, type FieldGroups, isFile, k
 
 /** What the card shows of a record: the fields of its type, filled or not, and what else the record holds. */
 export function groupsOf(type: string, record: Fields): FieldGroups {
-  const left = new Set((definitionOf(type)?.hiddenFields ?? []).map((key) => key.toLowerCase()));
+  const { fields = [], hiddenFields = [] } = definitionOf(type) ?? {};
+  const copies = (fieldsOf(SUPERSEDED, type) ?? []).filter((key) => !fields.includes(key));
+  const left = new Set([...hiddenFields, ...copies].map((key) => key.toLowerCase()));
   const seen = new Set(['id', 'name', 'links']);
   const take = (key: string): boolean => !seen.has(key.toLowerCase()) && Boolean(seen.add(key.toLowerCase()));
   const held = Object.keys(record).filter((key) => {

@@ -4,6 +4,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { request } from '#core/shared/route.ts';
 import { companyLogo } from '#book/companies/shared/logo.ts';
 import { cellText } from '../../shared/cell-value.ts';
+import { isAccount } from '../../shared/entity-type.ts';
 import { firstText } from '../../shared/first-text.ts';
 import { displayName } from '../../shared/record-name.ts';
 
@@ -36,7 +37,7 @@ function markOf(type: string, row: AnyRecord): Html {
   const name = rowName(type, row);
   const letters = name === nameless ? '?' : _entityInitials({ ...row, name });
   if (isPerson(type, row)) return avatar({ name, letters, size: 20 });
-  const hasLogo = type === 'company' && row['companyLogoFrom'];
+  const hasLogo = isAccount(type) && row['companyLogoFrom'];
   return logoTile({ name, letters, size: 20, late: true, picture: hasLogo ? request(companyLogo, { id: row.id }).path : undefined });
 }
 

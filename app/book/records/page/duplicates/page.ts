@@ -8,6 +8,7 @@ import { tableName } from '#core/shared/records.ts';
 import { request } from '#core/shared/route.ts';
 import { companyLogo } from '#book/companies/shared/logo.ts';
 import { _cfDayOf, shownForm } from '../../shared/calendar-day.ts';
+import { isAccount } from '../../shared/entity-type.ts';
 import { type DuplicateGroup, type DuplicateRecord, dupes } from '../../shared/duplicates.ts';
 import { _edtDefByType, listLabel, wordFor } from '../types.ts';
 import { _dupesState } from './state.ts';
@@ -22,7 +23,7 @@ function place(id: string): HTMLElement | null {
 function markOf({ id, name }: DuplicateRecord): Html {
   const { type } = _dupesState;
   if (type === 'contact' || type === 'lead') return avatar({ name });
-  return logoTile({ name, picture: type === 'company' ? request(companyLogo, { id }).path : undefined });
+  return logoTile({ name, picture: isAccount(type) ? request(companyLogo, { id }).path : undefined });
 }
 
 function recordRow(record: DuplicateRecord, g: number, suggestId: string): Html {

@@ -20,6 +20,7 @@ const byType: { readonly [type: string]: readonly string[] } = {
   company: ['companyName', 'name', 'companyUrl', 'url', 'companyIndustry', 'companyLogoFrom', 'space', 'contactsCount'],
   contact,
   opportunity: ['name', 'company', 'companyId', 'stage'],
+  partner: ['name', 'companyName', 'companyLogoFrom'],
 };
 
 /** What a list needs of each record beside the columns that it shows: its name, its place, what other screens ask of its rows. */
