@@ -30,6 +30,7 @@ const copies: readonly Copy[] = [
   copy('partner', 'contact', 'partnerId', 'partnerName'),
   copy('partner', 'contact', 'partnerId', 'company'),
   copy('partner', 'opportunity', 'partnerId', 'partnerName'),
+  copy('partner', 'work_zone', 'partnerId', 'partnerName'),
   copy('followup', 'scheduled_email', 'followupId', 'followupName'),
   ...['company', 'contact', 'opportunity', 'partner'].map((of) => copy(of, 'prospect_room', 'entityId', 'entityName')),
 ];

@@ -90,7 +90,7 @@ export const SUPERSEDED: FieldsByType = {
     'person_state',
     'companyName',
   ],
-  partner: ['companyName', 'companyUrl', 'url', 'companyPhone'],
+  partner: ['companyName', 'companyUrl', 'companyPhone'],
 };
 
 /** What a grid shows until somebody chooses; other types show their first six fields. */

@@ -6,6 +6,7 @@ import { NOTIFY } from '#zones/hub/shared/work-zone.ts';
 import { addPeople, listPartners, partnerStatus, removePerson, setUpPartner } from '../shared/partner-zone.ts';
 import { approvals } from './approvals.ts';
 import { compose, takeForm } from './compose.ts';
+import { noteLeavers } from './leavers.ts';
 import { customerReaders, makeCustomerReaders } from './other-zones.ts';
 import { addPeopleTo, removePersonFrom, setup, status, sync } from './partner-pages.ts';
 import { makePartners, partners } from './partners.ts';
@@ -47,6 +48,7 @@ export const partnerZones: ServerFeature = {
     ),
     answer(removePerson, { id: z.string(), email: z.string() }, ({ id, email }, app) => removePersonFrom(app, id, email)),
   ],
+  onWrite: noteLeavers,
   workZones: {
     beforeSweep: sync,
     compose,

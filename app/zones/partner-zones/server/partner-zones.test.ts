@@ -6,6 +6,7 @@ import { publishZone } from '#zones/hub/shared/zone.ts';
 import { workZones } from '#zones/work-zones/server/door.ts';
 import { openPage, pull } from '../../../../services/cloud/work-page.ts';
 import { refreshWorkZones, shareWorkZone } from '#zones/work-zones/shared/routes.ts';
+import { closePagesOf } from './leavers.ts';
 import { addPeople, listPartners, partnerStatus, removePerson, setUpPartner, type PartnerSetup } from '../shared/partner-zone.ts';
 
 const [pia, olu] = ['pia@corvane.example', 'olu@corvane.example'];
@@ -189,4 +190,30 @@ test('a colleague whom a partner asks for is approved from the mail, added once,
   await pull(app, pia);
   expect(app.use(workZones).find(pia)).toMatchObject({ readers: [{ email: olu, name: 'Olu Ade' }], requests: [{ status: 'done' }] });
   expect(smtp.deliveries.slice(before).map(({ to }) => to[0])).toEqual([olu]);
+});
+
+test('who leaves a partner for another account reads the joint accounts no more, on their own page or a colleague’s', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  await fill(app);
+  await app.store.put('contact', { id: 'Cont-2', firstName: 'Olu', email: olu, partnerId: 'Part-1' });
+  await app.api(setUpPartner, choices);
+  const page = app.use(workZones).find(pia)!;
+  await app.api(addPeople, { id: page.id, people: [{ email: olu }] });
+  const leave = async (id: string, change: object): Promise<void> => {
+    await app.store.patch('contact', id, { partnerId: undefined, ...change });
+    await closePagesOf(app, id, 'Part-1');
+  };
+  await leave('Cont-2', { companyId: 'Comp-2' });
+  expect(app.use(workZones).get(page.id)).toMatchObject({ readers: [] });
+  // Taken off the partner alone, they may still work there.
+  await leave('Cont-1', {});
+  expect(app.use(workZones).get(page.id)?.unpublishedAt).toBeUndefined();
+  await leave('Cont-1', { companyId: 'Comp-2' });
+  await expect.poll(() => app.use(workZones).get(page.id)?.unpublishedAt).toBeTruthy();
+  const told = await app.store.find('note', { entityId: 'Part-1' });
+  expect(told.map(({ text }) => text).toSorted()).toEqual([
+    expect.stringContaining('Olu works at Isfjord now'),
+    expect.stringContaining('Pia Lund'),
+  ]);
 });

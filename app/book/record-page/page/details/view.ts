@@ -17,7 +17,9 @@ import { _edtFieldKeys, _edtGroupKeys, definitionOf, type FieldGroups, isFile, k
 /** What the card shows of a record: the fields of its type, filled or not, and what else the record holds. */
 export function groupsOf(type: string, record: Fields): FieldGroups {
   const { fields = [], hiddenFields = [] } = definitionOf(type) ?? {};
-  const copies = (fieldsOf(SUPERSEDED, type) ?? []).filter((key) => !fields.includes(key));
+  // A partner's site stands under both names.
+  const site = type === 'partner' && fields.includes('website') ? ['url'] : [];
+  const copies = [...(fieldsOf(SUPERSEDED, type) ?? []), ...site].filter((key) => !fields.includes(key));
   const left = new Set([...hiddenFields, ...copies].map((key) => key.toLowerCase()));
   const seen = new Set(['id', 'name', 'links']);
   const take = (key: string): boolean => !seen.has(key.toLowerCase()) && Boolean(seen.add(key.toLowerCase()));

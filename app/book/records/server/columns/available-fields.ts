@@ -8,9 +8,8 @@ import { loadCustomColumnRegistry } from './registry.ts';
 
 /** Every field that a list of the type's records may offer: its own, those worked out, those added, and what its records carry. */
 export function getEntityAvailableFields(app: App, type: TableName): string[] {
-  const own = ownFields(app, type);
-  const hidden = new Set(fieldsOf(SUPERSEDED, type)?.filter((field) => !own.includes(field)));
-  const all = [...own, ...derivedFields(app, type), ...addedFields(app, type), ...carriedFields(app, type)];
+  const hidden = new Set(fieldsOf(SUPERSEDED, type));
+  const all = [...ownFields(app, type), ...derivedFields(app, type), ...addedFields(app, type), ...carriedFields(app, type)];
   return [...new Set(all)].filter((field) => !isProtected(field) && !hidden.has(field));
 }
 

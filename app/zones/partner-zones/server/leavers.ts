@@ -1,0 +1,38 @@
+import type { App } from '#core/server/app.ts';
+import type { Write } from '#core/server/store.ts';
+import { firstAddress } from '#core/shared/header-addresses.ts';
+import { accountWith } from '#book/companies/server/door.ts';
+import { notes } from '#book/notes/server/door.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
+import { publishing } from '#zones/hub/server/door.ts';
+import { personKey } from '#zones/work-zones/shared/rules.ts';
+import { removePersonFrom, zonesOf } from './partner-pages.ts';
+
+/** A merge moves people before their pages, and takes their former partner away at its end. */
+const settleMs = 5000;
+
+/** Who works elsewhere reads the accounts of their former firm no more: the new one may be among them. */
+export async function closePagesOf(app: App, contactId: string, partnerId: string): Promise<void> {
+  const { store } = app;
+  const [contact, partner] = [store.get('contact', contactId), accountWith(store, partnerId)];
+  const home = contact && accountWith(store, firstText(contact, 'companyId', 'partnerId'));
+  if (!home || home.id === partnerId || partner?.type !== 'partner') return;
+  const email = personKey(firstAddress(contact.email ?? ''));
+  let closed = 0;
+  for (const page of email ? await zonesOf(app, partnerId) : []) {
+    const isOwn = personKey(page.email) === email;
+    if (isOwn && page.roomId && !page.unpublishedAt) await app.use(publishing).unpublish(page.roomId, `they work at ${home.name} now`);
+    else if (!isOwn && page.readers?.some((reader) => personKey(reader.email) === email)) await removePersonFrom(app, page.id, email);
+    else continue;
+    closed += 1;
+  }
+  const text = `${displayName('contact', contact)} works at ${home.name} now, and no longer reads the page with your joint accounts.`;
+  if (closed) await app.use(notes).addNoteToEntity('partner', partnerId, { text, system: true });
+}
+
+export function noteLeavers({ action, table, record, previous }: Write, app: App): void {
+  const before = table === 'contact' && action === 'update' ? firstText(previous ?? {}, 'partnerId') : '';
+  if (before && before !== record['partnerId'])
+    app.after('the pages of who left a partner', settleMs, () => closePagesOf(app, record.id, before));
+}
