@@ -35,7 +35,7 @@ interface Copy<Row> {
   source?: Copy<object> | undefined;
   /** The same without gaps, until a row changes. */
   list?: readonly Row[] | undefined;
-  hasGaps: boolean;
+  gaps: number;
   onward: Statement<[number], Stored>;
   /** The number of the last row read. */
   after: number;
@@ -94,7 +94,7 @@ export function makeKeptReads(db: Database): KeptReads {
         view,
         rows: [],
         places: placesIn(table),
-        hasGaps: false,
+        gaps: 0,
         onward: prepare<[number]>(table, view, 'rowid > ?'),
         after: 0,
         whole: false,
@@ -270,7 +270,8 @@ function keep(copy: Copy<object>, [, id, ...values]: Stored): void {
   const kept = copy.view.turn(id, values);
   if (kept === null) return leaveOut(copy, id);
   const place = placeOf(copy.places, id);
-  for (; copy.rows.length < place; copy.hasGaps = true) copy.rows.push(undefined);
+  for (; copy.rows.length < place; copy.gaps += 1) copy.rows.push(undefined);
+  if (place < copy.rows.length && !copy.rows[place]) copy.gaps -= 1;
   copy.rows[place] = kept;
   copy.list = undefined;
 }
@@ -290,7 +291,7 @@ function takeOver(copy: Copy<object>, source: Copy<object>, mustStop: () => bool
     const given = source.rows[rows.length];
     const row = given && view.from?.make(given);
     if (given && !row) stale.add((given as { id: string }).id);
-    copy.hasGaps ||= !row;
+    if (!row) copy.gaps += 1;
     rows.push(row);
     if (mustStop()) return false;
   }
@@ -300,12 +301,12 @@ function takeOver(copy: Copy<object>, source: Copy<object>, mustStop: () => bool
 function leaveOut(copy: Copy<object>, id: string): void {
   const place = copy.places.of.get(id);
   if (place === undefined || place >= copy.rows.length) return;
+  if (copy.rows[place]) copy.gaps += 1;
   copy.rows[place] = undefined;
-  copy.hasGaps = true;
   copy.list = undefined;
 }
 
 function listOf<Row extends object>(copy: Copy<Row>): readonly Row[] {
   // A bare copy costs next to nothing, a look at each of a hundred thousand rows does.
-  return (copy.list ??= copy.hasGaps ? copy.rows.filter((row) => row !== undefined) : (copy.rows.slice() as Row[]));
+  return (copy.list ??= copy.gaps ? copy.rows.filter((row) => row !== undefined) : (copy.rows.slice() as Row[]));
 }

@@ -18,7 +18,7 @@ import { teammates } from '#team/sync/server/door.ts';
 import type { MeetingCandidate, MeetingPrep, RecordRef } from '../../shared/prep.ts';
 import { accountOf } from '../log/log.ts';
 import { meetingsBetween } from '../log/meetings-between.ts';
-import { companyFields, contactFields, indexBook, inferOwn, matchMeeting, type Book } from './matching.ts';
+import { companyFields, contactFields, indexBook, inferOwn, matchMeeting, type Book, type Row } from './matching.ts';
 
 const hour = 3_600_000;
 /** A record's page may be shown by an index that is this old. */
@@ -97,8 +97,13 @@ export function makeAhead(app: App): Ahead {
     if (kept && (kept.key === key || (mayLag && now() - kept.at < fairlyFresh))) return kept.book;
     const book = (async () => {
       const people = await store.findLiteSoon('contact', contactFields);
-      const partners = (await store.findLiteSoon('partner', companyFields)).map((partner) => ({ ...partner, isPartner: true }));
-      return indexBook(people, [...(await store.findLiteSoon('company', companyFields)), ...partners], own);
+      const companies = await store.findLiteSoon('company', companyFields);
+      const partners = await store.findLiteSoon('partner', companyFields);
+      function* accounts(): Iterable<Row> {
+        yield* companies;
+        for (const partner of partners) yield { ...partner, isPartner: true };
+      }
+      return indexBook(people, accounts(), own);
     })();
     kept = { book, key, at: now() };
     book.catch(() => (kept = undefined));

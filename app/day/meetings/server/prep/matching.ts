@@ -14,7 +14,7 @@ import type { MailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import type { Meeting } from '#day/calendar/shared/meeting.ts';
 import type { External, Match, MeetingCandidate, RecordRef } from '../../shared/prep.ts';
 
-type Row = { id: string } & { readonly [field: string]: unknown };
+export type Row = { id: string } & { readonly [field: string]: unknown };
 
 const siteFields = ['url', 'companyUrl', 'website', 'companyWebsite', 'domain', 'companyDomain', 'emailDomain'] as const;
 export const companyFields: readonly string[] = ['companyName', 'name', ...siteFields];
