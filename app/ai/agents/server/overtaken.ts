@@ -1,6 +1,6 @@
 /** What was settled elsewhere while a proposal of it waited: nobody should be asked for it again. */
 import type { App } from '#core/server/app.ts';
-import { behindTheScenes, eachInSteps } from '#core/server/pause.ts';
+import { behindTheScenes, eachInSteps, pause } from '#core/server/pause.ts';
 import type { Write } from '#core/server/store.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { activitiesWith } from '#book/notes/server/door.ts';
@@ -92,8 +92,10 @@ export async function settleOvertaken(app: App, proposal: Proposal): Promise<voi
 }
 
 export async function endOvertaken(app: App): Promise<void> {
-  for (const proposal of await app.use(proposals).pending())
+  for (const proposal of await app.use(proposals).pending()) {
+    await pause();
     if (!proposal.claimedAt && (await isOvertaken(app, proposal))) await settleOvertaken(app, proposal);
+  }
 }
 
 /** A mail that is just leaving settles its own proposal first. */

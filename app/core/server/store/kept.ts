@@ -14,6 +14,8 @@ export interface View<Row> {
   turn(id: string, values: unknown[]): Row | null;
   /** A reader's own copy. */
   copy(row: Row): Row;
+  /** What a reader gets of a row that was read for them alone; the row itself when absent. */
+  give?(row: Row): Row;
   /** How much longer than others the copy may lie unread, because it is dear to build. */
   patience?: number;
   /** A view of the same table from whose rows these can be made; none where such a row lacks something. */

@@ -28,6 +28,11 @@ export function leanView(heavy: readonly string[], load: (id: string) => AnyReco
       },
     };
   }
+  function give(light: AnyRecord): AnyRecord {
+    const waiting = [...lazy].filter(([field]) => field in light);
+    for (const [field, property] of waiting) Object.defineProperty(light, field, property);
+    return waiting.length ? Object.defineProperty(light, rowId, { value: light.id }) : light;
+  }
   return {
     key: 'lean',
     // A 0 stands where each heavy field is.
@@ -35,16 +40,8 @@ export function leanView(heavy: readonly string[], load: (id: string) => AnyReco
     where: `json_valid(data) AND json_type(data) = 'object'`,
     patience,
     turn: (id, [data]) => parseRecord(id, data as string),
-    copy(light) {
-      if (!heavy.some((field) => field in light)) return copyOf(light);
-      const copy = {} as AnyRecord;
-      for (const field in light) {
-        const waiting = lazy.get(field);
-        if (waiting) Object.defineProperty(copy, field, waiting);
-        else copy[field] = copyOf(light[field]);
-      }
-      return Object.defineProperty(copy, rowId, { value: light.id });
-    },
+    give,
+    copy: (light) => give(copyOf(light)),
   };
 }
 

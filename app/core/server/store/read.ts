@@ -1,5 +1,5 @@
 import type { AnyRecord } from '#core/shared/records.ts';
-import { eachInSteps } from '../pause.ts';
+import { eachInSteps, mapInSteps } from '../pause.ts';
 import type { Cells, Lite } from '../store.ts';
 import type { Database } from './database.ts';
 import type { KeptReads, View, Wanted } from './kept.ts';
@@ -37,6 +37,7 @@ export interface Reader {
 export function makeReader(db: Database, tables: Tables, kept: KeptReads, { heavy = {}, indexed = {} }: ReadSettings): Reader {
   const get = (type: string, id: string): AnyRecord | null => tables.find(type)?.get(String(id)) ?? null;
   const lean = new Map(Object.entries(heavy).map(([type, fields]) => [type, leanView(fields, (id) => get(type, id))]));
+  const giveOf = ({ give = (row) => row }: View<AnyRecord>): ((row: AnyRecord) => AnyRecord) => give;
   const viewOf = (type: string): View<AnyRecord> => lean.get(type) ?? whole;
   // Whole texts that are heavy are not read for a few fields.
   const liteOf = (type: string, fields: readonly string[]): View<Lite> =>
@@ -55,8 +56,9 @@ export function makeReader(db: Database, tables: Tables, kept: KeptReads, { heav
     const key = wanted.find(([field, value]) => typeof value === 'string' && indexed[type]?.includes(field)) as
       | [string, string]
       | undefined;
+    const give = key ? giveOf(view) : view.copy;
     await eachInSteps(key ? await kept.where(type, view, { [key[0]]: [key[1]] }) : await kept.soon(type, view), (record) => {
-      if (fits(record)) found.push(view.copy(record));
+      if (fits(record)) found.push(give(record));
     });
     return found;
   }
@@ -66,9 +68,10 @@ export function makeReader(db: Database, tables: Tables, kept: KeptReads, { heav
     const view = viewOf(type);
     const fields = Object.entries(wanted).map(([field, values]) => ({ field, values: new Set<unknown>(values) }));
     const isIndexed = fields.every(({ field }) => indexed[type]?.includes(field));
+    const give = isIndexed ? giveOf(view) : view.copy;
     const found: AnyRecord[] = [];
     await eachInSteps(await (isIndexed ? kept.where(type, view, wanted) : kept.soon(type, view)), (record) => {
-      if (fields.some(({ field, values }) => values.has(record[field]))) found.push(view.copy(record));
+      if (fields.some(({ field, values }) => values.has(record[field]))) found.push(give(record));
     });
     return found;
   }
@@ -79,7 +82,7 @@ export function makeReader(db: Database, tables: Tables, kept: KeptReads, { heav
     find,
     findAny,
     findBetween: async (type, fields, from, to) =>
-      tables.find(type) ? (await kept.between(type, viewOf(type), fields, [from, to])).map(viewOf(type).copy) : [],
+      tables.find(type) ? mapInSteps(await kept.between(type, viewOf(type), fields, [from, to]), giveOf(viewOf(type))) : [],
     findLite(type, fields) {
       const view = liteOf(type, fields);
       return tables.find(type) ? kept.now(type, view).map(view.copy) : [];
@@ -90,7 +93,7 @@ export function makeReader(db: Database, tables: Tables, kept: KeptReads, { heav
     eachLite: async (type, fields, work) => (tables.find(type) ? kept.once(type, liteOf(type, fields), work) : undefined),
     cellTexts: async (type, fields) => (tables.find(type) ? kept.soon(type, cells(fields)) : []),
     eachCells: async (type, fields, work) => (tables.find(type) ? kept.once(type, cells(fields), work) : undefined),
-    findLeanIds: (type, ids) => (tables.find(type) ? kept.some(type, viewOf(type), ids).map(viewOf(type).copy) : []),
+    findLeanIds: (type, ids) => (tables.find(type) ? kept.some(type, viewOf(type), ids).map(giveOf(viewOf(type))) : []),
     text: keepTexts(tables),
     texts: (type) => (tables.find(type) ? listText(db, type) : [Buffer.from('[]')]),
     count(type) {

@@ -4,6 +4,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
+import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import { isOver } from '#book/notes/shared/activity.ts';
 import type { Lite } from '#core/server/store.ts';
 import { typesFrom, wordsOf as typeWords } from '../shared/activity-types.ts';
@@ -63,9 +64,8 @@ export function makeMeetingSweep(app: App): () => Promise<void> {
     await eachInSteps(await store.findLiteSoon('email', mailFields), (mail) => void (isWanted(mail) && wanted.push(mail)));
     // The last word on a meeting comes last.
     const sentAt = ({ date, createdAt }: (typeof wanted)[number]): number => Date.parse(String(date || createdAt));
-    const waiting = wanted.toSorted((a, b) => sentAt(a) - sentAt(b)).map(({ id }) => id);
     let found = 0;
-    for (const id of waiting) {
+    for (const { id } of await sortInSteps(wanted, (a, b) => sentAt(a) - sentAt(b))) {
       if (found === mostOfSweep) break;
       if (!store.get('meeting', `meet_${id}`) && (await meetingIn(id).catch(() => false))) found++;
       looked.add(id);

@@ -1,5 +1,6 @@
 import { setTimeout } from 'node:timers/promises';
 import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
 import { tableName, type TableName } from '#core/shared/records.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { rules } from '#outreach/automations/server/door.ts';
@@ -21,10 +22,10 @@ async function dueNow(app: App): Promise<Due[]> {
   const due: Due[] = [];
   for (const type of new Set(types)) {
     const rows = await app.store.findLiteSoon(type, ['newsWatch', '_newsCheckedAt']).catch(() => []);
-    for (const { id, newsWatch, _newsCheckedAt } of rows) {
+    await eachInSteps(rows, ({ id, newsWatch, _newsCheckedAt }) => {
       const checkedAt = Date.parse(String(_newsCheckedAt)) || 0;
       if (newsWatch && app.now() - checkedAt >= _NEWS_WATCH_GAP_MS) due.push({ type, id, checkedAt });
-    }
+    });
   }
   return due.toSorted((a, b) => a.checkedAt - b.checkedAt);
 }

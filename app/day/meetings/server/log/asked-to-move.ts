@@ -1,6 +1,6 @@
 /** Whether the people of a meeting wrote to move or cancel it. */
 import type { App } from '#core/server/app.ts';
-import { eachInSteps } from '#core/server/pause.ts';
+import { eachInSteps, pause } from '#core/server/pause.ts';
 import { domOf } from '#core/shared/domain.ts';
 import { tableName } from '#core/shared/records.ts';
 import { everyAddress, firstAddress } from '#core/shared/header-addresses.ts';
@@ -88,8 +88,14 @@ export interface ReceivedMail {
 }
 
 /** The newest mail in which one of these people asked to move the meeting; `mails` come newest first. */
-export function rescheduleMail(mails: Iterable<ReceivedMail>, people: People, since: number, until: number): RescheduleMail | null {
+export async function rescheduleMail(
+  mails: Iterable<ReceivedMail>,
+  people: People,
+  since: number,
+  until: number,
+): Promise<RescheduleMail | null> {
   for (const { id, from, at, subject, words } of mails) {
+    await pause();
     const domain = _domainFromEmail(from);
     const isTheirs = people.addresses.has(from) || (people.domains.has(domain) && !isFreeMail(domain));
     if (!isTheirs || !(at >= since && at <= until)) continue;
