@@ -44,8 +44,16 @@ test('sends are told by person, sequence and trait; a scanner’s open is none',
   await app.store.put(tableName('email'), { id: 'away', addr: 'b@quill.example', subject: 'Out of office', date: ago(2 * day) });
   // A mail keeps the name that its sequence had when it left.
   await app.store.put('sequence', { id: 's', name: 'Spring and summer' });
+  // A follow-up bears the subject of the mail before it.
+  await app.store.put('followup', { id: 'first', name: 'First', subject: 'Is {{number}} enough?' });
+  await app.store.put('followup', { id: 'second', name: 'Second', subject: 'Re: {{prev_subject}}' });
+  await app.store.put('email_send', { id: 'sa', trackId: 'a', followupId: 'second' });
   const all = await app.api(sendAnalytics, { days: 30 });
   expect(all).toMatchObject({
+    templatePerformance: expect.arrayContaining([
+      expect.objectContaining({ label: 'Second', n: 1 }),
+      expect.objectContaining({ label: 'First', n: 1 }),
+    ]),
     totals: { n: 2, opens: 1, replies: 1, suspectOpens: 1 },
     subjects: [{ label: 'Is 5 enough?', n: 2 }],
     sequences: [{ label: 'Spring and summer', seqId: 's', steps: [{ step: 1, n: 1, matureN: 1 }] }],

@@ -129,7 +129,7 @@ export function series(sends: readonly Tracked[], days: number): Bucket[] {
     });
 }
 
-type Template = (subject: string) => string;
+type Template = (send: Pick<Tracked, 'id' | 'subject'> | undefined) => string;
 
 function sequenceRows(app: App, sends: readonly Tracked[], all: ReadonlyMap<string, number>, templateOf: Template): SequenceRow[] {
   const idOf = new Map(app.store.getAll('sequence').map(({ id, name = '' }) => [name, id]));
@@ -154,7 +154,7 @@ function sequenceRows(app: App, sends: readonly Tracked[], all: ReadonlyMap<stri
             return {
               step: Number(step) || step,
               sends: all.get(`${name}\n${step}`) ?? own.length,
-              tplName: templateOf(own[0]?.subject ?? ''),
+              tplName: templateOf(own.at(-1)),
               lastAt: last ? new Date(last).toISOString() : '',
               matureN: own.filter(({ time }) => time < app.now() - matureMs).length,
               ...raw(own),
@@ -190,16 +190,24 @@ async function sendCounts({ store }: App, since: number, nameOf: Named): Promise
   return counts;
 }
 
-/** Finds the template whose subject, with its variables filled in, a mail bears. */
-function templates({ store }: App): Template {
-  const patterns = store.findLite('followup', ['name', 'subject']).flatMap(({ name, subject }) => {
+/** The template that a mail was made from; of one that was written by hand, the one whose subject it bears with its variables filled in. */
+async function templates({ store }: App): Promise<Template> {
+  const [library, used] = [store.findLite('followup', ['name', 'subject']), new Map<unknown, unknown>()];
+  await eachInSteps(
+    await store.findLiteSoon('email_send', ['trackId', 'followupId']),
+    ({ trackId, followupId }) => trackId && followupId && used.set(trackId, followupId),
+  );
+  const names = new Map<unknown, string>(library.map(({ id, name }) => [id, String(name ?? '')]));
+  const patterns = library.flatMap(({ name, subject }) => {
     const parts = String(subject ?? '').split(/\{\{[^}]*\}\}/);
     if (parts.join('').trim().length < 3) return [];
     const escaped = parts.map((part) => part.trim().replace(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`));
     return [{ name: String(name ?? ''), pattern: new RegExp(`^(?:re:\\s*)?${escaped.join('.{0,80}')}$`, 'i') }];
   });
   const known = new Map<string, string>();
-  return (subject) => {
+  return (send) => {
+    const { id, subject = '' } = send ?? {};
+    if (used.has(id)) return names.get(used.get(id)) ?? '';
     if (!known.has(subject)) known.set(subject, patterns.find(({ pattern }) => pattern.test(subject.trim().slice(0, 300)))?.name ?? '');
     return known.get(subject)!;
   };
@@ -222,7 +230,7 @@ export async function analyseSends(app: App, { days = 90, seq = 'all', acct = 'a
     const address = String(email ?? '').toLowerCase();
     if (wanted.has(address)) people.set(address, { firstName: String(firstName ?? ''), company: String(company ?? '') });
   });
-  const templateOf = templates(app);
+  const templateOf = await templates(app);
   const names = (of: (send: Tracked) => string | undefined): string[] => [...new Set(all.flatMap((send) => of(send) || []))].toSorted();
   const by = (read: (date: Date) => number, count: number): Rates[] => {
     const groups = Map.groupBy(sends, ({ time }) => clock(time, read));
@@ -241,7 +249,7 @@ export async function analyseSends(app: App, { days = 90, seq = 'all', acct = 'a
     dows: by((date) => date.getDay(), 7).map((rates, dow) => ({ dow, ...rates })),
     subjects: group(sends, ({ subject = '' }) => subject.trim()),
     openings: group(sends, ({ subject }) => openingWord(subject), undefined, 3),
-    templatePerformance: group(sends, ({ subject = '' }) => templateOf(subject)),
+    templatePerformance: group(sends, templateOf),
     factors: Object.entries(traits).map(([key, { has }]) =>
       factorOf(key, sends, ({ subject = '', address }) => has(subject, people.get(address))),
     ),
