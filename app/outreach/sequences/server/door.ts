@@ -21,7 +21,7 @@ export interface SendQueue {
   endTasks(rows: readonly ScheduledEmail[]): Promise<void>;
   /** Cancels a contact's pending rows, and counts them. */
   cancelStepsFor(contactId: string, reason: string): Promise<number>;
-  /** Holds a person's pending rows, with a note on them, and counts them. A reply leaves the sequences alone that don't stop on one. */
+  /** Holds a person's pending rows, with a note on them, and counts them. A reply (`replied`) or a booked call (`call booked`) leaves the sequences alone that don't stop on one. */
   _engPauseSequence(person: { type: string; rec: { id: string } }, reason?: string): Promise<number>;
 }
 export const sendQueue: Service<SendQueue> = service('the queue of scheduled sends');

@@ -14,6 +14,10 @@ export function goesOn({ store }: App, { sequenceId }: ScheduledEmail, rule: key
   return Boolean(sequenceId) && store.get('sequence', sequenceId ?? '')?.enrollRules?.[rule] === false;
 }
 
+/** The rule of a sequence by which it goes on or not, for a status or a reason to hold it. */
+export const ruleFor = (reason: string): keyof StopRules | undefined =>
+  reason === 'replied' ? 'stopOnReply' : reason === 'call booked' ? 'stopOnCallBooked' : undefined;
+
 export function makeSendQueue(app: App): SendQueue {
   const { store } = app;
   const now = (): string => new Date(app.now()).toISOString();
@@ -47,9 +51,10 @@ export function makeSendQueue(app: App): SendQueue {
     async _engPauseSequence({ type, rec }, reason) {
       if (type !== 'contact' && type !== 'lead') return 0;
       const pauseReason = reason || 'replied';
+      const rule = ruleFor(pauseReason);
       let held = 0;
       for (const row of await store.find('scheduled_email', { contactId: rec.id })) {
-        if (pauseReason === 'replied' && goesOn(app, row, 'stopOnReply')) continue;
+        if (rule && goesOn(app, row, rule)) continue;
         // A guest who answers still comes to the event.
         if (type === 'lead' && (row.eventId || store.get('sequence', row.sequenceId ?? '')?.eventId)) continue;
         // Whoever answered while they were on hold gets no more when the hold ends.

@@ -8,7 +8,7 @@ import { tableName } from '#core/shared/records.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { sendQueue, type Effects, type StatusEffects } from './door.ts';
 import { sharingAddress } from './person.ts';
-import { goesOn } from './queue.ts';
+import { goesOn, ruleFor } from './queue.ts';
 import { resuming } from './resume.ts';
 
 const stopping = new Set(['opt-out', 'REMOVE', 'stopped', 'call booked']);
@@ -71,7 +71,7 @@ async function resumePaused(app: App, contactId: string): Promise<Effects> {
 /** A sequence may go on after a reply or a booked call, but never after an opt-out. */
 async function changeSends(app: App, contactId: string, status: string, effects: Effects): Promise<void> {
   const queue = app.use(sendQueue);
-  const rule = status === 'replied' ? 'stopOnReply' : status === 'call booked' && 'stopOnCallBooked';
+  const rule = ruleFor(status);
   const rows = (await app.store.find('scheduled_email', { contactId })).filter((row) => !(rule && goesOn(app, row, rule)));
   if (stopping.has(status)) {
     effects.cancelled += await queue.cancel(rows, status);

@@ -31,11 +31,16 @@ test('two visitors book one slot: one meeting and its invitation, one apology, a
     const answer = await fetch(address(app.loadConfig(), 'transportProxyUrl'), { method: 'POST', body: JSON.stringify(sent) });
     expect(await answer.json()).toMatchObject({ ok: true });
   };
+  // Who is in a sequence is asked for no meeting once they have booked one.
+  await app.store.put('lead', { id: 'elin', name: 'Elin Moe', email: 'elin@marsvik.example' });
+  const dueAt = new Date(Date.now() + 3_600_000).toISOString();
+  await app.store.put('scheduled_email', { id: 'step', contactId: 'elin', sequenceId: 's', status: 'pending', dueAt });
   await book('Elin Moe', 'elin@marsvik.example', { guests: 'jon.berg@marsvik.example, x\r\nBcc: all@evil.example' });
   await book('Ben', 'ben@harlow.example');
   await book('Eve', 'eve@evil.example', { slot: new Date(Date.parse(second) + 1_800_000).toISOString() });
   await app.use(bookingSweep).run();
   expect(app.use(bookingSweep).state()).toMatchObject({ ok: true, found: 3, booked: 1, lost: 2 });
+  expect(app.store.get('scheduled_email', 'step')).toMatchObject({ status: 'paused', pauseReason: 'call booked' });
 
   const meetings = app.store.getAll('activity');
   expect(meetings).toMatchObject([{ subject: 'Meeting with Elin Moe', meetingStart: slot, meetingDurationMin: 60, companyId: 'Comp-1' }]);

@@ -12,6 +12,7 @@ import { nameIndex } from '#book/search/server/door.ts';
 import { mailFiling, sending } from '#mail/mailbox/server/door.ts';
 import type { MailToSend } from '#mail/mailbox/shared/outgoing.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
+import { sendQueue } from '#outreach/sequences/server/door.ts';
 import { orgRoster } from '#team/organization/shared/routes.ts';
 import { zoneActivity } from '#zones/hub/server/door.ts';
 import type { Act } from '#zones/hub/shared/acts.ts';
@@ -133,6 +134,12 @@ async function storeMeeting(app: App, booking: Booking, [start, end]: Span): Pro
     },
     { actor: 'system', reason: 'booked by a visitor' },
   );
+}
+
+/** Nobody who is about to meet the user is asked for a meeting by the next step of a sequence. */
+async function holdSequences({ use }: App, { email }: Booking): Promise<void> {
+  for (const { type, id } of (await use(nameIndex)()).withAddress(email))
+    await use(sendQueue)._engPauseSequence({ type, rec: { id } }, 'call booked');
 }
 
 function whenIn(time: string | number, zone: string): string {
@@ -258,6 +265,7 @@ export function makeBookingSweep(app: App): BookingSweep {
     const made = store.get('activity', `Act-bk-${key}`);
     const slot = made ? undefined : await slotFor(app, booking);
     const meeting = made ?? (slot && (await storeMeeting(app, booking, slot)));
+    if (meeting) await holdSequences(app, booking);
     // Whoever booked before a backup was put back has had their mail.
     const wasTold = Date.parse(at) < store.restoredAt;
     const about = { at, slot: new Date(booking.start || 0).toISOString(), mail: wasTold ? 'sent' : 'due' } as const;

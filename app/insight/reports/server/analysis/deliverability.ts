@@ -181,6 +181,8 @@ export async function checkDeliverability(app: App, days: number): Promise<Deliv
     const tried = (emailCandidates ?? []).flatMap(({ address, deliverable }) => (deliverable === 'bounced' ? address : []));
     for (const address of [isDead ? email : '', ...tried].map(comparable)) if (address) dead.add(address);
   });
+  // Where a report tells which mail came back, the ones before it arrived.
+  for (const { bounced, address: to } of all) if (bounced) dead.delete(to);
   const hasBounced = ({ bounced, address: to }: (typeof sends)[number]): boolean => Boolean(bounced) || dead.has(to);
   const bounced = sends.filter(hasBounced).length;
   const neverEngaged = sends.filter(({ address: to }) => !engaged.has(to)).length;
