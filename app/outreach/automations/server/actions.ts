@@ -1,5 +1,7 @@
 /** What a rule can do. Each action gives the line for the run log, and throws a sentence when it fails. */
+import type { App } from '#core/server/app.ts';
 import { askSelf } from '#core/server/own-route.ts';
+import type { Write } from '#core/server/store.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { newId, tableName, type BaseRecord } from '#core/shared/records.ts';
@@ -7,6 +9,7 @@ import { ai, recordContext } from '#ai/models/server/door.ts';
 import { analyzeCompany, auditSite } from '#book/companies/shared/analysis.ts';
 import { enrichCompany } from '#book/companies/shared/enrich.ts';
 import { newsForNotice } from '#book/companies/shared/news-texts.ts';
+import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { lists } from '#book/lists/server/door.ts';
 import { notes } from '#book/notes/server/door.ts';
@@ -49,11 +52,11 @@ const flagHot: RuleAction = async (_, firing) => {
 };
 
 const addTask: RuleAction = async ({ subject: wanted, assignee }, firing) => {
-  const { app, type, rec } = firing;
+  const { app, type, rec, event } = firing;
   const subject = filled(wanted || DEFAULT_TASK_SUBJECT, firing);
   const task = { activityType: 'task', subject, status: 'open', source: 'automation' };
   if ((await app.store.find('activity', { entityId: rec.id, ...task })).length) return `the task “${subject}” is open already`;
-  const more = { dueDate: localDay(new Date(app.now())), ...(assignee && { assignee }) };
+  const more = { ruleEvent: event, dueDate: localDay(new Date(app.now())), ...(assignee && { assignee }) };
   await app.store.put(
     'activity',
     { id: newId('Act-'), ...placeOn(type, { id: rec.id, companyId: rec['companyId'] }), ...task, ...more },
@@ -61,6 +64,22 @@ const addTask: RuleAction = async ({ subject: wanted, assignee }, firing) => {
   );
   return `task added: ${subject}${phrase(' for ', assignee)}`;
 };
+
+export const asksForNoMore = ({ action, table, record, previous }: Write): boolean =>
+  action !== 'delete' && (table === 'contact' || table === 'lead') && hasOptedOut(record) && !hasOptedOut(previous ?? {});
+
+/** Who asks for no more mail is followed up no more because of one. */
+export async function dropFollowUps(app: App, entityId: string): Promise<void> {
+  for (const { id, ruleEvent = '' } of await app.store.find('activity', { entityId, source: 'automation', status: 'open' }))
+    if (hotReasons.has(ruleEvent)) await app.store.patch('activity', id, { status: 'cancelled', cancelledAt: nowOf(app) }, bySystem);
+}
+
+declare module '#book/notes/shared/activity.ts' {
+  interface Activity {
+    /** What set off the rule that made the task. */
+    ruleEvent?: string;
+  }
+}
 
 const pauseSequence: RuleAction = async (_, firing) => {
   const contact = contactOf(firing);

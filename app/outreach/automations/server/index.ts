@@ -1,6 +1,6 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
-import { ownActions } from './actions.ts';
+import { asksForNoMore, dropFollowUps, ownActions } from './actions.ts';
 import { answerRules, hotService } from './answer-rules.ts';
 import { outreachBehaviours } from './behaviours.ts';
 import { _fieldSweepTick, sweeping, watchLapses } from './clock.ts';
@@ -42,7 +42,10 @@ export const automations: ServerFeature = {
     unaudited: ['automation_run', 'automation_state', 'automation_mark', 'automation_unsent'],
     indexed: { automation_mark: ['ruleId'] },
   },
-  onWrite: raiseFor,
+  onWrite(write, app) {
+    const raised = raiseFor(write, app);
+    return asksForNoMore(write) ? Promise.all([raised, dropFollowUps(app, write.record.id)]) : raised;
+  },
   start(app) {
     app.every('the scheduled rules', 5 * minute, () => _fieldSweepTick(app));
     app.every('the sweeps for duplicates', 5 * minute, () => sweepTick(app));

@@ -98,6 +98,8 @@ test('a person’s click makes one task, however often and however fast the sync
   expect(await app.api(hotList, {})).toMatchObject({ hot: [{ id: 'dana', hotReason: 'Clicked a link' }] });
   await app.api(clearHot, { type: 'contact', id: 'dana' });
   expect(await app.api(hotList, {})).toMatchObject({ hot: [] });
+  await app.store.patch('contact', 'dana', { status: 'opt-out' });
+  await expect.poll(() => app.store.getAll('activity')).toMatchObject([{ status: 'cancelled' }]);
 });
 
 test('clicks from before a backup was put back were acted on then, and a reply is no news of an old click', async () => {
