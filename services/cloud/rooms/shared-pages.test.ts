@@ -35,6 +35,16 @@ test('the reps of an organization feed one page of their manager, each their own
   expect(await theirs!.ask('roomGet')).toMatchObject({ payload: { work: { accounts: [{}, {}] } } });
   expect((await elsewhere!.ask('roomGet')).payload?.work?.accounts).toHaveLength(1);
 
+  // An account that both work stands there once.
+  await ann.store.put('company', { id: 'Comp-Both', companyName: 'Both' });
+  await ben.store.put('company', { id: 'Comp-Both', companyName: 'Both' });
+  for (const app of [ann, ben])
+    await app.store.put('opportunity', { id: 'Opp-Both', companyId: 'Comp-Both', name: 'Joint', stage: 'Proposal', amount: 5 });
+  for (const app of [ben, ann]) await app.api(refreshWorkZones, {});
+  expect(await read()).toMatchObject({ accounts: [{}, {}, {}], lists: { pipeline: [{}, {}, { deal: 'Joint' }] } });
+  for (const app of [ann, ben]) await app.store.remove('company', 'Comp-Both');
+  for (const app of [ann, ben]) await app.store.remove('opportunity', 'Opp-Both');
+
   await theirs!.send('wz_note', { accountId: 'Comp-Ben', text: 'Push it', key: 'n1' });
   await Promise.all([pull(ann, manager), pull(ben, manager)]);
   expect([ann, ben].map((app) => app.store.count('note'))).toEqual([0, 1]);

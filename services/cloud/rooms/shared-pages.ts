@@ -72,11 +72,24 @@ function joined<Key extends ListKey>(works: readonly Work[], key: Key, idOf: (it
   return [...new Map(all.toReversed().map((item) => [idOf(item), item])).values()].toReversed();
 }
 
+/** What stands in several lists comes once: colleagues who work one account tell the same of it. */
+function onceEach<Item>(lists: readonly (readonly Item[])[], idOf: (item: Item) => string): Item[] {
+  const known = new Set<string>();
+  return lists.flatMap((list) => {
+    const fresh = list.filter((item) => !known.has(idOf(item)));
+    for (const item of fresh) known.add(idOf(item));
+    return fresh;
+  });
+}
+
 function mergedLists(works: readonly Work[]): NonNullable<Work['lists']> {
   const names = ['current', 'previous', 'pipeline', 'won', 'lost'] as const;
   return Object.fromEntries(
     names.map((name) => {
-      const rows = works.flatMap(({ lists }) => lists?.[name] ?? []);
+      const rows = onceEach(
+        works.map(({ lists }) => lists?.[name] ?? []),
+        (row) => JSON.stringify(row),
+      );
       if (name === 'pipeline') rows.sort((a, b) => (b.amount ?? 0) - (a.amount ?? 0));
       if (name === 'won' || name === 'lost') rows.sort((a, b) => (b.at ?? '').localeCompare(a.at ?? ''));
       return [name, rows.slice(0, mostRows)];
@@ -90,7 +103,7 @@ function mergedTimeline(works: readonly Work[]): Work['timeline'] {
   const [first] = timelines.toSorted((a, b) => b.from.localeCompare(a.from));
   if (!first) return undefined;
   const last = first.back + first.ahead;
-  const lanes = timelines.flatMap(({ from, lanes: own }) => {
+  const lanesOf = timelines.map(({ from, lanes: own }) => {
     const late = Math.round((Date.parse(first.from) - Date.parse(from)) / 86_400_000);
     return own.map((lane) => ({
       ...lane,
@@ -99,7 +112,7 @@ function mergedTimeline(works: readonly Work[]): Work['timeline'] {
       ),
     }));
   });
-  return { ...first, lanes };
+  return { ...first, lanes: onceEach(lanesOf, ({ cid }) => cid) };
 }
 
 /** Whoever of them answers a question, and if two do, both are read. */

@@ -39,4 +39,9 @@ test('among colleagues a deal names its owner, goes along with its account, and 
   await exchange(ann, ben, mia);
   expect(await closing()).toEqual([0, 2, 2]);
   expect(await ann.use(deals).quotaProgress()).toMatchObject({ won: 700 });
+
+  await ben.saveConfig({ userName: 'Ben Roth' });
+  await nameOwners(ben);
+  await exchange(ben, ann);
+  expect(owners(ann)).toEqual(['New: Ben Roth', 'Old: Ben Roth', 'Won: Ann']);
 });

@@ -1,7 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import type { Write } from '#core/server/store.ts';
-import { ownName } from '#core/shared/self.ts';
+import { ownName, ownNames as everCalled } from '#core/shared/self.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { ownNames } from '#team/dashboard/server/door.ts';
@@ -47,20 +47,23 @@ const hasColleagues = ({ use }: App): boolean => Object.keys(use(teammates).know
 /** What the user is called as the owner of a new deal. Only among colleagues does a deal need one; elsewhere this is empty. */
 export async function ownerHere(app: App): Promise<string> {
   if (!hasColleagues(app)) return '';
-  const [first = '', second] = await namedHere(app, (install) => !install);
-  return second ? ownName(app.loadConfig()) : first || ownName(app.loadConfig());
+  const [config, [first = '', second]] = [app.loadConfig(), await namedHere(app, (install) => !install)];
+  return second || everCalled(config).includes(first) ? ownName(config) : first || ownName(config);
 }
 
-/** Colleagues choose by its owner whose deals they look at, so those that the user made name them. */
+/** Colleagues choose by its owner whose deals they look at, so the user's own name them, and by the name that they have now. */
 export async function nameOwners(app: App): Promise<void> {
   const owner = await ownerHere(app);
   if (!owner) return;
-  const unnamed: string[] = [];
-  await eachInSteps(await lightDeals(app.store), (deal) => void (!text(deal.owner) && !deal.syncedFromInstall && unnamed.push(deal.id)));
-  for (const id of unnamed) {
+  const { colleague } = app.use(teammates);
+  const former = new Set(everCalled(app.loadConfig()).filter((name) => name !== owner && !colleague(name)));
+  const isDue = (deal: { owner?: unknown; syncedFromInstall?: unknown }): boolean =>
+    text(deal.owner) ? former.has(text(deal.owner)) : !deal.syncedFromInstall;
+  const due: string[] = [];
+  await eachInSteps(await lightDeals(app.store), (deal) => void (isDue(deal) && due.push(deal.id)));
+  for (const id of due) {
     await pause();
-    if (!app.store.get('opportunity', id)?.owner)
-      await app.store.patch('opportunity', id, { owner }, { actor: 'system', reason: 'who made it' });
+    if (isDue(app.store.get('opportunity', id) ?? { owner })) await app.store.patch('opportunity', id, { owner }, { actor: 'system' });
   }
 }
 

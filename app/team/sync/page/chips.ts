@@ -171,7 +171,7 @@ export async function _rsSharePop(chip: HTMLElement): Promise<void> {
   const pop = openFloat(chip, {
     label: 'Who gets this record',
     content: html`<form class="rs-pop" method="dialog"><h3>Who gets this record</h3>${choices.map(line)}
-      <p class="hint">This holds for its whole account. Only me keeps this record here, and takes no edits of others.</p>
+      <p class="hint">This holds for its whole account, from now on: whoever has it already keeps it as it is. Only me takes no edits of others, either.</p>
       <div class="acts">${save}</div></form>`,
   });
   // Whoever ticks a name means that choice.

@@ -12,6 +12,7 @@ import { wall } from '#mail/filing/server/door.ts';
 import { _tsFiscalStart } from '#team/dashboard/server/door.ts';
 import type { SalesRecord, Sender } from '#zones/hub/shared/work.ts';
 import type { Composing } from '#zones/work-zones/server/door.ts';
+import { kpisOf } from '#zones/work-zones/shared/rules.ts';
 import { byAccount, clean as cleanMonths, monthsOf } from '../shared/activity.ts';
 import { applyPicked, applyWhys, cleanReads, cleanTalks, cleanWhy, readsOf, talksOf, whysOf, type StoredRead } from '../shared/analysis.ts';
 import { apply as applyReports, cleanKey, cleanReports, MAX_REPORTS } from '../shared/reports.ts';
@@ -82,7 +83,30 @@ async function withReports({ store }: App, record: Record_): Promise<Opportunity
   return found;
 }
 
-export async function recordOf(app: App, { accounts, now, zone }: Composing): Promise<Pick<Sender, 'record' | 'forecast'>> {
+/** A rep answers for their own deals, also where colleagues have some at the same account, or took one over. */
+function figuresOf(
+  own: readonly Opportunity[],
+  { accounts, now }: Composing,
+  { quarters = [] }: Record_,
+  forecast: NonNullable<Sender['forecast']>,
+): Sender['kpis'] {
+  const ids = new Set(own.map(({ id }) => id));
+  const facts = new Map(
+    accounts.map(({ cid, facts: { opps, ...rest } }) => [cid, { ...rest, opps: opps.filter(({ id }) => ids.has(id)) }]),
+  );
+  const sum = <Row>(rows: readonly Row[], field: keyof Row): number => rows.reduce((total, row) => total + Number(row[field]), 0);
+  return {
+    ...kpisOf(accounts, facts, now),
+    openDeals: sum(forecast, 'deals'),
+    pipeline: sum(forecast, 'amount'),
+    won: sum(quarters, 'won'),
+    wonAmount: sum(quarters, 'wonAmount'),
+    lost: sum(quarters, 'lost'),
+  };
+}
+
+export async function recordOf(app: App, page: Composing): Promise<Pick<Sender, 'record' | 'forecast' | 'kpis'>> {
+  const { accounts, now, zone } = page;
   const { store, loadConfig, use } = app;
   const { quotaAmount: amount, quotaPeriod: period } = loadConfig();
   const from = use(_tsFiscalStart)() ?? null;
@@ -109,5 +133,6 @@ export async function recordOf(app: App, { accounts, now, zone }: Composing): Pr
     accounts.map(({ cid, name, facts: { calls, meetings } }) => ({ name, evals: evaluations.get(cid) ?? [], calls, meetings })),
     now,
   );
-  return { record: pageRecord(record), forecast: forecastOf(own.filter(isOpen), now, from) };
+  const forecast = forecastOf(own.filter(isOpen), now, from);
+  return { record: pageRecord(record), forecast, kpis: figuresOf(own, page, record, forecast) };
 }

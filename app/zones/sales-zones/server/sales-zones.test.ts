@@ -29,6 +29,9 @@ test('two reps publish for one manager: one page, a row for each, with their qua
       closeReason: 'Price',
       ...deal,
     });
+    // A colleague sells there, too.
+    const theirs = { syncedFromInstall: 'install-cy', owner: 'Cy' };
+    await app.store.put('opportunity', { id: `Cy-${at}`, name: 'Theirs', stage: 'Proposal', ...deal, ...theirs });
     expect(await app.api(shareWorkZone, { person: { email: boss, name: 'Max', role: 'manager' }, lens: 'manager' })).toMatchObject({
       ok: true,
     });
@@ -37,7 +40,8 @@ test('two reps publish for one manager: one page, a row for each, with their qua
   const { payload } = await openPage(ben, boss).ask('roomGet');
   const senders = payload?.work?.senders ?? [];
   expect(senders.map(({ name }) => name).sort()).toEqual(['Ann', 'Ben']);
-  for (const { record, forecast } of senders) {
+  for (const { record, forecast, kpis } of senders) {
+    expect(kpis).toMatchObject({ pipeline: 50_000, openDeals: 1, movedWeek: 1, won: 1, wonAmount: 50_000, lost: 0 });
     expect(record).toMatchObject({
       quarters: [{ won: 1, wonAmount: 50_000, quota: 300_000, current: true }, {}, {}, {}],
       deals: [{ name: 'Won', reason: 'Price', picked: true }],
