@@ -20,6 +20,8 @@ export interface DayRow {
   driven?: true;
   /** It is called off. */
   off?: true;
+  /** Booked through the service that mails of it, and how that has it stand; `id` is its `showing`. */
+  notice?: string;
   agentUrl?: string;
   zevirToken: string;
   answers: number;

@@ -1,4 +1,5 @@
 // The mails of the service by which agents book showings of one another's listings: which mails they are, and what they say.
+import type { Showing } from '#packs/homes/shared/home-records.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
 import { _lsAt } from './clock.ts';
 
@@ -46,6 +47,10 @@ function dateIn(text: string): { day: string; after: string } {
 }
 /** The first day that a notice names, month first. */
 export const _stDate = (text: string): string => dateIn(text).day;
+
+/** Whether a showing on file is one that such mails told of, and whether it takes place. */
+export const isNoticed = ({ noticeAt, showingDayId }: Showing): boolean => Boolean(noticeAt) && !showingDayId;
+export const isOff = ({ showingStatus }: Showing): boolean => /declin|cancel/i.test(showingStatus ?? '');
 
 export interface NoticeAgent {
   name: string;

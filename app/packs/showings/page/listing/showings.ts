@@ -123,21 +123,22 @@ export async function _lsManageAgent(_listingType: string, id: string, isOn: boo
 type Scope = 'listing' | 'agent' | 'agency';
 
 function showingRow(day: DayRow, scope: Scope, type: string, recordId: string): Html {
-  const { id, when, hosted, listing, listingId, listingType, agentUrl = '', answers, driven, off, feedback } = day;
+  const { id, when, hosted, listing, listingId, listingType, agentUrl = '', answers, driven, off, notice, feedback } = day;
   const who = hosted.agentName || hosted.agentEmail || 'An agent';
   const said = answers ? counted(answers, 'answer') : '';
-  const about = [scope === 'listing' ? hosted.brokerage : who, scope === 'listing' ? '' : hosted.brokerage, said]
+  const about = [notice, scope === 'listing' ? hosted.brokerage : who, scope === 'listing' ? '' : hosted.brokerage, said]
     .filter(Boolean)
     .join(' · ');
   const act = (action: keyof typeof done): ReturnType<typeof call> => call('_lsAct', element, id, action, type, recordId);
-  const acts = driven
-    ? ''
-    : html`${agentUrl && html`<a class="btn small" href="${agentUrl}" target="_blank" rel="noopener noreferrer">Her page</a>`}
+  const acts =
+    driven || notice
+      ? ''
+      : html`${agentUrl && html`<a class="btn small" href="${agentUrl}" target="_blank" rel="noopener noreferrer">Her page</a>`}
         ${hosted.agentEmail && !off && button({ label: 'Send', small: true, press: act('resend'), more: { 'aria-label': `Send ${who} the email again` } })}
         ${iconButton({ label: `Remove the showing of ${who}`, icon: 'close', small: true, press: act('delete') })}`;
   const press =
     driven || !listingId || scope === 'listing'
-      ? call('_openEntityPage', 'showing_day', id)
+      ? call('_openEntityPage', notice ? 'showing' : 'showing_day', id)
       : call('_openEntityPage', listingType, listingId);
   return html`${row({ title: scope === 'listing' ? who : listing || 'A home', detail: about, figure: when, press, ...(acts && { actions: acts }) })}
     ${feedback.map(({ who: name, interest, price, note }) => {

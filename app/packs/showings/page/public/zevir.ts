@@ -74,7 +74,7 @@ function draw(day: RatingPage): void {
         : closed
           ? 'This day is closed to new answers. Here is what you said.'
           : isGuest(person)
-            ? 'Tell us what you think of the home. Your answers go to the agent who lists it.'
+            ? 'Tell us what you think of the home. Your answers go to the agent who lists it, and who sells it may read them without your name.'
             : 'Tell us what you think of each home as you see it. Who sells it, and others who look at it, may read your answers without your name.';
   root.innerHTML = html`<header>
       <p class="zr-when">${dayLabel(day.date)}</p>

@@ -11,6 +11,7 @@ import { initialsOf, type AgentCard } from '#packs/homes/shared/buyer-zone.ts';
 import { homeLabel, propertyIdOf } from '#packs/homes/shared/listing.ts';
 import { _lsAt } from '../../shared/clock.ts';
 import { hm } from '../../shared/day-mails.ts';
+import { isNoticed, isOff } from '../../shared/notice.ts';
 import type { DayRow, ShowingsOf } from '../../shared/listing-showings.ts';
 import type { Hosted, ShowingDay } from '../../shared/showing-day.ts';
 
@@ -71,6 +72,26 @@ export function dayRow(day: ShowingDay, said: readonly Showing[], isOfListing: b
   };
 }
 
+/** Showings that the booking service told of, save those that were booked here as well. */
+async function noticed(app: App, { listingId, agentContactId }: ShowingsOf, booked: readonly DayRow[]): Promise<DayRow[]> {
+  const { store } = app;
+  const found = listingId
+    ? await store.find('showing', { listingId })
+    : agentContactId
+      ? await store.find('showing', { buyerAgentRef: `contact:${agentContactId}` })
+      : [];
+  const isBooked = (date: string, at: string): boolean => booked.some((day) => day.date === date && _lsAt(day.time) === at);
+  return found.filter(isNoticed).flatMap((one) => {
+    const [date, at] = [text(one.showingDate), text(one.showingTime)];
+    if (!date || isBooked(date, at)) return [];
+    const status = text(one.showingStatus) || 'Booked';
+    const said = [one.interestLevel, one.priceReaction, one.feedback].some((words) => text(words)) ? [one] : [];
+    const hosted = { status, agentName: text(one.buyerAgent), agentPhone: text(one.buyerAgentPhone), time: hm(at) };
+    const day = { id: one.id, date, hosted, hostedListingId: text(one.listingId) };
+    return { ...dayRow(day, said, Boolean(listingId), text(one.property)), notice: status, ...(isOff(one) && { off: true }) };
+  });
+}
+
 export async function showingsOf(app: App, { listingId, agentContactId, companyId }: ShowingsOf): Promise<DayRow[]> {
   const { store } = app;
   const plain = (value: unknown): string => text(value).toLowerCase();
@@ -105,5 +126,6 @@ export async function showingsOf(app: App, { listingId, agentContactId, companyI
     }
   }
   const when = ({ date, time }: DayRow): string => `${date} ${_lsAt(time)}`;
+  rows.push(...(await noticed(app, { listingId, agentContactId }, rows)));
   return rows.toSorted((a, b) => when(b).localeCompare(when(a)));
 }

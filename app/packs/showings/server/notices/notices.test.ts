@@ -5,7 +5,9 @@ import { customTypes } from '#book/records/server/door.ts';
 import { features } from '#features.server.ts';
 import type { Email } from '#mail/mailbox/shared/message.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
+import { listingShowings } from '../../shared/listing-showings.ts';
 import { _stDate, _stIsShowingTime } from '../../shared/notice.ts';
+import { dayEntries } from '../day-entries.ts';
 import { _stIAmBuyerAgent, showingNotices } from './filing.ts';
 
 test('a notice is known by its sender or by its words, and its HTML is read only where the text tells nothing', () => {
@@ -95,6 +97,19 @@ test('the mails of one showing are one record on the listing, as the newest tell
   expect(app.store.get('showing', shown!)).toMatchObject({ listingId: unit!.id });
   await file(notice('d', '2025-10-03T18:00', 'rescheduled'));
   expect(app.store.get(showing, id!)).toMatchObject({ showingStatus: 'Rescheduled' });
+
+  // The home's card and the day's page tell of it, until it is called off.
+  const { listingId } = app.store.get('showing', id!)!;
+  const onCard = async () => {
+    const answer = await app.api(listingShowings, { listingId });
+    return answer.ok && answer.showings.find((row) => row.id === id);
+  };
+  expect(await onCard()).toMatchObject({ notice: 'Rescheduled', when: 'Sat, Oct 4 · 11:00 AM' });
+  const onDay = async () => (await dayEntries('2025-10-04', app)).map(({ entry }) => entry.ref?.id);
+  expect(await onDay()).toEqual(expect.arrayContaining([id, shown]));
+  await file(notice('e', '2025-10-03T19:00', 'cancelled'));
+  expect(await onCard()).toMatchObject({ off: true });
+  expect(await onDay()).toEqual([shown]);
 
   const config = { ...app.loadConfig(), userName: 'Ida Elm', managedAgents: [{ id: '', name: 'Vi Oak', email: '' }] };
   const brings = async (agentName: string, agentEmail = ''): Promise<boolean> =>
