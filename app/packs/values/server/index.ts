@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { answer, provide, type ServerFeature } from '#core/server/feature.ts';
+import { reasonOf } from '#core/server/trouble.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { mortgageRates } from '#insight/dashboards/shared/slots.ts';
 import { LI_PAL_ZONE } from '#packs/homes/server/door.ts';
@@ -9,6 +10,7 @@ import { clientMarks, makeClientMarks } from './clients/mark.ts';
 import { homeValues, makeHomeValues } from './clients/watch.ts';
 import { answerReads, readsProvided } from './reads/answer-reads.ts';
 import { drawDeal } from './reads/draw.ts';
+import { followPrice } from './reads/price-check.ts';
 import { makeRates, rates } from './rates/rates.ts';
 
 const hour = 3_600_000;
@@ -31,6 +33,8 @@ export const values: ServerFeature = {
       return { ok: true, ...(found && { rates: found }) };
     }),
   ],
+  onWrite: (write, app) =>
+    void followPrice(app, write).catch((error: unknown) => app.log(`[price-check] a price was not followed: ${reasonOf(error)}`)),
   homeCard({ dealRead }) {
     if (dealRead?.mode !== 'listing') return {};
     const { headline, at } = dealRead;

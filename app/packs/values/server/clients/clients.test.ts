@@ -140,6 +140,12 @@ test('a home’s value is mailed once a month, held for the agent, and says so w
   await app.store.patch('property', 'dune', { owner: 'Rosa Lind', purchaseDate: day(-200) });
   expect(await app.api(queueHomeValues, { keys: ['two|dune'] })).toMatchObject({ queued: [], skipped: [{ why }] });
 
+  // Its seller hears the price from the same agent.
+  await app.store.put('on_market', { id: 'offer', propertyRef: 'property:mill', listingStatus: 'Pending', listPrice: 300_000 });
+  await app.store.patch('property', 'mill', { hvQueuedMonth: '' });
+  expect(await app.api(queueHomeValues, { keys: ['vip|mill'] })).toMatchObject({ skipped: [{ why: 'this home is for sale now' }] });
+  await app.store.remove('on_market', 'offer');
+
   // A couple with one address gets one mail, and an address that unsubscribed gets none.
   await app.store.put('contact', { id: 'ann', firstName: 'Ann', lastName: 'Odell', email: 'Walter@mail.example' });
   await app.store.patch('property', 'juniper', { owner: '', ownerRef: 'contact:ann' });
@@ -156,6 +162,6 @@ test('a home’s value is mailed once a month, held for the agent, and says so w
   // Who no longer has the home is no past client any more, as far as the app said so.
   await app.store.remove('transaction', 'sale');
   await app.store.patch('property', 'juniper', { owner: '', ownerRef: '' });
-  expect(await app.use(clientMarks)._hvMarkClients()).toMatchObject({ cleared: 1 });
-  expect(app.store.get('contact', 'walter')?.clientStatus).toBe('');
+  // The board may have asked for the marking as well.
+  await expect.poll(async () => (await app.use(clientMarks)._hvMarkClients(), app.store.get('contact', 'walter')?.clientStatus)).toBe('');
 });

@@ -13,6 +13,7 @@ import { neighbourhoodOf } from '#packs/market/shared/neighbourhood.ts';
 import { turns } from '#zones/hub/server/door.ts';
 import type { HomeValueBoard, HomeValueRow, UnusedTransaction } from '../../shared/home-value.ts';
 import { _hvDay } from '../../shared/loan.ts';
+import { subjectOf } from '../reads/homes.ts';
 import { candidates, type Candidate } from './candidates.ts';
 import { homeValueMail } from './mail.ts';
 import { clientMarks } from './mark.ts';
@@ -90,6 +91,8 @@ export function makeHomeValues(app: App): HomeValues {
     const [contact, property] = [store.get('contact', contactId), store.get('property', propertyId)];
     if (!contact || !property) return { why: 'not on file any more' };
     if (hasMoved(client, contact, property)) return { why: 'sold this home since' };
+    // Its seller has another figure before them, from the same agent.
+    if ((await subjectOf(app, 'property', propertyId)).offer) return { why: 'this home is for sale now' };
     if (!text(contact.email)) return { why: 'no email address on file' };
     const barred = await whyNoMail(app, plainAddress(contact.email));
     if (barred) return { why: barred };

@@ -1,13 +1,16 @@
 /** A home's price beside what sold around it: the closings of the listing service, and the sales in the county's records. */
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
+import type { Write } from '#core/server/store.ts';
 import { keptBy } from '#core/server/perf/table-watch.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { closingsIn } from '#packs/feeds/server/door.ts';
 import { homeKey } from '#packs/homes/shared/address-key.ts';
+import { listings } from '#packs/homes/server/door.ts';
 import { BN_NUM } from '#packs/homes/shared/criteria.ts';
 import type { Property } from '#packs/homes/shared/home-records.ts';
+import { isOnMarket, propertyIdOf } from '#packs/homes/shared/listing.ts';
 import { fewestPrices, rereadNeighbourhood, smallestPrice, type Hood } from '#packs/market/shared/neighbourhood.ts';
 import type { Comparable, PriceCheck } from '../../shared/home-reads.ts';
 import { askedPrice, subjectOf } from './homes.ts';
@@ -71,6 +74,24 @@ async function hoodOf(app: App, propertyId: string): Promise<Hood | undefined> {
   if (!app.answers(rereadNeighbourhood)) return undefined;
   const answer = await app.api(rereadNeighbourhood, { propertyId }).catch(() => undefined);
   return answer?.ok ? (answer.hood ?? undefined) : undefined;
+}
+
+/** A home that is offered for another price than it was compared at is that far off from now on. */
+export async function followPrice({ store, use }: App, { action, table, record, previous }: Write): Promise<void> {
+  const price = action === 'update' && isOnMarket(record) ? askedPrice(record) : 0;
+  if (
+    !price ||
+    price === askedPrice(previous ?? {}) ||
+    !use(listings)
+      .onOffer()
+      .some(({ type }) => type === table)
+  )
+    return;
+  const home = store.get('property', propertyIdOf(record));
+  const kept = home?.priceCheck;
+  if (!kept || kept.price === price) return;
+  const priceCheck = { ...kept, price, offBy: offFrom(price, kept.expected) };
+  await store.patch('property', home.id, { priceCheck }, { actor: 'system', reason: 'price check' });
 }
 
 export type Checked = { check?: PriceCheck; none: string };

@@ -62,6 +62,12 @@ test('a price stands beside the sales around it, each counted once, and too few 
     none: '',
     check: { price: 550_000, expected: 500_000, offBy: 10, n: 3, medianPerSqft: 250, where: '97103' },
   });
+  // Asked for less since, it is less far off, and what it was first offered for is kept.
+  await app.store.put('on_market', { id: 'cut', createdAt: day(9), propertyRef: 'property:home', listPrice: 550_000 });
+  await app.store.patch('on_market', 'cut', { listPrice: 525_000 });
+  expect(app.store.get('on_market', 'cut')?.originalPrice).toBe(550_000);
+  await expect.poll(() => app.store.get('property', 'home')?.priceCheck).toMatchObject({ price: 525_000, offBy: 5 });
+  await app.store.remove('on_market', 'cut');
   await app.store.put('property', { id: 'far', address: '5 Far Road', zip: '99999', sqft: 900 });
   expect(await app.api(priceCheck, { type: 'property', id: 'far', force: true })).toMatchObject({
     none: expect.stringMatching(/^Too few sales/),

@@ -1,0 +1,24 @@
+import type { App } from '#core/server/app.ts';
+import type { Incoming } from '#core/server/store.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { BN_NUM } from '../shared/criteria.ts';
+import { listings } from './door.ts';
+
+/** What a home was first offered for tells of every reduction, wherever its price is changed. */
+export function keepFirstPrice({ table, record, previous }: Incoming, app: App): void {
+  if (!previous || firstText(record, 'originalPrice')) return;
+  const [before, now] = [previous, record].map((listing) => BN_NUM(firstText(listing, 'listPrice', 'price')));
+  if (
+    !before ||
+    !now ||
+    before === now ||
+    !app
+      .use(listings)
+      .onOffer()
+      .some(({ type }) => type === table)
+  )
+    return;
+  // A slip that is put right on the day it was made is no reduction.
+  const today = new Date(app.now()).toISOString().slice(0, 10);
+  if (firstText(previous, 'createdAt').slice(0, 10) !== today) record['originalPrice'] = before;
+}
