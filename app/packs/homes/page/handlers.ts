@@ -1,4 +1,5 @@
 export { _zaVerb } from '../shared/zone-signals.ts';
+export { _offerContract } from './contract.ts';
 export { _bnCoverCache, _bnFillCovers, _reAboutHtml, _reAboutOpen, _reCoversKick } from './covers.ts';
 export * from './gates.ts';
 export { _piHtml, _piShow, _piUpload } from './inspections.ts';

@@ -1,7 +1,8 @@
-import { call, expose, later, type LaterOf, type Loader, loader, on, wrap } from '#core/page/handlers.ts';
+import { call, element, expose, later, type LaterOf, type Loader, loader, on, wrap } from '#core/page/handlers.ts';
 import { addToHead } from '#core/page/head-actions.ts';
 import { button } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import { packCards } from '../shared/pack-cards.ts';
 import { _findBriefHtml } from './find/brief.ts';
 import * as handlers from './handlers.ts';
@@ -103,6 +104,11 @@ on._edtFollow(() => on._reZonesNavEnsure(on._reZonesOn()));
 addToHead(({ type, id }) =>
   type === 'contact' && on._reZonesOn()
     ? button({ label: 'Rudi Zadu', icon: 'home', small: true, press: call('_reContactHomeZone', id) })
+    : '',
+);
+addToHead(({ type, id, record }) =>
+  type === 'offer' && /accept/i.test(firstText(record, 'offerStatus'))
+    ? button({ label: 'Contract', icon: 'handshake', small: true, press: call('_offerContract', id, element) })
     : '',
 );
 addToHead(({ type, id }) =>

@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import { features } from '#features.server.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
-import { milestonesOf } from '../shared/transaction.ts';
+import { milestonesOf, startContract } from '../shared/transaction.ts';
 
 test('a listing and the searches of a household follow the contract on the home that they buy', async () => {
   const app = await startTestApp(features);
@@ -18,6 +20,11 @@ test('a listing and the searches of a household follow the contract on the home 
     ...[search!.id, 'his'].map((one) => store.get('buyer_need', one)?.searchStatus),
   ];
 
+  await store.put('offer', { id: 'hers', listingRef: `on_market:${id}`, buyerRef: search!.buyerRef!, offerStatus: 'Accepted' });
+  const openHouse = tableName('open_house');
+  for (const [house, openHouseDate] of Object.entries({ held: '2020-02-02', coming: '2999-01-01' }))
+    await store.put(openHouse, { id: house, listingRef: `on_market:${id}`, openHouseDate, status: 'Scheduled' } as { id: string });
+
   // The form names the records in a second write.
   await store.put('transaction', { id: 'sale', transactionStatus: 'Under contract', salePrice: 432_000, closingDate: '2999-02-01' });
   await store.patch('transaction', 'sale', { listingRef: `on_market:${id}`, buyerRef: search!.buyerRef! });
@@ -25,8 +32,11 @@ test('a listing and the searches of a household follow the contract on the home 
   expect(store.get('transaction', 'sale')).toMatchObject({ property: '18 Juniper Lane', propertyRef: (await listing()).propertyRef });
   await store.patch('transaction', 'sale', { transactionStatus: 'Fell through' });
   await expect.poll(states).toEqual(['Active', 'Active', 'Active']);
+  await expect.poll(() => store.get('offer', 'hers')?.offerStatus).toBe('Fell through');
   await store.patch('transaction', 'sale', { transactionStatus: 'Closed' });
   await expect.poll(states).toEqual(['Sold', 'Closed — bought', 'Closed — bought']);
+  const houses = () => ['held', 'coming'].map((house) => firstText(store.get(openHouse, house)!, 'status'));
+  await expect.poll(houses).toEqual(['Scheduled', 'Cancelled']);
   expect(milestonesOf({ ...store.get('transaction', 'sale'), closingDate: '2020-02-01' }).at(-1)).toMatchObject({
     status: 'done',
     overdue: false,
@@ -38,5 +48,25 @@ test('a listing and the searches of a household follow the contract on the home 
   await store.put('transaction', { id: 'old', transactionStatus: 'Closed', closingDate: '2019-02-01', listingRef: `on_market:${id}` });
   await store.patch('transaction', 'old', { salePrice: 1 });
   expect((await listing()).listingStatus).toBe('Active');
+  await app.close();
+});
+
+test('an accepted offer goes on as one contract, with its people, its price and what was waived', async () => {
+  const app = await startTestApp(features);
+  const { store } = app;
+  await app.api(installPack, { id: 'real_estate', sample: true });
+  const [listing] = await store.find('on_market', { property: '18 Juniper Lane' });
+  const { id, propertyRef = '', sellerRef } = listing!;
+  const [ana] = await store.find('contact', { firstName: 'Ana' });
+  const [listingRef, buyerRef] = [`on_market:${id}`, `contact:${ana!.id}`];
+  const terms = { offerAmount: 431_000, closingDateRequested: '2999-02-01', inspectionContingency: 'yes', appraisalContingency: 'waived' };
+  await store.put('offer', { id: 'hers', offerStatus: 'Accepted', listingRef, propertyRef, buyerRef, ...terms });
+  const [first, again] = await Promise.all(['hers', 'hers'].map((offerId) => app.api(startContract, { offerId })));
+  expect(again).toEqual(first);
+  const [contract, ...others] = await store.find('transaction', { listingRef });
+  expect(others).toEqual([]);
+  expect(contract).toMatchObject({ buyerRef, sellerRef, salePrice: 431_000, closingDate: '2999-02-01', side: 'Both' });
+  expect(contract!.milestoneStatus).toEqual({ appraisal: 'waived' });
+  await expect.poll(() => store.get('on_market', id)?.listingStatus).toBe('Pending');
   await app.close();
 });

@@ -1,13 +1,17 @@
 // What a contract on a home means for its listing, and for the search of those who buy it.
 import type { App } from '#core/server/app.ts';
 import type { Write } from '#core/server/store.ts';
+import { tableName } from '#core/shared/records.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
-import { _siteLive, contactIdOf, listingStatus, propertyIdOf } from '../shared/listing.ts';
+import { isCalledOff } from '#packs/events/shared/event.ts';
+import { _siteLive, contactIdOf, isOnMarket, listingStatus, propertyIdOf } from '../shared/listing.ts';
 import { isClosed, isOpen, type Transaction } from '../shared/transaction.ts';
 import { _bzBuyers } from './buyers.ts';
 import { listings, sales } from './door.ts';
 import { searches } from './matching/searches.ts';
+
+const openHouses = tableName('open_house');
 
 type State = 'open' | 'closed' | 'off';
 function stateOf(sale: Transaction): State {
@@ -33,6 +37,30 @@ async function followOnListing(app: App, sale: Transaction, state: State, closed
   // It may be for sale again since.
   if (state === 'closed' && text(listing.listDate) <= closedOn)
     await app.use(sales)._listingSold(listing._type, listing, { price: sale.salePrice, closeDate: closedOn });
+}
+
+/** The offer that led to a contract falls with it. */
+async function followOnOffer({ store }: App, { listingRef, buyerRef }: Transaction): Promise<void> {
+  if (!text(listingRef) || !text(buyerRef)) return;
+  for (const offer of await store.find('offer', { listingRef: listingRef!, buyerRef: buyerRef! }))
+    if (/accept/i.test(text(offer.offerStatus)))
+      await store.patch('offer', offer.id, { offerStatus: 'Fell through' }, { actor: 'system', reason: 'contract' });
+}
+
+/** Nobody comes to see a home that is no longer for sale. */
+export async function callOffOpenHouses({ store, use, now }: App, { action, table, record, previous }: Write): Promise<void> {
+  if (action !== 'update' || isOnMarket(record) || !isOnMarket(previous ?? {})) return;
+  if (
+    !use(listings)
+      .onOffer()
+      .some(({ type }) => type === table)
+  )
+    return;
+  for (const house of await store.find(openHouses, { listingRef: `${table}:${record.id}` })) {
+    const starts = Date.parse(`${firstText(house, 'openHouseDate', 'date').slice(0, 10)}T${firstText(house, 'startTime') || '00:00'}`);
+    if (starts > now() && !isCalledOff(house))
+      await store.patch(openHouses, house.id, { status: 'Cancelled' } as object, { actor: 'system', reason: 'off the market' });
+  }
 }
 
 /** A household looks for one home, each of them with a search of their own. */
@@ -64,6 +92,7 @@ export async function followSale(app: App, { action, table, record, previous, ac
   const closedOn = text(sale.closingDate).slice(0, 10) || localDay(new Date(app.now()));
   // A form names the records once the sale is written.
   if (isNews || sale.listingRef !== before.listingRef) await followOnListing(app, sale, state, closedOn);
+  if (isNews && state === 'off') await followOnOffer(app, sale);
   const buyerId = contactIdOf(sale.buyerRef);
   if (buyerId && (isNews || sale.buyerRef !== before.buyerRef)) await followOnSearches(app, buyerId, state, closedOn);
 }

@@ -14,7 +14,7 @@ import { contactIndex, makeContactIndex } from './contact-index.ts';
 import { buyerPages, buyers, forDays, homeAreas, listingAgents, listings, market, personKeys, places, sales } from './door.ts';
 import { makeForDays } from './for-days.ts';
 import { makeHomesForSale } from './for-sale.ts';
-import { followSale } from './follow-sale.ts';
+import { callOffOpenHouses, followSale } from './follow-sale.ts';
 import { findBuyer } from './jobs/find-buyer.ts';
 import { quietBuyers, searchOf } from './jobs/quiet-buyers.ts';
 import { sellerUpdate } from './jobs/seller-update.ts';
@@ -45,6 +45,8 @@ import { _szTakeDownSweep } from './sellers/take-down.ts';
 import { startRoutes } from './start/index.ts';
 import { answerTexts } from './text-homes.ts';
 import { answerMilestone } from './milestones.ts';
+import { keepFirstPrice } from './first-price.ts';
+import { answerContract } from './start-contract.ts';
 import { _hzWordsMigrate } from './word-renames.ts';
 import { _bzTemplate } from '../shared/zone-content.ts';
 import { answerZones } from './zones/answer-zones.ts';
@@ -103,6 +105,7 @@ export const homes: ServerFeature = {
     ...answerInspections,
     ...answerIntake,
     answerMilestone,
+    answerContract,
     answerManaged,
     answerReport,
     ...answerSellers,
@@ -120,9 +123,11 @@ export const homes: ServerFeature = {
     contractDates: await datesDue(app),
   }),
   dayEntries: datesOn,
+  beforeWrite: keepFirstPrice,
   onWrite(write, app) {
     app.use(buyerPages)._bpOnWrite(write);
     void followSale(app, write).catch((error: unknown) => app.log(`[homes] a contract was not followed: ${reasonOf(error)}`));
+    void callOffOpenHouses(app, write).catch((error: unknown) => app.log(`[homes] an open house was not called off: ${reasonOf(error)}`));
     void noteOnHome(app, write).catch((error: unknown) => app.log(`[homes] a sale was not noted on its home: ${reasonOf(error)}`));
   },
   // Who comes along on a day or is on a page decides what that page shows.

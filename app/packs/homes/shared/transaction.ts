@@ -26,6 +26,9 @@ export const changeMilestone: Route<{ id: string; key: string; date?: string; st
   '/api/transaction/milestone',
 );
 
+/** Writes the contract that an accepted offer becomes; gives the one that stands on its listing already. */
+export const startContract: Route<{ offerId: string }, { ok: true; id: string }> = route('POST', '/api/transaction/from-offer');
+
 /** A home under contract. */
 export interface Transaction
   extends

@@ -65,7 +65,7 @@ function comparison(type: string, { record, offers }: DealMoney): Html {
     });
   const netOf = (offer: AnyRecord): number =>
     sellerNet(_pipeNum(offer['offerAmount']), { ...record.netSheet, sellerCredits: _pipeNum(offer['sellerCredits']) }).net;
-  const isOut = (offer: AnyRecord): boolean => /reject|withdr|expired|declin/i.test(firstText(offer, 'offerStatus'));
+  const isOut = (offer: AnyRecord): boolean => /reject|withdr|expired|declin|fell/i.test(firstText(offer, 'offerStatus'));
   const ranked = offers.toSorted((a, b) => Number(isOut(a)) - Number(isOut(b)) || netOf(b) - netOf(a));
   const offerRow = (offer: AnyRecord, at: number): Html => {
     const open = openContingencies(offer);

@@ -78,6 +78,10 @@ export const pageLayouts: { [type: string]: LayoutEntry[] } = {
   buyer_zone: lanes([['buyer_zone_page', 5], notes, related], [details(3), people, documents]),
   showing_day: lanes([['sd_stops', 8], ['sd_feedback', 7], notes], [details(3), ['zevir_questions', 5], documents, related]),
   showing: lanes([notes], [details(5), people]),
+  open_house: lanes(
+    [['event_registered', 5], ['event_emails', 5], notes],
+    [['event_page', 5], details(5), ['event_attendees', 3], related],
+  ),
   offer: lanes([notes, documents], [details(7), people]),
   transaction: lanes([['transaction_timeline', 3], notes, activities, documents], [details(8), people, related]),
 };

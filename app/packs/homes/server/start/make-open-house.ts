@@ -22,11 +22,12 @@ import { listings } from '../door.ts';
 const openHouses = tableName('open_house');
 
 interface Told {
+  purpose: 'personal' | 'outreach';
   subject: string;
   lines(person: Contact): string[];
 }
 /** Writes to people one by one; gives who got it, and who didn't and why. */
-async function mailAll(app: App, ids: readonly string[], { subject, lines }: Told): Promise<{ sent: string[]; missed: string[] }> {
+async function mailAll(app: App, ids: readonly string[], { purpose, subject, lines }: Told): Promise<{ sent: string[]; missed: string[] }> {
   const [sent, missed]: [string[], string[]] = [[], []];
   for (const contactId of new Set(ids)) {
     const person = app.store.get('contact', contactId);
@@ -39,7 +40,7 @@ async function mailAll(app: App, ids: readonly string[], { subject, lines }: Tol
     const body = [`Hi ${text(person.firstName) || 'there'},`, ...lines(person), ownName(app.loadConfig())].join('\n\n');
     const about = { contactId, contactEmail: to, kind: 'oneoff', source: 'open-house' };
     const answered = await app
-      .api(sendEmail, { purpose: 'outreach', to: [to], subject, text: body, ...about })
+      .api(sendEmail, { purpose, to: [to], subject, text: body, ...about })
       .catch((error: unknown) => ({ ok: false as const, error: reasonOf(error) }));
     if (answered.ok) sent.push(name);
     else missed.push(`${name} (${answered.error})`);
@@ -89,6 +90,7 @@ async function hold(app: App, sent: NewOpenHouse): Promise<{ id: string; url: st
 
   if (invite.length) {
     const { sent: told, missed } = await mailAll(app, invite, {
+      purpose: 'outreach',
       subject: `${what}: ${home.addr}, ${when}`,
       lines: () => [
         `${home.addr} is open on ${when}, and I think it fits what you are looking for. Come by any time.`,
@@ -101,6 +103,7 @@ async function hold(app: App, sent: NewOpenHouse): Promise<{ id: string; url: st
   }
   if (url && signIn && held.length) {
     const { sent: told, missed } = await mailAll(app, held, {
+      purpose: 'personal',
       subject: `The sign-in link for ${home.addr}`,
       lines: (person) => [
         `Open this at the door on ${when}, and let visitors sign in. Each is added as they arrive.`,
