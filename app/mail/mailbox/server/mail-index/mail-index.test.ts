@@ -108,9 +108,12 @@ test('the mail of a company and a person who were deleted shows under its sender
   await store.put('email_rule', { id: 'r1', domain: 'harlow.example', companyId: 'harlow' });
   await Promise.all([store.remove('company', 'harlow'), store.remove('contact', 'ann')]);
   const lists = app.use(inboxLists);
-  await expect.poll(async () => (await lists.parties()).map(({ name }) => name)).toContain('ann@harlow.example');
-  expect((await lists.parties()).map(({ key }) => key)).not.toContain('ann');
-  expect((await lists.buckets()).map(({ key }) => key)).not.toContain('harlow');
+  // The two removals may reach the lists one after the other.
+  const shown = async (): Promise<string[]> =>
+    [...(await lists.parties()), ...(await lists.buckets())].flatMap(({ key, name }) => [key, name]);
+  await expect.poll(shown).not.toEqual(expect.arrayContaining(['ann']));
+  await expect.poll(shown).not.toEqual(expect.arrayContaining(['harlow']));
+  expect(await shown()).toContain('ann@harlow.example');
 });
 
 test('what is written is caught up on before the answer; a change of settings, or a write by no hook, takes a fill', async () => {
