@@ -60,6 +60,8 @@ export interface Activity extends BaseRecord {
   icsUid?: string;
   icsOrganizer?: string;
   icsSequence?: number;
+  /** The date of its series that it was moved from. */
+  seriesDate?: string;
   rsvp?: Rsvp;
 
   /** When its prep was ready, how it was logged as held, and what followed. */

@@ -81,3 +81,27 @@ test('invitations in mail are found while they are ahead, forty at a time, each 
   expect(found()).toHaveLength(46);
   expect(app.lines).toContain('[meetings] found 5 upcoming meeting invite(s) in mail');
 });
+
+test('each date of a weekly invitation stands once, also when the invitation is sent again', async () => {
+  const send = async (id: string, sequence: number): Promise<void> => {
+    const lines = ['UID:weekly', `SEQUENCE:${sequence}`, `DTSTART:${at(600).replace(/[-:]|\.\d+/g, '')}`, 'DURATION:PT30M'];
+    const text = [
+      'BEGIN:VCALENDAR',
+      'METHOD:REQUEST',
+      'BEGIN:VEVENT',
+      ...lines,
+      'RRULE:FREQ=WEEKLY;COUNT=3',
+      'END:VEVENT',
+      'END:VCALENDAR',
+    ];
+    const file = { name: 'x.ics', mime: 'text/calendar', size: 1, b64: Buffer.from(text.join('\r\n')).toString('base64') };
+    await app.store.put('email', { id, dir: 'in', date: at(sequence), body: 'https://meet.google.com/abc-defg-hij', attachments: [file] });
+  };
+  const sweep = makeMeetingSweep(app);
+  for (const [sequence, id] of ['asked', 'again'].entries()) {
+    await send(id, sequence);
+    await sweep();
+    const dates = await app.store.find('meeting', { uid: 'weekly' });
+    expect(dates.map(({ startsAt = '' }) => Date.parse(startsAt))).toEqual([0, 7, 14].map((days) => Date.parse(at(600 + days * 1440))));
+  }
+});

@@ -79,7 +79,7 @@ export interface MailMeeting {
   when: string;
   timezone: string;
   /** By these its invitation is answered; absent without a calendar file. */
-  invite?: { icsUid: string; icsOrganizer: string; icsSequence: number; attendees: { email: string; name: string }[] };
+  invite?: { icsUid: string; icsOrganizer: string; icsSequence: number; seriesDate?: string; attendees: { email: string; name: string }[] };
 }
 /** What a mail announces, for the reader. */
 export const foundInMail: Route<{ id: string }, { ok: true; meeting: MailMeeting | null; events: EventCandidate[] }> = route(

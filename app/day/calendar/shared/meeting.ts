@@ -29,6 +29,8 @@ export interface Meeting extends BaseRecord {
   uid?: string;
   /** Which version of its invitation it was found in. */
   sequence?: number;
+  /** The date of its series that it was moved from. */
+  seriesDate?: string;
   gcalId?: string;
   gcalLink?: string;
   location?: string;

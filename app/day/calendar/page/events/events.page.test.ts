@@ -70,8 +70,11 @@ test('the meeting of a mail goes onto the calendar at the moment that its zone m
   };
   answers['GET /api/events/in-mail'] = { ok: true, meeting, events: [] };
   Object.assign(on, { _inboxOpenMsgId: 'm1', _inboxOpenAccount: () => 'Comp-1' });
+  document.body.insertAdjacentHTML('beforeend', '<div id="inbReadPane"><div class="reader-found"></div></div>');
   await showFound();
   expect(on._inboxMeetCand).toEqual(meeting);
+  const here = new Date('2027-03-04T01:00:00Z').toLocaleTimeString('en-US', { hour: 'numeric', minute: '2-digit' });
+  expect(document.querySelector('.reader-found')?.textContent).toContain(here.replace(/\s/, ' '));
   await on._meetAddToActivities();
   on._inboxOpenAccount = () => '';
   await on._meetAddToActivities();

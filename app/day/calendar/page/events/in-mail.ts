@@ -27,9 +27,18 @@ declare module '#core/page/handlers.ts' {
 }
 Object.defineProperty(window, '_inboxMeetCand', { get: meetingInMail, enumerable: true });
 
+/** When it is on this computer's clock, whichever zone the mail names. */
+function hereAt({ startsAt, endsAt, timezone }: MailMeeting): { startsAt: string; endsAt: string } {
+  const here = (time: string): string => {
+    const moment = new Date(momentOf(time, zoneIn(timezone)));
+    return time.includes('T') && !Number.isNaN(moment.getTime()) ? `${localDay(moment)}T${localClock(moment)}` : time;
+  };
+  return { startsAt: here(startsAt), endsAt: here(endsAt) };
+}
+
 function foundHtml({ meeting, events }: Found): Html | '' {
   if (meeting) {
-    const label = `${meeting.kind} · ${_evtFmtWhen(meeting)}`;
+    const label = `${meeting.kind} · ${_evtFmtWhen(hereAt(meeting))}`;
     return button({ label, icon: 'calendarday', small: true, kind: 'line', press: call('_inboxMeetMenu', element) });
   }
   const [first] = events;

@@ -161,6 +161,39 @@ test('a meeting follows its organizer, who moves it and then calls it off', asyn
   expect(await standing()).toEqual([[], [['cancelled', dayOf(second)]]]);
 });
 
+test('a date of a series is followed however often it moves, and the series when it moves as a whole', async () => {
+  const of = (text: string): string => text.replace('u1@', 'series@');
+  const read = (text: string): Promise<unknown> => app.api(importCalendar, { name: 'x.ics', text: of(text) });
+  const standing = async (): Promise<unknown[]> => {
+    const dates = app.store.getAll('activity').filter(({ icsUid }) => icsUid?.includes('series@'));
+    return dates.map(({ status, meetingStart = '' }) => [status, meetingStart.replace(/[-:]|\.\d+/g, '')]);
+  };
+  const [first, next, moved, afterMoved, again] = [5, 12, 6, 13, 7].map(stamp) as [string, string, string, string, string];
+  const change = (start: string, sequence: number, method?: string): string =>
+    calendar(start, method).replace('SEQUENCE:1', `SEQUENCE:${sequence}\r\nRECURRENCE-ID:${first}`);
+  const weekly = (start: string, sequence: number): string =>
+    calendar(start).replace('SEQUENCE:1', `SEQUENCE:${sequence}\r\nRRULE:FREQ=WEEKLY;COUNT=2`);
+  await read(weekly(first, 1));
+  for (const [at, start] of [moved, again].entries()) {
+    await read(change(start, at + 2));
+    expect(await standing()).toEqual([
+      ['open', start],
+      ['open', next],
+    ]);
+  }
+  await read(change(again, 4, 'CANCEL'));
+  expect(await standing()).toEqual([
+    ['cancelled', again],
+    ['open', next],
+  ]);
+  await read(weekly(moved, 5));
+  expect(await standing()).toEqual([
+    ['cancelled', again],
+    ['open', afterMoved],
+    ['open', moved],
+  ]);
+});
+
 test('a mail shows the meeting or the event that it announces', async () => {
   const b64 = Buffer.from(calendar(stamp(2))).toString('base64');
   await app.store.put('email', {

@@ -69,6 +69,8 @@ export interface InvitedMeeting {
   start: string;
   end: string;
   allDay: boolean;
+  /** The date of its series that it was moved from; by that its organizer names it. */
+  seriesDate: string;
   subject: string;
   location: string;
   url: string;
@@ -83,7 +85,7 @@ export function invitedMeetings(text: string, now: number): InvitedMeeting[] {
   if (/^METHOD:(?:REPLY|CANCEL)/im.test(text)) return [];
   const dates = _calIcsParse(text, now);
   const [ahead, past] = [dates.filter(({ end }) => end > now), dates.filter(({ end }) => end <= now)];
-  return [...ahead, ...past.toReversed()].map(({ start, end, allDay, summary, organizer, url, joinUrl, ...facts }) => {
+  return [...ahead, ...past.toReversed()].map(({ start, end, seriesStart, allDay, summary, organizer, url, joinUrl, ...facts }) => {
     // A day is a date and no moment: it is the same wherever the user is.
     const iso = (time: number): string => (allDay ? `${localDay(new Date(time))}T00:00:00.000Z` : new Date(time).toISOString());
     const { uid, location, description, sequence, attendees } = facts;
@@ -94,6 +96,7 @@ export function invitedMeetings(text: string, now: number): InvitedMeeting[] {
       start: iso(start),
       end: iso(end),
       allDay,
+      seriesDate: seriesStart === undefined ? '' : iso(seriesStart),
       subject: summary,
       location,
       url: url || joinUrl,
@@ -136,7 +139,7 @@ export async function _icsLogMeeting(
   moved?: Activity,
 ): Promise<Logged> {
   const { store } = app;
-  const { start, end, allDay, subject, organizer, sequence, attendees, url } = meeting;
+  const { start, end, allDay, seriesDate, subject, organizer, sequence, attendees, url } = meeting;
   const icsUid = inviteKey(meeting);
   const known = (icsUid ? (await store.find('activity', { icsUid }))[0] : undefined) ?? moved;
   const upcoming = Date.parse(start) > app.now();
@@ -154,6 +157,7 @@ export async function _icsLogMeeting(
     icsUid,
     icsOrganizer: organizer || (known?.icsOrganizer ?? ''),
     icsSequence: sequence,
+    ...((seriesDate || known?.seriesDate) && { seriesDate }),
     source: 'ics-file',
   };
   const own: Partial<Activity> = {

@@ -7,16 +7,16 @@ import { type Activity, isOver } from '#book/notes/shared/activity.ts';
 import { parseCalendar } from '../ics/calendar.ts';
 import { type DateTime, dayOf } from '../ics/date-time.ts';
 import { toEpoch } from '../ics/zones.ts';
-import { _icsLogMeeting, calendarText, type InvitedMeeting, invitedMeetings, type Logged, type MailFile } from './from-ics.ts';
+import { _icsLogMeeting, calendarText, type InvitedMeeting, invitedMeetings, inviteKey, type Logged, type MailFile } from './from-ics.ts';
 
 /** What a calendar file changes of what was announced before. */
 interface Change {
   uid: string;
   sequence: number;
-  /** The start of the one date that it is about, in epoch milliseconds; absent for all of them. */
+  /** The date of its series that it is about, in epoch milliseconds; absent for all that there is. */
   at: number | undefined;
-  /** When the meeting is now; absent for one that was called off. */
-  to: InvitedMeeting | undefined;
+  /** When the meeting is now; none for one that was called off, several for a series. */
+  dates: InvitedMeeting[];
 }
 
 function changesIn(text: string, now: number): Change[] {
@@ -26,11 +26,19 @@ function changesIn(text: string, now: number): Change[] {
   const momentOf = (time: DateTime | undefined): number => (time?.date ? dayOf(time) : toEpoch(time, zones));
   return events.flatMap(({ uid, sequence, rrule, recurrenceId, dtstart }) => {
     const start = momentOf(dtstart);
-    const to = meetings.find((meeting) => meeting.uid === uid && Date.parse(meeting.start) === start);
-    // A series is known by its dates, which can't be told from one another once it moves as a whole.
-    if (!uid || (!isOff && (rrule || !to))) return [];
-    return { uid, sequence, at: recurrenceId && momentOf({ ...recurrenceId, tzid: recurrenceId.tzid || (dtstart?.tzid ?? '') }), to };
+    const dates = meetings.filter((meeting) => meeting.uid === uid && (rrule || Date.parse(meeting.start) === start));
+    if (!uid || !(isOff || dates.length)) return [];
+    return { uid, sequence, at: recurrenceId && momentOf({ ...recurrenceId, tzid: recurrenceId.tzid || (dtstart?.tzid ?? '') }), dates };
   });
+}
+
+const halfWeek = 84 * 3_600_000;
+
+/** Where a meeting went that began at this moment. Of a series that moved as a whole it is the date close by. */
+function dateAfter(dates: readonly InvitedMeeting[], moment: number): InvitedMeeting | undefined {
+  if (dates.length < 2) return dates[0];
+  const away = ({ start }: InvitedMeeting): number => Math.abs(Date.parse(start) - moment);
+  return dates.filter((date) => away(date) < halfWeek).toSorted((a, b) => away(a) - away(b))[0];
 }
 
 function activitiesOf({ store }: App, uid: string): Activity[] {
@@ -47,20 +55,29 @@ export async function followInvitation(app: App, text: string, source: string): 
   const asSystem = { actor: 'system', reason: 'its organizer wrote' };
   const at = new Date(now()).toISOString();
   let count = 0;
-  for (const { uid, sequence, at: date, to } of changesIn(text, now())) {
-    const isChanged = (start = '', known = 0): boolean => {
+  for (const { uid, sequence, at: date, dates } of changesIn(text, now())) {
+    const isChanged = ({ start = '', seriesDate }: { start?: string | undefined; seriesDate?: string | undefined }, known = 0): boolean => {
       const moment = Date.parse(start);
-      const isMeant = moment > now() && (date === undefined || date === moment);
-      return isMeant && (to ? sequence > known && Date.parse(to.start) !== moment : sequence >= known);
+      const isMeant = moment > now() && (date === undefined || date === Date.parse(seriesDate || start));
+      return isMeant && (dates.length ? sequence > known && dates.every((one) => Date.parse(one.start) !== moment) : sequence >= known);
     };
-    for (const { id, emailId, doneAt, startsAt, sequence: known } of await store.find('meeting', { uid }))
-      if (emailId && !doneAt && isChanged(startsAt, known)) await store.patch('meeting', id, { doneAt: at }, asSystem);
-    for (const activity of activitiesOf(app, uid)) {
+    for (const { id, emailId, doneAt, startsAt: start, seriesDate, sequence: known } of await store.find('meeting', { uid }))
+      if (emailId && !doneAt && isChanged({ start, seriesDate }, known)) await store.patch('meeting', id, { doneAt: at }, asSystem);
+    const standing = activitiesOf(app, uid);
+    const taken = new Set(standing.map(({ icsUid }) => icsUid));
+    for (const activity of standing) {
+      const { id, subject = '', companyId = '', meetingStart: start = '', seriesDate, icsSequence, cancelledAt } = activity;
       // Whoever takes up a meeting that was called off has their reasons.
-      if (isOver(activity) || activity.cancelledAt || !isChanged(activity.meetingStart, activity.icsSequence)) continue;
-      if (to) await _icsLogMeeting(app, to, activity.companyId ?? '', source, activity);
-      else await store.patch('activity', activity.id, { status: 'cancelled', cancelledAt: at, icsSequence: sequence }, asSystem);
-      app.log(`[import] meeting ${to ? 'moved' : 'called off'} by its organizer: ${activity.subject ?? ''}`);
+      if (isOver(activity) || cancelledAt || !isChanged({ start, seriesDate }, icsSequence)) continue;
+      const to = dateAfter(
+        dates.filter((one) => !taken.has(inviteKey(one))),
+        Date.parse(start),
+      );
+      if (to) {
+        taken.add(inviteKey(to));
+        await _icsLogMeeting(app, to, companyId, source, activity);
+      } else await store.patch('activity', id, { status: 'cancelled', cancelledAt: at, icsSequence: sequence }, asSystem);
+      app.log(`[import] meeting ${to ? 'moved' : 'called off'} by its organizer: ${subject}`);
       count++;
     }
   }

@@ -104,6 +104,7 @@ function shownMeeting(found: MeetingFound, subject: string): MailMeeting {
     icsOrganizer: invited.organizer,
     icsSequence: invited.sequence,
     attendees: invited.attendees,
+    ...(invited.seriesDate && { seriesDate: invited.seriesDate }),
   };
   const times = written ?? { startsAt, endsAt, timezone: '' };
   return { subject: invited?.subject || subject, kind, url, when, ...times, ...(invite?.icsUid && { invite }) };

@@ -10,6 +10,8 @@ export interface Occurrence extends EventFacts {
   recurring: boolean;
   /** This date of its series was moved or changed on its own. */
   override: boolean;
+  /** Where its series has such a date, in epoch milliseconds. */
+  seriesStart?: number;
 }
 
 /** Whole days are counted on the calendar, for the clocks may change within them. */
@@ -24,8 +26,10 @@ function endOf({ dtstart, dtend, durationMs }: CalendarEvent, start: DateTime, z
 function occurrenceAt(event: CalendarEvent, start: DateTime, zones: Zones): Occurrence {
   const { uid, allDay, status, summary, location, description, attendees, organizer, joinUrl, url, sequence, free, access } = event;
   const facts = { uid, allDay, status, summary, location, description, attendees, organizer, joinUrl, url, sequence, free, access };
-  const override = Boolean(event.recurrenceId);
-  return { ...facts, start: toEpoch(start, zones), end: endOf(event, start, zones), recurring: override || Boolean(event.rrule), override };
+  const { recurrenceId: own } = event;
+  const times = { start: toEpoch(start, zones), end: endOf(event, start, zones) };
+  const seriesStart = own && { seriesStart: toEpoch({ ...own, tzid: own.tzid || start.tzid }, zones) };
+  return { ...facts, ...times, recurring: Boolean(own || event.rrule), override: Boolean(own), ...seriesStart };
 }
 
 /** The starts that a rule gives around a window. Only a series that is counted is walked from its beginning. */
