@@ -89,7 +89,7 @@ export interface Job {
   /** Whether what it found no longer holds, so that nobody is asked any more. Asked after writes: it finds all by an index. */
   isOver?(proposal: Proposal, look: Look): boolean | Promise<boolean>;
   /** What one still asks for when its mail alone was settled elsewhere; without an answer it ends. */
-  besidesMail?(proposal: Proposal): Partial<Proposal> | undefined;
+  besidesMail?(proposal: Proposal, app: App): Partial<Proposal> | undefined;
   /** The type of action that `execute` carries out; a job without one proposes actions that the queue knows. */
   actionType?: string;
   execute?: Executor;

@@ -154,10 +154,17 @@ async function alreadyOn({ store }: App, { icsUid, meetingUrl, meetingStart }: P
   return sameTime.find((one) => !isOver(one) && (icsUid ? one.icsUid === icsUid : one.meetingUrl === meetingUrl));
 }
 
+/** Notes, a transcript and an agent may each find the same thing to do in what was said: it stands once. */
+async function alreadyToDo({ store }: App, { activityType, source, subject, companyId, contactId, entityId }: Partial<Activity>) {
+  const place = [{ companyId }, { contactId }, { entityId }].find((on) => Object.values(on).some(Boolean));
+  if (activityType !== 'task' || !subject || !place || !/^(?:after_meeting|qvl:)/.test(source ?? '')) return undefined;
+  return (await store.find('activity', { ...place, subject })).find((one) => !isOver(one));
+}
+
 async function apply(app: App, sent: Change): Promise<Stored | { ok: true } | Reply> {
   const { store } = app;
   if (sent.action === 'create') {
-    const known = await alreadyOn(app, sent.activity ?? {});
+    const known = (await alreadyOn(app, sent.activity ?? {})) ?? (await alreadyToDo(app, sent.activity ?? {}));
     if (known) return { ok: true, activity: known };
     const meeting = await app.use(meetingFold).fold(sent.activity ?? {});
     if (meeting) return { ok: true, activity: meeting, foldedInto: meeting.id };

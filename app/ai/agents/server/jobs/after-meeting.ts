@@ -10,11 +10,13 @@ import { isKeptToTeam, textOf, type Note } from '#book/notes/shared/note.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { localClock } from '#day/calendar/shared/activity-days.ts';
 import { isMeeting } from '#day/meetings/shared/log.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { DAY, dayFrom, HOUR, workdays } from '../../shared/days.ts';
 import { addressesIn, type MailBook } from '../../shared/mail-book.ts';
+import type { Proposal } from '../../shared/proposal.ts';
 import { tasksThenSend } from '../actions.ts';
 import type { Job, JobContext } from '../door.ts';
 import { calendarRows } from './calendar-rows.ts';
@@ -42,21 +44,40 @@ export interface Meeting {
   /** Where it was found, its main source first. */
   sources: ('calendar' | 'logged' | 'transcript')[];
   prepped: boolean;
+  /** The activities that it is on the log as. */
+  logged: string[];
+  /** Another was held there earlier that day. */
+  isLater?: boolean;
 }
 
 const hasTrueTimes = ({ sources }: Meeting): boolean => sources[0] !== 'transcript';
 
 const recordAndDay = ({ recType, recId, startMs }: Meeting): string => `${recType} ${recId} ${dayFrom(startMs)}`;
 
-/** One meeting for each record and day. */
+/** Sorts what was found of a record's day by meeting: two that don't overlap are two, with people of their own. */
+function apart(all: readonly Meeting[]): Meeting[][] {
+  const groups: [Meeting, ...Meeting[]][] = [];
+  for (const one of all.toSorted((a, b) => Number(hasTrueTimes(b)) - Number(hasTrueTimes(a)))) {
+    const away = ([first]: [Meeting, ...Meeting[]]): number => Math.abs(first.startMs - one.startMs);
+    const same = hasTrueTimes(one)
+      ? groups.find(([first]) => first.startMs < one.endMs && one.startMs < first.endMs)
+      : groups.toSorted((a, b) => away(a) - away(b))[0];
+    if (same) same.push(one);
+    else groups.push([one]);
+  }
+  return groups;
+}
+
+/** Each meeting once, in however many places it was found. */
 export function merged(found: readonly Meeting[]): Meeting[] {
   const byDay = Map.groupBy(found, recordAndDay);
-  return [...byDay.values()].map((all) => ({
+  return [...byDay.values()].flatMap(apart).map((all) => ({
     ...(all.find(hasTrueTimes) ?? all[0]!),
     attendees: [...new Set(all.flatMap(({ attendees }) => attendees.map(({ email }) => email)))].map((email) => ({ email })),
     transcriptIds: [...new Set(all.flatMap(({ transcriptIds }) => transcriptIds))],
     sources: [...new Set(all.flatMap(({ sources }) => sources))],
     prepped: all.some(({ prepped }) => prepped),
+    logged: all.flatMap(({ logged }) => logged),
   }));
 }
 
@@ -86,7 +107,9 @@ async function endedMeetings(ctx: JobContext, { transcripts }: Written): Promise
     const attendees = addressesIn([...invited, ...contacts].join(' ')).map((email) => ({ email }));
     const transcriptIds = [firstText(row, source === 'transcript' ? 'id' : 'transcriptId')].filter(Boolean);
     const [subject, prepped] = [firstText(row, 'subject', 'title'), firstText(row, 'prepAt') !== ''];
-    if (recId) into.push({ recType, recId, companyId, startMs, endMs, subject, attendees, transcriptIds, sources: [source], prepped });
+    const logged = source === 'logged' ? [firstText(row, 'id')] : [];
+    if (recId)
+      into.push({ recType, recId, companyId, startMs, endMs, subject, attendees, transcriptIds, sources: [source], prepped, logged });
   }
   const fields = ['companyId', 'contactId', 'contactIds', 'entityType', 'entityId', 'subject', 'attendees', 'transcriptId', 'prepAt'];
   const timeIn = (row: object, field: string): number => Date.parse(firstText(row, field));
@@ -106,7 +129,11 @@ async function endedMeetings(ctx: JobContext, { transcripts }: Written): Promise
     take('transcript', { ...call, contactIds }, madeAt(call) - (call.durationMs || HOUR), madeAt(call));
   }
   const known = new Set(settled.map(recordAndDay));
-  return merged(found.filter((one) => one.sources[0] !== 'calendar' || !known.has(recordAndDay(one))));
+  const logged = [...found, ...settled].filter(hasTrueTimes);
+  return merged(found.filter((one) => one.sources[0] !== 'calendar' || !known.has(recordAndDay(one)))).map((one) => ({
+    ...one,
+    isLater: logged.some((other) => other.endMs <= one.startMs && recordAndDay(other) === recordAndDay(one)),
+  }));
 }
 
 const isPasted = (note: Note): boolean => Boolean(note.isTranscript || (note.aiEvaluation && note.aiHighlights?.length));
@@ -124,13 +151,15 @@ function notePart(note: Note): string {
 }
 
 /** What was written about a meeting, how much of each kind, and the next steps in it. */
-function material({ recType, recId, companyId, startMs, transcriptIds }: Meeting, written: Written) {
+function material({ recType, recId, companyId, startMs, transcriptIds, logged }: Meeting, written: Written) {
   const isOnIt = (note: Note): boolean =>
     (companyId !== '' && note.companyId === companyId) || (note.entityType === recType && note.entityId === recId);
   const notes = written.notes
+    .filter((note) => !note.activityId || !logged.length || logged.includes(note.activityId))
     .filter((note) => isOnIt(note) && !note.system && !isKeptToTeam(note) && madeAt(note) >= startMs - margin)
     .slice(-4);
   const calls = written.transcripts
+    .filter(({ activityId }) => !activityId || !logged.length || logged.includes(activityId))
     .filter(
       (call) =>
         transcriptIds.includes(call.id) ||
@@ -183,6 +212,18 @@ function recapped(addresses: readonly string[], startMs: number, mail: MailBook,
   );
 }
 
+/** Whether the user has followed up on what a recap is of, or says that it was not held, or was somebody else's. */
+function isSettled({ store }: App, { action, entityId }: Proposal): boolean {
+  const ids = (action?.['meetings'] ?? []) as string[];
+  const standing = ids
+    .flatMap((id) => store.get('activity', id) ?? [])
+    .filter((meeting) => {
+      const { afterAt, status, outcome, companyId, contactId, entityId: on } = meeting;
+      return !afterAt && status !== 'cancelled' && outcome !== 'rescheduled' && (companyId || contactId || on) === entityId;
+    });
+  return ids.length > 0 && !standing.length;
+}
+
 export const afterMeeting: Job = {
   name,
   kind,
@@ -197,10 +238,11 @@ export const afterMeeting: Job = {
     const own = _ownMailIdentity(app.loadConfig());
     let tried = 0;
     for (const meeting of meetings) {
-      const { recType: entityType, recId: entityId, startMs, endMs, subject } = meeting;
+      const { recType: entityType, recId: entityId, startMs, endMs, subject, isLater } = meeting;
       const record = isTableName(entityType) && app.store.get(entityType, entityId);
       const { words, read, nextSteps } = material(meeting, written);
-      const stamp = `${name}:${entityId}:${dayFrom(startMs)}:${words ? 'read' : 'bare'}`;
+      const day = `${dayFrom(startMs)}${isLater ? `T${localClock(new Date(startMs))}` : ''}`;
+      const stamp = `${name}:${entityId}:${day}:${words ? 'read' : 'bare'}`;
       if (!record || (!words && now - endMs < patience) || (await ctx.queue.seen(stamp)) || (await ctx.waits(kind, entityId))) continue;
       const addresses = meeting.attendees
         .map(({ email }) => email)
@@ -212,11 +254,11 @@ export const afterMeeting: Job = {
       if (recapped(addresses, startMs, await ctx.mail(), saved) || (!recipients.length && !tasks.length)) continue;
       if (++tried > MAX_PER_RUN) return;
 
-      const [who, day, about] = [displayName(entityType, record), nearDay(new Date(startMs)), { entityType, entityId }];
+      const [who, on, about] = [displayName(entityType, record), nearDay(new Date(startMs)), { entityType, entityId }];
       const intent = words
-        ? `the recap of our meeting on ${day}: thank them, say what was agreed and who does what next. Leave out the seller's private remarks. What was written about it:\n${words}`
-        : `a short thank-you for our meeting on ${day}. Nothing was written down, so invent nothing that was said.`;
-      const letter = { ...about, recipients, intent, subject: `Recap: ${subject || `our meeting on ${day}`}` };
+        ? `the recap of our meeting on ${on}: thank them, say what was agreed and who does what next. Leave out the seller's private remarks. What was written about it:\n${words}`
+        : `a short thank-you for our meeting on ${on}. Nothing was written down, so invent nothing that was said.`;
+      const letter = { ...about, recipients, intent, subject: `Recap: ${subject || `our meeting on ${on}`}` };
       const filed = recipients.length ? await ctx.attempt(`${name} ${entityId}`, () => ctx.draft(letter)) : null;
       if (filed === undefined) continue;
       yield {
@@ -226,17 +268,18 @@ export const afterMeeting: Job = {
         who,
         title: `${filed ? 'Send the recap' : 'Add the next steps'} of ${subject || `the meeting with ${who}`}`,
         why: [
-          `You met on ${day}, and no recap has gone out`,
+          `You met on ${on}, and no recap has gone out`,
           words ? `Written from ${read.join(' and ')}` : 'Nothing was written down, so it only says thank you',
         ],
         preview: filed?.preview ?? { kind: 'text', text: 'Nobody in the meeting has an address on file.' },
-        action: { ...filed?.action, type: name, tasks, ...about, job: name },
+        action: { ...filed?.action, type: name, tasks, ...about, job: name, meetings: meeting.logged },
       };
     }
   },
-  isOver: async (_, { mails }) => (await mails()).some(({ subject }) => aRecap.test(subject)),
-  besidesMail({ title, action }) {
-    if (!action?.tasks?.length) return undefined;
+  isOver: async (proposal, { app, mails }) => isSettled(app, proposal) || (await mails()).some(({ subject }) => aRecap.test(subject)),
+  besidesMail(proposal, app) {
+    const { title, action } = proposal;
+    if (!action?.tasks?.length || isSettled(app, proposal)) return undefined;
     const text = 'The recap has gone out by another way.';
     return {
       title: title.replace(/^Send the recap/, 'Add the next steps'),

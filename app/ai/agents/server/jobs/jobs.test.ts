@@ -199,6 +199,32 @@ test('a meeting gets one recap from its notes; a hand-off holds its tasks back, 
   expect(await approve(app, found[0])).toMatchObject({ ok: true, note: '1 task added' });
 });
 
+test('each meeting of a day has a recap for its own people, and one that was not held has none', async () => {
+  const app = await startAgentApp();
+  const model = await scriptAi(app, written);
+  await app.store.put('contact', { id: 'bo', email: 'bo@other.example' });
+  for (const [id, who, end] of [
+    ['first', 'ann', 2],
+    ['second', 'bo', 1],
+  ] as const) {
+    const times = { meetingStart: hoursAgo(end + 0.5), meetingEnd: hoursAgo(end) };
+    const meeting = { id, activityType: 'meeting', subject: id, status: 'done', companyId: 'harlow', contactIds: [who], ...times };
+    await app.store.put('activity', meeting);
+    await app.store.put('note', {
+      id: `of ${id}`,
+      companyId: 'harlow',
+      activityId: id,
+      text: `Said in the ${id}.`,
+      aiNextSteps: [`After ${id}`],
+    });
+  }
+  expect(await app.runFor('after_meeting')).toMatchObject([{ preview: { to: 'ann@harlow.example', subject: 'Recap: first' } }]);
+  expect(model.asked.at(-1)?.prompt).not.toContain('Next step: After second');
+  await app.store.patch('activity', 'first', { status: 'cancelled', outcome: 'not_held' });
+  await expect.poll(() => app.use(proposals).pending()).toEqual([]);
+  expect(await app.runFor('after_meeting')).toMatchObject([{ preview: { to: 'bo@other.example', subject: 'Recap: second' } }]);
+});
+
 test('what was declined is not proposed again once its person is merged into another record', async () => {
   const app = await startAgentApp();
   const about = { entityType: 'contact', entityId: 'ann' };

@@ -84,6 +84,17 @@ export async function followInvitation(app: App, text: string, source: string): 
   return count;
 }
 
+/** Whether the calendar file that came with a mail is of other meetings than this one. */
+export function isOfOthers(files: readonly MailFile[], { id, icsUid = '', gcalEventId = '', meetingStart = '' }: Activity): boolean {
+  const text = files.map(calendarText).find(Boolean);
+  if (!text) return false;
+  const { events, zones } = parseCalendar(text);
+  return !events.some(({ uid, dtstart, recurrenceId }) => {
+    const isOwn = [icsUid, `${id}@zovira`, `${gcalEventId}@google.com`].includes(uid) || icsUid.startsWith(`ics:${uid}:`);
+    return toEpoch(dtstart, zones) === Date.parse(meetingStart) || (isOwn && !recurrenceId);
+  });
+}
+
 const mostFiles = 3;
 const mostOfFile = 3;
 

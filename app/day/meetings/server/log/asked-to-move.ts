@@ -5,6 +5,7 @@ import { domOf } from '#core/shared/domain.ts';
 import { tableName } from '#core/shared/records.ts';
 import { everyAddress, firstAddress } from '#core/shared/header-addresses.ts';
 import type { Activity, RescheduleMail } from '#book/notes/shared/activity.ts';
+import { isOfOthers } from '#day/calendar/server/door.ts';
 import { mailIndex, mailReading } from '#mail/mailbox/server/door.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
@@ -125,10 +126,10 @@ export function makeAskedToMove(app: App, lookBack: number): (accountId: string,
     }
     return found;
   }
-  function* opened(mails: readonly IndexedMail[]): Generator<ReceivedMail> {
+  function* opened(mails: readonly IndexedMail[], meeting: Activity): Generator<ReceivedMail> {
     for (const { tbl, id, addr } of mails) {
       const mail = store.get(tbl, id) as AnyMail | null;
-      if (!mail) continue;
+      if (!mail || isOfOthers(mail.attachments ?? [], meeting)) continue;
       const written = (mail.bodyText || mail.body || mail.html || mail.snippet || '').slice(0, 20_000);
       yield {
         id: mail.messageId || mail.id,
@@ -145,6 +146,6 @@ export function makeAskedToMove(app: App, lookBack: number): (accountId: string,
     if (!people.addresses.size && !people.domains.size) return null;
     received ??= readReceived();
     const from = (await received).filter(({ addr }) => people.addresses.has(addr) || people.domains.has(_domainFromEmail(addr)));
-    return rescheduleMail(opened(from), people, (windowOf(meeting)?.start ?? 0) - leadTime, now());
+    return rescheduleMail(opened(from, meeting), people, (windowOf(meeting)?.start ?? 0) - leadTime, now());
   };
 }

@@ -17,7 +17,7 @@ function shifted(value: string | undefined, days: number): string | undefined {
 
 const noon = (day: string): number => Date.parse(`${day}T12:00`);
 
-/** Moves a meeting to the day on which it was held, and to the right account; its transcript and its notes go along. */
+/** Moves a meeting to the day on which it was held, and to the right account; its transcript, its notes and its tasks go along. */
 export async function correct(
   app: App,
   { activityId, date, companyId }: { activityId: string; date?: string | undefined; companyId?: string | undefined },
@@ -49,6 +49,7 @@ export async function correct(
     ...(await store.find('note', { activityId })),
     ...[meeting.transcriptId ? store.get('note', meeting.transcriptId) : null].filter((note) => note !== null),
   ];
+  const tasks = moves ? await store.find('activity', { companyId: accountOf(meeting), sourceMeetingId: activityId }) : [];
   const transcript = meeting.transcriptId ? store.get('transcript', meeting.transcriptId) : null;
   await store.patch(
     'activity',
@@ -78,6 +79,7 @@ export async function correct(
     const dates = { date: shifted(written, days), ...(meetingDate && { meetingDate: shifted(meetingDate, days) }) };
     await store.patch('note', id, { ...dates, ...(moves && place({ ...(contactId && { contactId }) }, home)) } as Partial<Note>, stamps);
   }
+  if (home) for (const task of tasks) await store.patch('activity', task.id, place(task, home) as Partial<Activity>, stamps);
   return {
     subject: meeting.subject ?? '',
     changed: [...(days && date ? [`held on ${nearDay(date)}`] : []), ...(moves ? [`on ${home.name}`] : [])],

@@ -4,6 +4,7 @@ import { features } from '#features.server.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { createActivity } from '#day/calendar/shared/activity-routes.ts';
+import { followUp } from '../../shared/after.ts';
 import { correctMeeting, decideMeeting, meetingOnDay, mergeMeetings, noteOnMeeting, sweepMeetings } from '../../shared/log.ts';
 import { _txFileTranscriptNote } from './file-note.ts';
 import { linkRecent } from './link-notes.ts';
@@ -45,6 +46,10 @@ test('a meeting that ended was held, unless its own people asked to move it', as
   await mail('m1', 'ole@gmail.com', 'Today', 'Hi,\n\nCan we move our call to Thursday?\n\nOn Monday Ann wrote:\n> let us reschedule');
   await mail('m2', 'stranger@gmail.com', 'Cancelled: plain', 'Sorry');
   await mail('m3', 'dana@harlow.example', 'Next steps', 'Great, can we move forward with the contract? No need to reschedule anything.');
+  // Another meeting with the same people was called off.
+  const off = 'BEGIN:VCALENDAR\r\nMETHOD:CANCEL\r\nBEGIN:VEVENT\r\nUID:tasting\r\nDTSTART:20300301T100000Z\r\nEND:VEVENT\r\nEND:VCALENDAR';
+  const file = { name: 'x.ics', mime: 'text/calendar', size: 1, b64: Buffer.from(off).toString('base64') };
+  await mail('m5', 'dana@harlow.example', 'Canceled: Tasting', '', { attachments: [file] });
   expect(await sweep()).toEqual({ ok: true, linked: 0, held: 3, waiting: 1, fromCalendar: 0 });
   expect(get('plain')).toMatchObject({ ...held, completedAt: get('plain')?.meetingEnd });
   expect(get('moved')).toMatchObject({ ...open, rescheduleMail: { emailId: 'm1', from: 'ole@gmail.com', said: 'Can we move our call' } });
@@ -197,6 +202,8 @@ test('a correction takes the notes and the transcript along, and leaves the othe
   const meeting = await meet('a', 5, { contactId: 'dana', transcriptId: 't1' });
   await app.store.put('transcript', { id: 't1', companyId: 'harlow', endedAt: ago(4) });
   await app.api(noteOnMeeting, { activityId: 'a', text: 'It went well.' });
+  // Done twice, it adds nothing.
+  for (const tasks of [1, 2].map(() => [{ subject: 'Send the plan' }])) await app.api(followUp, { activityId: 'a', tasks });
   const day = new Date(meeting.meetingStart ?? '');
   day.setDate(day.getDate() - 2);
   const answer = await app.api(correctMeeting, { activityId: 'a', date: localDay(day), companyId: 'marsvik' });
@@ -204,6 +211,7 @@ test('a correction takes the notes and the transcript along, and leaves the othe
   expect(get('a')).toMatchObject({ meetingStart: day.toISOString(), companyId: 'marsvik', entityId: 'marsvik' });
   expect(get('a')).not.toHaveProperty('contactId');
   expect(app.store.get('transcript', 't1')).toMatchObject({ companyId: 'marsvik' });
+  expect(await app.store.find('activity', { subject: 'Send the plan' })).toMatchObject([{ companyId: 'marsvik', entityId: 'marsvik' }]);
   const [note] = app.store.getAll('note');
   expect([note?.companyId, note?.entityId, localDay(new Date(note?.date ?? ''))]).toEqual([
     'marsvik',
