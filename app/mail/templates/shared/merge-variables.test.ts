@@ -17,6 +17,7 @@ test.each([
   ['{{seats}} {{psi_mobile_performance}}', '0 71'],
   ['INSERTTABLE InsertTable {{trick}}', ' InsertTable {{FirstName}} INSERTTABLE'],
   ['Hi {{LastName}}, Dear {{FirstName}} {{LastName}}: or {{nothing}}&nbsp;{{LastName}}!', 'Hi, Dear Ann: or!'],
+  ['Close this, {{LastName}}? Then bye, {{LastName}}', 'Close this? Then bye'],
   ['<p>{{LastName}}, see <b>it</b>{{LastName}}, {{FirstName}}, {{LastName}} now</p>', '<p>see <b>it</b>, Ann,  now</p>'],
   ['To {{Company}}', 'To Smith & <Sons>'],
   ['<p>To {{Company}}</p>', '<p>To Smith &amp; &lt;Sons&gt;</p>'],

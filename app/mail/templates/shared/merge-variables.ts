@@ -98,7 +98,7 @@ const nothing = '\uE000';
 const blanks = '(?:[ \\t\u00a0]|&nbsp;)*';
 const gaps = `(?:${blanks}${nothing})+${blanks}`;
 const gapAtStart = new RegExp(`(^|\\n|<(?:p|div|td|li|br)\\b[^>]*>)${gaps},${blanks}`, 'gi');
-const gapBeforeMark = new RegExp(`${gaps}(?=[,.;:!?])`, 'g');
+const gapBeforeMark = new RegExp(`${gaps}(?=[,;:])|,?${gaps}(?=[.!?]|$)`, 'g');
 
 const leaving = merging(isPresent, () => '', nothing);
 /** For a mail that leaves: a token that stands for nothing goes, with the blank before it. Who has no name is greeted "Hi,". */

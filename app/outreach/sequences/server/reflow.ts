@@ -9,10 +9,10 @@ import { sendQueue } from './door.ts';
 import { _seqTimingDeps, stepFields } from './enrolment.ts';
 
 const isActive = (row: ScheduledEmail): boolean => hasStatus(row, activeStatuses);
-/** A step that failed, or a text that was skipped, is behind the person too. */
+/** A step that failed, a text that was skipped, and what the user called off are behind the person too. */
 const isBehind = ({ status = '', channel, cancelReason }: ScheduledEmail): boolean =>
   /^(?:sent|generated|processing|delivered|done|handed|error|stopped)$/i.test(status) ||
-  (status === 'cancelled' && channel === 'text' && cancelReason !== edited);
+  (status === 'cancelled' && (!cancelReason || (channel === 'text' && cancelReason !== edited)));
 const timeOf = ({ sentAt, cloudSendAt, processedAt, dueAt = '' }: ScheduledEmail): number =>
   Date.parse(sentAt || cloudSendAt || processedAt || dueAt);
 const byStep = (a: ScheduledEmail, b: ScheduledEmail): number => (a.stepNum ?? 0) - (b.stepNum ?? 0);
@@ -33,10 +33,26 @@ function presentRun(rows: readonly ScheduledEmail[]): ScheduledEmail[] {
   return steps.filter(({ enrolledAt }) => enrolledAt === run).toSorted(byStep);
 }
 
+const contentOf = ({ channel, liKind, followupId }: Partial<Step>): string => [channel, liKind, followupId].join();
+
+/** The steps still to come: as many are behind the person as they had, and above all those that they had, also out of their order. */
+function stepsAhead(steps: readonly Step[], behind: readonly ScheduledEmail[]): Step[] {
+  const ahead = [...steps];
+  const others = behind.filter((row) => {
+    const at = ahead.findIndex((step) => contentOf(step) === contentOf(row));
+    if (at >= 0) ahead.splice(at, 1);
+    return at < 0;
+  });
+  return ahead.slice(others.length);
+}
+
 function place(sequence: Sequence, timing: Timing, contactId: string, rows: readonly ScheduledEmail[], nowMs: number): Placed[] {
   const steps = inOrder(sequence.steps);
   const [behind, active] = [rows.filter((row) => !row.anchor && isBehind(row)), rows.filter((row) => !row.anchor && isActive(row))];
-  const ahead = steps.filter(({ anchor }) => !anchor).slice(behind.length);
+  const ahead = stepsAhead(
+    steps.filter(({ anchor }) => !anchor),
+    behind,
+  );
   const prevDueMs = Math.max(0, ...behind.map(timeOf));
   const options = { ...timing, nowMs, delayDays: sequence.delayDays, spreadMs: _anchorSpreadMs(contactId) };
 

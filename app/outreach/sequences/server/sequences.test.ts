@@ -152,6 +152,21 @@ test('after an edit nobody gets a step twice, also one that the cloud holds', as
   expect(await statusesOf(app, 'ann')).toEqual(['sent', 'paused', 'cancelled', 'paused']);
 });
 
+test('an edit brings back no step that went ahead of its turn, or that the user called off', async () => {
+  const id = await startSequence(app, ['ann', 'ben']);
+  await sendStep(app, 1);
+  const [, , third] = await rowsOf(app, 'ann');
+  await app.store.patch('scheduled_email', third!.id, { status: 'sent', sentAt: new Date().toISOString() });
+  const [, second] = await rowsOf(app, 'ben');
+  await app.api(bulkScheduled, { ids: [second!.id], action: 'cancel' });
+  const steps = [1, 2, 3].map((n) => ({ stepNum: n, followupId: `Fu-${n}`, waitDays: 9 }));
+  await app.api(storeSequence, { id, name: 'Slower', steps });
+  await app.api(reflowSequence, { id });
+  const waiting = async (who: string): Promise<unknown[]> =>
+    (await rowsOf(app, who)).flatMap(({ status, followupId }) => (status === 'pending' ? followupId : []));
+  expect([await waiting('ann'), await waiting('ben')]).toEqual([['Fu-2'], ['Fu-3']]);
+});
+
 test('a test alternates by person, and its winner goes to those who still wait', async () => {
   const seqId = await startSequence(app, ['ann', 'ben', 'cy', 'di']);
   expect(await app.api(startAbTest, { seqId, stepNum: 1, challengers: 'Fu-1' })).toMatchObject({ error: 'nothing to test against' });
