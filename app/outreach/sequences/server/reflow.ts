@@ -33,7 +33,8 @@ function presentRun(rows: readonly ScheduledEmail[]): ScheduledEmail[] {
   return steps.filter(({ enrolledAt }) => enrolledAt === run).toSorted(byStep);
 }
 
-const contentOf = ({ channel, liKind, followupId }: Partial<Step>): string => [channel, liKind, followupId].join();
+const contentOf = ({ channel, liKind, followupId }: Pick<Step, 'channel' | 'liKind' | 'followupId'>): string =>
+  [channel, liKind, followupId].join();
 
 /** The steps still to come: as many are behind the person as they had, and above all those that they had, also out of their order. */
 function stepsAhead(steps: readonly Step[], behind: readonly ScheduledEmail[]): Step[] {

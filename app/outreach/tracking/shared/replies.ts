@@ -15,8 +15,9 @@ const away =
 const departed =
   /no longer (?:with|at|employed|work(?:s|ing)?\b)|(?:has|have) (?:left|retired)\b(?! the office| for)|my last day (?:at|with|was)|nicht mehr (?:im unternehmen|(?:bei|für) .{1,40}(?:tätig|beschäftigt))|ne travaille plus|a quitté (?:la société|l.entreprise)|ya no trabaj|non lavor[ao] più|niet (?:meer|langer) werkzaam/i;
 
+type Kind = Partial<Pick<Email, 'subject' | 'mailClass' | 'isBounce' | 'inReplyTo'>>;
 /** Whether a received mail is somebody's own words, and so an answer: no absence note, failure report or newsletter is. */
-export function isWritten({ subject = '', mailClass, isBounce, inReplyTo }: Partial<Email>): boolean {
+export function isWritten({ subject = '', mailClass, isBounce, inReplyTo }: Kind): boolean {
   if (isBounce || autoReplySubject.test(subject)) return false;
   // The mail programs of some firms mark as bulk whatever their people send.
   return !mailClass || (mailClass === 'bulk' && Boolean(inReplyTo));

@@ -10,6 +10,7 @@ import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { _zvSendClass, directionOf, timeOf, type AnyMail } from '#mail/mailbox/shared/message.ts';
 import { type Addressed, addressesOf } from '#outreach/tracking/shared/engagement.ts';
 import { _trackOpenSuspect } from '#outreach/tracking/shared/open-suspect.ts';
+import { isWritten } from '#outreach/tracking/shared/replies.ts';
 import type { EmailTrack } from '#outreach/tracking/shared/track.ts';
 import type { PersonEngagement } from '../../shared/morning-brief.ts';
 
@@ -36,7 +37,8 @@ export async function engFor({ store }: App, person: Addressed & { id: string })
     ...copies.filter((row) => directionOf(row, 'email') === 'out'),
   ].toSorted((a, b) => timeOf(a).localeCompare(timeOf(b)));
   const replies =
-    own.filter((row) => directionOf(row, 'email_send') === 'in').length + copies.filter((row) => directionOf(row, 'email') === 'in').length;
+    own.filter((row) => directionOf(row, 'email_send') === 'in').length +
+    copies.filter((row) => directionOf(row, 'email') === 'in' && isWritten(row)).length;
   const [opens, clicks, last] = [tracked.filter(wasOpened).length, tracked.filter(wasClicked).length, sent.at(-1)];
   return {
     opens,

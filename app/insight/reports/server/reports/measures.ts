@@ -8,6 +8,7 @@ import { timeOf, type AnyMail } from '#mail/mailbox/shared/message.ts';
 import { fieldsOf, type FieldsByType } from '#book/records/shared/columns.ts';
 import { rows as recordRows } from '#book/records/server/door.ts';
 import { opensAndClicks, type TrackedSend } from '#outreach/tracking/shared/engagement.ts';
+import { isWritten } from '#outreach/tracking/shared/replies.ts';
 import {
   _coSends,
   _gather,
@@ -124,9 +125,10 @@ async function gatherEvidence(app: App, isInWindow: (date: unknown) => boolean):
   const { read } = app.use(recordRows);
   const mails: MailItem[] = [];
   await eachInSteps(
-    (await app.use(allMail)._allMailRows()) as (MailItem & { sentAt?: string; date?: string; createdAt?: string })[],
+    (await app.use(allMail)._allMailRows()) as (MailItem & { sentAt?: string; date?: string; createdAt?: string; subject?: string })[],
     (mail) => {
-      if (isInWindow(mail.sentAt || mail.date || mail.createdAt)) mails.push(mail);
+      // An absence note or a newsletter is nobody's answer.
+      if (isInWindow(mail.sentAt || mail.date || mail.createdAt) && (!isInbound(mail) || isWritten(mail))) mails.push(mail);
     },
   );
   const booked = (await read('activity', ['companyId', 'contactId', 'contactIds', 'meetingStart', 'createdAt'])).filter(
