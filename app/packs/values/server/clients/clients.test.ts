@@ -116,6 +116,11 @@ test('a home’s value is mailed once a month, held for the agent, and says so w
     queued: [{ name: 'Vera Odell', noValue: expect.stringContaining('Too few sales') }],
     skipped: [{ name: 'Walter Odell', why: expect.stringContaining('there already') }],
   });
+  // One that nobody read in its month gives way to the next.
+  await app.store.patch('property', 'juniper', { hvQueuedMonth: '2020-01' });
+  expect(await app.api(queueHomeValues, { keys: ['walter|juniper'] })).toMatchObject({ queued: [{}] });
+  const written = await app.store.find('scheduled_email', { contactId: 'walter' });
+  expect(written.map(({ status }) => status).toSorted()).toEqual(['cancelled', 'paused']);
   const last = (await app.store.find('scheduled_email', { contactId: 'vip' }))[0];
   expect(last?.inlineBody).toMatch(/no fair number .* 7 Mill Court .*The average 30-year rate is 6\.85%/s);
 

@@ -101,7 +101,13 @@ export function makeHomeValues(app: App): HomeValues {
     const around =
       !report.value && app.answers(neighbourhoodOf) ? await app.api(neighbourhoodOf, { propertyId }).catch(() => undefined) : undefined;
     const hood = around?.ok ? (around.hood ?? undefined) : undefined;
-    const mail = homeValueMail({ first: text(contact.firstName), address: firstText(property, 'address', 'name'), report, hood });
+    const address = firstText(property, 'address', 'name');
+    const mail = homeValueMail({ first: text(contact.firstName), address, report, hood });
+    // One that still waits to be read is out of date.
+    const before = (await store.find('scheduled_email', { contactId })).filter(
+      ({ kind, status, inlineSubject }) => kind === 'home_value' && status === 'paused' && text(inlineSubject).endsWith(`: ${address}`),
+    );
+    await app.use(sendQueue).cancel(before, 'a newer one was written');
     // Marked first: a stop in between leaves one mail out, and never sends two.
     await store.patch(
       'property',
