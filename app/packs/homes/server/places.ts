@@ -109,6 +109,15 @@ export function score({ key, norm, kind, live }: Pick<Place, 'key' | 'norm' | 'k
   return base && base + (kind === 'listing' ? 5 : 0) + (kind === 'property' || live ? 2 : 0);
 }
 
+/** Splits what was typed without a comma into its street and the town behind it; gives an empty street where another town stands there. */
+function townBehind(typed: string): (town: string) => string {
+  const words = _siteNorm(typed)
+    .replace(/(?: [a-z]{2})? \d{5}$/, '')
+    .split(' ');
+  const all = townKey(words.join(' '));
+  return (town) => (town && all.endsWith(` ${town}`) ? words.slice(0, -town.split(' ').length).join(' ') : '');
+}
+
 const rowOf = ({ key: _key, home: _home, town: _town, norm: _norm, ...row }: Place): PlaceRow => row;
 
 export function makePlaces(app: App): Places {
@@ -121,7 +130,11 @@ export function makePlaces(app: App): Places {
     if (!home) throw new Refusal('Type the address of the home.');
     // 12 Main Street stands in many towns. "Astoria" and "Astoria, OR" are one.
     const there = townKey(town);
-    const isThere = (place: Place): boolean => place.home === home && (place.town.startsWith(there) || there.startsWith(place.town));
+    const streetBefore = townBehind(there ? '' : address);
+    const isThere = (place: Place): boolean => {
+      const bare = streetBefore(place.town);
+      return place.home === (bare ? homeKey(bare) : home) && (place.town.startsWith(there) || there.startsWith(place.town));
+    };
     const known = (await all()).filter(isThere).toSorted((a, b) => score(b, b.key, '') - score(a, a.key, ''));
     if (known[0]) return { place: { id: known[0].id, type: known[0].type, label: known[0].label }, created: false };
     const [offered] = app.use(listings).onOffer();
@@ -148,9 +161,11 @@ export function makePlaces(app: App): Places {
     async like(q) {
       const { street, city } = partsOf(q);
       const [typedKey, typed, there] = [_siteAddrKey(street), _siteNorm(street), townKey(city)];
+      const streetBefore = townBehind(there ? '' : street);
       const ranked: { rank: number; place: Place }[] = [];
       await eachInSteps(await all(), (place) => {
-        const rank = score(place, typedKey, typed);
+        const bare = streetBefore(place.town);
+        const rank = score(place, bare ? _siteAddrKey(bare) : typedKey, typed);
         if (rank && (!place.town || place.town.startsWith(there))) ranked.push({ rank, place });
       });
       const best = ranked.toSorted((a, b) => b.rank - a.rank || a.place.label.localeCompare(b.place.label));
