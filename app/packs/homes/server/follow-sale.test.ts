@@ -4,6 +4,7 @@ import { tableName } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { features } from '#features.server.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
+import { _bzFitRows } from './zones/fits.ts';
 import { milestonesOf, startContract } from '../shared/transaction.ts';
 
 test('a listing and the searches of a household follow the contract on the home that they buy', async () => {
@@ -11,7 +12,6 @@ test('a listing and the searches of a household follow the contract on the home 
   const { store } = app;
   await app.api(installPack, { id: 'real_estate', sample: true });
   const listing = async () => (await store.find('on_market', { property: '18 Juniper Lane' }))[0]!;
-  const { id } = await listing();
   const [search] = await store.find('buyer_need', { name: 'Ana Whitfield — search' });
   const [marcus] = await store.find('contact', { firstName: 'Marcus' });
   await store.put('buyer_need', { id: 'his', buyerRef: `contact:${marcus!.id}`, searchStatus: 'Active' });
@@ -20,6 +20,7 @@ test('a listing and the searches of a household follow the contract on the home 
     ...[search!.id, 'his'].map((one) => store.get('buyer_need', one)?.searchStatus),
   ];
 
+  const { id, propertyRef = '' } = await listing();
   await store.put('offer', { id: 'hers', listingRef: `on_market:${id}`, buyerRef: search!.buyerRef!, offerStatus: 'Accepted' });
   const openHouse = tableName('open_house');
   for (const [house, openHouseDate] of Object.entries({ held: '2020-02-02', coming: '2999-01-01' }))
@@ -42,6 +43,12 @@ test('a listing and the searches of a household follow the contract on the home 
     overdue: false,
   });
   expect(await listing()).toMatchObject({ soldPrice: 432_000, closeDate: '2999-02-01' });
+  // The home is theirs now, and their page has come to its end.
+  const { buyerRef } = search!;
+  const home = () => store.get('property', propertyRef.replace('property:', ''));
+  await expect.poll(home).toMatchObject({ ownerRef: buyerRef, purchasePrice: 432_000 });
+  await expect.poll(() => store.getAll('buyer_zone')[0]?.stage).toBe('closing');
+  expect(await _bzFitRows(app, [marcus!])).toEqual([]);
 
   // One that was closed long ago says nothing of a home that is for sale again.
   await store.patch('on_market', id, { listingStatus: 'Active' });

@@ -5,7 +5,9 @@ import { tableName } from '#core/shared/records.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { isCalledOff } from '#packs/events/shared/event.ts';
+import type { BuyerZone } from '../shared/home-records.ts';
 import { _siteLive, contactIdOf, isOnMarket, listingStatus, propertyIdOf } from '../shared/listing.ts';
+import { _bzProcessFor } from '../shared/zone-content.ts';
 import { isClosed, isOpen, type Transaction } from '../shared/transaction.ts';
 import { _bzBuyers } from './buyers.ts';
 import { listings, sales } from './door.ts';
@@ -39,6 +41,14 @@ async function followOnListing(app: App, sale: Transaction, state: State, closed
     await app.use(sales)._listingSold(listing._type, listing, { price: sale.salePrice, closeDate: closedOn });
 }
 
+/** The home is its buyer's from the closing on, unless it has changed hands again since. */
+async function followOnHome({ store }: App, { propertyRef, buyer, buyerRef, salePrice }: Transaction, closedOn: string): Promise<void> {
+  const home = store.get('property', text(propertyRef).replace(/^property:/, ''));
+  if (!home || !contactIdOf(buyerRef) || home.ownerRef === buyerRef || text(home.purchaseDate) > closedOn) return;
+  const bought = { owner: text(buyer), ownerRef: text(buyerRef), purchasePrice: salePrice ?? '', purchaseDate: closedOn };
+  await store.patch('property', home.id, bought, { actor: 'system', reason: 'contract' });
+}
+
 /** The offer that led to a contract falls with it. */
 async function followOnOffer({ store }: App, { listingRef, buyerRef }: Transaction): Promise<void> {
   if (!text(listingRef) || !text(buyerRef)) return;
@@ -63,9 +73,20 @@ export async function callOffOpenHouses({ store, use, now }: App, { action, tabl
   }
 }
 
+/** How far a household is, as its page shows it; the user may have put it further. */
+async function followOnPages(app: App, pages: readonly BuyerZone[], state: State): Promise<void> {
+  const stage = { open: 'contract', closed: 'closing', off: 'search' }[state];
+  if (!_bzProcessFor(app.loadConfig()).some(({ key }) => key === stage)) return;
+  for (const page of pages) {
+    const mayMove = state === 'off' ? page.stage === 'contract' : page.stage !== 'closing';
+    if (mayMove) await app.store.patch('buyer_zone', page.id, { stage }, { actor: 'system', reason: 'contract' });
+  }
+}
+
 /** A household looks for one home, each of them with a search of their own. */
 async function followOnSearches(app: App, buyerId: string, state: State, closedOn: string): Promise<void> {
   const pages = app.store.findLeanIds('buyer_zone', app.store.getLinked(buyerId));
+  let isNews = state === 'open';
   const people = new Set([buyerId, ...pages.flatMap(({ id }) => _bzBuyers(app, id).map((one) => one.id))]);
   for (const id of people)
     for (const need of await app.use(searches)._bnNeedsForContact(id)) {
@@ -79,8 +100,11 @@ async function followOnSearches(app: App, buyerId: string, state: State, closedO
             : state === 'closed' && (isActive || isBuying) && text(need.startedAt) <= closedOn
               ? { searchStatus: 'Closed — bought', closedAt: closedOn }
               : undefined;
-      if (next) await app.store.patch('buyer_need', need.id, next, { actor: 'system', reason: 'contract' });
+      if (!next) continue;
+      isNews = true;
+      await app.store.patch('buyer_need', need.id, next, { actor: 'system', reason: 'contract' });
     }
+  if (isNews) await followOnPages(app, pages, state);
 }
 
 /** Nobody is offered a home that is sold, and who has bought one is offered no more. */
@@ -93,6 +117,9 @@ export async function followSale(app: App, { action, table, record, previous, ac
   // A form names the records once the sale is written.
   if (isNews || sale.listingRef !== before.listingRef) await followOnListing(app, sale, state, closedOn);
   if (isNews && state === 'off') await followOnOffer(app, sale);
+  // The listing may just have named the home.
+  const isNamed = isNews || (['listingRef', 'propertyRef', 'buyerRef'] as const).some((field) => sale[field] !== before[field]);
+  if (state === 'closed' && isNamed) await followOnHome(app, app.store.get('transaction', sale.id) ?? sale, closedOn);
   const buyerId = contactIdOf(sale.buyerRef);
   if (buyerId && (isNews || sale.buyerRef !== before.buyerRef)) await followOnSearches(app, buyerId, state, closedOn);
 }

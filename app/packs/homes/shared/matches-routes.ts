@@ -59,6 +59,8 @@ export interface MatchedBuyer {
   /** The mail that brought them this home. */
   sent?: { status: string; at: string };
 }
+/** Why a home that nobody can buy has no buyers. */
+export const offMarket = 'This home is not on the market.';
 export const listingBuyers: Route<
   { id?: string; property?: string },
   Done<{

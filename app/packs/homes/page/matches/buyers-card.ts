@@ -7,7 +7,7 @@ import { lateRows } from '#core/page/late-rows.ts';
 import { registerSection } from '#core/page/sections.ts';
 import { unreadFor } from '#core/page/unread-card.ts';
 import type { Refused } from '#core/shared/route.ts';
-import { listingBuyers, type MatchedBuyer } from '../../shared/matches-routes.ts';
+import { listingBuyers, type MatchedBuyer, offMarket } from '../../shared/matches-routes.ts';
 import { packCards } from '../../shared/pack-cards.ts';
 import { _reIsCarried, _rePackOn } from '../gates.ts';
 import { bandHead, bands, _lbFitBar, _lbWhyChips, searchesSaid } from './fit.ts';
@@ -49,6 +49,8 @@ export function _lbRow(buyer: MatchedBuyer, scope: string, ticked?: ReadonlySet<
 }
 
 export function _lbHtml(answer: MatchedBuyers | Refused | null | undefined, scope = '#lbWrap'): Html {
+  // Nobody buys what is sold.
+  if (answer?.ok === false && answer.error === offMarket) return empty({ text: offMarket });
   if (!answer?.ok) return unreadFor('Could not score this home.', section);
   const { searches, counts, rows } = answer;
   if (!searches) {

@@ -31,6 +31,9 @@ test('a seller gets one update a week, from Thursday on', async () => {
   const app = await startAgentApp(answering('/api/seller-zone/weekly', { subject: 'Your week', text: 'Quiet.', html: '<p>Quiet.</p>' }));
   await app.store.put(tableName('on_market'), { id: 'listing', name: '4 Elm St', sellerRef: 'contact:ann' });
   await app.store.put('prospect_room', { id: 'zone', entityType: 'seller_zone', entityId: 'listing', roomToken: 't' });
+  // Its page may stay once a home is sold.
+  await app.store.put(tableName('on_market'), { id: 'sold', name: '6 Elm St', sellerRef: 'contact:ann', listingStatus: 'Sold' });
+  await app.store.put('prospect_room', { id: 'old', entityType: 'seller_zone', entityId: 'sold', roomToken: 'o' });
   const found: number[] = [];
   for (const day of ['05', '06', '09']) {
     app.now = () => Date.parse(`2033-01-${day}T12:00`);

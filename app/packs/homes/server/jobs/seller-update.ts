@@ -6,6 +6,7 @@ import { isoWeek, isoWeekday } from '#ai/agents/shared/days.ts';
 import { anyRecords } from '#book/records/server/door.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { isLive } from '#zones/hub/shared/zone.ts';
+import { isOnMarket } from '../../shared/listing.ts';
 import { sellerWeekly } from '../../shared/seller-page.ts';
 
 const kind = 'qvl.seller_update';
@@ -23,6 +24,8 @@ export const sellerUpdate: Job = {
     if (ids.length) ctx.looked(ids.length, counted(ids.length, 'Seller Zone'));
     let tried = 0;
     for (const { type, record } of app.use(anyRecords).find(ids).values()) {
+      // Once the home is sold there is no week to tell of, though its page may stay.
+      if (!isOnMarket(record)) continue;
       const stamp = `seller_update:${record.id}:${isoWeek(now)}`;
       const seller = firstText(record, 'sellerRef').replace(/^contact:/, '') || firstAddress(firstText(record, 'seller'));
       const recipients = ctx.people([seller]);

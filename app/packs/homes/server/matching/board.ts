@@ -17,6 +17,7 @@ import {
   buyerNeeds,
   createNeed,
   listingBuyers,
+  offMarket,
   matchesBoard,
   matchesBuyers,
   queueMatches,
@@ -245,7 +246,7 @@ export const answerMatches: Answered[] = [
   answer(listingBuyers, { id: z.string().optional(), property: z.string().optional() }, async ({ id = '', property = '' }, app) => {
     const { homes, byId } = await app.use(market)();
     const home = byId.get(id) ?? (property ? homes.find(({ listing }) => listing['propertyRef'] === `property:${property}`) : undefined);
-    return home ? matchedBuyers(app, home) : refuse(404, 'This home is not on the market.');
+    return home ? matchedBuyers(app, home) : refuse(404, offMarket);
   }),
   answer(
     queueMatches,

@@ -64,6 +64,8 @@ export async function _bzFitRows(app: App, buyers: readonly ZoneBuyer[]): Promis
     const { _bnNeedsForContact, _bnMatches } = app.use(searches);
     const needs = await _bnNeedsForContact(id).catch(() => []);
     const need = needs.find((one) => /active/i.test(firstText(one, 'searchStatus') || 'Active') && isSearching(one)) ?? needs[0];
+    // Who has found their home is offered no other.
+    if (/bought/i.test(text(need?.searchStatus))) continue;
     const matches = need && (await _bnMatches(need).catch(() => undefined));
     const [tag = ''] = text(name).split(' ');
     for (const { id: home, type, address, score, fit, why } of matches?.rows ?? []) {
