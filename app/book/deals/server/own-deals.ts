@@ -39,7 +39,8 @@ export async function ownDeals(app: App): Promise<OwnDeal> {
 
 /** The deals that the user's day speaks of: their own, or everybody's for whoever leads the team. */
 export async function dealsOfDay(app: App): Promise<OwnDeal> {
-  return app.use(teammates).isManager() || app.store.count('team_member') > 0 ? () => true : ownDeals(app);
+  const leads = app.use(teammates).isManager() || app.loadConfig().orgSyncHub || app.store.count('team_member') > 0;
+  return leads ? () => true : ownDeals(app);
 }
 
 const hasColleagues = ({ use }: App): boolean => Object.keys(use(teammates).knownMembers()).length > use(teammates).ownInstalls().size;

@@ -55,8 +55,11 @@ export interface Merged {
 }
 export interface Merges {
   merge(request: MergeRequest): Promise<Merged>;
-  /** A colleague merged the record into another: what only this install has of it moves there too. */
-  follow(type: Table, record: AnyRecord, to: string): Promise<void>;
+  /**
+   * A colleague merged the record into another: what only this install has of it moves there too, with its fields where it was
+   * changed here since.
+   */
+  follow(type: Table, record: AnyRecord, to: string, wasChanged: boolean): Promise<void>;
   /** What a merge would move. */
   count(type: Table, id: string): Promise<Merged['byTable']>;
 }

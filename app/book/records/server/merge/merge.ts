@@ -23,8 +23,9 @@ export function makeMerges(app: App): Merges {
   }
   return {
     merge: (request) => inTurn(() => mergeRecords(app, request)),
-    follow: (type, record, to) =>
+    follow: (type, record, to, wasChanged) =>
       inTurn(async () => {
+        if (wasChanged) await foldInto(app, type, to, record);
         const from = new Set([record.id, ...olderIds(type, record)]);
         const keys = keysOf(app, type, [record.id], to);
         const { errors } = await moveReferences(app, { type, from, to, keys }, { ...byMerge, actor: 'sync' });

@@ -119,6 +119,9 @@ async function applyFields(app: App, incoming: FieldsChange, sender: string, vie
     Object.fromEntries(taken.map((field) => [field, inPlace(app, field, f[field])])),
     Object.fromEntries(taken.map((field) => [field, ft[field]!])),
   ];
+  // It bears the name of its account, too.
+  const account = fields['companyId'] !== f['companyId'] && app.store.get('company', String(fields['companyId']));
+  if (account && fields['company']) fields['company'] = displayName('company', account);
   const maker = isInstallId(by) ? by : sender;
   const isMine = isOwn || maker === view.installId;
   const made = record ?? (isMine ? { id: rid } : { id: rid, syncedFromInstall: maker, ...makerOf(app, maker) });
@@ -159,7 +162,9 @@ async function applyDeletion(app: App, { type, rid, into, t }: Deletion, sender:
   const latest = Math.max(...Object.values(clock?.f ?? { any: timeOf(record) }));
   // Two who merged the same records, each into the other's, would be left with none.
   const isLast = into !== undefined && !app.store.get(type, into) && Boolean(_rsClockGet(app, type, into)?.deletedAt);
-  if (latest >= t || isLast) {
+  // A merge holds, also for whoever worked on the record meanwhile: back beside its heir, it would be a duplicate again.
+  const isMerged = into !== undefined && app.store.get(type, into) !== null;
+  if ((latest >= t && !isMerged) || isLast) {
     if (isLast && latest <= t) _rsClockPut(app, type, rid, { f: Object.fromEntries(Object.keys(record).map((field) => [field, t + 1])) });
     // It stays, or was changed since: whoever deleted it gets it back, whole, and as their own where it was.
     const aud = _rsAudOf(app, type, record, view);
@@ -169,8 +174,7 @@ async function applyDeletion(app: App, { type, rid, into, t }: Deletion, sender:
   }
   passOn(app, type, record, sender, view, (aud) => _rsQueue(app, { k: 'del', type, rid, into, t, aud, of: sender }));
   // Mail, tasks and queued sends never left this install, so only it can move them.
-  const isMerged = into !== undefined && app.store.get(type, into) !== null;
-  if (isMerged) await app.use(merges).follow(type, record, into);
+  if (isMerged) await app.use(merges).follow(type, record, into, latest >= t);
   await app.store.remove(type, rid, { actor: 'sync', ...(isMerged && { into }) });
   _rsClockPut(app, type, rid, { f: clock?.f ?? {}, deletedAt: t, aud: clock?.aud });
   return true;

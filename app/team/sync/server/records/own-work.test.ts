@@ -306,6 +306,22 @@ test('colleagues who merge the same people keep one, and what only one install h
   }
 });
 
+test('a merge holds for a colleague who worked on the account meanwhile, and what they did moves along', async () => {
+  await using team = await startTeam(people);
+  const [a, b] = team.installs;
+  await a.store.put('company', { id: 'Comp-1', companyName: 'Harbor', space: 'work' });
+  await b.store.put('company', { id: 'Comp-2', companyName: 'Harbour Ltd', space: 'work' });
+  await exchange(a, b);
+  await a.api(dupesMerge, { type: 'company', keepId: 'Comp-1', mergeIds: ['Comp-2'] });
+  await b.store.patch('company', 'Comp-2', { companyCity: 'Ilwaco' });
+  await b.store.put('opportunity', { id: 'Opp-1', name: 'Cold room', companyId: 'Comp-2', company: 'Harbour Ltd', stage: 'Proposal' });
+  for (const _ of [1, 2]) await exchange(a, b);
+  for (const { store } of [a, b]) {
+    expect(store.getAll('company')).toMatchObject([{ id: 'Comp-1', companyCity: 'Ilwaco' }]);
+    expect(store.getAll('opportunity')).toMatchObject([{ companyId: 'Comp-1', company: 'Harbor' }]);
+  }
+});
+
 test('what another computer of one’s own did counts as one’s own, and a colleague’s meeting stands in no other calendar', async () => {
   await using team = await startTeam(['ann@quill.example', 'ben@quill.example', 'ann@quill.example']);
   const [desk, ben, laptop] = team.installs;
