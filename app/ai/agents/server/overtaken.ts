@@ -8,6 +8,7 @@ import { firstText, text } from '#book/records/shared/first-text.ts';
 import { bare } from '#mail/inbox/shared/turns/threads.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
 import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
+import { wasSettled } from '#mail/mailbox/shared/message.ts';
 import { addressesIn, MailBook, mailOf, meetingBooked, type Mail } from '../shared/mail-book.ts';
 import type { Proposal } from '../shared/proposal.ts';
 import { proposals, type Job } from './door.ts';
@@ -19,10 +20,10 @@ export function mailAt({ store }: App, id: string): Mail | undefined {
   return row ? mailOf(row) : undefined;
 }
 
-/** Whether the user answered a mail, here or on another device, or marked it as one that needs no answer. */
+/** Whether the user is through with a mail, or answered it on another device. */
 async function isDealtWith(app: App, asked: Mail): Promise<boolean> {
-  const { triaged, replied, noreply, inboxHidden, messageId = '' } = asked.row;
-  if (triaged || replied || noreply || inboxHidden) return true;
+  if (wasSettled(asked.row)) return true;
+  const { messageId = '' } = asked.row;
   const book = new MailBook();
   await eachInSteps(await app.use(mailIndex).mails(), ({ tbl, id, dir, bok, addr, irt, at }) => {
     if (Date.parse(at) < asked.at) return false;

@@ -17,7 +17,7 @@ import { wall } from '#mail/filing/server/door.ts';
 import { mailIndex, mailReading } from '#mail/mailbox/server/door.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
-import { otherAddress, timeOf, wentByItself, type AnyMail, type MailTable } from '#mail/mailbox/shared/message.ts';
+import { otherAddress, timeOf, wasSettled, wentByItself, type AnyMail, type MailTable } from '#mail/mailbox/shared/message.ts';
 import { noAnswerMail, nobodyAnswers } from '#mail/mailbox/shared/no-answer.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { holdsTags } from '#mail/mailbox/shared/signature.ts';
@@ -82,10 +82,10 @@ async function openAmong({ store }: App, mails: readonly IndexedMail[], since: s
 }
 
 function asksForAnAnswer(mail: AnyMail, now: string): boolean {
-  const { subject = '', triaged, replied, noreply, isBounce, snoozedUntil = '', asksKind = '' } = mail;
+  const { subject = '', isBounce, snoozedUntil = '', asksKind = '' } = mail;
   const isCalendar = calendarAnswer.test(subject) || /^\s*invitation\s*:/i.test(subject);
-  const isSettled = triaged || replied || noreply || isBounce;
-  return !isSettled && snoozedUntil <= now && !noAnswerMail(mail) && !isCalendar && !['fyi', 'thanks', 'calendar'].includes(asksKind);
+  const isOver = isBounce || wasSettled(mail);
+  return !isOver && snoozedUntil <= now && !noAnswerMail(mail) && !isCalendar && !['fyi', 'thanks', 'calendar'].includes(asksKind);
 }
 
 function wordsOf({ use }: App, { bodyText, body, html }: AnyMail): string {

@@ -51,6 +51,11 @@ test.each<[ComposeMode, ComposeOptions, string[]]>([
   ['replyall', {}, ['dana@marsvik.example, tom@marsvik.example', 'ruth@marsvik.example', 'Re: Sensors']],
   ['replyall', { cc: '', subject: 'Other' }, ['dana@marsvik.example, tom@marsvik.example', '', 'Other']],
   ['forward', {}, ['', '', 'Fwd: Sensors']],
+  [
+    'reply',
+    { title: 'Sensors', msgs: [message({ subject: 'Prices (was: Sensors)' })] },
+    ['dana@marsvik.example', '', 'Re: Prices (was: Sensors)'],
+  ],
   ['reply', { msgs: [message({ replyTo: 'Bo <bo@b.example>' })] }, ['bo@b.example', '', 'Re: Sensors']],
   ['reply', { msgs: [message({ replyTo: 'me@quill.example' })] }, ['dana@marsvik.example', '', 'Re: Sensors']],
 ])('%s with %j', async (mode, given, wanted) => {
@@ -101,7 +106,7 @@ test('what is typed is replaced by the AI’s text only after a yes, and never w
   expect(get('inbCmpBody2').textContent).toBe('WrittenMine and more');
 });
 
-test('a reply leaves from the mailbox that the mail came to', async () => {
+test('a reply leaves from the mailbox that the mail came to, whichever a mail before it was sent from', async () => {
   const linked = {
     extraInboxes: [{ email: 'elin@home.example', appPassword: 'x' }],
     gmailEmail: 'me@quill.example',
@@ -109,8 +114,10 @@ test('a reply leaves from the mailbox that the mail came to', async () => {
   };
   const before = on._zvCfgCache;
   on._zvCfgCache = { ...before, ...linked };
+  on._mailFromPicked('me@quill.example');
   await on._mailCompose({ mode: 'reply', msgs: [message({ accountEmail: 'elin@home.example' })], body: 'Tuesday.' });
   on._zvCfgCache = before;
+  on._mailFromPicked('');
   await on._mailComposeSend();
   expect(sent('/api/email/send')[0]).toMatchObject({ fromAccount: 'elin@home.example' });
 });
@@ -154,6 +161,15 @@ test('a quote alone is no draft; the signature stands once, above it', async () 
   get('inbCmpBody2').querySelector('[data-zv-sig]')?.remove();
   await on._inboxComposeClose();
   expect([sent('/api/drafts/save'), get('inbComposeOverlay')]).toEqual([[], null]);
+});
+
+test('Escape closes the composer beside an open section of the page', async () => {
+  document.body.insertAdjacentHTML('beforeend', '<details open id="section"></details>');
+  await on._mailCompose({ mode: 'new' });
+  get('inbCmpBody2').focus();
+  await userEvent.keyboard('{Escape}');
+  await vi.waitFor(() => expect(document.querySelector('.composer')).toBeNull());
+  get('section').remove();
 });
 
 test('a subject alone is kept as a draft', async () => {

@@ -143,6 +143,14 @@ describe('states', () => {
     expect(written).toEqual(['read a', 'flag a', 'unflag a', 'archive a', 'spam a', 'unspam a']);
   });
 
+  test('unread mail that was filed away counts no more, and is unread still', async () => {
+    for (const id of ['a', 'b', 'c']) await receive(id, dana);
+    await app.api(routes.archiveMessages, { messageId: 'a', archived: true });
+    await app.api(routes.markDone, { messageIds: ['b'], done: true });
+    expect(await buckets()).toEqual(['Marsvik Seafood 1/3']);
+    expect(granted(await app.api(routes.readMessage, { id: 'a' })).message).toMatchObject({ archived: true, unread: true });
+  });
+
   test('deleting a send of the app’s own deletes its copy in the mailbox', async () => {
     await app.store.put('email_send', {
       id: 'snd_1',

@@ -36,6 +36,7 @@ function senderOf({ dir, addr }: IndexedMail, mail: LiteMail): string {
 /** Every state is spelled out, since the page lays a new row over the one that it holds. */
 function slim(app: App, place: IndexedMail, mail: LiteMail): InboxMessage {
   const body = plain(app, mail.body);
+  const unread = place.dir === 'in' && Boolean(mail.inboxUnread);
   return {
     id: place.id,
     dir: place.dir,
@@ -60,8 +61,8 @@ function slim(app: App, place: IndexedMail, mail: LiteMail): InboxMessage {
     references: mail.references ?? '',
     mailClass: mail.mailClass ?? '',
     relay: relayLabel(mail),
-    unread: Boolean(place.bun),
-    inboxUnread: Boolean(place.bun),
+    unread,
+    inboxUnread: unread,
     replied: Boolean(mail.replied),
     forwarded: Boolean(mail.forwarded),
     noreply: Boolean(mail.noreply),

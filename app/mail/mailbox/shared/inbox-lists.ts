@@ -50,7 +50,7 @@ export interface IndexedMail extends Mailboxed {
   /** Hidden or deleted. */
   gone: Flag;
   contact: string;
-  /** The key of its bucket, whether it is unread there, and whether lists show it: no draft, and no synced copy of an own send. */
+  /** The key of its bucket, whether it counts as unread there, which nothing does that was filed away, and whether lists show it: no draft, and no synced copy of an own send. */
   bk: string;
   bun: Flag;
   bok: Flag;

@@ -181,6 +181,12 @@ export type MailTable = 'email' | 'email_send';
 /** A row of either table. */
 export type AnyMail = Email & EmailSend & { at?: string; emlExportedAt?: string };
 
+/** Whether the user is through with a received mail: answered it, filed it away or said that it needs no answer. */
+export function wasSettled(mail: AnyMail): boolean {
+  const { replied, noreply, triaged, inboxDone, inboxArchived, inboxHidden } = mail;
+  return Boolean(replied || noreply || triaged || inboxDone || inboxArchived || inboxHidden);
+}
+
 /** Synced mail came in unless it says otherwise; a row of the app's own went out unless it says otherwise. */
 export function directionOf(mail: AnyMail, table: MailTable): 'in' | 'out' {
   if (table === 'email') return wasSent(mail) ? 'out' : 'in';

@@ -219,11 +219,13 @@ test('replies wait at work also for who has a private mailbox alone, and for nob
   expect(await app.api(replyTriage, { mode: 'work' })).toMatchObject({ items: [] });
 });
 
-test('a reply leaves the list when it is snoozed, done, deleted, answered or its sender opted out', async () => {
+test('a reply leaves the list when it is snoozed, done, filed away, deleted, answered or its sender opted out', async () => {
   const app = await startApp();
   const from = { from: 'Ann Lee <ann@harlow.example>', addr: 'ann@harlow.example', dir: 'in', date: new Date().toISOString() } as const;
   for (const id of ['a', 'b', 'c', 'd', 'e'])
     await app.store.put('email', { id, subject: 'Re: Sensors', body: 'How much is it?', ...from });
+  for (const filed of ['inboxArchived', 'inboxDone'])
+    await app.store.put('email', { id: filed, subject: 'Re: Sensors', ...from, [filed]: true });
   await app.store.put('email', { id: 'stranger', subject: 'RE: Hello', ...from, from: 'x@y.example', addr: 'x@y.example' });
   const waiting = async (): Promise<string> => {
     const answer = await app.api(replyTriage, {});

@@ -8,7 +8,7 @@ import type { Lead } from '#book/leads/shared/lead.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { nameIndex } from '#book/search/server/door.ts';
-import { directionOf, type AnyMail, type EmailSend } from '#mail/mailbox/shared/message.ts';
+import { directionOf, wasSettled, type EmailSend } from '#mail/mailbox/shared/message.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { isStaleDraft, staleDraftKeys } from '../../shared/draft-skip.ts';
 import type { DraftRow } from '../../shared/morning-brief.ts';
@@ -36,7 +36,7 @@ async function contactsOf({ store, use }: App, rows: readonly EmailSend[]): Prom
 /** Whether the mail that a draft answers was answered in another way, or needs no answer any more. */
 function isSettled({ store }: App, { inReplyToEmailId: id = '' }: EmailSend): boolean {
   const answered = id ? (store.get('email', id) ?? store.get('email_send', id)) : null;
-  return Boolean(answered?.replied || (answered as AnyMail | null)?.triaged);
+  return Boolean(answered && wasSettled(answered));
 }
 
 /** Those that still make sense: none to a person whom a sequence writes to by now, or who may not be written to any more. */

@@ -129,7 +129,7 @@ export function _inboxThreadCompose(hash: string, mode: ComposeMode = 'new', ai 
     to: context.toOverride ?? derived.to,
     cc: context.ccOverride ?? derived.cc,
     bcc: draft?.bcc ?? context.bcc ?? '',
-    subject: context.subjectOverride ?? subjectFor(mode, thread.title || answered?.subject || ''),
+    subject: context.subjectOverride ?? subjectFor(mode, answered?.subject || thread.title),
     fromAccount,
     style,
   }).text;
@@ -194,7 +194,7 @@ function listen(writing: Writing): void {
   takeDropped(view, _mailAttachAll);
   view.addEventListener('keydown', (press) => {
     const sends = press.key === 'Enter' && (press.ctrlKey || press.metaKey);
-    const closes = press.key === 'Escape' && !document.querySelector(':open, .float:popover-open');
+    const closes = press.key === 'Escape' && !document.querySelector('dialog:open, select:open, .float:popover-open');
     if (press.defaultPrevented || (!sends && !closes)) return;
     press.preventDefault();
     press.stopPropagation();

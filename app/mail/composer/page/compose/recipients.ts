@@ -27,10 +27,10 @@ export function _mailFromOptions(): { email: string; label: string }[] {
   return options;
 }
 
-/** The mailbox that a mail begins with: the one chosen last, else where the answered mail came in, else one of the side in view. */
+/** The mailbox that a mail begins with: an answer where the answered mail came in; a new one the mailbox chosen last, else one of the side in view. */
 export function mailboxFor(answered?: InboxMessage): string {
-  if (on._mailFromSel) return on._mailFromSel;
   if (answered) return on._zvSelfEmailFor([answered]);
+  if (on._mailFromSel) return on._mailFromSel;
   const inView = (on._inboxAcct || on._modeAcctCsv()).toLowerCase().split(',');
   return _mailFromOptions().find(({ email }) => inView.includes(email.toLowerCase()))?.email ?? '';
 }

@@ -42,7 +42,8 @@ export function _inboxMarkReadLocal(ids: readonly string[], unread = false): voi
     message.unread = message.inboxUnread = unread;
     if (!unread && message._thrUnread) message._thrUnread = 0;
   }
-  for (const [key, messages] of Map.groupBy(changed.values(), bucketKeyOf)) {
+  const counting = [...changed.values()].filter(({ archived, done }) => !archived && !done);
+  for (const [key, messages] of Map.groupBy(counting, bucketKeyOf)) {
     const bucket = inbox._inboxBuckets.find((one) => one.key === key);
     if (bucket) _inboxRailBadge(key, Math.max(0, bucket.unread + (unread ? messages.length : -messages.length)));
   }

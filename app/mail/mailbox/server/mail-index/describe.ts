@@ -78,7 +78,7 @@ export function describe(mail: SourceMail, tbl: MailTable, context: IndexContext
     gone: flag(gone),
     contact: text(mail.contactId),
     bk,
-    bun: flag(isIn && mail.inboxUnread),
+    bun: flag(isIn && mail.inboxUnread && !mail.inboxArchived && !mail.inboxDone),
     bok: flag(listed),
     ...mailboxOf(mail),
     pty,
