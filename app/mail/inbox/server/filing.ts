@@ -7,7 +7,7 @@ import { _domainBrand } from '#core/shared/domain.ts';
 import { newId } from '#core/shared/records.ts';
 import { accountWith } from '#book/companies/server/door.ts';
 import { filingRules } from '#mail/filing/server/door.ts';
-import { mailFiling } from '#mail/mailbox/server/door.ts';
+import { mailFiling, mailIndex } from '#mail/mailbox/server/door.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { _ownMailDomains } from '#mail/mailbox/shared/own-mail.ts';
 import { fileMessages, matchCompany, pinMessages, renameLabel, type Filed } from '../shared/routes.ts';
@@ -17,10 +17,23 @@ import { placesOf } from './messages.ts';
 
 type Learned = Pick<Filed, 'learned' | 'partnerDomains' | 'alsoFiled'>;
 
-/** A new rule for a domain takes the place of its old one. */
-export async function teachDomain({ store }: App, domain: string, companyId: string, isPartner: boolean): Promise<void> {
+/** A rule that is corrected so soon was a mistake, and what it filed follows. Later, an account's earlier mail stays its own. */
+const mistakeMs = 24 * 3_600_000;
+
+/** Files the waiting mail of a domain under an account, and from now on what comes from there; gives how much mail was filed. */
+export async function teachDomain(app: App, domain: string, companyId: string, isPartner: boolean): Promise<number> {
+  const { store, use, now } = app;
   const old = store.getAll('email_rule').find((rule) => rule.companyId && rule.domain?.toLowerCase() === domain);
+  const isMistake = old && old.companyId !== companyId && now() - Date.parse(old.updatedAt ?? '') < mistakeMs;
+  const misfiled = (isMistake ? await use(mailIndex).mails() : []).filter(
+    ({ addr, acct, contact }) => acct === old?.companyId && domainOf(addr) === domain && !contact,
+  );
+  // Before the rule: once that stands, this mail no longer counts as waiting.
+  const { filed } = await use(filingRules).fileDomain(domain, companyId);
   await store.put('email_rule', { id: old?.id ?? newId('rule_'), domain, companyId, ...(isPartner && { kind: 'partner' }) });
+  const ids = misfiled.map(({ id }) => id);
+  const { updated } = await changeMail(app, ids, (mail) => !mail.companyPinned && { companyId });
+  return filed + updated;
 }
 
 /** Remembers the other parties of some mail. A domain where anybody has an address, or the user's own, tells no account. */
@@ -35,9 +48,7 @@ async function remember(app: App, ids: string[], companyId: string, isPartner: b
       learned.partnerDomains.push(domain);
       continue;
     }
-    // Before the rule: once that stands, this mail no longer counts as waiting.
-    learned.alsoFiled += (await rules.fileDomain(domain, companyId)).filed;
-    await teachDomain(app, domain, companyId, isPartner);
+    learned.alsoFiled += await teachDomain(app, domain, companyId, isPartner);
     learned.learned += 1;
   }
   return learned;

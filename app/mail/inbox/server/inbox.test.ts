@@ -241,6 +241,11 @@ describe('filing', () => {
     await receive('next', 'dee@holding.example');
     expect(await rows({ companyId: 'marsvik' })).toEqual(['next', 'two', 'partner', 'own', 'free', 'one']);
     expect(await rows({ companyId: unmatchedKey })).toEqual(['stranger']);
+    // It was a mistake.
+    await app.store.put('company', { id: 'holding', companyName: 'Holding' });
+    const corrected = { messageIds: ['next'], companyId: 'holding', learnDomain: true };
+    expect(await app.api(routes.fileMessages, corrected)).toMatchObject({ ok: true, updated: 1, alsoFiled: 2 });
+    expect(await rows({ companyId: 'holding' })).toEqual(['next', 'two', 'one']);
   });
 
   test('a label renames its account, and a blank one only resets the label', async () => {

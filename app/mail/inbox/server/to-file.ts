@@ -8,7 +8,7 @@ import { refuse } from '#core/server/reply.ts';
 import { _domainBrand } from '#core/shared/domain.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { accountWith } from '#book/companies/server/door.ts';
-import { type Brands, brandsOf, filingRules, squashed } from '#mail/filing/server/door.ts';
+import { type Brands, brandsOf, squashed } from '#mail/filing/server/door.ts';
 import { inboxLists } from '#mail/mailbox/server/door.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
@@ -89,9 +89,6 @@ export const toFileRoutes: Answered[] = [
     const account = accountWith(app.store, sent.companyId);
     if (!account) return noAccount();
     if (domain.indexOf('.') < 1 || isFreeMail(domain)) return refuse(400, 'Mail from this domain can’t be filed under one account.');
-    // Before the rule: once that stands, this mail no longer counts as waiting.
-    const { filed } = await app.use(filingRules).fileDomain(domain, sent.companyId);
-    await teachDomain(app, domain, sent.companyId, account.type === 'partner');
-    return { ok: true, filed };
+    return { ok: true, filed: await teachDomain(app, domain, sent.companyId, account.type === 'partner') };
   }),
 ];

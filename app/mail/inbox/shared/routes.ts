@@ -124,7 +124,7 @@ export interface Filed extends Updated {
   learned: number;
   /** Domains that were not remembered, since they are a partner's. */
   partnerDomains: string[];
-  /** Waiting messages of the remembered senders that went along. */
+  /** Other messages of the remembered senders that went along. */
   alsoFiled: number;
 }
 export const fileMessages: Route<Many & { companyId: string; learnDomain?: boolean; partner?: boolean }, Filed> = route(

@@ -31,7 +31,7 @@ async function finish(ids: string[], { partnerDomains }: Filed): Promise<void> {
   await _inboxBulkRefresh();
 }
 
-const wentAlong = ({ alsoFiled }: Filed): string => (alsoFiled ? `${counted(alsoFiled, 'waiting email')} went along.` : '');
+const wentAlong = ({ alsoFiled }: Filed): string => (alsoFiled ? `${counted(alsoFiled, 'other email')} went along.` : '');
 
 /** Files these messages, or the ticked ones, under the company in the box. */
 export async function _inboxAssign(given?: string[]): Promise<void> {

@@ -64,9 +64,9 @@ export async function _inboxNewMailClick(): Promise<void> {
     showToast({ kind: 'info', title: `${count} new emails`, msg: 'The newest is open; the others are at the top of your inbox.' });
 }
 
-function sayOfSync(text: string, tone = 'muted'): void {
+function sayOfSync(text: string, tone = ''): void {
   const line = document.getElementById('inboxSyncMsg');
-  if (line) Object.assign(line, { textContent: text, title: text, className: `cut sm ${tone}` });
+  if (line) Object.assign(line, { textContent: text, title: text, className: `cut sm ${tone || 'muted'}` });
 }
 
 let trouble = '';
@@ -92,7 +92,9 @@ function syncReport({ added, filled, skipped, error }: Partial<SyncAnswer>): str
 export async function _inboxSync(): Promise<void> {
   sayOfSync('Syncing…');
   const answer = await ask(syncRoute, {});
+  // The next fetch that goes well takes the words away.
+  trouble = answer.error ?? '';
   if (!answer.ok) return sayOfSync(answer.error || 'Sync failed.', 'late');
-  sayOfSync(syncReport(answer));
+  sayOfSync(syncReport(answer), trouble && 'late');
   await on.loadInboxPage();
 }

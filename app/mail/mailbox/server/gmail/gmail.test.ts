@@ -102,6 +102,11 @@ test('a mailbox is connected only by the sign-in that the app began, and is then
   google.put(letter('two', ['INBOX']));
   expect(await app.api(syncRoute, {})).toMatchObject({ added: 1 });
   expect(app.store.get('email', mails['picture']!.id)).toMatchObject({ inboxUnread: false, flagColor: expect.stringMatching(/./) });
+  for (const labels of [['STARRED'], ['INBOX', 'STARRED']]) {
+    google.put(letter('picture', labels));
+    await app.api(syncRoute, {});
+    expect(Boolean(app.store.get('email', mails['picture']!.id)?.inboxArchived)).toBe(!labels.includes('INBOX'));
+  }
 });
 
 test('what is done here is done in the mailbox, with a token that lasts', async () => {

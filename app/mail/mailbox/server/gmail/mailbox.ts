@@ -91,7 +91,7 @@ async function applyLabels(app: App, changed: Listed[], readAt: number): Promise
   const states: MailState[] = [];
   await eachInSteps(await app.store.findLiteSoon('email', ['gmailId']), ({ id, gmailId }) => {
     const now = labels.get(String(gmailId ?? ''));
-    if (now) states.push({ id, isUnread: now.includes('UNREAD'), isFlagged: now.includes('STARRED') });
+    if (now) states.push({ id, isUnread: now.includes('UNREAD'), isFlagged: now.includes('STARRED'), isInInbox: now.includes('INBOX') });
   });
   await applyStates(app, states, readAt);
 }

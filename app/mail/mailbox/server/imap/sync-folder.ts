@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import type { Intake } from '../sync/intake.ts';
 import type { Place, Places } from '../sync/place.ts';
 import { applyFlags } from './apply-flags.ts';
+import { archiveGone } from './archive-gone.ts';
 import { BATCH, readMessages, type ReadMessage } from './read-messages.ts';
 
 export interface FolderSync {
@@ -29,6 +30,10 @@ export async function _imapSyncMailbox(app: App, client: ImapFlow, places: Place
     const pending = await newMessages(client, mailbox, known, sync.depth);
     const place: Place = { validity, next: mailbox.uidNext, mark: await markOf(client, mailbox), pending };
     if (known) await applyFlags(app, client, sync, known, place);
+    const arrived = pending.length - (known?.pending.length ?? 0);
+    if (known && folder === 'INBOX' && places.held(account, folder) !== mailbox.exists - arrived)
+      await archiveGone(app, client, sync, known);
+    places.hold(account, folder, mailbox.exists);
     // From here on a broken connection loses nothing: what is pending stays so until it is stored.
     places.write(account, folder, place);
     await _imapWin(client, places, intake, sync, place);

@@ -8,11 +8,13 @@ export interface MailState {
   id: string;
   isUnread: boolean;
   isFlagged: boolean;
+  /** Absent where the mailbox doesn't tell. */
+  isInInbox?: boolean;
 }
 
-/** What was read or flagged in another mail program is so here, unless the user did something here since `readAt`. */
+/** What was read, flagged or filed away in another mail program is so here, unless the user did something here since `readAt`. */
 export async function applyStates({ store, use }: App, states: MailState[], readAt: number): Promise<void> {
-  for (const { id, isUnread, isFlagged } of states) {
+  for (const { id, isUnread, isFlagged, isInInbox } of states) {
     const mail = store.get('email', id);
     if (!mail || use(recentWrites).outranks(id, readAt)) continue;
     const change: Partial<Email> = {};
@@ -20,6 +22,8 @@ export async function applyStates({ store, use }: App, states: MailState[], read
     if (Boolean(mail.inboxUnread) !== isUnreadHere) change.inboxUnread = isUnreadHere;
     // The mailbox knows no colours: one that the user chose here stays.
     if (Boolean(mail.flagColor) !== isFlagged) change.flagColor = isFlagged ? mailboxFlag : '';
+    const isListed = mail.dir !== 'out' && !mail.inboxHidden;
+    if (isInInbox !== undefined && isListed && Boolean(mail.inboxArchived) === isInInbox) change.inboxArchived = !isInInbox;
     if (Object.keys(change).length) await store.patch('email', id, change, { actor: 'sync' });
   }
 }

@@ -93,7 +93,7 @@ export function makeIntake(app: App, config: Config): Intake {
       const mail = storedMail(arrival);
       mail.id = (await ids).get(bareMessageId(mail.messageId ?? '')) ?? mail.id;
       const stored = store.get('email', mail.id);
-      const taken = stored ? await refresh(app, stored, mail, arrival) : await add(mail, folder);
+      const taken = stored ? await refresh(app, stored, mail, arrival, folder) : await add(mail, folder);
       count(taken, mail);
       if (taken !== 'skipped') await keepLarge(app, mail.id, arrival.message);
       const received = taken === 'added' && mail.dir === 'in' && store.get('email', mail.id);
@@ -104,7 +104,13 @@ export function makeIntake(app: App, config: Config): Intake {
 }
 
 /** A message that is stored already gets the text it lacks, and where its mailbox keeps it now. */
-async function refresh({ store, loadConfig }: App, stored: Email, mail: Email, { message, handle }: Arrival): Promise<Taken> {
+async function refresh(
+  { store, loadConfig }: App,
+  stored: Email,
+  mail: Email,
+  { message, handle }: Arrival,
+  folder: string = '',
+): Promise<Taken> {
   if (stored.erased) return 'skipped';
   const isFilled = !stored.body && !stored.html && Boolean(mail.body || mail.html);
   const isOwn = !stored.accountEmail || (stored.accountEmail === mail.accountEmail && (stored.dir ?? 'in') === mail.dir);
@@ -116,9 +122,12 @@ async function refresh({ store, loadConfig }: App, stored: Email, mail: Email, {
     stored.dir === 'out' && mail.dir === 'in' && [stored.addr, stored.accountEmail].every((own) => own === mail.accountEmail);
   const isMoved =
     isReceivedToo || isWorkToo || (isOwn && Object.entries(handle).some(([key, value]) => stored[key as keyof Email] !== value));
+  // Another mail program put it back, or into another folder. Where the mailbox numbered its messages anew, nothing was moved.
+  const isPutHere = isOwn && isMoved && (stored.imapMailbox !== handle.imapMailbox || stored.imapValidity === handle.imapValidity);
   const change = {
     ...(isFilled && contentOf(message)),
     ...(isMoved && { ...handle, accountEmail: mail.accountEmail }),
+    ...(isPutHere && stored.inboxArchived && { inboxArchived: false, inboxFolder: stored.inboxFolder || folder }),
     ...(isReceivedToo && { dir: mail.dir, inboxUnread: mail.inboxUnread }),
   };
   if (isFilled || isMoved) await store.patch('email', stored.id, change as Partial<Email>, asSync);

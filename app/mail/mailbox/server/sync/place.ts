@@ -16,6 +16,9 @@ export interface Places {
   read(account: string, folder: string): Place | undefined;
   /** The folders that were read. */
   folders(account: string): (Pick<Place, 'validity' | 'next'> & { folder: string })[];
+  /** How many messages a folder held at the last look; nothing when the app has not looked yet since its start. */
+  held(account: string, folder: string): number | undefined;
+  hold(account: string, folder: string, count: number): void;
   /** A folder that is gone. */
   forget(account: string, folder: string): void;
   write(account: string, folder: string, place: Place): void;
@@ -34,7 +37,11 @@ const hourMs = 60 * 60_000;
 
 export function openPlaces(store: Store): Places {
   store.rawExec(tables);
+  const counts = new Map<string, number>();
+  const keyOf = (account: string, folder: string): string => JSON.stringify([account, folder]);
   return {
+    held: (account, folder) => counts.get(keyOf(account, folder)),
+    hold: (account, folder, count) => void counts.set(keyOf(account, folder), count),
     read(account, folder) {
       const [place] = store.rawAll<Place>(`SELECT validity, next, mark FROM _mail_places WHERE ${ofFolder}`, [account, folder]);
       const due = [account, folder, Date.now()];

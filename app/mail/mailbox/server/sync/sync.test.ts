@@ -107,6 +107,33 @@ test('what is read or flagged in another program is so here', async () => {
   expect(app.store.getAll('email')[0]).toMatchObject({ inboxUnread: false, flagColor: expect.stringMatching(/./) });
 });
 
+test('what another program deletes or moves out of the inbox is archived here, and is back once it is put back', async () => {
+  await app.saveConfig({ inboxSyncFolders: true });
+  for (const name of ['deleted', 'filed', 'left']) mailbox.deliver(letter(name));
+  await sync();
+  const options = _imapOptsFromCfg(app.loadConfig())!;
+  const move = (from: string, subject: string, to: string): Promise<unknown> =>
+    withConnection(options, async (client) => {
+      await client.mailboxOpen(from);
+      await client.messageMove({ subject }, to);
+    });
+  const archived = (): (string | undefined)[] =>
+    app.store.getAll('email').flatMap(({ subject, inboxArchived }) => (inboxArchived ? [subject] : []));
+  await withConnection(options, (client) => client.mailboxCreate('Clients'));
+  await move('INBOX', 'deleted', 'Trash');
+  await move('INBOX', 'filed', 'Clients');
+  mailbox.deliver(letter('new'));
+  await sync();
+  const [clients] = app.loadConfig().inboxFolders ?? [];
+  expect([archived(), app.store.getAll('email').find(({ subject }) => subject === 'filed')]).toMatchObject([
+    ['deleted'],
+    { inboxFolder: clients?.id },
+  ]);
+  await move('Trash', 'deleted', 'INBOX');
+  await sync();
+  expect(archived()).toEqual([]);
+});
+
 test('a long mail is read without its large files, which are kept beside it', async () => {
   const photo = Buffer.alloc(900_000, 'photo');
   const part = (head: string, body: string): string => `--b\r\n${head}\r\n\r\n${body}\r\n`;

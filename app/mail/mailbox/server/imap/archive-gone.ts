@@ -1,0 +1,33 @@
+import type { ImapFlow } from 'imapflow';
+import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import { recentWrites } from '../door.ts';
+import type { Place } from '../sync/place.ts';
+import type { FolderSync } from './sync-folder.ts';
+
+const fields = ['accountEmail', 'imapMailbox', 'imapUid', 'imapValidity', 'inboxArchived', 'inboxHidden'] as const;
+
+/**
+ * What another mail program deleted or moved out of the mailbox’s inbox has left the inbox here too. It is archived and not deleted:
+ * who tidies up on the phone loses nothing of an account's history.
+ */
+export async function archiveGone(app: App, client: ImapFlow, { account, folder }: FolderSync, known: Place): Promise<void> {
+  const readAt = app.now();
+  const there = new Set(await uidsBelow(client, known.next));
+  const gone: string[] = [];
+  await eachInSteps(await app.store.findLiteSoon('email', fields), (row) => {
+    const isHere = row.accountEmail === account && (row.imapMailbox ?? 'INBOX') === folder && row.imapValidity === known.validity;
+    const uid = Number(row.imapUid);
+    if (isHere && uid && !there.has(uid) && !row.inboxArchived && !row.inboxHidden) gone.push(row.id);
+  });
+  for (const id of gone)
+    if (!app.use(recentWrites).outranks(id, readAt)) await app.store.patch('email', id, { inboxArchived: true }, { actor: 'sync' });
+}
+
+async function uidsBelow(client: ImapFlow, next: number): Promise<number[]> {
+  if (!client.mailbox || !client.mailbox.exists || next <= 1) return [];
+  const found = await client.search({ uid: `1:${next - 1}` }, { uid: true });
+  // Taken for an empty answer, it would clear the inbox.
+  if (!found) throw new Error('The mail server did not say which messages are left.');
+  return found;
+}
