@@ -122,6 +122,16 @@ test('a reply leaves from the mailbox that the mail came to, whichever a mail be
   expect(sent('/api/email/send')[0]).toMatchObject({ fromAccount: 'elin@home.example' });
 });
 
+test('a connected Outlook is offered beside the mailbox with a password', () => {
+  const before = on._zvCfgCache;
+  const offered = (sendMethod: string): string[] => {
+    on._zvCfgCache = { ...before, gmailEmail: 'elin@home.example', gmailAppPassword: 'x', outlookAccount: 'me@quill.example', sendMethod };
+    return on._mailFromOptions().map(({ email }) => email);
+  };
+  expect([offered('auto'), offered('gmail')]).toEqual([['elin@home.example', 'me@quill.example'], ['elin@home.example']]);
+  on._zvCfgCache = before;
+});
+
 test('a mail waits for what is being attached, and stays when that can’t come', async () => {
   const file = (name: string, size: number): File => new File([new Uint8Array(size)], name);
   await on._mailCompose({ to: 'ann@a.example', body: 'See the plans' });

@@ -18,6 +18,8 @@ export function _mailFromOptions(): { email: string; label: string }[] {
   const { gmailEmail, gmailAppPassword, outlookAccount, extraInboxes = [], sendMethod = '' } = on._zvCfgCache ?? {};
   const primary = gmailEmail?.trim() || outlookAccount?.trim();
   const options = primary ? [{ email: primary, label: `${primary} (primary)` }] : [];
+  const hasOutlookToo = gmailEmail?.trim() && outlookAccount && outlookAccount.toLowerCase() !== gmailEmail.trim().toLowerCase();
+  if (hasOutlookToo && /^(auto)?$/i.test(sendMethod)) options.push({ email: outlookAccount, label: outlookAccount });
   // A linked mailbox sends by its own password, which only counts while mail leaves by SMTP.
   if (!gmailAppPassword || /^(outlook|graph)$/i.test(sendMethod)) return options;
   for (const { email, label, appPassword } of on._extraInboxes ?? extraInboxes) {

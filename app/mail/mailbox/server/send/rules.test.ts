@@ -5,7 +5,7 @@ import { _sanitizeAtts } from './attachments.ts';
 import { _zvImgFitCaps } from './fit-images.ts';
 import { _inlineImagePrep } from './inline-images.ts';
 import { _smtpWhy } from './refusal.ts';
-import { _resolveSendMethod } from './send-method.ts';
+import { _resolveSendMethod, wayOfMailbox } from './send-method.ts';
 
 const smtp: Config = { gmailEmail: 'Me@gmail.com', gmailAppPassword: 'x' };
 const gmailapi: Config = { googleOAuth: { refreshToken: 'x', mail: true, email: 'Me@quill.example' } };
@@ -37,6 +37,16 @@ test('a mail is from the mailbox that sends it', () => {
   expect(accountEmail(config, 'gmailapi')).toBe('me@quill.example');
   expect(accountEmail(config, 'smtp', ' two@Quill.example')).toBe('two@quill.example');
   expect(accountEmail(config, 'smtp', 'read@quill.example')).toBe('me@gmail.com');
+});
+
+test.each<[string, Config, string]>([
+  ['me@outlook.com', {}, 'graph'],
+  ['ME@quill.example', {}, 'gmailapi'],
+  ['me@gmail.com', {}, ''],
+  ['gone@quill.example', {}, ''],
+  ['me@outlook.com', { sendMethod: 'gmail' }, ''],
+])('an answer from %s with %j takes that mailbox’s own way: %s', (account, more, way) => {
+  expect(wayOfMailbox({ ...smtp, ...gmailapi, ...graph, ...more }, account)).toBe(way);
 });
 
 test('a mail carries 5 MB a file and 10 MB in all', () => {

@@ -11,7 +11,7 @@ import { textOfHtml } from '../mime/parse-message.ts';
 import { accountEmail } from './account-email.ts';
 import { compose } from './compose.ts';
 import { _inlineImagePrep } from './inline-images.ts';
-import { _resolveSendMethod } from './send-method.ts';
+import { _resolveSendMethod, wayOfMailbox } from './send-method.ts';
 import { keepSentCopy } from './sent-copy.ts';
 import { _smtpSend } from './smtp.ts';
 
@@ -69,7 +69,7 @@ async function transmit(app: App, config: Config, asked: MailToSend): Promise<Se
     onLeaving,
     ...message
   } = asked;
-  const { method } = _resolveSendMethod(config, requested);
+  const { method } = _resolveSendMethod(config, requested || wayOfMailbox(config, fromAccount));
   if (!method) return noMailbox;
   if (!isTransport(method)) return { ok: false, error: `There is no way of sending called “${method}”.` };
   if (![...message.to, ...(message.cc ?? []), ...(message.bcc ?? [])].some(Boolean)) return { ok: false, error: 'No recipients' };

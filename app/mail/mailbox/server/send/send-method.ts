@@ -1,6 +1,7 @@
 import type { Config } from '#core/shared/config.ts';
 import type { SendChoice, SendMethod } from '../../shared/outgoing.ts';
 import { mailServer, type MailServer } from '../../shared/providers.ts';
+import { mailAccounts } from '../accounts.ts';
 import { _gmApiMailReady } from '../oauth/google-token.ts';
 
 export function _smtpProvider(config: Config): MailServer | null {
@@ -17,6 +18,16 @@ export function _resolveSendMethod(config: Config, requested?: string): SendChoi
   };
   const method = chosen(requested?.trim().toLowerCase() || 'auto', config.sendMethod?.trim().toLowerCase(), ready);
   return { method, provider, smtpReady: ready.smtp, gmailApiReady: ready.gmailapi, graphReady: ready.graph };
+}
+
+/** The way of the mailbox that a message is to leave from, where a sign-in of its own connects it and the user prefers no way. */
+export function wayOfMailbox(config: Config, fromAccount: string = ''): SendMethod | '' {
+  const { sendMethod = '', outlookOAuth, googleOAuth } = config;
+  const wanted = fromAccount.trim().toLowerCase();
+  const isChosen = sendMethod.trim() !== '' && sendMethod.trim().toLowerCase() !== 'auto';
+  if (!wanted || isChosen || mailAccounts(config, 'smtp').some(({ email }) => email === wanted)) return '';
+  if (outlookOAuth?.refreshToken && outlookOAuth.account?.trim().toLowerCase() === wanted) return 'graph';
+  return _gmApiMailReady(config) && googleOAuth?.email?.trim().toLowerCase() === wanted ? 'gmailapi' : '';
 }
 
 function chosen(wanted: string, preferred: string | undefined, ready: Record<SendMethod, boolean>): SendChoice['method'] {
