@@ -105,6 +105,11 @@ test('a meeting’s time is looked up on the calendar and goes with it', async (
   answers['/api/calendar/busy'] = { ok: true, configured: false, events: [] };
   await on._actCalConflictCheck();
   expect(line()).toBe('');
+  const booked = { id: 'a9', subject: 'Elin', status: 'open', meetingStart: iso(day, '10:15'), meetingEnd: iso(day, '10:45') };
+  answers['GET /api/activities'] = { ok: true, activities: [booked] };
+  await on._actCalConflictCheck();
+  expect(line()).toBe('⚠ Conflicts with Elin (10:15–10:45)');
+  delete answers['GET /api/activities'];
   answers['/api/calendar/busy'] = {
     ok: true,
     configured: true,

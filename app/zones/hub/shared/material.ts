@@ -44,6 +44,8 @@ export interface AccountCall {
   subject: string;
   at: string;
   txId: string;
+  /** The meeting on the log that it is, or tells of. */
+  meetingId?: string;
   summary: string;
   text: string;
   transcript: string;
@@ -100,10 +102,12 @@ export function _stripCommonSig(messages: Pick<AccountMessage, 'dir' | 'body'>[]
 /** Two records of one call as one. */
 export function _fold(first: AccountCall, second: AccountCall): AccountCall {
   const [winner, other] = second.rank > first.rank ? [second, first] : [first, second];
-  const filled = (field: 'summary' | 'text' | 'txId'): string => (winner[field].trim() || !other[field].trim() ? winner : other)[field];
+  const filled = (field: 'subject' | 'summary' | 'text' | 'txId'): string =>
+    (winner[field].trim() || !other[field].trim() ? winner : other)[field];
   const longer = (field: 'transcript' | 'full'): string => (other[field].length > winner[field].length ? other : winner)[field];
   return {
     ...winner,
+    subject: filled('subject'),
     summary: filled('summary'),
     text: filled('text'),
     txId: filled('txId'),

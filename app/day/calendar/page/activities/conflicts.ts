@@ -1,7 +1,8 @@
 import { ask } from '#core/page/ask.ts';
 import { html } from '#core/page/html.ts';
 import { localClock } from '../../shared/activity-days.ts';
-import { busyTimes, type BusyEvent } from '../../shared/activity-routes.ts';
+import { isOver } from '#book/notes/shared/activity.ts';
+import { activityList, busyTimes, type BusyEvent } from '../../shared/activity-routes.ts';
 import { type Slot, slotOf } from '../../shared/slot.ts';
 
 export function valueOf(id: string): string {
@@ -15,18 +16,31 @@ export function newSlot(): Slot | null {
 
 const clock = (time: string): string => localClock(new Date(time));
 
-/** Says beside the form whether the time is free on the user's own calendar; nothing where that can't be told. */
+/** What the user has on a day in the app itself: a visitor may have booked it, and no other calendar know of it. */
+async function ownMeetings(day: string): Promise<BusyEvent[]> {
+  const answer = await ask(activityList, { from: day, to: day });
+  return (answer.ok ? answer.activities : []).flatMap((activity) => {
+    const { subject = '', meetingStart = '', meetingEnd, allDay = false } = activity;
+    const start = Date.parse(meetingStart);
+    const end = new Date(Date.parse(meetingEnd ?? '') || start + 30 * 60_000);
+    return start && !isOver(activity) ? { summary: subject, start: meetingStart, end: end.toISOString(), free: false, allDay } : [];
+  });
+}
+
+/** Says beside the form whether the time is free; without a connected calendar only what it clashes with. */
 export async function _actCalConflictCheck(): Promise<void> {
   const line = document.getElementById('actCalConflict');
   if (!line) return;
   const slot = newSlot();
   const day = valueOf('actNewDue');
-  const answer = slot && (await ask(busyTimes, { from: day, to: day }));
-  line.hidden = !answer?.ok || !answer.configured;
-  if (!slot || !answer?.ok) return;
+  const [answer, own] = slot ? await Promise.all([ask(busyTimes, { from: day, to: day }), ownMeetings(day)]) : [];
+  line.hidden = true;
+  if (!slot || !answer?.ok || !own) return;
   const overlaps = ({ free, allDay, start, end }: BusyEvent): boolean =>
     !free && !allDay && Date.parse(start) < slot.end.getTime() && Date.parse(end) > slot.start.getTime();
-  const clashes = answer.events.filter(overlaps);
+  const nameOf = ({ summary, start }: BusyEvent): string => `${summary}|${Date.parse(start)}`;
+  const clashes = [...new Map([...answer.events, ...own].filter(overlaps).map((event) => [nameOf(event), event])).values()];
+  line.hidden = !answer.configured && !clashes.length;
   const named = clashes
     .slice(0, 2)
     .map(({ summary, start, end }, at) => html`${at > 0 && ', '}<b>${summary}</b> (${clock(start)}–${clock(end)})`);

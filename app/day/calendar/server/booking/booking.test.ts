@@ -77,6 +77,12 @@ test('two visitors book one slot: one meeting and its invitation, one apology, a
   await app.use(bookingSweep).run();
   expect(slots()).not.toContain(second);
 
+  // Who comes by a link in a mail gives no name.
+  await app.store.put('contact', { id: 'Cont-2', firstName: 'Tor', lastName: 'Haug', email: 'th@harlow.example' });
+  await book('th@harlow.example', 'th@harlow.example', { slot: slots()[8] });
+  await app.use(bookingSweep).run();
+  expect(app.store.getAll('activity').at(-1)).toMatchObject({ subject: 'Meeting with Tor Haug', contactId: 'Cont-2' });
+
   const [before] = app.store.getAll('prospect_room');
   await app.api(publishBooking, { off: true });
   expect(await app.api(bookingConfig, {})).toMatchObject({ page: { live: false } });

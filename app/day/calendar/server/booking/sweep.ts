@@ -7,6 +7,7 @@ import { newId } from '#core/shared/records.ts';
 import { accountWith, worksAt } from '#book/companies/server/door.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { nameIndex } from '#book/search/server/door.ts';
 import { mailFiling, sending } from '#mail/mailbox/server/door.ts';
@@ -36,25 +37,30 @@ interface Booking {
   email: string;
   note: string;
   zone: string;
-  guests: string[];
+  guests: Person[];
 }
 
 const line = (text = '', most = 120): string => text.replace(/\s+/g, ' ').trim().slice(0, most);
 
-function bookingOf({ at, fields = {}, name = '' }: Act): Booking | undefined {
+/** People who came here by a link in a mail give no name: most are known. */
+function bookingOf({ at, fields = {}, name = '' }: Act, nameAt: (email: string) => string): Booking | undefined {
   const email = line(fields['email'], 200).toLowerCase();
   if (!isFullAddress(email) || Number.isNaN(Date.parse(at))) return undefined;
   const guests = (fields['guests'] ?? '').split(',').map((guest) => guest.trim().toLowerCase());
   const start = Date.parse(fields['slot'] ?? '');
+  const given = line(fields['name'] || name);
   return {
     key: createHash('sha256').update(`${at}|${email}|${fields['slot']}`).digest('hex').slice(0, 20),
     at,
     start,
     email,
-    name: line(fields['name'] || name) || _bkDisplayName(email),
+    name: given.includes('@') ? nameAt(email) : given || nameAt(email),
     note: (fields['note'] ?? '').trim().slice(0, 2000),
     zone: line(fields['tz'], 60),
-    guests: [...new Set(guests)].filter((guest) => guest !== email && isFullAddress(guest)).slice(0, mostGuests),
+    guests: [...new Set(guests)]
+      .filter((guest) => guest !== email && isFullAddress(guest))
+      .slice(0, mostGuests)
+      .map((guest) => ({ email: guest, name: nameAt(guest) })),
   };
 }
 
@@ -129,7 +135,7 @@ async function storeMeeting(app: App, booking: Booking, [start, end]: Span): Pro
       meetingDurationMin: (end - start) / minute,
       notes: lines.filter(Boolean).join('\n'),
       source: 'booking',
-      attendees: [{ email, name }, ...guests.map((guest) => ({ email: guest, name: _bkDisplayName(guest) }))],
+      attendees: [{ email, name }, ...guests],
       ...(await personFor(app, booking)),
     },
     { actor: 'system', reason: 'booked by a visitor' },
@@ -161,7 +167,7 @@ function greeting(people: readonly Person[]): string {
 function confirmation(app: App, booking: Booking, meeting: Activity): MailToSend {
   const config = app.loadConfig();
   const [host, { location }] = [hostOf(config), _bookingCfg(config)];
-  const people = [{ name: booking.name, email: booking.email }, ...booking.guests.map((email) => ({ email, name: _bkDisplayName(email) }))];
+  const people = [{ name: booking.name, email: booking.email }, ...booking.guests];
   const { meetingStart = '', meetingEnd = '' } = meeting;
   const subject = `${host.name || 'Your meeting'}${host.org && ` (${host.org})`} and ${booking.name}`;
   const text = _bookingIcs(
@@ -213,7 +219,7 @@ function notice(app: App, booking: Booking, meeting: Activity): MailToSend {
   const { email, note, guests } = booking;
   const words = [
     `${booking.name} (${email}) booked ${whenIn(meeting.meetingStart ?? '', '')}.`,
-    guests.length > 0 && `With: ${guests.join(', ')}`,
+    guests.length > 0 && `With: ${guests.map((guest) => guest.email).join(', ')}`,
     note,
     'The meeting is on your calendar in zovira.',
   ];
@@ -292,8 +298,14 @@ export function makeBookingSweep(app: App): BookingSweep {
     const counts = { found: 0, booked: 0, lost: 0, skipped: 0 };
     const errors: string[] = [];
     const submitted = merged.activity.filter(isBooking).toSorted((a, b) => a.at.localeCompare(b.at));
+    const names = await app.use(nameIndex)();
+    function nameAt(email: string): string {
+      const known = names.withAddress(email).find(({ type }) => type === 'contact');
+      const contact = known && store.get('contact', known.id);
+      return (contact && displayName('contact', contact)) || _bkDisplayName(email);
+    }
     for (const act of submitted) {
-      const booking = bookingOf(act);
+      const booking = bookingOf(act, nameAt);
       if (!booking) continue;
       const known = store.get('prospect_room', page.id)?.bookingLog?.[booking.key];
       // A lost computer may have settled it after it last left word: nobody needs an apology for a meeting that was.

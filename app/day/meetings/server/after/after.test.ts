@@ -119,6 +119,18 @@ test('without an AI the transcript gives the tasks with their days and the thank
   expect(await app.api(followUp, { activityId: 'gone' })).toMatchObject({ ok: false, error: 'That meeting is not on the books any more.' });
 });
 
+test('a meeting that was read before its transcript came is read anew', async () => {
+  const app = await startMeeting();
+  const seen = async (transcriptId: string): Promise<unknown> => {
+    await app.store.patch('activity', 'a', { transcriptId });
+    return app.api(afterMeeting, { activityId: 'a' });
+  };
+  await app.store.patch('activity', 'a', { transcriptId: '' });
+  await app.api(readMeeting, { activityId: 'a' });
+  expect(await seen('')).toMatchObject({ plan: { recap: expect.any(String) } });
+  expect(await seen('t1')).toMatchObject({ plan: null });
+});
+
 test('a thank-you goes to nobody by itself who was not seen there, or has opted out', async () => {
   const app = await startMeeting();
   await app.store.put('contact', {

@@ -152,7 +152,10 @@ export function makeAfterMeeting(app: App): AfterMeeting {
     },
     async current(activityId) {
       const context = await gather(app, activityId);
-      return viewOf(context, context.meeting.afterPlan);
+      const { afterPlan } = context.meeting;
+      // What was read before the transcript came knows nothing of it.
+      const isOutdated = afterPlan && !afterPlan.recorded && (context.transcript ?? context.txNote) !== null;
+      return viewOf(context, isOutdated ? undefined : afterPlan);
     },
     list: async () =>
       (await ownMeetingsBetween(app, now() - week, now()))

@@ -1,4 +1,5 @@
 import type { App } from '#core/server/app.ts';
+import { everyAddress } from '#core/shared/header-addresses.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { notes, type Home } from '#book/notes/server/door.ts';
 import type { Note } from '#book/notes/shared/note.ts';
@@ -43,6 +44,11 @@ export async function correct(
     ...(on.contactId && !isTheirs(on.contactId) && { contactId: undefined }),
   });
   const dealOf = ({ opportunityId, oppId }: Activity) => store.get('opportunity', opportunityId || oppId || '');
+  // Whoever was invited and works there is who it was with.
+  const invited = (JSON.stringify(meeting.attendees ?? []).match(everyAddress) ?? []).flatMap(
+    (address) => app.use(notes).getContactIdByEmail(address.toLowerCase()) ?? [],
+  );
+  const people = [...new Set([...(meeting.contactIds ?? []), ...invited])].filter(isTheirs);
   const stamps = { reason: 'the meeting was corrected' };
 
   const onNotes = [
@@ -65,7 +71,7 @@ export async function correct(
         ...place(meeting, home),
         // It names the other account, also in the mail to its people.
         afterPlan: undefined,
-        ...(meeting.contactIds && { contactIds: meeting.contactIds.filter(isTheirs) }),
+        ...((meeting.contactIds || people.length > 0) && { contactIds: people }),
         ...(dealOf(meeting) && dealOf(meeting)?.companyId !== home.id && { opportunityId: undefined, oppId: undefined }),
       }),
     } as Partial<Activity>,

@@ -228,6 +228,11 @@ test('a meeting that moves to a partner keeps the partner’s people, and no pla
   expect(get('a')).toMatchObject({ entityType: 'partner', contactId: 'pat', contactIds: ['pat'] });
   expect(get('a')).not.toHaveProperty('afterPlan');
   expect(await app.api(correctMeeting, { activityId: 'a', companyId: 'harbor' })).toMatchObject({ changed: [] });
+
+  // Back where its guest works, it is with them again.
+  await meet('b', 5, { attendees: [{ email: 'dana@harlow.example', name: 'Dana' }] });
+  for (const companyId of ['harbor', 'harlow']) await app.api(correctMeeting, { activityId: 'b', companyId });
+  expect(get('b')).toMatchObject({ contactId: 'dana', contactIds: ['dana'] });
 });
 
 test('a customer meeting that stands on the calendar alone is logged once, unless it is private', async () => {

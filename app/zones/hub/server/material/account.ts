@@ -80,7 +80,8 @@ function callOfNote(note: Note): AccountCall | [] {
   const [full, meeting] = [textOf(note), isMeeting(type)];
   return {
     id: note.id,
-    subject: note.title || (meeting ? 'Meeting' : 'Call'),
+    subject: note.title ?? '',
+    meetingId: note.activityId ?? '',
     at: firstText(note, 'meetingDate', 'date', 'createdAt'),
     txId: firstText(note, 'transcriptId'),
     summary: note.aiEvaluation ?? '',
@@ -96,25 +97,28 @@ function callOfNote(note: Note): AccountCall | [] {
 /** What a note tells of stands in the note, where it is kept to the team or not. */
 function callOfActivity(activity: Activity, now: number): AccountCall | [] {
   if (noteBehind(activity)) return [];
-  const { id, activityType = '', status = '', subject, notes: text = '', transcriptId = '', meetingStart = '' } = activity;
+  const { id, activityType = '', status = '', subject = '', notes: text = '', transcriptId = '', meetingStart = '' } = activity;
+  const wasMoved = activity.outcome === 'rescheduled' || activity.rescheduleMail !== undefined;
   const meeting = isMeeting(activityType);
-  const wasHeld = /done|complete|closed/i.test(status) || (status !== 'cancelled' && Date.parse(meetingStart) < now);
+  const wasHeld = /done|complete|closed/i.test(status) || (status !== 'cancelled' && !wasMoved && Date.parse(meetingStart) < now);
   if (!wasHeld || !(meeting || /call/i.test(activityType))) return [];
   const at = firstText(activity, 'meetingStart', 'date', 'completedAt', 'createdAt');
-  return { ...blankCall, id, subject: subject || (meeting ? 'Meeting' : 'Call'), at, txId: transcriptId, text, meeting, rank: 1 };
+  return { ...blankCall, id, meetingId: id, subject, at, txId: transcriptId, text, meeting, rank: 1 };
 }
 
-/** Records are of one call when they name one transcript, or one subject on one day. */
+const nameOfCall = ({ subject, meeting }: AccountCall): string => subject.trim() || (meeting ? 'Meeting' : 'Call');
+
+/** Records are of one call when they name one transcript or one meeting, or one subject on one day. */
 function folded(records: AccountCall[]): AccountCall[] {
   const calls: AccountCall[] = [];
   const places = new Map<string, number>();
   for (const record of records) {
-    const keys = [record.txId, `${_cfDayOf(record.at)} ${record.subject.trim().toLowerCase()}`].filter(Boolean);
+    const keys = [record.txId, record.meetingId, `${_cfDayOf(record.at)} ${nameOfCall(record).toLowerCase()}`].flatMap((key) => key || []);
     const place = keys.map((key) => places.get(key)).find((at) => at !== undefined) ?? calls.length;
     calls[place] = calls[place] ? _fold(calls[place], record) : record;
     for (const key of keys) places.set(key, place);
   }
-  return calls.sort((a, b) => b.at.localeCompare(a.at));
+  return calls.map((call) => ({ ...call, subject: nameOfCall(call) })).sort((a, b) => b.at.localeCompare(a.at));
 }
 
 export function makeZoneMaterial(app: App): ZoneMaterial {
@@ -165,9 +169,11 @@ export function makeZoneMaterial(app: App): ZoneMaterial {
     const { domains } = _ownMailIdentity(app.loadConfig());
     const isAmongUs = (activity: Activity | null): boolean => activity !== null && isInternalMeeting(activity, domains);
     const tellsOfUs = ({ activityId = '' }: { activityId?: string | undefined }): boolean => isAmongUs(store.get('activity', activityId));
+    // What was written on a meeting that nobody came to is no call.
+    const wasOff = ({ activityId = '' }: Note): boolean => store.get('activity', activityId)?.status === 'cancelled';
     return folded([
       ...recorded.filter((one) => !kept.has(one.id) && !tellsOfUs(one)).map(callOfTranscript),
-      ...noted.filter((note) => !tellsOfUs(note) && !isUnderReview(note)).flatMap(callOfNote),
+      ...noted.filter((note) => !tellsOfUs(note) && !wasOff(note) && !isUnderReview(note)).flatMap(callOfNote),
       ...logged.filter((one) => !isAmongUs(one) && !isUnderReview(one)).flatMap((one) => callOfActivity(one, app.now())),
     ]);
   }

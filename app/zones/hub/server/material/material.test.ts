@@ -170,3 +170,24 @@ test('a call that is noted for the team alone reaches no page, nor does the call
   await save({ id: 'shared', text: 'They want three loggers.', date: '2026-01-06T10:00:00Z' });
   expect(await app.use(zoneMaterial)._roomEntityCalls('company', 'c1')).toMatchObject([{ id: 'shared' }]);
 });
+
+test('a meeting and what was written of it are one, and one that was not held is none', async () => {
+  const app = await withAccount();
+  const times = { meetingStart: '2026-01-05T10:00:00Z', meetingEnd: '2026-01-05T11:00:00Z' };
+  const meeting = { activityType: 'meeting', companyId: 'c9', status: 'open', ...times };
+  await app.store.put('company', { id: 'c9', companyName: 'Nordlight' });
+  await app.store.put('activity', { ...meeting, id: 'tour', subject: 'Tour', status: 'done' });
+  await app.store.put('activity', { ...meeting, id: 'off', subject: 'Demo', status: 'cancelled', outcome: 'not_held' });
+  await app.store.put('activity', { ...meeting, id: 'moved', subject: 'Prices', outcome: 'rescheduled' });
+  for (const activityId of ['tour', 'off'])
+    await app.store.put('note', {
+      entityType: 'company',
+      entityId: 'c9',
+      companyId: 'c9',
+      id: `of ${activityId}`,
+      activityId,
+      noteType: 'meeting',
+      text: 'x',
+    });
+  expect(await app.use(zoneMaterial)._roomEntityCalls('company', 'c9')).toMatchObject([{ subject: 'Tour' }]);
+});
