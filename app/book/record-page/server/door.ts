@@ -26,6 +26,8 @@ export interface RecordPages {
   arrange(type: string, layout: readonly LayoutEntry[]): Promise<void>;
   /** Adds a page to the records of a type that has pages already, unless it is there or the user has one of its cards elsewhere. */
   addPage(type: string, page: ShippedPage): Promise<void>;
+  /** Takes such a page away again, unless the user has put other cards on it. */
+  dropPage(type: string, page: ShippedPage): Promise<void>;
   /** Lets go of what was arranged for a type that is no more. */
   forget(type: string): Promise<void>;
 }

@@ -39,6 +39,15 @@ export function makeRecordPages(app: App): RecordPages {
       const others = layout.filter((entry) => !Object.hasOwn(cards, entry.type));
       await writeRow(app, type, '', { layout: [...others, ...added] });
     },
+    async dropPage(type, { id, cards }) {
+      const layout = structuredClone(readRow(app.store, type)?.layout ?? []);
+      const pages = _lmEnsurePages(layout);
+      const at = pages.findIndex((page) => page.id === id);
+      const isOn = ({ page, enabled }: LayoutEntry): boolean => page === id && enabled === true;
+      if (at < 0 || layout.some((entry) => isOn(entry) && !Object.hasOwn(cards, entry.type))) return;
+      pages.splice(at, 1);
+      await writeRow(app, type, '', { layout: layout.filter(({ page }) => page !== id) });
+    },
     async forget(type) {
       for (const scope of scopes) {
         const row = readRow(app.store, type, scope);

@@ -95,6 +95,9 @@ export interface CustomTypes {
 }
 export const customTypes: Service<CustomTypes> = service('custom record types');
 
+/** Joins the fields that name records of other types to these, as when the name is typed. */
+export const refsByName: Service<(type: Table, ids: readonly string[]) => Promise<void>> = service('references by name');
+
 export interface AnyFound {
   type: TableName;
   record: AnyRecord;

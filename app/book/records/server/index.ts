@@ -3,7 +3,20 @@ import { answerBulk } from './bulk/answer-bulk.ts';
 import { answerColumns } from './columns/answer-columns.ts';
 import { makeColumns } from './columns/columns.ts';
 import { answerConvert } from './convert.ts';
-import { anyRecords, columns, customTypes, duplicates, fieldFormats, heirs, merges, receipts, recordAddresses, rows } from './door.ts';
+import {
+  anyRecords,
+  columns,
+  customTypes,
+  duplicates,
+  fieldFormats,
+  heirs,
+  merges,
+  receipts,
+  recordAddresses,
+  refsByName,
+  rows,
+} from './door.ts';
+import { pointRefs } from './links/point-refs.ts';
 import { answerDupes } from './duplicates/answer-groups.ts';
 import { _findDuplicates, findRepeated } from './duplicates/find-duplicates.ts';
 import { makePersonIndex, personIndex } from './duplicates/person-index.ts';
@@ -44,6 +57,7 @@ export const records: ServerFeature = {
     provide(merges, makeMerges),
     provide(heirs, makeHeirs),
     provide(customTypes, makeCustomTypes),
+    provide(refsByName, (app) => (type, ids) => pointRefs(app, type, ids)),
     provide(anyRecords, ({ store }) => ({ find: (ids) => findByIds(store, ids) })),
     provide(columns, makeColumns),
     provide(fieldFormats, makeFieldFormats),

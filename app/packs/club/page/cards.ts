@@ -87,7 +87,7 @@ export function drawBoard(board: DuesBoard): Html {
               ${button({ label: 'Pay', small: true, press: call('_clubPaidFromBoard', season.id, member.id, element) })}`,
             }),
           )
-        : empty({ text: 'No active members in this season yet.' })
+        : empty({ text: 'No active members in this season yet. Tick them under Members, and Edit field gives all of them their season.' })
     }
   </div>`;
 }

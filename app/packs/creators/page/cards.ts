@@ -51,10 +51,10 @@ function left(days: number): string {
 }
 
 /** How far off a day of the deal is; what is done, or came to nothing, is never late. */
-function leftOf({ key, days }: DealMoney['dates'][number], { status, paidUp }: DealMoney): string {
+function leftOf({ key, days }: DealMoney['dates'][number], { status, paidUp, delivered }: DealMoney): string {
   if (days === null) return '';
   const isOff = /\b(?:lost|declined|cancel)/i.test(status);
-  const isDelivered = paidUp || /\b(?:delivered|invoiced)/i.test(status);
+  const isDelivered = paidUp || delivered || /\b(?:delivered|invoiced)/i.test(status);
   const isOver = isOff || key === 'exclusivityUntil' || (key === 'paymentDue' ? paidUp : isDelivered);
   return days < 0 && isOver ? '' : left(days);
 }
@@ -88,6 +88,7 @@ export function drawDeal(id: string, deal: DealMoney): Html {
     <p><b>${money(rate)}</b> agreed · ${money(paid)} paid${balance > 0 && ` · ${money(balance)} open`} ${statusPill(status)}</p>
     ${deliverables.length ? deliverables.map((one) => deliverable(id, one)) : html`<p class="hint">Write the deliverables into the deal, one a line.</p>`}
     ${dates.map((day) => row({ title: day.label, detail: leftOf(day, deal), figure: figure(dayLabel(dayKey(day.date))) }))}
+    ${invoiced && !paidUp && !dates.some(({ key }) => key === 'paymentDue') && html`<p class="hint">Fill in Payment due, and a late payment is told.</p>`}
     <div class="acts">
       ${!invoiced && !paidUp && button({ label: 'Invoiced', small: true, kind: 'line', press: call('_crDealMark', id, 'invoiced') })}
       ${!paidUp && button({ label: 'Paid', small: true, kind: 'line', press: call('_crDealMark', id, 'paid') })}

@@ -71,7 +71,7 @@ export const CONTENT_CREATORS: Pack = makePack({
       description: 'What a brand pays for, and until when it is due',
       hero: ['status', 'rate', 'draftDue'],
       groups: {
-        Deal: { brand: '', contactPerson: 'ref:contact', channel: 'ref:creator_channel', status: 'pill' },
+        Deal: { brand: 'ref:company', contactPerson: 'ref:contact', channel: 'ref:creator_channel', status: 'pill' },
         Money: { rate: 'currency', paidSoFar: 'currency', invoiceNumber: '', invoiceDate: 'date', paymentDue: 'date' },
         Dates: { draftDue: 'date', publishBy: 'date', deliverableDue: 'date', exclusivityUntil: 'date' },
         Deliverables: { deliverables: '', usageTerms: '' },
@@ -101,6 +101,8 @@ export const CONTENT_CREATORS: Pack = makePack({
       { type: 'creator_due', enabled: true, w: 6, h: 4 },
     ],
   },
+  // From a brand to what is made for it.
+  addedPages: { company: { id: 'pg_brand', label: 'Brand deals', cards: { related_records: [1, 1, 8, 6] } } },
   prompts: [
     {
       name: 'Pitch to a brand',

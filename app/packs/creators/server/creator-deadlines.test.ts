@@ -27,4 +27,7 @@ test('what is due or overdue becomes a task once, and again when its date moves'
   ]);
   await app.store.patch(deals, 'a', { draftDue: inDays(1) });
   expect(await titles()).toEqual(['Draft to brand — Birch — due tomorrow']);
+  // Ticking off all that was agreed ends its dates.
+  await app.store.patch(deals, 'a', { draftDue: inDays(2), deliverables: 'A video\nTwo posts', deliverablesDone: [0, 1] });
+  expect(await titles()).toEqual([]);
 });

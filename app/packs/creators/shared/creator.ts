@@ -85,6 +85,8 @@ export interface DealMoney {
   invoiced: boolean;
   status: string;
   deliverables: { i: number; text: string; done: boolean }[];
+  /** All that the brand is to get was ticked off. */
+  delivered: boolean;
   dates: { key: string; label: string; date: string; days: number | null }[];
 }
 
@@ -102,10 +104,19 @@ function doneLines({ deliverablesDone = [] }: BrandDeal): unknown[] {
 export const isPaidUp = ({ status, rate, paidSoFar }: Pick<BrandDeal, 'status' | 'rate' | 'paidSoFar'>): boolean =>
   /\bpaid/i.test(str(status)) || (num(rate) > 0 && num(paidSoFar) >= num(rate));
 
-export function dealMoneyOf(deal: BrandDeal, today: string): DealMoney {
-  const [rate, paid, status] = [num(deal.rate), num(deal.paidSoFar), str(deal.status)];
+function deliverablesOf(deal: BrandDeal): DealMoney['deliverables'] {
   const done = new Set(doneLines(deal).map(Number));
   const lines = str(deal.deliverables).split('\n').map(str).filter(Boolean);
+  return lines.map((text, i) => ({ i, text, done: done.has(i) }));
+}
+
+export function isDelivered(deal: BrandDeal): boolean {
+  const deliverables = deliverablesOf(deal);
+  return deliverables.length > 0 && deliverables.every(({ done }) => done);
+}
+
+export function dealMoneyOf(deal: BrandDeal, today: string): DealMoney {
+  const [rate, paid, status] = [num(deal.rate), num(deal.paidSoFar), str(deal.status)];
   const fields = deal as unknown as { [field: string]: unknown };
   return {
     rate,
@@ -114,7 +125,8 @@ export function dealMoneyOf(deal: BrandDeal, today: string): DealMoney {
     paidUp: isPaidUp(deal),
     invoiced: /\binvoiced/i.test(status) || Boolean(str(deal.invoiceNumber)),
     status,
-    deliverables: lines.map((text, i) => ({ i, text, done: done.has(i) })),
+    deliverables: deliverablesOf(deal),
+    delivered: isDelivered(deal),
     dates: Object.entries(dates).flatMap(([key, label]) => {
       const date = str(fields[key]);
       return date ? [{ key, label, date, days: dayKey(date) ? daysBetween(today, dayKey(date)) : null }] : [];

@@ -2,7 +2,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { daysBetween } from '#ai/agents/shared/days.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { isPaidUp, type BrandDeal } from './creator.ts';
+import { isDelivered, isPaidUp, type BrandDeal } from './creator.ts';
 
 export interface Deadline {
   kind: 'deliverable' | 'invoice' | 'unpublished';
@@ -29,9 +29,10 @@ export function due(deals: readonly AnyRecord[], pieces: readonly AnyRecord[], t
   }
   const ofDeals = deals.filter(isOpenDeal).flatMap((deal) => {
     const [status, number] = [firstText(deal, 'status'), firstText(deal, 'invoiceNumber')];
-    const owed = /delivered|invoiced/i.test(status)
-      ? []
-      : Object.entries(deliverables).flatMap(([key, label]) => dated('deliverable', deal, key, label));
+    const owed =
+      /delivered|invoiced/i.test(status) || isDelivered(deal as BrandDeal)
+        ? []
+        : Object.entries(deliverables).flatMap(([key, label]) => dated('deliverable', deal, key, label));
     const isInvoiced = /invoiced/i.test(status) || number !== '';
     // A brand that has paid hears no more of it, also where nobody moved the deal on.
     return isInvoiced && !isPaidUp(deal as BrandDeal)

@@ -106,9 +106,10 @@ export async function _vpInstall(id: string): Promise<void> {
   const given = new FormData(dialog.querySelector('form')!);
   const chosen = given.getAll('type').map(String);
   // A type that is here already has no tick, and is brought up to date with the others.
-  const all = pack.plan.add.every((type) => chosen.includes(type));
-  if (!all && !chosen.length) return void showToast({ kind: 'warning', title: 'Tick what you want from this pack' });
-  const answer = await _packInstall(pack, { sample: given.has('sample'), ...(!all && { types: chosen }) });
+  const isAll = pack.plan.add.every((type) => chosen.includes(type));
+  const types = [...chosen, ...pack.plan.extend.map(({ type }) => type)];
+  if (!isAll && !types.length) return void showToast({ kind: 'warning', title: 'Tick what you want from this pack' });
+  const answer = await _packInstall(pack, { sample: given.has('sample'), ...(!isAll && { types }) });
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Could not install', msg: answer.error || 'unknown error' });
   dialog.close();
   showToast({ kind: 'success', title: `Installed ${answer.label}`, msg: answer.text });

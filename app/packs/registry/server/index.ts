@@ -10,8 +10,8 @@ import { _packLoadLocal, _packSync } from './downloads.ts';
 import { _evHomeSweep, makeEventTypes } from './event-types.ts';
 import { bringType, noSuchTypes } from './install.ts';
 import { _packSafeObj, _packTypeFromDef } from './pack-type.ts';
-import { isSetUp, _vertPlan } from './plan.ts';
-import { _packPromptsTopUp } from './prompts.ts';
+import { _vertPlan } from './plan.ts';
+import { _packPromptsTopUp, followRemoved } from './prompts.ts';
 import { makePackReads } from './reads.ts';
 import { makePacks, packSummary } from './registry.ts';
 import { wordsOf } from './words.ts';
@@ -34,10 +34,13 @@ export const packs: ServerFeature = {
     }),
   routes: [
     answer(packList, {}, (_, app) => {
-      const { listPacks, getPack } = app.use(packsService);
-      const rows = listPacks().map((summary): PackRow => {
-        const { add, extend, ready, ...rest } = _vertPlan(app, getPack(summary.id)!);
-        return { ...summary, plan: { add, extend, ready }, installed: isSetUp({ add, extend, ready, ...rest }) };
+      const { listPacks, getPack, _packsInstalledIds } = app.use(packsService);
+      const installed = new Set(_packsInstalledIds());
+      const rows = listPacks().map(({ id }): PackRow => {
+        // As it stands now: the maker may have renewed it.
+        const pack = getPack(id)!;
+        const { add, extend, ready } = _vertPlan(app, pack);
+        return { ...packSummary(pack), plan: { add, extend, ready }, installed: installed.has(id) };
       });
       const pages = app.gather('featurePacks').flat();
       const nothing = { add: [], extend: [], ready: [] };
@@ -100,14 +103,15 @@ export const packs: ServerFeature = {
     }),
     ...answerWidgets,
   ],
-  onWrite: ({ action, table }, app) => (action === 'create' ? bringType(app, table) : undefined),
+  onWrite: (write, app) => (write.action === 'create' ? bringType(app, write.table) : followRemoved(app, write)),
   start(app) {
     app.after('industry packs', 3000, async () => {
       await _packLoadLocal(app);
       await _packPromptsTopUp(app);
       await _evHomeSweep(app);
-      await _packSync(app, 'start');
     });
+    // By then a window is there to be told.
+    app.after('newer industry packs at the start', 20_000, () => _packSync(app, 'start'));
     app.every('newer industry packs', syncEveryMs, () => _packSync(app, 'twice a day'));
   },
 };

@@ -4,8 +4,9 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { isBuiltIn } from '#book/records/shared/built-in-types.ts';
-import { saveType, typeList, type Types } from '#book/records/shared/type-routes.ts';
+import { removeType, saveType, typeList, type Types } from '#book/records/shared/type-routes.ts';
 import { installPack, packList, packWords, type Pack, type PackRow } from '../shared/pack.ts';
+import { toggleWidget } from '../shared/widgets.ts';
 import { packs } from './door.ts';
 import { _evHomeSweep, _vertCapsSync } from './event-types.ts';
 
@@ -43,6 +44,7 @@ const harbour: Pack = {
     },
   ],
   pageLayouts: { boat: [{ type: 'notes', enabled: true }] },
+  addedPages: { contact: { id: 'pg_harbour', label: 'Harbour', cards: { related_records: [1, 1, 8, 6] } } },
   prompts: [
     { name: ' Tide brief ', prompt: 'When can {{company}} leave?' },
     { name: 'tide BRIEF', prompt: 'again' },
@@ -133,6 +135,36 @@ test('what the user has stays; cards whose type was not chosen come with that ty
   expect(types['berth']?.relatedCards?.map(({ targetType }) => targetType)).toEqual(['contact', 'visit']);
 });
 
+test('a pack that the maker renewed stays in use, and offers what is new', async () => {
+  const app = await start();
+  await app.api(installPack, { id: 'harbour' });
+  app.use(packs).setPackOverride('harbour', { ...harbour, types: [...harbour.types!, { type: 'crane', label: 'Cranes' }] });
+  const row = await rowOf(app);
+  expect([row.installed, row.plan.add, row.types.at(-1)?.label]).toEqual([true, ['crane'], 'Cranes']);
+  expect(await app.api(packWords, {})).toMatchObject({ roles: expect.arrayContaining(['Harbour master']) });
+  expect(await app.api(installPack, { id: 'harbour' })).toMatchObject({ created: ['crane'] });
+});
+
+test('a pack’s prompts and pages go with the last of its types, but for a prompt that was worded anew', async () => {
+  const app = await start();
+  const prompts = (): unknown[] => app.loadConfig().aiPersona?.promptLibrary ?? [];
+  const pages = (): boolean => JSON.stringify(app.store.getAll('entity_def')).includes('pg_harbour');
+  const remove = async (): Promise<void> => {
+    for (const type of ['boat', 'berth', 'visit']) {
+      expect([prompts().length, pages()]).toEqual([1, true]);
+      await app.api(removeType, { type });
+    }
+  };
+  await app.api(installPack, { id: 'harbour' });
+  await remove();
+  await expect.poll(() => [prompts(), pages()]).toEqual([[], false]);
+  await app.api(installPack, { id: 'harbour' });
+  await app.saveConfig({ aiPersona: { promptLibrary: [{ name: 'Tide brief', prompt: 'My own', origin: 'pack:harbour' }] } });
+  await remove();
+  await expect.poll(pages).toBe(false);
+  expect(prompts()).toHaveLength(1);
+});
+
 test('a type that was left out has no example, and comes with the first record that something writes', async () => {
   const app = await start();
   await app.store.put(tableName('visit'), { id: 'Visit-1' });
@@ -156,4 +188,13 @@ test('a type that its pack made an event later gains that, its words, and record
   expect(app.store.get(tableName('visit'), 'Visit-1')).toMatchObject({ evBaked: true });
   await app.api(saveType, { type: 'berth', label: 'Berths', capabilities: [] });
   expect(await _vertCapsSync(app)).toBe(0);
+});
+
+test('a widget that is turned on has its card on every company’s page, until it is turned off', async () => {
+  const app = await start();
+  const isShown = (): boolean => JSON.stringify(app.store.getAll('entity_def')).includes('pg_lighthouse');
+  for (const enabled of [true, false]) {
+    await app.api(toggleWidget, { id: 'lighthouse', enabled });
+    expect(isShown()).toBe(enabled);
+  }
 });

@@ -1,6 +1,10 @@
 import type { App } from '#core/server/app.ts';
+import type { Write } from '#core/server/store.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
 import type { SavedPrompt } from '#ai/models/shared/prompt-library.ts';
+import { recordPages } from '#book/record-page/server/door.ts';
 import { customTypes } from '#book/records/server/door.ts';
+import type { TypeDefinition } from '#book/records/shared/type-definition.ts';
 import type { Pack } from '../shared/pack.ts';
 import { packs } from './door.ts';
 
@@ -38,4 +42,28 @@ export async function _packPromptsTopUp(app: App): Promise<number> {
   }
   if (added) app.log(`[vertical] ${added} prompt(s) added to the AI library from packs already installed`);
   return added;
+}
+
+/** Takes the pack's prompts out of the library; one that the user has worded anew stays. */
+async function dropPrompts(app: App, { id, prompts = [] }: Pack): Promise<void> {
+  const isShipped = ({ name, prompt, origin }: SavedPrompt): boolean =>
+    origin === `pack:${id}` && prompts.some((one) => keyOf(one.name) === keyOf(name) && one.prompt === prompt);
+  if (!app.loadConfig().aiPersona?.promptLibrary?.some(isShipped)) return;
+  await app.saveConfig(({ aiPersona }) => ({
+    aiPersona: { ...aiPersona, promptLibrary: aiPersona?.promptLibrary?.filter((one) => !isShipped(one)) ?? [] },
+  }));
+}
+
+/** With the last of its types, a pack's prompts go and the pages that it gave to the records of the app. */
+export async function followRemoved(app: App, { table, record, previous }: Write): Promise<void> {
+  if (table !== 'entity_def' || !previous?.['types']) return;
+  const packsOf = (row: AnyRecord): Set<string | undefined> =>
+    new Set(Object.values((row['types'] ?? {}) as { [type: string]: TypeDefinition }).map(({ vertical }) => vertical));
+  const left = packsOf(record);
+  for (const id of packsOf(previous)) {
+    const pack = id && !left.has(id) && app.use(packs).getPack(id);
+    if (!pack) continue;
+    for (const [type, page] of Object.entries(pack.addedPages ?? {})) await app.use(recordPages).dropPage(type, page);
+    await dropPrompts(app, pack);
+  }
 }

@@ -81,7 +81,10 @@ export function makePacks(app: App): Packs & { loaded: Map<string, LoadedPack> }
   const VERTICAL_PACKS = assemble(app);
   const overrides = new Map<string, Pack>();
   const getPack: Packs['getPack'] = (id) => overrides.get(String(id ?? '')) ?? VERTICAL_PACKS.get(String(id ?? ''));
-  const installed = (): string[] => [...VERTICAL_PACKS.keys()].filter((id) => isSetUp(_vertPlan(app, getPack(id)!)));
+  // A type that the maker has added since doesn't put a pack out of use.
+  const isInstalled = (id: string): boolean =>
+    [getPack(id), VERTICAL_PACKS.get(id)].some((pack) => pack !== undefined && isSetUp(_vertPlan(app, pack)));
+  const installed = (): string[] => [...VERTICAL_PACKS.keys()].filter(isInstalled);
   return {
     VERTICAL_PACKS,
     listPacks: () => [...VERTICAL_PACKS.values()].map(packSummary),

@@ -51,6 +51,10 @@ test('who joins a club becomes a lead, a contact and a member, once', async () =
   const members = app.store.getAll('club_member');
   expect(members).toMatchObject([{ name: 'Mia Stone', role: 'Youth rider', status: 'Interested', contact: 'Ada Stone' }]);
   expect(app.store.getLinked(contact!.id).toSorted()).toEqual([members[0]!.id, 'lead1', 'lead2'].toSorted());
+  // Who left comes back, signed up by one of two parents.
+  await app.store.patch('club_member', members[0]!.id, { status: 'Left', contact: 'Ben Stone, Ada Stone' });
+  await formLanded(app.store.get('lead', 'lead2')!, { message });
+  expect(app.store.getAll('club_member')).toMatchObject([{ id: members[0]!.id, status: 'Interested' }]);
   const other = await app.store.put('lead', { id: 'lead3', name: 'Bo', notes: 'Hello' });
   expect(await formLanded(other, { message: 'Hello' })).toBe(false);
   await app.close();

@@ -6,7 +6,7 @@ import type { Contact } from '#book/contacts/shared/contact.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import { nameIndex } from '#book/search/server/door.ts';
-import { isActive } from '#packs/club/shared/club.ts';
+import { isActive, type ClubMember } from '#packs/club/shared/club.ts';
 import { normal, pointsAt, str } from '#packs/registry/shared/fields.ts';
 import type { FormKind } from '../shared/website.ts';
 import type { FormTarget, SiteForm, WebLead } from './door.ts';
@@ -75,10 +75,16 @@ async function joinClub(app: App, lead: Lead, form: SiteForm): Promise<void> {
   const contact = await contactOf(app, lead, form.source);
   const own = [contact.firstName, contact.lastName].filter(Boolean).join(' ');
   const name = form.fields.get('Rider name') || str(lead.name) || own;
-  const known = (await store.find('club_member')).find(
-    (member) =>
-      normal(member.name) === normal(name) && (!str(member.contact) || pointsAt(member, 'contact', { id: contact.id, name: own })),
-  );
+  // Either parent may sign a child up.
+  const parents = (member: ClubMember): object[] => [
+    member,
+    ...str(member.contact)
+      .split(/[,;\n]/)
+      .map((one) => ({ contact: one })),
+  ];
+  const isFamily = (member: ClubMember): boolean =>
+    !str(member.contact) || parents(member).some((one) => pointsAt(one, 'contact', { id: contact.id, name: own }));
+  const known = (await store.find('club_member')).find((member) => normal(member.name) === normal(name) && isFamily(member));
   if (!known) {
     const member = {
       name,

@@ -8,7 +8,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { refuse, Reply, storedJson } from '#core/server/reply.ts';
 import { readTableFile } from '#core/server/table-file.ts';
 import { _domainBrand } from '#core/shared/domain.ts';
-import { customTypes, fieldFormats } from '#book/records/server/door.ts';
+import { customTypes, fieldFormats, refsByName } from '#book/records/server/door.ts';
 import { isProtected } from '#book/records/shared/columns.ts';
 import type { ImportItem } from '../../shared/import-log.ts';
 import { importDefinition } from '../../shared/import-definition.ts';
@@ -16,7 +16,6 @@ import { readTable, saveUpload, type Upload, type Uploaded } from '../../shared/
 import { importLog, importProgress, type Row } from '../door.ts';
 import { recordType } from '#core/server/record-type.ts';
 import { rowReader } from '../../shared/read-rows.ts';
-import { pointRefs } from './point-refs.ts';
 import { takeRows } from './take-rows.ts';
 
 const largestFile = 200 * 1024 * 1024;
@@ -72,7 +71,7 @@ async function save(app: App, { type, source }: Upload, sent: Row[]): Promise<Up
     return refuse(400, 'None of the rows has a name, so all were left out. Choose the column that names them.');
   app.store.ensureTable(type);
   const { summary, items, ids } = await takeRows(app, { type, matchKey, rows }, app.use(importProgress).importTick);
-  await pointRefs(app, type, ids);
+  await app.use(refsByName)(type, ids);
   const reason = items[0]?.error;
   if (reason && summary.failed === items.length) return refuse(500, reason);
   const logId = await app.use(importLog)._recordImportLog({

@@ -8,7 +8,9 @@ import type { AnyRecord, Table } from '#core/shared/records.ts';
 import type { BulkResult, BulkUpdate, CloseReasons } from '../../shared/bulk-routes.ts';
 import { CANONICAL_FIELDS_BY_TYPE } from '../../shared/canonical-fields.ts';
 import { fieldsOf, isProtected, labelOf, STAMPS } from '../../shared/columns.ts';
+import { readRef, setRef } from '../../shared/ref-routes.ts';
 import { columns, customTypes } from '../door.ts';
+import { refNamed } from '../links/point-refs.ts';
 import { addedFields } from '../columns/available-fields.ts';
 import { typedValue } from '../typed-value.ts';
 
@@ -57,6 +59,13 @@ async function updateOne({ store, now }: App, type: Table, id: string, field: st
   );
 }
 
+/** A field that names another record is joined to it, as on the record's own page. */
+async function pointOne({ api }: App, type: Table, id: string, field: string, reference: string): Promise<string> {
+  const [refType, refId] = readRef(reference) ?? [];
+  const answer = await api(setRef, { entityType: type, entityId: id, key: field, ...(refType && { refType, refId }) });
+  return answer.ok ? '' : answer.error;
+}
+
 /** One record after another; one that fails stops none of the others. */
 export async function updateEach(
   app: App,
@@ -67,8 +76,10 @@ export async function updateEach(
   why: CloseReasons = {},
 ): Promise<BulkResult> {
   const results: BulkResult['results'] = [];
+  const reference = await refNamed(app, type, field, value);
   for (const id of ids) {
-    const error = await updateOne(app, type, id, field, value, why);
+    const error =
+      reference === undefined ? await updateOne(app, type, id, field, value, why) : await pointOne(app, type, id, field, reference);
     results.push(error ? { ok: false, error } : { ok: true });
     const due = pause();
     if (due) await due;

@@ -4,6 +4,7 @@ import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { bulkTags, bulkUpdate, retryBounced, type BulkResult, type BulkUpdate } from '../../shared/bulk-routes.ts';
 import { saveCustomColumns } from '../../shared/column-routes.ts';
+import { saveType } from '../../shared/type-routes.ts';
 
 async function startApp(): Promise<TestApp> {
   const app = await startTestApp(features);
@@ -52,6 +53,22 @@ test('only the fields of a type can be changed on many records, a status only to
   expect(await set('status', 'active')).toMatchObject({ succeeded: 0, results: [{ error: expect.stringContaining('opted out') }] });
   expect(await set('textConsent', '', 'clear')).toMatchObject({ succeeded: 1 });
   expect(app.store.get('contact', 'p1')).toMatchObject({ status: 'opt-out', textConsent: '' });
+});
+
+test('many records are moved to another one by its name, with their links', async () => {
+  const app = await startApp();
+  const [season, rider] = [tableName('season'), tableName('rider')];
+  await app.api(saveType, { type: 'season', label: 'Seasons' });
+  await app.api(saveType, { type: 'rider', label: 'Riders', fields: ['name', 'season'], fieldTypes: { season: 'ref:season' } });
+  for (const id of ['old', 'new']) await app.store.put(season, { id, name: `The ${id} one` });
+  await app.store.put(rider, { id: 'r1', name: 'Mara', season: 'The old one', seasonRef: 'season:old' });
+  await app.store.link('r1', 'old');
+  const move = (value: string): Promise<object> => app.api(bulkUpdate, { type: rider, ids: ['r1'], field: 'season', mode: 'set', value });
+  expect(await move('the NEW one')).toMatchObject({ succeeded: 1 });
+  expect(app.store.get(rider, 'r1')).toMatchObject({ season: 'The new one', seasonRef: 'season:new' });
+  expect(app.store.getLinked('r1')).toEqual(['new']);
+  await move('some day');
+  expect(app.store.get(rider, 'r1')).toMatchObject({ season: 'some day', seasonRef: '' });
 });
 
 test('tags are added as typed and taken off whatever their capitals', async () => {

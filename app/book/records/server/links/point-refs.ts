@@ -1,11 +1,11 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import { tableName, type AnyRecord, type Table } from '#core/shared/records.ts';
-import { customTypes } from '#book/records/server/door.ts';
-import { comparable } from '#book/records/shared/comparable.ts';
-import { firstText } from '#book/records/shared/first-text.ts';
-import { displayName } from '#book/records/shared/record-name.ts';
-import { _refTypesOf, isRefType, readRef, refBeside, setRef } from '#book/records/shared/ref-routes.ts';
+import { customTypes } from '../door.ts';
+import { comparable } from '../../shared/comparable.ts';
+import { firstText } from '../../shared/first-text.ts';
+import { displayName } from '../../shared/record-name.ts';
+import { _refTypesOf, isRefType, readRef, refBeside, setRef } from '../../shared/ref-routes.ts';
 
 const nameFields = ['firstName', 'lastName', 'companyName', 'name', 'title', 'label', 'email'] as const;
 
@@ -19,6 +19,14 @@ async function onlyNamed({ store }: App, types: readonly string[], wanted: Reado
     });
   }
   return found;
+}
+
+/** What a field of this type points at once it says `name`: a reference, an empty one for no name, or undefined where it stays a text. */
+export async function refNamed(app: App, type: Table, field: string, name: unknown): Promise<string | undefined> {
+  const kind = app.use(customTypes).all().get(type)?.fieldTypes?.[field];
+  if (!isRefType(kind) || typeof name !== 'string') return undefined;
+  const wanted = comparable(name);
+  return wanted && ((await onlyNamed(app, _refTypesOf(kind), new Set([wanted]))).get(wanted) ?? undefined);
 }
 
 /** A field that names a record of another type is joined to it, as when its name is typed; what nobody can tell stays a text. */
