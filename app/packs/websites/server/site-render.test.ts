@@ -173,6 +173,7 @@ test('the schedule shows the coming practices with those that are off, and the s
     group: 'All',
   });
   await app.store.put('practice_series', { id: 's2', name: 'Old', days: 'Sun', status: 'Ended' });
+  await app.store.put('practice_series', { id: 's3', name: 'Last spring', days: 'Sun', endDate: '2020-06-24' });
   await app.store.put('practice', { id: '1', practiceDate: '2026-03-03', startTime: '5:30 PM', ...practice });
   await app.store.put('practice', { id: '2', practiceDate: '2026-03-03', startTime: '10:00 AM', status: 'Cancelled', location: 'Gym' });
   await app.store.put('practice', { id: '3', practiceDate: '2026-03-23', location: 'Last day' });

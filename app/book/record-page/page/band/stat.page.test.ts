@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { _rcDate, _rcStatFmt } from './stat.ts';
+import { _rcDate, _rcStatFmt, _tone } from './stat.ts';
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['Date'], now: new Date(2026, 9, 22, 12) }));
 afterEach(() => void vi.useRealTimers());
@@ -34,6 +34,11 @@ test.each([
 test('a date names its day and is late only on a record that goes on', () => {
   expect(_rcDate('dueDate', '2026-10-20', {})).toEqual({ text: 'Tue, Oct 20', rel: '2 days ago', color: '#dc2626' });
   expect(_rcDate('dueDate', '2026-10-20', { stage: 'Closed Won' })?.color).toBe('');
+  expect([_rcDate('payBy', '2026-10-20', { status: 'Unpaid' })?.color, _tone('Unpaid'), _tone('Paid')]).toEqual([
+    '#dc2626',
+    'var(--red)',
+    'var(--green)',
+  ]);
   expect(_rcDate('dueDate', '2026-12-04', {})).toEqual({ text: 'Fri, Dec 4', rel: '', color: '' });
   expect(_rcDate('dueDate', 'soon', {})).toBeUndefined();
 });

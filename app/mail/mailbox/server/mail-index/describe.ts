@@ -27,8 +27,8 @@ export function recipientsOf({ contactEmail, email, to, cc }: AnyMail): string[]
 }
 
 /** The address of the other party. */
-export function counterpartOf({ contactEmail, addr, email, from, fromAddr, to }: AnyMail, dir: 'in' | 'out'): string {
-  const line = contactEmail || addr || (dir === 'in' ? from || fromAddr : to || email);
+export function counterpartOf({ contactEmail, addr, email, from, fromAddr, to, bcc }: AnyMail, dir: 'in' | 'out'): string {
+  const line = contactEmail || addr || (dir === 'in' ? from || fromAddr : to || email || bcc);
   return addressesIn(line)[0] ?? '';
 }
 

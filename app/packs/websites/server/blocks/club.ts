@@ -82,7 +82,7 @@ export const club: { [kind: string]: BlockKind } = {
             };
           }),
         series: series
-          .filter(({ status }) => !/\b(?:inactive|ended|archived)/i.test(str(status)))
+          .filter(({ status, endDate }) => !/\b(?:inactive|ended|archived)/i.test(str(status)) && (dayKey(endDate) || today) >= today)
           .map((one) => ({
             name: str(one.name),
             days: str(one.days),
