@@ -255,6 +255,7 @@ test('without a record the note window asks where the note goes', async () => {
     ],
   };
   answers['/api/allcontacts'] = { contacts: [{ id: 'c1', firstName: 'Mar', lastName: 'Tell', company: 'Harlow' }] };
+  answers['/api/entity-search'] = { ok: true, results: [{ id: 'p1', entityType: 'partner', name: 'Marsden Cooling', sub: '' }] };
   on._zvNoteOpen();
   document.querySelector<HTMLTextAreaElement>('#entityNoteText')!.value = 'x';
   [...document.querySelectorAll<HTMLButtonElement>('#zvNoteOv footer button')].at(-1)?.click();
@@ -264,9 +265,10 @@ test('without a record the note window asks where the note goes', async () => {
   await on._zvNoteFileSearch();
   expect(on._zvNoteFileHits.map(({ label, sub }) => [label, sub])).toEqual([
     ['Marsvik', 'Account'],
+    ['Marsden Cooling', 'Partner'],
     ['Mar Tell', 'Harlow'],
   ]);
-  on._zvNoteFilePick(1);
+  on._zvNoteFilePick(2);
   expect(on._zvNoteTgt).toMatchObject({ type: 'contact', id: 'c1' });
 });
 

@@ -69,6 +69,15 @@ test('a PDF is filed with the account, and marks its version', async () => {
     { entityId: 'c1', mimeType: 'application/pdf', source: 'proposal', docCategory: 'Proposal' },
   ]);
   expect(app.store.get('opportunity', oppId)?.proposals).toMatchObject([{ used: true, usedAs: 'filed' }]);
+
+  // What a partner buys for itself is quoted to the partner.
+  await app.store.put('partner', { id: 'p1', name: 'Corvane' });
+  await app.store.put('opportunity', { id: 'own', name: 'Spares', partnerId: 'p1' });
+  expect(await app.api(quote.saveProposal, { ...priced(100), oppId: 'own' })).toMatchObject({
+    html: expect.stringContaining('Prepared for Corvane'),
+  });
+  await app.api(quote.proposalPdf, { oppId: 'own', version: '', save: true });
+  expect(app.store.getAll('document').at(-1)).toMatchObject({ entityType: 'partner', entityId: 'p1' });
 });
 
 test('a product has each tier once, and no more than it may', async () => {

@@ -45,10 +45,11 @@ function lineOf(typed: Partial<TypedLine>, at: number): ProposalLine {
   };
 }
 
-/** Whom a quote is for. A deal that was captured before its account existed finds it by name. */
-export async function _proposalParty({ store, use }: App, { companyId = '', company = '' }: Opportunity): Promise<Party> {
+/** Whom a quote is for. A deal that was captured before its account existed finds it by name; one without a customer is the partner's own. */
+export async function _proposalParty({ store, use }: App, { companyId = '', company = '', partnerId = '' }: Opportunity): Promise<Party> {
   const named = async (): Promise<string> => (company && (await use(companies).index()).named(company)) || '';
-  const account = store.get('company', companyId) ?? store.get('company', await named().catch(() => ''));
+  const customer = store.get('company', companyId) ?? store.get('company', await named().catch(() => ''));
+  const account = customer ?? (company ? null : store.get('partner', partnerId));
   const logo = firstText(account ?? {}, 'logoUrl', 'logo', 'companyLogo');
   const logoIsData = logo.startsWith('data:image/');
   return {

@@ -39,6 +39,20 @@ test('a company becomes a partner with its people, notes, deals and filing rules
   expect(store.get('partner', 'sea')).toMatchObject({ companyName: 'Marsvik Cooling', url: 'https://cooling.example' });
   const renamed = { partnerName: 'Marsvik Cooling', company: 'Marsvik Cooling' };
   await expect.poll(() => store.get('contact', 'ann')).toMatchObject(renamed);
+
+  // And back: a deal that it brought to a customer stays that customer's.
+  await store.put('opportunity', { id: 'brought', companyId: 'quill', ...renamed, partnerId: 'sea' });
+  const back = { fromType: tableName('partner'), id: 'sea', toType: 'company' };
+  expect(await app.api(convertRecord, back)).toEqual({ ok: true, type: 'company', id: 'sea' });
+  for (const moved of [store.get('contact', 'ann'), store.get('opportunity', 'deal')])
+    expect([moved?.partnerId, moved?.partnerName, moved?.companyId, moved?.company]).toEqual([
+      undefined,
+      undefined,
+      'sea',
+      'Marsvik Cooling',
+    ]);
+  expect(store.get('opportunity', 'brought')).toMatchObject({ companyId: 'quill', partnerName: 'Marsvik Cooling' });
+  expect([store.get('note', 'note')?.entityType, store.get('email_rule', 'rule')?.kind]).toEqual(['company', undefined]);
   await app.close();
 });
 

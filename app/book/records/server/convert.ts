@@ -19,11 +19,20 @@ interface Conversion {
   name: string;
 }
 
+/** What named a partner that is an ordinary account now. A deal that it brought to a customer goes on naming it. */
+function asAccount(table: string, row: AnyRecord, id: string, name: string): Partial<AnyRecord> {
+  if (table === 'email_rule') return row['kind'] === 'partner' ? { kind: undefined } : {};
+  if (row['partnerId'] !== id || (table !== 'contact' && table !== 'opportunity')) return {};
+  if (row['companyId']) return { partnerId: undefined };
+  return { companyId: id, company: name, partnerId: undefined, partnerName: undefined };
+}
+
 /** The fields of another record that change with the conversion. Notes, tasks and mail name any account by `companyId`. */
 function changesOf(table: string, row: AnyRecord, { from, to, id, name }: Conversion): Partial<AnyRecord> {
   const refiled = retyped(row, { id, from, to });
   // Whoever stood under a company stands under none now.
   if (from === 'company' && table === 'company' && row['parentCompanyId'] === id) return { ...refiled, parentCompanyId: '' };
+  if (isPartner(from) && to === 'company') return { ...refiled, ...asAccount(table, row, id, name) };
   if (from !== 'company' || row['companyId'] !== id) return refiled;
   if (table === 'contact') return { ...refiled, ...person({ id: row.id }, to, id, name), companyId: undefined };
   if (table === 'opportunity') {

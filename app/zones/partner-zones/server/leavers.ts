@@ -10,7 +10,7 @@ import { personKey } from '#zones/work-zones/shared/rules.ts';
 import { removePersonFrom, zonesOf } from './partner-pages.ts';
 
 /** A merge moves people before their pages, and takes their former partner away at its end. */
-const settleMs = 5000;
+const settleMs = 30_000;
 
 /** Who works elsewhere reads the accounts of their former firm no more: the new one may be among them. */
 export async function closePagesOf(app: App, contactId: string, partnerId: string): Promise<void> {
@@ -22,7 +22,8 @@ export async function closePagesOf(app: App, contactId: string, partnerId: strin
   let closed = 0;
   for (const page of email ? await zonesOf(app, partnerId) : []) {
     const isOwn = personKey(page.email) === email;
-    if (isOwn && page.roomId && !page.unpublishedAt) await app.use(publishing).unpublish(page.roomId, `they work at ${home.name} now`);
+    if (isOwn && page.roomId && !page.unpublishedAt)
+      await app.use(publishing).unpublish(page.roomId, `its reader is filed at ${home.name} now`);
     else if (!isOwn && page.readers?.some((reader) => personKey(reader.email) === email)) await removePersonFrom(app, page.id, email);
     else continue;
     closed += 1;
@@ -31,7 +32,15 @@ export async function closePagesOf(app: App, contactId: string, partnerId: strin
   if (closed) await app.use(notes).addNoteToEntity('partner', partnerId, { text, system: true });
 }
 
+/** A partner that is an ordinary company now has no joint accounts to read of. */
+async function closeAll(app: App, partnerId: string): Promise<void> {
+  for (const { roomId, unpublishedAt } of await zonesOf(app, partnerId))
+    if (roomId && !unpublishedAt) await app.use(publishing).unpublish(roomId, 'they are no partner any more');
+}
+
 export function noteLeavers({ action, table, record, previous }: Write, app: App): void {
+  if (table === 'partner' && action === 'delete' && app.store.get('company', record.id))
+    app.after('the pages of a former partner', 0, () => closeAll(app, record.id));
   const before = table === 'contact' && action === 'update' ? firstText(previous ?? {}, 'partnerId') : '';
   if (before && before !== record['partnerId'])
     app.after('the pages of who left a partner', settleMs, () => closePagesOf(app, record.id, before));

@@ -37,10 +37,12 @@ export async function status(app: App, partnerId: string, isLight: boolean): Pro
   const short = { ok: true, partner: { id: partnerId, name: partnerName(partner) }, live: pages.filter(isUp).length } as const;
   if (isLight) return short;
   const [accounts, people] = await Promise.all([app.use(partners).accountsFor(partnerId), app.use(partners).peopleOf(partnerId)]);
-  const onPages = new Set(pages.flatMap((page) => peopleOf(page).map(({ email }) => email)));
+  // Whoever's page was taken down has none, and gets it back only when they are ticked.
+  const readers = pages.filter(({ unpublishedAt }) => !unpublishedAt).flatMap((page) => peopleOf(page));
+  const onPages = new Set(readers.map(({ email }) => email));
   const theirs = accounts.map(({ cid }) => cid);
   const byHand = addedByHand(pages, theirs);
-  const strangers = pages.flatMap((page) => peopleOf(page)).filter(({ email }) => !people.some((one) => one.email === email));
+  const strangers = readers.filter(({ email }) => !people.some((one) => one.email === email));
   const typed = [...new Map(strangers.map((one) => [one.email, one])).values()];
   // All pages of a partner were made with the same choices.
   const [first] = pages;
@@ -115,11 +117,7 @@ export async function setup(app: App, sent: PartnerSetup): Promise<{ pages: Made
 
   const before = await zonesOf(app, partnerId);
   const readers = new Set(
-    before.flatMap((page) =>
-      peopleOf(page)
-        .filter(({ first }) => !first)
-        .map(({ email }) => email),
-    ),
+    before.flatMap((page) => (page.unpublishedAt ? [] : peopleOf(page)).filter(({ first }) => !first).map(({ email }) => email)),
   );
   const shownOff = offEverywhere(before);
   const byHand = addedByHand(before, accounts);
@@ -129,7 +127,7 @@ export async function setup(app: App, sent: PartnerSetup): Promise<{ pages: Made
     page.accounts.some((one) => one.cid === cid) ||
     !(byHand.has(cid) || (page.excluded.includes(cid) && !shownOff.includes(cid)));
   const pages: MadePage[] = [];
-  const made = new Set(before.map(({ id }) => id));
+  const made = new Set(before.flatMap(({ id, unpublishedAt }) => (unpublishedAt ? [] : id)));
   for (const { email: typed, name, title } of sent.people) {
     const email = personKey(typed);
     // They read a colleague's page already.

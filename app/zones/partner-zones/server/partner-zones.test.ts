@@ -2,6 +2,8 @@ import { expect, test } from 'vitest';
 import { startWorld } from '../../../../services/cloud/testing.ts';
 import { features } from '#features.server.ts';
 import type { App } from '#core/server/app.ts';
+import { tableName } from '#core/shared/records.ts';
+import { convertRecord } from '#book/records/shared/convert.ts';
 import { publishZone } from '#zones/hub/shared/zone.ts';
 import { workZones } from '#zones/work-zones/server/door.ts';
 import { openPage, pull } from '../../../../services/cloud/work-page.ts';
@@ -89,7 +91,7 @@ test('a partner’s people get a page that follows their accounts, without amoun
   });
   const held = JSON.stringify(payload);
   expect(held).toContain('Walk the site');
-  expect(['184', 'Herring', 'Never tell', 'Only for Tom', 'Brenna'].filter((word) => held.includes(word))).toEqual([]);
+  expect(['184,000', '184000', 'Herring', 'Never tell', 'Only for Tom', 'Brenna'].filter((word) => held.includes(word))).toEqual([]);
 
   await app.store.put('opportunity', { id: 'Opp-3', name: 'Roof', companyId: 'Comp-3', stage: 'Proposal', partnerId: 'Part-1' });
   await app.store.remove('opportunity', 'Opp-2');
@@ -211,7 +213,14 @@ test('who leaves a partner for another account reads the joint accounts no more,
   expect(app.use(workZones).get(page.id)?.unpublishedAt).toBeUndefined();
   await leave('Cont-1', { companyId: 'Comp-2' });
   await expect.poll(() => app.use(workZones).get(page.id)?.unpublishedAt).toBeTruthy();
+  // The walk brings back only who is ticked in it.
+  expect(await app.api(partnerStatus, { partnerId: 'Part-1' })).toMatchObject({ live: 0, people: [] });
+  await app.api(setUpPartner, { ...choices, people: [{ email: 'tom@corvane.example', name: 'Tom' }] });
+  expect(app.use(workZones).get(page.id)?.unpublishedAt).toBeTruthy();
   const told = await app.store.find('note', { entityId: 'Part-1' });
+  // Nor does anybody once it is an ordinary company.
+  await app.api(convertRecord, { fromType: tableName('partner'), id: 'Part-1', toType: 'company' });
+  await expect.poll(() => app.use(workZones).find('tom@corvane.example')?.unpublishedAt).toBeTruthy();
   expect(told.map(({ text }) => text).toSorted()).toEqual([
     expect.stringContaining('Olu works at Isfjord now'),
     expect.stringContaining('Pia Lund'),

@@ -61,6 +61,12 @@ test('a new record waits for its review, under its account and with what it may 
   });
   expect(account.actions).toMatchObject([{ record: { companyName: 'Quill', companyState: 'Oregon', customerOverride: 'on' } }]);
 
+  await app.store.put('partner', { id: 'part', name: 'Corvane' });
+  for (const where of [{ company: 'corvane' }, { companyId: 'part' }]) {
+    const theirs = await app.call('create_record', { entityType: 'contact', fields: { name: 'Pia Lund', ...where } });
+    expect(theirs.actions).toMatchObject([{ record: { partnerId: 'part', partnerName: 'Corvane' } }]);
+  }
+
   // An outside assistant has no review card.
   const outside = await withCallerMark(outsideMark, () =>
     app.call('create_record', { entityType: 'company', fields: { name: 'Fenwick' } }),

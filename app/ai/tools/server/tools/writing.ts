@@ -5,7 +5,8 @@ import { phrase } from '#core/shared/phrase.ts';
 import { newId, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { outsideMark } from '#ai/mcp/shared/allow.ts';
 import { aiAudit } from '#ai/models/server/door.ts';
-import { companies } from '#book/companies/server/door.ts';
+import { accountWith, companies } from '#book/companies/server/door.ts';
+import { isJoined } from '#book/companies/shared/joined.ts';
 import { liftsOptOut } from '#book/contacts/shared/contact-status.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import { updateDeal } from '#book/deals/shared/deal-routes.ts';
@@ -80,8 +81,8 @@ async function readNew(app: App, type: TableName, given: Fields): Promise<Fields
     throw new ToolRefusal(
       `Nothing was staged. ${alike.length} companies are named “${company}” (ids: ${alike.slice(0, 6).join(', ')}). Say which in companyId.`,
     );
-  const account = app.store.get('company', text(companyId)) ?? app.store.get('company', await findCompany(app, company));
-  return { ...rest, ...(account ? { companyId: account.id, company: displayName('company', account) } : company && { company }) };
+  const account = accountWith(app.store, text(companyId)) ?? accountWith(app.store, await findCompany(app, company));
+  return { ...rest, ...(account ? { companyId: account.id, company: account.name } : company && { company }) };
 }
 
 const createRecord: AiTool = {
@@ -113,7 +114,10 @@ const createRecord: AiTool = {
         `Nothing was added: ${label} may be on file already: ${known}. Ask the user, then change that one or give anyway.`,
       );
     const row = staged ? { ...fields, id, _pendingConfirm: true } : { ...fields, id };
-    const record = await app.store.put(type, row, { reason: `${staged ? 'staged' : 'added'} by the AI` });
+    await app.store.put(type, row, { reason: `${staged ? 'staged' : 'added'} by the AI` });
+    // A partner may be meant.
+    if (isJoined(type)) await app.use(companies).joinNamed(type, [id]);
+    const record = app.store.get(type, id) ?? row;
     audit(app, 'create', { type, record, label }, { staged });
     if (staged) actions.push({ type: 'pending_create', entityType: type, entityId: id, label, record, duplicates: repeats });
     const place = phrase(' at ', type !== 'company' && record['company']);

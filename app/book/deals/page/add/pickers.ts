@@ -76,7 +76,7 @@ export async function _pickNewOppCompany(companyId: string, company: string): Pr
 }
 
 async function everybody(q: string): Promise<Contact[]> {
-  const answer = await ask(contactSearch, { q, pageSize: 40 });
+  const answer = await ask(contactSearch, { q, pageSize: 40, includePartner: 1 });
   return 'contacts' in answer ? answer.contacts : [];
 }
 

@@ -5,6 +5,7 @@ import { icon, logoTile, row } from '#core/page/kit.ts';
 import { companyList, type CompanyRow } from '#book/companies/shared/company-list.ts';
 import { contactSearch } from '#book/contacts/shared/contact-search.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { recordSearch } from '#book/search/shared/record-search.ts';
 import type { NoteTarget } from './composer.ts';
 
 /** A record that a note could be filed on. */
@@ -39,13 +40,20 @@ async function readCompanies(): Promise<CompanyRow[]> {
 }
 
 async function accounts(text: string): Promise<FilingHit[]> {
-  const all = await (companies ??= readCompanies());
+  const [all, partners] = await Promise.all([(companies ??= readCompanies()), ask(recordSearch, { q: text, type: 'partner' })]);
   const found = all.filter(({ name }) => name.toLowerCase().includes(text.toLowerCase())).slice(0, mostAccounts);
-  return found.map(({ id, name }) => ({ type: 'company', id, label: name, sub: 'Account', record: { id, name } }));
+  const hit = (sub: string, { id, name }: { id: string; name: string }): FilingHit => ({
+    type: 'company',
+    id,
+    label: name,
+    sub,
+    record: { id, name },
+  });
+  return [...found.map((one) => hit('Account', one)), ...(partners.ok ? partners.results : []).map((one) => hit('Partner', one))];
 }
 
 async function people(text: string): Promise<FilingHit[]> {
-  const answer = await ask(contactSearch, { page: 1, q: text, state: '', sort: 'name' });
+  const answer = await ask(contactSearch, { page: 1, includePartner: 1, q: text, state: '', sort: 'name' });
   if (!('contacts' in answer)) return [];
   return answer.contacts.slice(0, mostPeople).map((contact): FilingHit => {
     const { id, email, company, companyId } = contact;

@@ -23,5 +23,6 @@ export function detailsActions({ type, id, record }: CardContext): Html {
     ${on._crResearchBtn({ type, id })}
     ${action('Edit', 'Edit details', 'pencil', call('_edtDetailsEdit'))}
     ${action('Fields', 'Add or hide fields', 'rows', call('_ceDvManageFieldsFromEngine'))}
+    ${type === 'partner' && action('Make it a company', 'An ordinary company again', 'building', call('convertToCompany', id, name))}
     ${designButton(type)}`;
 }

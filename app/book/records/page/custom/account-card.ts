@@ -3,7 +3,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit.ts';
 import { type CardContext, registerSection } from '#core/page/sections.ts';
-import { labelOf } from '../../shared/columns.ts';
+import { isProtected, labelOf } from '../../shared/columns.ts';
 import { displayName } from '../../shared/record-name.ts';
 import { typeList } from '../../shared/type-routes.ts';
 import { scoreTone } from '../cells/default-formatters.ts';
@@ -60,7 +60,8 @@ registerSection({
   },
   renderEntity({ type, record }) {
     if (elsewhere.has(type)) return '';
-    const cells = on._entityExtraKeys(type, record).flatMap((key) => fieldCell(key, record[key]) ?? []);
+    const isText = (key: string): boolean => !isProtected(key) && !/^data:/.test(String(record[key]));
+    const cells = on._entityExtraKeys(type, record).flatMap((key) => (isText(key) && fieldCell(key, record[key])) || []);
     return cells.length ? html`<dl class="field-grid">${cells}</dl>` : '';
   },
 });

@@ -32,7 +32,7 @@ function fromMention({
 }
 
 async function contactsNamed(name: string): Promise<Contact[]> {
-  const answer = await ask(contactSearch, { page: 1, q: name, state: '', sort: 'name' });
+  const answer = await ask(contactSearch, { page: 1, includePartner: 1, q: name, state: '', sort: 'name' });
   return 'contacts' in answer ? answer.contacts : [];
 }
 

@@ -62,7 +62,7 @@ function contactFromChip({ recId = '', recName = '', recEmail = '', recCompany =
 
 async function findContact({ recId, recName, recEmail }: DOMStringMap): Promise<AnyRecord | undefined> {
   const q = recEmail || recName;
-  const answer = q ? await ask(contactSearch, { page: 1, q, state: '', sort: 'name' }) : undefined;
+  const answer = q ? await ask(contactSearch, { page: 1, includePartner: 1, q, state: '', sort: 'name' }) : undefined;
   const found = ((answer && 'contacts' in answer && answer.contacts) || []) as unknown as AnyRecord[];
   return (
     found.find((one) => (recId && (one['contactId'] === recId || one.id === recId)) || (recEmail && one['email'] === recEmail)) ?? found[0]

@@ -75,10 +75,12 @@ test('a list that comes late leaves the choice and what the server found where t
   type('bolt');
   await vi.waitFor(() => expect(rows()).toContain('bolt@x.example'));
   await userEvent.keyboard('{ArrowDown}');
-  const chosen = document.querySelector('#cmdkList .on')?.textContent;
+  // The letters beside the name come and go with its logo.
+  const chosen = (): string | undefined => document.querySelector('#cmdkList .on')?.textContent;
+  expect(chosen()).toContain('Blue BoltCompany');
   await on._cmdkWarmCache();
   expect(rows()).toContain('bolt@x.example');
-  expect(document.querySelector('#cmdkList .on')?.textContent).toBe(chosen);
+  expect(chosen()).toContain('Blue BoltCompany');
 });
 
 test('Enter right after a name opens the person whom only the server knows', async () => {

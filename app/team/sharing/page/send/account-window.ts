@@ -192,7 +192,7 @@ export function _shareModalPickCompany(rootId: string, rootName: string): Promis
 }
 
 export async function contactsOfAccount(id: string, name: string): Promise<Contact[]> {
-  const answer = await ask(contactSearch, { page: 1, pageSize: 500, q: name, state: '', sort: 'name' });
+  const answer = await ask(contactSearch, { page: 1, pageSize: 500, includePartner: 1, q: name, state: '', sort: 'name' });
   const found = 'contacts' in answer ? answer.contacts : [];
   return found.filter(({ companyId, company }) => companyId === id || (name !== '' && company?.toLowerCase() === name.toLowerCase()));
 }
