@@ -117,7 +117,7 @@ const createRecord: AiTool = {
     await app.store.put(type, row, { reason: `${staged ? 'staged' : 'added'} by the AI` });
     // A partner may be meant.
     if (isJoined(type)) await app.use(companies).joinNamed(type, [id]);
-    const record = app.store.get(type, id) ?? row;
+    const record: AnyRecord = app.store.get(type, id) ?? row;
     audit(app, 'create', { type, record, label }, { staged });
     if (staged) actions.push({ type: 'pending_create', entityType: type, entityId: id, label, record, duplicates: repeats });
     const place = phrase(' at ', type !== 'company' && record['company']);

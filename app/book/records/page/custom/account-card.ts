@@ -60,7 +60,7 @@ registerSection({
   },
   renderEntity({ type, record }) {
     if (elsewhere.has(type)) return '';
-    const isText = (key: string): boolean => !isProtected(key) && !/^data:/.test(String(record[key]));
+    const isText = (key: string): boolean => !isProtected(key) && !String(record[key]).startsWith('data:');
     const cells = on._entityExtraKeys(type, record).flatMap((key) => (isText(key) && fieldCell(key, record[key])) || []);
     return cells.length ? html`<dl class="field-grid">${cells}</dl>` : '';
   },

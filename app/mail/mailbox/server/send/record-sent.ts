@@ -8,6 +8,7 @@ import type { SendRequest } from '../../shared/sending.ts';
 import { beginningOf } from '../../shared/reading/segments.ts';
 import { mailFiles, mailFiling } from '../door.ts';
 import { contactAt } from '../filing/context.ts';
+import { aboutFor } from '../filing/partner-domain.ts';
 import { fromBase64 } from '../files/from-base64.ts';
 import { textOfHtml } from '../mime/parse-message.ts';
 
@@ -49,7 +50,10 @@ export async function recordSent(
     inReplyTo: message.headers?.['In-Reply-To'] ?? '',
     references: message.headers?.['References'] ?? '',
   };
-  row.companyId = companyId || use(mailFiling)._mailResolveCompanyMemo(row, 'out', context);
+  const isCustomers = companyId && !context.maps.byId.get(companyId)?.isPartner;
+  // What is written to a partner and one customer is about the customer, from whichever page.
+  row.companyId =
+    (isCustomers ? companyId : aboutFor(row, context) || companyId) || use(mailFiling)._mailResolveCompanyMemo(row, 'out', context);
   row.attachments = await keepFiles(app, row.id, message);
   await store.put('email_send', row);
   app.broadcast({ type: 'mail_changed' });

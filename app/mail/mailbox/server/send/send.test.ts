@@ -105,6 +105,18 @@ test('what was refused is said, and a mail that went to some is not sent again',
   });
 });
 
+test('what is written to a partner and one customer is filed with the customer, from the partner’s page too', async () => {
+  await app.store.put('company', { id: 'c1', companyName: 'Harlow', companyUrl: 'harlow.example' });
+  await app.store.put('partner', { id: 'p1', name: 'Corvane', url: 'corvane.example' });
+  const filed = async (to: string, companyId?: string): Promise<string | undefined> => {
+    await app.api(sendEmail, { ...letter, to, ...(companyId && { companyId }) });
+    return app.store.getAll('email_send').at(-1)?.companyId;
+  };
+  const both = 'pia@corvane.example, ann@harlow.example';
+  expect([await filed(both, 'p1'), await filed(both), await filed('pia@corvane.example', 'p1')]).toEqual(['c1', 'c1', 'p1']);
+  expect(await filed(both, 'another')).toBe('another');
+});
+
 test('a password never crosses a line that anybody can read', async () => {
   const open = await startSmtp('me@quill.example', { secure: false, disabledCommands: ['STARTTLS'], allowInsecureAuth: true });
   const { smtpPort } = open.settings;
