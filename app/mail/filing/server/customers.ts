@@ -19,7 +19,7 @@ export interface Customers {
   _aiSetAccountType(company: { id: string }, value: unknown): Promise<{ ok: true; on: boolean; msg: string } | { ok: false; msg: string }>;
   /** Puts a customer into the inbox's Customers group, and takes one out that is none any more. Never fails. */
   _customerBucketSync(companyId: string, isCustomer?: boolean): Promise<void>;
-  /** Takes out of the Customers group whoever is no customer any more by the mere passing of days. */
+  /** Takes out of the Customers group whoever is no customer any more by the mere passing of days, and partners. */
   leaveWithContracts(): Promise<void>;
   noteWrite(write: Write): Promise<void>;
 }
@@ -136,6 +136,10 @@ export function makeCustomers(app: App): Customers {
       const grouped = (await store.findLiteSoon('company', ['customerBucketAuto'])).filter(({ customerBucketAuto }) => customerBucketAuto);
       const stay = grouped.length ? await customerIds(app) : new Set();
       for (const { id } of grouped) if (!stay.has(id)) await _customerBucketSync(id);
+      // Partners that were customers once are none now.
+      const none = { inboxGroup: '', customerBucketAuto: undefined, customerOverride: undefined };
+      for (const { id, customerBucketAuto } of await store.findLiteSoon('partner', ['customerBucketAuto']))
+        if (customerBucketAuto) await store.patch('partner', id, none, { actor: 'system' });
     },
     async noteWrite({ action, table, record, previous }) {
       if (table === contracts) {

@@ -231,8 +231,10 @@ test('contracts and products move the group by themselves', async () => {
   await expect.poll(groupOf('harlow')).toBe('own');
   const aDay = 86_400_000;
   vi.spyOn(app, 'now').mockReturnValue(Date.now() + aDay);
+  await store.put('partner', { id: 'part', name: 'Corvane', inboxGroup: 'own', customerBucketAuto: true } as object as { id: string });
   await app.use(customers).leaveWithContracts();
   expect([groupOf('harlow')(), groupOf('orlick')()]).toEqual(['', 'own']);
+  expect(store.get('partner', 'part')).toMatchObject({ inboxGroup: '' });
 });
 
 test('the assistant sets the one customer flag', async () => {
