@@ -144,6 +144,10 @@ test('a home’s value is mailed once a month, held for the agent, and says so w
   });
   await app.store.patch('property', 'dune', { owner: 'Rosa Lind', purchaseDate: day(-200) });
   expect(await app.api(queueHomeValues, { keys: ['two|dune'] })).toMatchObject({ queued: [], skipped: [{ why }] });
+  // Nor does the mail go that waits since the days in which it was theirs.
+  await app.store.patch('transaction', 'third', { buyerRef: '', buyer: 'Rosa Lind' });
+  await app.use(homeValues)._hvMonthlyTick();
+  expect((await app.store.find('scheduled_email', { contactId: 'two' })).map(({ status }) => status)).toEqual(['cancelled']);
 
   // Its seller hears the price from the same agent.
   await app.store.put('on_market', { id: 'offer', propertyRef: 'property:mill', listingStatus: 'Pending', listPrice: 300_000 });

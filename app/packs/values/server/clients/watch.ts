@@ -7,6 +7,7 @@ import type { Contact } from '#book/contacts/shared/contact.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { plainAddress } from '#mail/mailbox/shared/account-query.ts';
+import type { ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
 import { sendQueue, whyNoMail } from '#outreach/sequences/server/door.ts';
 import type { Property } from '#packs/homes/shared/home-records.ts';
 import { neighbourhoodOf } from '#packs/market/shared/neighbourhood.ts';
@@ -53,6 +54,7 @@ export function makeHomeValues(app: App): HomeValues {
     const contact = store.get('contact', contactId);
     return (contact && displayName('contact', contact)) || 'A client';
   };
+  const addressOf = (propertyId: string): string => firstText(store.get('property', propertyId) ?? {}, 'address', 'name');
   const named = async (keys: readonly string[] | null): Promise<Candidate[]> => {
     const wanted = keys && new Set(keys);
     return (await app.use(candidates)()).rows.filter(({ key }) => !wanted || wanted.has(key));
@@ -67,7 +69,7 @@ export function makeHomeValues(app: App): HomeValues {
       ...row,
       name: _hvName(contactId),
       email: text(contact?.email),
-      address: firstText(property ?? {}, 'address', 'name'),
+      address: addressOf(propertyId),
       city: text(property?.city),
       monthly: property?.hvMonthly === true && property.hvMonthlyFor === contactId,
       queuedThisMonth: property?.hvQueuedMonth === monthOf(app) && property.hvQueuedFor === contactId,
@@ -101,12 +103,10 @@ export function makeHomeValues(app: App): HomeValues {
     const around =
       !report.value && app.answers(neighbourhoodOf) ? await app.api(neighbourhoodOf, { propertyId }).catch(() => undefined) : undefined;
     const hood = around?.ok ? (around.hood ?? undefined) : undefined;
-    const address = firstText(property, 'address', 'name');
+    const address = addressOf(propertyId);
     const mail = homeValueMail({ first: text(contact.firstName), address, report, hood });
     // One that still waits to be read is out of date.
-    const before = (await store.find('scheduled_email', { contactId })).filter(
-      ({ kind, status, inlineSubject }) => kind === 'home_value' && status === 'paused' && text(inlineSubject).endsWith(`: ${address}`),
-    );
+    const before = (await waiting({ contactId })).filter(({ inlineSubject }) => text(inlineSubject).endsWith(`: ${address}`));
     await app.use(sendQueue).cancel(before, 'a newer one was written');
     // Marked first: a stop in between leaves one mail out, and never sends two.
     await store.patch(
@@ -145,10 +145,24 @@ export function makeHomeValues(app: App): HomeValues {
   // In turn, so that two presses write no mail twice.
   const _hvQueue = (keys: readonly string[]): Promise<QueuedValues> => app.use(turns)('home value mail', () => queue(keys));
 
+  const waiting = async (filter: object): Promise<ScheduledEmail[]> =>
+    (await store.find('scheduled_email', { kind: 'home_value', ...filter })).filter(({ status }) => status === 'paused');
+
+  /** What waits to be read about a home that is no longer theirs must not go. */
+  async function dropSold(clients: readonly Candidate[]): Promise<void> {
+    const theirs = new Set(clients.flatMap((one) => (one.hasSold ? [] : `${one.contactId} ${addressOf(one.propertyId)}`)));
+    const sold = (await waiting({})).filter(
+      ({ contactId, inlineSubject }) => !theirs.has(`${contactId} ${text(inlineSubject).replace(/^[^:]*: /, '')}`),
+    );
+    if (sold.length) await app.use(sendQueue).cancel(sold, 'this home is no longer theirs');
+  }
+
   async function tick(): Promise<void> {
     await app.use(clientMarks)._hvMarkClients();
     const month = monthOf(app);
-    const due = (await named(null)).filter(({ contactId, propertyId }) => {
+    const all = await named(null);
+    await dropSold(all);
+    const due = all.filter(({ contactId, propertyId }) => {
       const property = store.get('property', propertyId);
       // A colleague's client hears from them.
       if (store.get('contact', contactId)?.syncedFromInstall) return false;
