@@ -75,7 +75,7 @@ export async function _szPayload(app: App, config: Config, listing: FoundListing
     home: {
       address: homeLabel(listing, property) || 'Your home',
       town: [town, firstText(property ?? {}, 'state')].filter(Boolean).join(', '),
-      price: _sdMoney(firstText(listing, 'listPrice', 'price')),
+      price: _sdMoney((isSold && firstText(listing, 'soldPrice')) || firstText(listing, 'listPrice', 'price')),
       status,
     },
     agent,

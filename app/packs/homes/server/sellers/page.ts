@@ -70,7 +70,7 @@ export function sellerBlocks(content: SellerContent): Block[] {
       : []),
     ...table(
       'sz-steps',
-      deal ? 'The way to closing' : 'What comes next',
+      deal || steps.every(({ state }) => state === 'done') ? 'The way to closing' : 'What comes next',
       ['Step', 'State', 'Date', 'What happens'],
       steps.map(({ label, state, detail, date, what }) => [label, `${stateWords[state]}${phrase(' · ', detail)}`, day(date), what]),
       { title: 'Where the sale stands', ...stands },

@@ -44,6 +44,7 @@ function viewOf({ day, stops }: RatedDay): FeedbackOfDay {
   };
 }
 
+const list = new Intl.ListFormat('en');
 const clearly = 67;
 /** Two people this far apart see a home differently. */
 const apart = 50;
@@ -56,14 +57,21 @@ export function adviceOn(stops: readonly StopSaid[]): Advice[] {
   const rated = stops.map((stop) => ({ ...stop, score: scoreOf(stop.said).score }));
   const [best] = rated.filter(({ score }) => (score ?? 0) >= clearly).toSorted((a, b) => b.score! - a.score!);
   const worst = _sdAdviceWorstQ(stops);
-  const split = stops.find((stop) => Math.max(...scoresOf(stop)) - Math.min(...scoresOf(stop)) >= apart);
+  const split = stops.filter((stop) => Math.max(...scoresOf(stop)) - Math.min(...scoresOf(stop)) >= apart).map(({ label }) => label);
   const quiet = rated.filter(({ said }) => !said.length).map(({ label }) => label);
   if (quiet.length === stops.length) return [];
   return [
     ...(best ? [{ kind: 'favorite' as const, text: `${best.label} came closest to what they want.` }] : []),
     ...(worst && worst.avg < 0.5 ? [{ kind: 'worst' as const, text: `“${worst.label}” ran worst across the day.` }] : []),
-    ...(split ? [{ kind: 'split' as const, text: `They see ${split.label} differently. Ask each of them about it.` }] : []),
-    ...(quiet.length ? [{ kind: 'quiet' as const, text: `Nobody has rated ${quiet.join(', ')} yet.` }] : []),
+    ...(split.length
+      ? [
+          {
+            kind: 'split' as const,
+            text: `They see ${list.format(split)} differently. Ask each of them about ${split.length > 1 ? 'them' : 'it'}.`,
+          },
+        ]
+      : []),
+    ...(quiet.length ? [{ kind: 'quiet' as const, text: `Nobody has rated ${list.format(quiet)} yet.` }] : []),
   ];
 }
 

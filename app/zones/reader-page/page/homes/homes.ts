@@ -175,9 +175,10 @@ function homeTile(home: HomeCard, isFits: boolean): Html {
 const grid = (homes: readonly HomeCard[], isFits = false): Html =>
   html`<div class="zp-homes">${homes.map((home) => homeTile(home, isFits))}</div>`;
 
-function fitsHtml({ fits = [] }: ZonePayload, count: unknown): Content {
+function fitsHtml({ fits = [], stage }: ZonePayload, count: unknown): Content {
   const shown = fits.filter(({ id }) => !marksOf(id).iHid);
   const hidden = fits.filter(({ id }) => marksOf(id).iHid);
+  if (!fits.length && stage === 'closing') return noteLine('You have found your home.');
   if (!fits.length) return noteLine('No home fits yet. The next one that does appears here by itself.');
   const me = firstName(zone.VIEWER?.name).toLowerCase();
   const isMine = ({ forWho = [] }: HomeCard): boolean => !me || forWho.some((name) => name.toLowerCase() === me);
