@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { on } from '#core/page/handlers.ts';
+import { headActions } from '#core/page/head-actions.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 import { _leadScoreDefaults } from '../shared/lead-scoring.ts';
 
@@ -31,4 +32,13 @@ test('an action is added once by its id, with a warning where it counts twice, a
     scoring: { weights: { source: 0 }, actions: [{ id: 'activity_site_demo', points: 20 }] },
   });
   expect(document.getElementById('toasts')?.textContent).toContain('Could not save: No.');
+});
+
+test('a lead who was converted leads to their contact, and is not converted again', () => {
+  const offered = (record: object): string =>
+    headActions({ type: 'lead', id: 'l', record: { id: 'l', ...record } })
+      .map(String)
+      .join('');
+  expect(offered({})).toContain('Make a contact');
+  expect(offered({ converted: true, contactId: 'ann' })).toMatch(/ann.*Open contact/s);
 });

@@ -10,6 +10,11 @@ declare module '#core/page/handlers.ts' {
 }
 expose(handlers);
 
-addToHead(({ type, id }) =>
-  type === 'lead' ? button({ label: 'Make a contact', icon: 'useradd', small: true, press: call('_leadConvert', id, element) }) : '',
-);
+/** Once a lead is converted, their contact is the record that lives on. */
+addToHead(({ type, id, record }) => {
+  if (type !== 'lead') return '';
+  const contactId = record['converted'] === true && String(record['contactId'] ?? '');
+  return contactId
+    ? button({ label: 'Open contact', icon: 'user', small: true, press: call('_openEntityPage', 'contact', contactId) })
+    : button({ label: 'Make a contact', icon: 'useradd', small: true, press: call('_leadConvert', id, element) });
+});
