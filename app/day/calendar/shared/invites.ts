@@ -8,6 +8,18 @@ declare module '#core/shared/config.ts' {
   }
 }
 
+/** When a meeting is, for people who may be elsewhere: on this computer's clock, with its zone. */
+export const whenOf = (start: string | number, language?: string): string =>
+  new Date(start).toLocaleString(language, {
+    weekday: 'long',
+    year: 'numeric',
+    month: 'long',
+    day: 'numeric',
+    hour: 'numeric',
+    minute: '2-digit',
+    timeZoneName: 'short',
+  });
+
 /** A meeting that other people are asked to. */
 export interface InviteRequest {
   subject: string;

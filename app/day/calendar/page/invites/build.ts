@@ -2,7 +2,7 @@
 import { html, type Html } from '#core/page/html.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import type { SendRequest } from '#mail/mailbox/shared/sending.ts';
-import type { InviteRequest } from '../../shared/invites.ts';
+import { type InviteRequest, whenOf } from '../../shared/invites.ts';
 import { slotOf } from '../../shared/slot.ts';
 
 export interface InviteGuest {
@@ -45,17 +45,6 @@ export function buildInvite({ subject, day, time, duration, notes }: InviteForm,
   const invite = { subject, start, end, contactIds, emails: guests.map(({ email }) => email), description: notes, video: '' };
   return { activity, invite };
 }
-
-const whenOf = (start: string): string =>
-  new Date(start).toLocaleString(undefined, {
-    weekday: 'long',
-    year: 'numeric',
-    month: 'long',
-    day: 'numeric',
-    hour: 'numeric',
-    minute: '2-digit',
-    timeZoneName: 'short',
-  });
 
 const attached = 'The calendar invitation is attached. Open it to add this to your calendar and reply.';
 

@@ -20,6 +20,7 @@ import type { Act } from '#zones/hub/shared/acts.ts';
 import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
 import { localClock } from '../../shared/activity-days.ts';
 import type { SweepState } from '../../shared/booking.ts';
+import { whenOf } from '../../shared/invites.ts';
 import { _bookingIcs, type Person } from '../invite/calendar-text.ts';
 import { readBusy } from './busy.ts';
 import { _bookingPublishCore, _bookingSlots, bookingPage, type Handled, hostOf } from './page.ts';
@@ -151,9 +152,9 @@ async function holdSequences({ use }: App, { email }: Booking): Promise<void> {
 function whenIn(time: string | number, zone: string): string {
   const form = { dateStyle: 'full', timeStyle: 'short' } as const;
   try {
-    return `${new Date(time).toLocaleString('en-US', { ...form, timeZone: zone || undefined })}${zone && ` (${zone})`}`;
+    return zone ? `${new Date(time).toLocaleString('en-US', { ...form, timeZone: zone })} (${zone})` : whenOf(time, 'en-US');
   } catch {
-    return new Date(time).toLocaleString('en-US', form);
+    return whenOf(time, 'en-US');
   }
 }
 

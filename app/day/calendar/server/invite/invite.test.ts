@@ -86,6 +86,8 @@ test('with Google the answer stands on the invited event; one that Google doesnâ
     iCalUID: 'abc:1@marsvik.example',
     attendees: [{ email: 'ann@quill.example' }, { email: 'jon@marsvik.example' }],
   });
+  // A later date of it, as its mail gave it.
+  await app.store.put('meeting', { id: 'later', emailId: 'mail', uid: 'abc:1@marsvik.example', startsAt: '2999-01-01T10:00:00.000Z' });
   expect(await app.api(answerInvite, { activityId: 'two', answer: 'decline' })).toMatchObject({
     ok: true,
     via: 'google',
@@ -93,9 +95,9 @@ test('with Google the answer stands on the invited event; one that Google doesnâ
   });
   expect(google.events[0]).toMatchObject({ attendees: [{ responseStatus: 'declined' }, { email: 'jon@marsvik.example' }] });
   // It takes no time and rings no reminder, until the user thinks better of it.
-  expect(app.store.get('activity', 'two')?.status).toBe('cancelled');
+  expect([app.store.get('activity', 'two')?.status, app.store.get('meeting', 'later')?.doneAt]).toEqual(['cancelled', expect.any(String)]);
   await app.api(answerInvite, { activityId: 'two', answer: 'accept' });
-  expect(app.store.get('activity', 'two')?.status).toBe('open');
+  expect([app.store.get('activity', 'two')?.status, app.store.get('meeting', 'later')?.doneAt]).toEqual(['open', '']);
   expect(smtp.deliveries).toHaveLength(1);
 });
 

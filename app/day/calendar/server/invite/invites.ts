@@ -22,6 +22,7 @@ import {
   mailedGuests,
   makeInvite,
   openInvite,
+  whenOf,
 } from '../../shared/invites.ts';
 import { turns } from '#zones/hub/server/door.ts';
 import { googleCal } from '../door.ts';
@@ -131,12 +132,11 @@ async function callOff(app: App, activityId: string): Promise<{ ok: true; told: 
     },
     app.now(),
   );
-  const when = new Date(start).toLocaleString('en-US', { dateStyle: 'full', timeStyle: 'short' });
   const sent = await app.use(sending)._sendEmailDirect(config, {
     purpose: 'service',
     to: guests.map(({ email }) => email),
     subject: `Called off: ${subject}`,
-    text: `${subject}\n${when}\n\nThis meeting will not take place. The attached update takes it off your calendar.`,
+    text: `${subject}\n${whenOf(start, 'en-US')}\n\nThis meeting will not take place. The attached update takes it off your calendar.`,
     calendar: { method: 'CANCEL', text: file },
     attachments: [{ name: 'cancel.ics', mime: 'text/calendar; method=CANCEL; charset=UTF-8', data: Buffer.from(file).toString('base64') }],
     track: false,

@@ -172,6 +172,14 @@ function standingAfter(given: Answer, { status, rsvp }: Partial<Activity>, now: 
   return wasDeclined ? ({ status: 'open', cancelledAt: undefined } as object) : {};
 }
 
+/** The other dates of the invitation, as its mail gave them, go and come back with the answer. */
+async function answerDates({ store }: App, { given, state }: Sent, { cancelledAt }: Partial<Activity>, now: string): Promise<void> {
+  for (const { id, emailId, doneAt = '' } of state.uid ? await store.find('meeting', { uid: state.uid }) : []) {
+    const changed = given === 'decline' ? !doneAt : doneAt !== '' && doneAt === cancelledAt;
+    if (emailId && changed) await store.patch('meeting', id, { doneAt: given === 'decline' ? now : '' }, { actor: 'system' });
+  }
+}
+
 /** Whatever happened is kept on the meeting; an earlier answer stands until another has gone out. */
 async function keep(app: App, { given, activity, state, organizer }: Sent, outcome: Outcome, sendFrom: string): Promise<void> {
   const fresh = app.store.get('activity', activity.id);
@@ -183,6 +191,7 @@ async function keep(app: App, { given, activity, state, organizer }: Sent, outco
     : { ...fresh?.rsvp, error: error.slice(0, 300), triedAt: now };
   const changes = { icsOrganizer: organizer || (fresh?.icsOrganizer ?? ''), rsvp, ...(ok && standingAfter(given, fresh ?? {}, now)) };
   await app.store.patch('activity', activity.id, changes).catch(() => {});
+  if (ok) await answerDates(app, { given, activity, state, organizer }, fresh ?? {}, now);
   const title = `"${state.subject.slice(0, 80)}"`;
   app.log(
     ok ? `[rsvp] ${answerWords[given].toLowerCase()} ${title} by ${via}` : `[rsvp] could not answer ${title}: ${error.slice(0, 200)}`,

@@ -8,6 +8,7 @@ import type { Activity, RescheduleMail } from '#book/notes/shared/activity.ts';
 import { isOfOthers } from '#day/calendar/server/door.ts';
 import { mailIndex, mailReading } from '#mail/mailbox/server/door.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
+import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
 import { timeOf, type AnyMail } from '#mail/mailbox/shared/message.ts';
@@ -75,9 +76,12 @@ const RESCHED = new RegExp(
 
 const replies = String.raw`^\s*(?:(?:re|fwd?|aw|wg|sv)\s*:\s*)*`;
 const CANCEL_SUBJECT = new RegExp(
-  String.raw`${replies}cancel(?:l?ed|l?ing|lation)\b|\b(?:meeting|call|demo|appointment|visit|invitation|event)(?: is| was| has been)? cancel(?:l?ed|lation)\b`,
+  String.raw`${replies}(?:cancel(?:l?ed|l?ing|lation)\b|declined\s*:)|\b(?:meeting|call|demo|appointment|visit|invitation|event)(?: is| was| has been)? cancel(?:l?ed|lation)\b`,
   'i',
 );
+
+/** One who declines leaves the meeting to the other guests. */
+const DECLINED = new RegExp(String.raw`${replies}declined\s*:`, 'i');
 
 /** A received mail with its words, which are read only when somebody looks. */
 export interface ReceivedMail {
@@ -127,9 +131,13 @@ export function makeAskedToMove(app: App, lookBack: number): (accountId: string,
     return found;
   }
   function* opened(mails: readonly IndexedMail[], meeting: Activity): Generator<ReceivedMail> {
+    const own = _ownMailIdentity(app.loadConfig());
+    const guests = (JSON.stringify(meeting.attendees ?? []).match(everyAddress) ?? []).map((address) => address.toLowerCase());
+    const others = new Set(guests.filter((one) => !own.emails.includes(one) && !own.domains.includes(_domainFromEmail(one))));
     for (const { tbl, id, addr } of mails) {
       const mail = store.get(tbl, id) as AnyMail | null;
       if (!mail || isOfOthers(mail.attachments ?? [], meeting)) continue;
+      if (others.size > 1 && DECLINED.test(mail.subject ?? '')) continue;
       const written = (mail.bodyText || mail.body || mail.html || mail.snippet || '').slice(0, 20_000);
       yield {
         id: mail.messageId || mail.id,

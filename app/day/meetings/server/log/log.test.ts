@@ -63,6 +63,18 @@ test('a meeting that ended was held, unless its own people asked to move it', as
   expect(get('moved')?.updatedAt).toBe(stamp);
 });
 
+test('a meeting that its only guest declined waits for the user; one of several leaves it to the others', async () => {
+  const guests = ['dana@harlow.example', 'lee@harlow.example'].map((email) => ({ email, name: '' }));
+  await meet('alone', 5, { attendees: guests.slice(0, 1) });
+  await meet('together', 5, { attendees: guests, companyId: 'marsvik' });
+  await mail('m1', 'dana@harlow.example', 'Declined: Prices', '');
+  await sweep();
+  expect([get('alone'), get('together')]).toMatchObject([
+    { status: 'open', rescheduleMail: { said: 'Declined: Prices' } },
+    { status: 'done' },
+  ]);
+});
+
 test('a colleague’s meeting is settled by their own app, and takes no entry of the user’s', async () => {
   await meet('theirs', 5, { syncedFromInstall: 'inst_colleague' });
   await meet('today', 1, { syncedFromInstall: 'inst_colleague' });
