@@ -1,7 +1,8 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { TestApp } from '#core/server/testing.ts';
 import { changeRoster } from '#team/dashboard/shared/routes.ts';
 import { changeAccountTeam } from '#team/organization/shared/account-team.ts';
+import { teammates } from '#team/sync/server/door.ts';
 import { exchange, startTeam } from '../../../../services/cloud/testing-team.ts';
 import { createDeal } from '../shared/deal-routes.ts';
 import { deals } from './door.ts';
@@ -44,4 +45,16 @@ test('among colleagues a deal names its owner, goes along with its account, and 
   await nameOwners(ben);
   await exchange(ben, ann);
   expect(owners(ann)).toEqual(['New: Ben Roth', 'Old: Ben Roth', 'Won: Ann']);
+
+  // Ben leaves, and Ann's computer carries on for his.
+  const { knownMembers, members } = ann.use(teammates);
+  await ben.use(teammates).members(true);
+  await members(true);
+  const after = Object.entries(knownMembers()).map(([id, one]) => [
+    id,
+    { ...one, ...(one.name === 'Ben Roth' && { replacedBy: ann.loadConfig().installId }) },
+  ]);
+  vi.spyOn(ann.use(teammates), 'knownMembers').mockReturnValue(Object.fromEntries(after));
+  await nameOwners(ann);
+  expect(owners(ann)).toEqual(['New: Ann', 'Old: Ann', 'Won: Ann']);
 });

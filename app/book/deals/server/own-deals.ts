@@ -56,10 +56,15 @@ export async function ownerHere(app: App): Promise<string> {
 export async function nameOwners(app: App): Promise<void> {
   const owner = await ownerHere(app);
   if (!owner) return;
-  const { colleague } = app.use(teammates);
+  const { colleague, knownMembers } = app.use(teammates);
+  const { installId } = app.loadConfig();
+  // What somebody who left had under way came to this computer.
+  const left = new Set(Object.values(knownMembers()).flatMap(({ name, replacedBy }) => (replacedBy === installId ? name : [])));
   const former = new Set(everCalled(app.loadConfig()).filter((name) => name !== owner && !colleague(name)));
-  const isDue = (deal: { owner?: unknown; syncedFromInstall?: unknown }): boolean =>
-    text(deal.owner) ? former.has(text(deal.owner)) : !deal.syncedFromInstall;
+  const isDue = ({ owner: named, syncedFromInstall, stage }: Partial<Opportunity>): boolean =>
+    text(named)
+      ? former.has(text(named)) || (named !== owner && left.has(text(named)) && isOpen({ stage: stage ?? '' }))
+      : !syncedFromInstall;
   const due: string[] = [];
   await eachInSteps(await lightDeals(app.store), (deal) => void (isDue(deal) && due.push(deal.id)));
   for (const id of due) {

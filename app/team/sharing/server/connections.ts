@@ -101,22 +101,22 @@ async function part(app: App, known: Connection): Promise<void> {
   await app.store.patch('shared_room', known.roomId || _dmRoomId(myAddress(app), known.withEmail), { deleted: true });
 }
 
-async function isTeammate(app: App, address: string): Promise<boolean> {
+async function teammate(app: App, address: string): Promise<{ name: string } | undefined> {
   const members = Object.values(await app.use(teammates).members());
-  return members.some(({ email, status }) => plainAddress(email) === address && status !== 'inactive');
+  return members.find(({ email, status }) => plainAddress(email) === address && status !== 'inactive');
 }
 
 export async function connect(app: App, toEmail: string, name = ''): Promise<Requested> {
   const address = plainAddress(toEmail);
   if (!isFullAddress(address)) throw new Refusal('Enter a whole email address.');
   if (address === myAddress(app)) throw new Refusal('That is your own address.');
-  const team = await isTeammate(app, address);
+  const colleague = await teammate(app, address);
   const known = _connFindByEmail(app, address);
-  if (team) {
-    const roomId = await connected(app, address, name);
+  if (colleague) {
+    const roomId = await connected(app, address, name || colleague.name);
     // Their install knows the user as a teammate too, and makes its room without asking anybody.
     if (known?.status !== 'accepted') await sendTo(app, [address], { kind: 'connect_request' });
-    return { ok: true, team, roomId };
+    return { ok: true, team: true, roomId };
   }
   if (known?.status === 'pending' && known.direction === 'in') return { ok: true, accepted: true, roomId: await accept(app, address) };
   if (known?.status === 'accepted') return { ok: true, already: true, roomId: await connected(app, address) };
@@ -171,7 +171,7 @@ const wasAskedFor = (known?: Connection): boolean =>
 
 export const connectionKinds: Record<string, TransportKind> = {
   connect_request: step(async (app, from, withName, known) => {
-    const isWelcome = wasAskedFor(known) || (known?.status !== 'declined' && (await isTeammate(app, from)));
+    const isWelcome = wasAskedFor(known) || (known?.status !== 'declined' && (await teammate(app, from)) !== undefined);
     if (!isWelcome) return _connUpsert(app, { withEmail: from, withName, direction: 'in', status: 'pending' });
     await connected(app, from, withName);
     return sendTo(app, [from], { kind: 'connect_accept' });
