@@ -134,7 +134,7 @@ test('the editor of a zone opens in its page, says why when it can’t, and keep
   await vi.waitFor(() => expect(edit.textContent).toBe('Close editor'));
   edit.click();
   await vi.waitFor(() => expect(edit.textContent).toBe('Edit this zone'));
-  expect(done).toEqual([['b-1', 'company', { inline: true, mount: 'edZoneEd_z1', variant: 'team' }], 'kept']);
+  expect(done).toEqual([['b-1', 'company', { inline: true, mount: 'edZoneEd_z1', variant: 'team', roomId: 'z1' }], 'kept']);
 
   neighbours['_zvZoneLaunch'] = async (id: string) => void done.push(`launched ${id}`);
   await openWith([]);
