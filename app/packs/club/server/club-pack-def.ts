@@ -146,10 +146,16 @@ export const CLUB: Pack = makePack({
     },
   ],
   sample: {
+    contact: [
+      { name: 'Dana Okafor', firstName: 'Dana', lastName: 'Okafor', email: 'dana@okafor.example' },
+      { name: 'Nils Lindgren', firstName: 'Nils', lastName: 'Lindgren', email: 'nils@lindgren.example' },
+      { name: 'Ines Halloran', firstName: 'Ines', lastName: 'Halloran', email: 'ines@halloran.example' },
+    ],
     club_season: [{ name: 'Spring season', status: 'Active', duesAmount: 150, duesDue: 'today+20', venmoHandle: '@cedar-bend-riders' }],
     club_member: [
       {
         name: 'Mara Okafor',
+        contact: 'Dana Okafor',
         role: 'Youth rider',
         group: 'Devo',
         status: 'Active',
@@ -157,9 +163,18 @@ export const CLUB: Pack = makePack({
         racer: 'Yes',
         category: 'Girls 12–14',
       },
-      { name: 'Theo Lindgren', role: 'Youth rider', group: 'Devo', status: 'Active', season: 'Spring season', racer: 'No' },
+      {
+        name: 'Theo Lindgren',
+        contact: 'Nils Lindgren',
+        role: 'Youth rider',
+        group: 'Devo',
+        status: 'Active',
+        season: 'Spring season',
+        racer: 'No',
+      },
       {
         name: 'Ines Halloran',
+        contact: 'Ines Halloran',
         role: 'Adult rider',
         group: 'Masters',
         status: 'Active',
@@ -167,7 +182,7 @@ export const CLUB: Pack = makePack({
         racer: 'Yes',
         category: 'Women 40+',
       },
-      { name: 'Coach Petra Vance', role: 'Coach', group: 'Devo', status: 'Active', season: 'Spring season' },
+      { name: 'Coach Petra Vance', role: 'Coach', group: 'Devo', status: 'Active', season: 'Spring season', duesWaived: 'Yes' },
     ],
     practice_series: [
       {
