@@ -116,5 +116,7 @@ export interface NotSent {
   isOffline?: boolean;
   /** The mailbox refused the sign-in. To be asked again and again it would lock the account. */
   isShut?: boolean;
+  /** The server knows no such address. As it said so at once, no report of it follows. */
+  isDeadAddress?: boolean;
 }
 export type SendAnswer = Sent | NotSent;

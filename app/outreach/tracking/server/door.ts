@@ -90,3 +90,9 @@ export interface AskReader {
   _triageAsksFor(ids: readonly string[], limitMs?: number): Promise<{ [id: string]: MailAsks }>;
 }
 export const askReader: Service<AskReader> = service('what mails ask');
+
+export interface DeadAddresses {
+  /** Gives up an address that the mail server refused at once, and says so on its contact; true when they have another one. */
+  giveUp(contactId: string, address: string, reason: string): Promise<boolean>;
+}
+export const deadAddresses: Service<DeadAddresses> = service('addresses that were refused');

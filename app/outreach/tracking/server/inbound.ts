@@ -19,7 +19,7 @@ import {
 import { asksToUnsubscribe, calendarAnswer, ownWords } from '../shared/intent.ts';
 import { _oooParse, autoReplySubject, hasLeft } from '../shared/replies.ts';
 import { optOut, peopleAt, type Person } from './people.ts';
-import { _oooApply, _sigHarvestApply, markBounced, markLeft, tellOfOutcome } from './reply-effects.ts';
+import { _oooApply, _sigHarvestApply, giveUpAddress, markBounced, markLeft, tellOfOutcome } from './reply-effects.ts';
 
 const bySystem = { actor: 'system' };
 /** What clocks may differ by, and a mail may wait for the next sync. */
@@ -65,10 +65,8 @@ async function takeBounce(app: App, report: Email, isNew: boolean): Promise<void
   const [person] = await peopleAt(app, address, send?.contactId);
   const contact = person?.type === 'contact' && app.store.get('contact', person.rec.id);
   if (!contact) return;
-  const outcome = await app.use(bounces).handleBounce(contact.id, address, send ?? null);
   // The report itself is hidden.
-  const told = { to: address, status: statusOf(report), reason: diagnosisOf(report) };
-  await tellOfOutcome(app, contact, told, { to: address, kind: 'hard', contactId: contact.id, ...outcome });
+  await giveUpAddress(app, contact, { to: address, status: statusOf(report), reason: diagnosisOf(report) }, send ?? null);
 }
 
 /** An automatic answer that says that the person is no longer with their company. */

@@ -1,14 +1,16 @@
 import { z } from 'zod';
 import { answer, provide, type Answered, type ServerFeature } from '#core/server/feature.ts';
 import { listOf, listReply } from '#core/server/list-reply.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import { trackingList, trackingMint, trackingSync } from '../shared/tracking.ts';
 import { makeAskReader } from './asks.ts';
 import { makeCloudQueue } from './cloud-queue.ts';
-import { _seqCloud, askReader, systemMail, trackedSends, trackingFigures } from './door.ts';
+import { _seqCloud, askReader, deadAddresses, systemMail, trackedSends, trackingFigures } from './door.ts';
 import { onInbound } from './inbound.ts';
 import { makeKeyRegistration } from './register-key.ts';
 import { pollRelay } from './relay-bounces.ts';
+import { giveUpAddress } from './reply-effects.ts';
 import { _trackLinkKeyEnsure, makeTrackedSends, sendHooks } from './sends.ts';
 import { answerTrackingSummary } from './summary.ts';
 import { handOver, makeTrackingFigures } from './sync.ts';
@@ -46,6 +48,12 @@ export const tracking: ServerFeature = {
     provide(trackingFigures, makeTrackingFigures),
     provide(askReader, makeAskReader),
     provide(_seqCloud, makeCloudQueue),
+    provide(deadAddresses, (app) => ({
+      async giveUp(contactId, to, reason) {
+        const contact = app.store.get('contact', contactId);
+        return Boolean(contact && (await giveUpAddress(app, contact, { to: comparable(to), reason }, null)).retargeted);
+      },
+    })),
     provide(systemMail, (app) => ({ _sendSystemEmail: (config, mail) => _sendSystemEmail(app, config, mail) })),
   ],
   routes,

@@ -9,7 +9,7 @@ import type { App } from '#core/server/app.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Email, EmailSend } from '#mail/mailbox/shared/message.ts';
-import { bounces, distance, sendQueue, sharingAddress } from '#outreach/sequences/server/door.ts';
+import { type Bounced, bounces, distance, sendQueue, sharingAddress } from '#outreach/sequences/server/door.ts';
 import { _evZonedMs, applySendSchedule, hourMs } from '#outreach/sequences/shared/schedule.ts';
 import type { ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
 import type { RelayReport } from '../shared/hosted.ts';
@@ -132,4 +132,11 @@ export async function tellOfOutcome(app: App, contact: Contact, report: RelayRep
   const heading = outcome.kind === 'left' ? 'Left the company' : 'Email bounced';
   if (needsUser(outcome)) await openFollowUp(app, contact, { ...report, to: outcome.to }, heading);
   await app.use(notes).addNoteToEntity('contact', contact.id, { text: noteText(report, outcome), kind: 'bounce', system: true });
+}
+
+/** Gives up an address that takes no mail, and says so on its person. `send` goes again where they have another one. */
+export async function giveUpAddress(app: App, contact: Contact, report: RelayReport, send: EmailSend | null): Promise<Bounced> {
+  const outcome = await app.use(bounces).handleBounce(contact.id, report.to, send);
+  await tellOfOutcome(app, contact, report, { to: report.to, kind: 'hard', contactId: contact.id, ...outcome });
+  return outcome;
 }

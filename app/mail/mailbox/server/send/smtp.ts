@@ -78,9 +78,13 @@ export async function _smtpSend(server: MailLogin, message: OutgoingMessage, lea
 
 const isSignIn = ({ command = '', responseCode }: SmtpError): boolean => command.startsWith('AUTH') || responseCode === 530;
 
-function outcomeOf(error: SmtpError): Pick<NotSent, 'outcome' | 'isOffline' | 'isShut'> {
+/** Other refusals of a recipient speak of the sender: of a limit, a right, a list. */
+const deadAddress = /\b5\.1\.(?:[1236]|10)\b|user unknown|unknown user|no such (?:user|recipient|mailbox)|user not found/i;
+
+function outcomeOf(error: SmtpError): Pick<NotSent, 'outcome' | 'isOffline' | 'isShut' | 'isDeadAddress'> {
   const { code, responseCode = 0 } = error;
   if (responseCode >= 500 && isSignIn(error)) return { outcome: 'later', isOffline: true, isShut: true };
+  if (responseCode >= 500 && error.command === 'RCPT TO' && deadAddress.test(error.response ?? '')) return { isDeadAddress: true };
   if (responseCode >= 500 || (code === 'EENVELOPE' && !responseCode)) return {};
   return responseCode ? { outcome: 'later', isOffline: code !== 'EENVELOPE' && code !== 'EMESSAGE' } : { outcome: 'unknown' };
 }

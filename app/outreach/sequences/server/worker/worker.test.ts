@@ -74,6 +74,20 @@ test('being offline or signed out is tried again, a refusal is not', async () =>
   expect(smtp.deliveries).toHaveLength(1);
 });
 
+test('an address that the server refuses at once is given up: the step goes to the next one, or the later steps end', async () => {
+  const { app, smtp } = await start();
+  const emailCandidates = ['nobody.holm@marsvik.example', 'ann.holm@marsvik.example'].map((address) => ({ address }));
+  await app.store.put('contact', { id: 'ann', email: 'nobody.holm@marsvik.example', emailCandidates });
+  await startSequence(app, ['ann', 'nobody']);
+  await sendStep(app, 1);
+  expect(await statusesOf(app, 'nobody')).toEqual(['error', 'cancelled', 'cancelled']);
+  expect(app.store.get('contact', 'nobody')).toMatchObject({ status: 'undeliverable' });
+  expect(await app.store.find('activity', { source: 'bounce' })).toMatchObject([{ contactId: 'nobody' }]);
+  await pass(app);
+  expect(await statusesOf(app, 'ann')).toEqual(['sent', 'pending', 'pending']);
+  expect(smtp.deliveries.map(({ to }) => to)).toEqual([['ann.holm@marsvik.example']]);
+});
+
 test('after a backup was put back, what was due before waits for the user: it went out once', async () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'zovira-'));
   onTestFinished(() => rmSync(dataDir, { recursive: true, force: true }));

@@ -9,6 +9,7 @@ import { firstAddress } from '#core/shared/header-addresses.ts';
 import { mergeValues } from '#mail/templates/server/door.ts';
 import { _applyEmailVarMap as applyVars } from '#mail/templates/shared/merge-variables.ts';
 import { textSteps } from '#outreach/texts/server/door.ts';
+import { deadAddresses } from '#outreach/tracking/server/door.ts';
 import { _doNotContact } from '../../shared/do-not-contact.ts';
 import { minuteMs } from '../../shared/schedule.ts';
 import { beforeRestore, hasStatus, type ScheduledEmail } from '../../shared/scheduled-email.ts';
@@ -96,7 +97,12 @@ export function makeQueueWorker(app: App): QueueWorker {
       return matchListingIds && store.patch('scheduled_email', row.id, { matchListingIds });
     }
     if (failed.outcome === 'held') return drop(row, failed.error);
-    if (!failed.outcome) return fail(row, failed.error);
+    if (!failed.outcome) {
+      await fail(row, failed.error);
+      const goesOn = failed.isDeadAddress && (await app.use(deadAddresses).giveUp(contact.id, to, failed.error));
+      // The next address that the person may have.
+      return goesOn && queue.change(row.id, ['error'], { status: 'pending', error: undefined, processedAt: undefined });
+    }
     if (failed.isOffline) offline.add(sender);
     if (failed.isShut) shutUntil.set(sender, app.now() + shutMs);
     return settle(row, { status: 'pending', error: failed.error || undefined });
