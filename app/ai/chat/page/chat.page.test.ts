@@ -243,6 +243,16 @@ test('a question is about the account that it names, then the one whose page was
   served.answers['/api/entity-search'] = { ok: true, results: [...alike, hit('c3', 'company', 'Harlow Foods East')] };
   on._dashClearThread();
   expect(await about('What does Harlow Foods make?')).toEqual(['1183']);
+  const isOther = async (question: string): Promise<unknown> => {
+    await say(question);
+    return (served.asked.findLast(({ path }) => path === '/api/chat/ask')?.body as { isOther?: boolean }).isOther;
+  };
+  expect(await isOther('Remind me to call Harlow')).toBe(true);
+  served.answers['/api/entity-search'] = { ok: true, results: [] };
+  expect(await isOther('Remind me on Friday')).toBe(false);
+  served.answers['/api/entity-search'] = { ok: true, results: [hit('p1', 'contact', 'Ben Orlick')] };
+  served.answers['/api/entity/record'] = { ok: true, record: { id: 'p1', companyId: 'c9', company: 'Orlick' } };
+  expect(await about('Call Ben Orlick on Friday')).toEqual(['c9', '1183']);
 });
 
 test('what is asked elsewhere reaches the assistant, and not the colleague whose conversation was left open; they wait unread', async () => {

@@ -54,7 +54,7 @@ function hitsIn(app: App, actions: readonly AiAction[]): SearchHit[] {
 }
 
 async function answerQuestion(question: Question, app: App): Promise<AssistantAnswer> {
-  const { text, context, pageHelp, mentions: tagged = [], webSearch = false } = question;
+  const { text, context, pageHelp, mentions: tagged = [], isOther = false, webSearch = false } = question;
   const about = [...tagged.slice(-1), ...(question.about ?? [])];
   const system = [
     `${role}\nToday is ${localDay(new Date(app.now()))}.`,
@@ -64,7 +64,7 @@ async function answerQuestion(question: Question, app: App): Promise<AssistantAn
     await recordsBlock(app, about),
     _knowledgeLibraryExtra(app.loadConfig()),
   ];
-  const { type: entityType = '', id: entityId = '', label: who = '' } = about[0] ?? {};
+  const { type: entityType = '', id: entityId = '', label: who = '' } = (isOther && !tagged.length ? undefined : about[0]) ?? {};
   const turn = await app.use(toolLoops).turn({
     system: system.flatMap((part) => part?.trim() || []).join('\n\n'),
     messages: conversationOf(question),
@@ -90,6 +90,7 @@ export const answerAsk: Answered = answer(
     context: words,
     pageHelp: z.object({ page: words, panel: words, recordType: words, title: words, body: words, tips: z.array(words) }).optional(),
     about: z.array(aRecord).optional(),
+    isOther: z.boolean().optional(),
     mentions: z.array(aRecord).optional(),
     webSearch: z.boolean().optional(),
   },

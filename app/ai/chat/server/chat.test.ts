@@ -118,6 +118,12 @@ test('the model gets the question once, with its account and the documentation; 
   const { system = '', all = '' } = model.asked[0] ?? {};
   expect([system.includes('Dover'), system.includes('Import a spreadsheet'), all.split(text).length - 1]).toEqual([true, true, 1]);
 
+  // "Remind me to call Orlick", typed on the page of Harlow
+  model.say({ tools: [{ name: 'create_task', input: { subject: 'Call Orlick' } }] }, 'Done.');
+  const about = [{ type: 'company', id: 'harlow' }];
+  await app.api(askAssistant, { text: 'Remind me to call Orlick', history: [], context: '', about, isOther: true });
+  expect((await app.store.find('activity', {})).find(({ subject }) => subject === 'Call Orlick')).not.toHaveProperty('companyId', 'harlow');
+
   await app.store.put('document', { id: 'd1', entityId: 'harlow', filename: 'terms.txt', extractedText: 'Net thirty' });
   model.say('They pay late.');
   const insight = await app.api(summarizeEntity, { entityType: 'company', entityId: 'harlow', task: 'summarize' });

@@ -87,7 +87,7 @@ export function _dashNameInText(name: string, text: string): boolean {
 }
 
 const sentenceStart =
-  /^(?:(?:what|who|when|where|why|how|which|is|are|was|do|does|did|can|could|should|would|will|tell|show|give|find|write|draft|add|make|please|summari[sz]e|research|the|this|that|they|their|there|here|it|i|we|you|and|but|yes|no|pdf)(?:['’]\w+)?(?:\s+|$))+/i;
+  /^(?:(?:what|who|when|where|why|how|which|is|are|was|do|does|did|can|could|should|would|will|tell|show|give|find|write|draft|add|make|please|summari[sz]e|research|the|this|that|they|their|there|here|it|i|we|you|and|but|yes|no|pdf|ask|book|call|email|invite|log|mail|meet|move|remind|schedule|send|text|thank|update)(?:['’]\w+)?(?:\s+|$))+/i;
 
 /** The runs of capitalised words in a text, which may be names. */
 export function phrasesIn(text: string): string[] {

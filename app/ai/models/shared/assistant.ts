@@ -42,6 +42,8 @@ export interface Question {
   pageHelp?: PageHelp | undefined;
   /** What the question is about, the likeliest first: where a tool is told no record, it takes that one. */
   about?: About[] | undefined;
+  /** It names somebody who is not among these, so that each tool must be told its record. */
+  isOther?: boolean | undefined;
   /** The records that were tagged with an at sign for this question. */
   mentions?: About[] | undefined;
   /** Answer with a web search, where this AI can. */

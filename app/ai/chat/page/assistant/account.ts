@@ -1,4 +1,4 @@
-import type { About, Turn } from '#ai/models/shared/assistant.ts';
+import type { About, Question, Turn } from '#ai/models/shared/assistant.ts';
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { showToast } from '#core/page/toast.ts';
@@ -28,19 +28,30 @@ function onlyOne(hits: readonly RecordHit[], words: string): RecordHit | undefin
   return other ? undefined : hit;
 }
 
-async function firstAccount(candidates: readonly Candidate[]): Promise<About | undefined> {
+/** Whom a text names: an account, or somebody on file of whom it can't be told which account is meant. */
+interface Named {
+  account?: About;
+  isUnclear?: boolean;
+}
+
+async function firstNamed(candidates: readonly Candidate[]): Promise<Named> {
   const distinct = candidates.filter(({ words }, at) => candidates.findIndex((one) => one.words === words) === at);
+  let isUnclear = false;
   for (const { words, means } of distinct.slice(0, most.searches)) {
     const answer = await ask(recordSearch, { q: words });
-    const hit =
-      answer.ok &&
-      onlyOne(
-        answer.results.filter(({ entityType, name }) => isAccount(entityType) && means(name)),
-        words,
-      );
-    if (hit) return { type: hit.entityType, id: hit.id, label: hit.name };
+    const hits = answer.ok ? answer.results : [];
+    const accounts = hits.filter(({ entityType }) => isAccount(entityType));
+    const meant = accounts.filter(({ name }) => means(name));
+    const hit = onlyOne(meant, words);
+    if (hit) return { account: { type: hit.entityType, id: hit.id, label: hit.name } };
+    // A first name alone goes on about the account that was spoken of.
+    const people = words.includes(' ') ? hits.filter(({ name }) => name.toLowerCase() === words.toLowerCase()) : [];
+    const [person, other] = people;
+    const account = person && !other && (await accountOfPick({ type: person.entityType, id: person.id, value: person.name }));
+    if (account) return { account };
+    isUnclear ||= people.length > 0 || accounts.some(({ name }) => _dashWordIn(words, name));
   }
-  return undefined;
+  return { isUnclear };
 }
 
 async function accountOfPick({ type, id, value }: Suggestion): Promise<About | undefined> {
@@ -56,35 +67,43 @@ async function accountOfTurns(history: readonly Turn[]): Promise<About | undefin
     .slice(-most.turns)
     .map(({ content }) => content)
     .toReversed();
-  return firstAccount([...latestFirst.flatMap(tagged), ...latestFirst.flatMap(named)]);
+  return (await firstNamed([...latestFirst.flatMap(tagged), ...latestFirst.flatMap(named)])).account;
 }
 
 /**
  * What a question is about, the likeliest first: an account that it names, else the one that was spoken of since `open` came
- * into view, then `open` itself, then the account of the last ten minutes, else one of the last turns.
+ * into view, then `open` itself, then the account of the last ten minutes, else one of the last turns. `isOther` where the
+ * question names somebody else, and it can't be told whom.
  */
-export async function aboutOf(text: string, history: readonly Turn[], picked: Suggestion | null, open?: About): Promise<About[]> {
+export async function aboutOf(
+  text: string,
+  history: readonly Turn[],
+  picked: Suggestion | null,
+  open?: About,
+): Promise<Pick<Question, 'about' | 'isOther'>> {
   const beside = open?.id ?? '';
   const hold = (account?: About, seen = beside): void => {
     on._dashAcctCtx = account ? { ...account, at: Date.now(), beside: seen } : null;
   };
   const together = (...records: (About | null | undefined)[]): About[] => records.flatMap((one) => one ?? []);
 
-  const own = picked ? await accountOfPick(picked) : await firstAccount([...tagged(text), ...named(text)]);
+  const { account: own, isUnclear: isOther = false }: Named = picked
+    ? { account: await accountOfPick(picked) }
+    : await firstNamed([...tagged(text), ...named(text)]);
   if (own || picked) {
     hold(own);
-    return together(own, open);
+    return { about: together(own, open) };
   }
   const held = on._dashAcctCtx && Date.now() - on._dashAcctCtx.at < holdsMs ? on._dashAcctCtx : null;
-  if (held?.beside === beside) return together(held, open);
+  if (held?.beside === beside) return { about: together(held, open), isOther };
   if (open && isAccount(open.type)) {
     hold(open);
-    return [open];
+    return { about: [open], isOther };
   }
-  if (held) return together(open, held);
+  if (held) return { about: together(open, held), isOther };
   const earlier = await accountOfTurns(history);
   hold(earlier, '');
-  return together(open, earlier);
+  return { about: together(open, earlier), isOther };
 }
 
 /** Keeps what the assistant found out as a note on the account. */

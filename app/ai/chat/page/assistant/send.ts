@@ -68,7 +68,7 @@ function pageFacts(): { pageHelp?: PageHelp | undefined; open?: About | undefine
 async function questionOf(text: string, history: Turn[], picked: Suggestion | null, mentions: About[]): Promise<Question> {
   const { pageHelp, open } = pageFacts();
   const asked = { text, history, context: on._zvChatCtxLine(), pageHelp, webSearch: isWebSearchOn() };
-  return { ...asked, mentions, about: await aboutOf(text, history, picked, open) };
+  return { ...asked, mentions, ...(await aboutOf(text, history, picked, open)) };
 }
 
 let asked = 0;
