@@ -10,6 +10,7 @@ import './box/noted.ts';
 import { followDay } from './views/day.ts';
 import './views/list.ts';
 import './views/records.ts';
+import { followTasks } from './work/tasks.ts';
 import './start.css';
 
 type Own = typeof handlers;
@@ -46,6 +47,7 @@ wrap('_zvDataApply', 'start', (before) => (changed) => {
   before(changed);
   followHome(changed);
   void followDay(changed);
+  void followTasks(changed);
 });
 // Messages, a colleague's conversation and the help show where the assistant's answers do.
 function showTalk(): void {

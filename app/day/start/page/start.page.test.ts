@@ -188,6 +188,9 @@ test('tasks are worked by what is typed, one after another; a failure is said an
   await on._zvsTdDo(0, 'done');
   expect(find('#zvStartStage [role=alert]')?.textContent).toBe('The disk is full.');
   expect(stage()).toContain('Two');
+  answers['/api/start/tasks-due'] = { ok: true, today: '2026-03-03', rows: [] };
+  on._zvDataApply(new Set(['activity']));
+  await vi.waitFor(() => expect(stage()).not.toContain('Two'));
   await send('stop');
   expect(find('.zvh')).not.toBeNull();
 });

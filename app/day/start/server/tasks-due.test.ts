@@ -4,7 +4,7 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { saveField } from '#book/records/shared/record-routes.ts';
 import { features } from '#features.server.ts';
 import { agenda } from './agenda.ts';
-import { tasksDue } from '../shared/tasks-due.ts';
+import { actOnTask, tasksDue } from '../shared/tasks-due.ts';
 
 test('what is due by today, the oldest first, each with the names that its subject leaves out', async () => {
   const app = await startTestApp(features);
@@ -43,5 +43,10 @@ test('a task that is ticked off in a list was done today, and one that is opened
     return (await app.use(agenda)()).done.get(localDay(new Date())) ?? 0;
   };
   expect([await doneToday('Completed'), await doneToday('open')]).toEqual([1, 0]);
+  // Another window lists it still.
+  await app.store.patch('activity', 't1', { status: 'done', completedAt: '2026-01-02T09:00:00Z' });
+  expect(await app.api(actOnTask, { id: 't1', action: 'tomorrow' })).toMatchObject({ ok: false });
+  expect(await app.api(actOnTask, { id: 't1', action: 'done' })).toMatchObject({ ok: true });
+  expect(app.store.get('activity', 't1')).toMatchObject({ dueDate: '2026-01-02', completedAt: '2026-01-02T09:00:00Z' });
   await app.close();
 });

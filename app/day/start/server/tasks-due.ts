@@ -5,6 +5,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { keptBy } from '#core/server/perf/table-watch.ts';
 import { refuse } from '#core/server/reply.ts';
 import { isTableName, type Table } from '#core/shared/records.ts';
+import { isOver } from '#book/notes/shared/activity.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
 import { moveWithDate } from '#day/calendar/shared/activity-days.ts';
@@ -73,6 +74,7 @@ export const taskRoutes: Answered[] = [
   answer(actOnTask, { id: z.string(), action: z.enum(taskMoves) }, async ({ id, action }, { store, now }) => {
     const task = store.get('activity', id);
     if (!task) return refuse(404, 'That task is gone: it may have been deleted.');
+    if (isOver(task)) return action === 'done' ? { ok: true, action } : refuse(409, 'That task was done or cancelled meanwhile.');
     const today = localDay(new Date(now()));
     const due = action === 'done' ? undefined : moveDue(task.dueDate, action === 'tomorrow' ? addDays(today, 1) : nextMonday(today));
     const done = { status: 'done', completedAt: new Date(now()).toISOString() };

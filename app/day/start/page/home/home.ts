@@ -2,7 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, icon, sectionHead } from '#core/page/kit.ts';
-import { touches } from '#core/page/panels.ts';
+import { followPages, touches } from '#core/page/panels.ts';
 import { _zvStartOneLine } from '../../shared/one-line.ts';
 import { type BasicsTile, startHome } from '../../shared/home.ts';
 import { focusBox } from '../box/hint.ts';
@@ -89,6 +89,11 @@ export function followHome(changed: Set<string>): void {
   }
   if (isShown() && ST.cur?.view === 'home') readWhatIsOld();
 }
+// What was settled on another page, such as the last reply, waits no more when one comes back.
+followPages(() => {
+  outdateNeeds();
+  if (isShown() && ST.cur?.view === 'home') readWhatIsOld();
+});
 // Whoever comes back in the morning finds that day.
 addEventListener('focus', () => followHome(new Set()));
 

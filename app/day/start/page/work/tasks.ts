@@ -4,11 +4,12 @@ import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, row, tryAgain } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
+import { touches } from '#core/page/panels.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { taskCommand } from '../../shared/commands.ts';
 import { actOnTask, type DueTask, type TaskMove, tasksDue } from '../../shared/tasks-due.ts';
 import type { WalkState } from '../../shared/walkthrough.ts';
-import { done, render } from '../stage/stage.ts';
+import { done, isShown, render } from '../stage/stage.ts';
 import { ST } from '../stage/state.ts';
 import { _zvsWizard, _zvsWizOpen } from '../stage/walkthroughs.ts';
 
@@ -43,6 +44,20 @@ export async function _zvsTdRead(): Promise<void> {
   if (answer.ok) Object.assign(state, { rows: answer.rows, total: answer.rows.length, today: answer.today, error: '' });
   else state.error = on._zvsWizKit.err(answer, 'The tasks could not be read.');
   if (mine() === state) render();
+}
+
+/** What was done or moved elsewhere leaves the list, but for the moment in which its numbers are being typed. */
+export async function followTasks(changed: Set<string>): Promise<void> {
+  const state = mine();
+  if (!state?.rows || !isShown() || !touches(changed, ['activity'])) return;
+  const answer = await ask(tasksDue, {});
+  const isTyping = document.querySelector<HTMLTextAreaElement>('#dashInput')?.value.trim();
+  if (!answer.ok || mine() !== state || state.busy || isTyping) return;
+  const due = new Set(answer.rows.map(({ id }) => id));
+  const rows = state.rows.filter(({ id }) => due.has(id));
+  if (rows.length === state.rows.length) return;
+  state.rows = rows;
+  render();
 }
 
 interface Numbered {
