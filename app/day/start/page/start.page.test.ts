@@ -159,6 +159,14 @@ test('the home page follows what another window writes, and a list that comes af
   on._zvDataApply(new Set(['activity']));
   await vi.waitFor(() => expect(find('.zvh')?.textContent).toContain('2 tasks'));
 
+  // What was opened from it, such as the approvals, stays open while they are worked through.
+  on._zvChatOpen();
+  answers['/api/start/needs'] = { ok: true, rows: [], setup: {} };
+  on._zvDataApply(new Set(['automation_pending']));
+  await vi.waitFor(() => expect(find('.zvh')?.textContent).not.toContain('2 tasks'));
+  expect(on._ZV_CHAT.open).toBe(true);
+  on._zvChatClose();
+
   answers['/api/entity-search'] = { ok: true, results: [{ id: 'c1', entityType: 'company', name: 'Marsvik', sub: '' }] };
   box().focus();
   box().value = 'marsvik';

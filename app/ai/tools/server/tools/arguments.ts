@@ -93,15 +93,17 @@ export function _aiResolveByName<Row extends { id: string; name?: string }>(rows
   throw new ToolRefusal(`No ${what} is named anything like “${q}”. These exist: ${names(named, 8) || '(none)'}`);
 }
 
-/**
- * The id of the company that goes by this name, else of the one whose name holds it in whole words. Empty for none, and
- * where several could be meant: a guess would write to the wrong account.
- */
-export async function findCompany({ use }: App, name: string): Promise<string> {
+/** The ids of the companies that go by this name, else of those whose names hold it in whole words. */
+export async function companiesNamed({ use }: App, name: string): Promise<string[]> {
   const wanted = _coNameCanon(name);
-  if (!wanted) return '';
+  if (!wanted) return [];
   const index = await use(companies).index();
   const holding = index.allNamed(name).length ? [name] : index.names().filter((one) => ` ${one} `.includes(` ${wanted} `));
-  const [only = '', ...others] = holding.flatMap((one) => index.allNamed(one));
+  return holding.flatMap((one) => index.allNamed(one));
+}
+
+/** The id of the company that is meant by a name. Empty for none, and where several could be: a guess would write to the wrong account. */
+export async function findCompany(app: App, name: string): Promise<string> {
+  const [only = '', ...others] = await companiesNamed(app, name);
   return others.length ? '' : only;
 }

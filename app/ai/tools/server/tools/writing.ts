@@ -24,7 +24,7 @@ import { customers } from '#mail/filing/server/door.ts';
 import { isAiProtected } from '../../shared/protected-fields.ts';
 import { aFlag, anObject, aText, inputOf, type RecordTouched, type ToolInput } from '../../shared/tool.ts';
 import { ToolRefusal, type AiTool, type ToolCall } from '../door.ts';
-import { aRecord, findCompany, recordIn, recordWith, typeIn, typeNamed, type Target } from './arguments.ts';
+import { aRecord, companiesNamed, recordIn, recordWith, typeIn, typeNamed, type Target } from './arguments.ts';
 import { _aiUpdateOpportunity, _oppDate, changeOf, readDealFields } from './deal-update.ts';
 import { storedKeys } from './field-rules.ts';
 
@@ -76,12 +76,14 @@ async function readNew(app: App, type: TableName, given: Fields): Promise<Fields
   }
   const { companyId, companyName, ...rest } = fields;
   const company = text(rest['company'] ?? companyName);
-  const alike = text(companyId) ? [] : (await app.use(companies).index()).allNamed(company);
-  if (alike.length > 1)
+  const meant = text(companyId) ? [] : await companiesNamed(app, company);
+  if (meant.length > 1) {
+    const some = meant.slice(0, 6).map((id) => `${accountWith(app.store, id)?.name ?? ''} (id: ${id})`);
     throw new ToolRefusal(
-      `Nothing was staged. ${alike.length} companies are named “${company}” (ids: ${alike.slice(0, 6).join(', ')}). Say which in companyId.`,
+      `Nothing was staged. ${meant.length} companies could be meant by “${company}”: ${some.join(', ')}. Ask the user, and say which in companyId.`,
     );
-  const account = accountWith(app.store, text(companyId)) ?? accountWith(app.store, await findCompany(app, company));
+  }
+  const account = accountWith(app.store, text(companyId)) ?? accountWith(app.store, meant[0] ?? '');
   return { ...rest, ...(account ? { companyId: account.id, company: account.name } : company && { company }) };
 }
 

@@ -32,12 +32,12 @@ function topRow({ said, view }: ViewState): Html {
   </div>`;
 }
 
-/** The chat is in reach of every view: as the box under it, or behind its launcher. */
-function showBar(isThere: boolean): void {
+/** The chat is in reach of every view: as the box under it, or behind its launcher. One that was opened over a view stays while that is drawn anew. */
+function showBar(isThere: boolean, isNew: boolean): void {
   ST.barOff = !isThere;
   const bar = document.getElementById('zvStartBar');
   if (bar) bar.hidden = !isThere;
-  if (isThere && on._ZV_CHAT.open && isShown() && !on.__zvDockOnly) on._zvChatClose();
+  if (isThere && isNew && on._ZV_CHAT.open && isShown() && !on.__zvDockOnly) on._zvChatClose();
   on._zvChatLauncherSync();
   adoptInput();
 }
@@ -69,12 +69,13 @@ export function render(): void {
   const [place, state] = [stage(), ST.cur];
   const view = state && viewOf(state);
   if (!place || !view) return;
+  const isNew = drawn !== state;
   clear();
   const focusAgain = rememberFocus();
   place.innerHTML = html`${state.view !== 'home' && topRow(state)}${view.draw(state)}`.text;
   focusAgain(place);
   drawn = state;
-  showBar(view.hasBox?.(state) ?? true);
+  showBar(view.hasBox?.(state) ?? true, isNew);
   listenAgain();
   drawChips();
   try {
