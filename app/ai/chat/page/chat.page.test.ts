@@ -245,10 +245,12 @@ test('a question is about the account that it names, then the one whose page was
   expect(await about('What does Harlow Foods make?')).toEqual(['1183']);
   const isOther = async (question: string): Promise<unknown> => {
     await say(question);
-    return (served.asked.findLast(({ path }) => path === '/api/chat/ask')?.body as { isOther?: boolean }).isOther;
+    return (served.asked.findLast(({ path }) => path === '/api/chat/ask')?.body as { isOther?: boolean } | undefined)?.isOther;
   };
-  expect(await isOther('Remind me to call Harlow')).toBe(true);
+  on._dashClearThread();
+  expect([await isOther('Remind me to call Harlow'), await isOther('and to write to them')]).toEqual([true, true]);
   served.answers['/api/entity-search'] = { ok: true, results: [] };
+  on._dashClearThread();
   expect(await isOther('Remind me on Friday')).toBe(false);
   served.answers['/api/entity-search'] = { ok: true, results: [hit('p1', 'contact', 'Ben Orlick')] };
   served.answers['/api/entity/record'] = { ok: true, record: { id: 'p1', companyId: 'c9', company: 'Orlick' } };

@@ -54,7 +54,7 @@ async function firstNamed(candidates: readonly Candidate[]): Promise<Named> {
   return { isUnclear };
 }
 
-async function accountOfPick({ type, id, value }: Suggestion): Promise<About | undefined> {
+async function accountOfPick({ type, id, value }: Pick<Suggestion, 'type' | 'id' | 'value'>): Promise<About | undefined> {
   if (isAccount(type)) return { type, id, label: value };
   const stored = await ask(recordByQuery, { type, id });
   const { companyId, partnerId, company } = (stored.ok ? stored.record : {}) as Partial<Record<string, string>>;
@@ -82,12 +82,12 @@ export async function aboutOf(
   open?: About,
 ): Promise<Pick<Question, 'about' | 'isOther'>> {
   const beside = open?.id ?? '';
-  const hold = (account?: About, seen = beside): void => {
-    on._dashAcctCtx = account ? { ...account, at: Date.now(), beside: seen } : null;
+  const hold = (account?: About, seen = beside, isOther = false): void => {
+    on._dashAcctCtx = account ? { ...account, at: Date.now(), beside: seen, isOther } : null;
   };
   const together = (...records: (About | null | undefined)[]): About[] => records.flatMap((one) => one ?? []);
 
-  const { account: own, isUnclear: isOther = false }: Named = picked
+  const { account: own, isUnclear = false }: Named = picked
     ? { account: await accountOfPick(picked) }
     : await firstNamed([...tagged(text), ...named(text)]);
   if (own || picked) {
@@ -95,15 +95,19 @@ export async function aboutOf(
     return { about: together(own, open) };
   }
   const held = on._dashAcctCtx && Date.now() - on._dashAcctCtx.at < holdsMs ? on._dashAcctCtx : null;
-  if (held?.beside === beside) return { about: together(held, open), isOther };
-  if (open && isAccount(open.type)) {
-    hold(open);
-    return { about: [open], isOther };
+  if (held?.beside === beside) {
+    // "Call them" speaks of whoever was named last.
+    held.isOther ||= isUnclear;
+    return { about: together(held, open), isOther: held.isOther };
   }
-  if (held) return { about: together(open, held), isOther };
+  if (open && isAccount(open.type)) {
+    hold(open, beside, isUnclear);
+    return { about: [open], isOther: isUnclear };
+  }
+  if (held) return { about: together(open, held), isOther: isUnclear };
   const earlier = await accountOfTurns(history);
   hold(earlier, '');
-  return { about: together(open, earlier), isOther };
+  return { about: together(open, earlier), isOther: isUnclear };
 }
 
 /** Keeps what the assistant found out as a note on the account. */

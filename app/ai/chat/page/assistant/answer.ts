@@ -124,14 +124,14 @@ export function _zvChatSetUp(): void {
   on._cfgSub('integrations', 'ai');
 }
 
-function offerOf(answer: AssistantAnswer, { text, about = [] }: Question): Html | false {
+function offerOf(answer: AssistantAnswer, { text, about = [], isOther = false }: Question): Html | false {
   if (!answer.ok)
     return (
       answer.needsSetup === true &&
       hasSettings('ai') &&
       button({ label: 'Open Settings', small: true, kind: 'line', press: call('_zvChatSetUp') })
     );
-  const account = about.find(({ type }) => isAccount(type));
+  const account = isOther ? undefined : about.find(({ type }) => isAccount(type));
   const isResearch = answer.webSearchUsed === true || (/\bresearch\b/i.test(text) && answer.text.length >= leastIntel);
   if (!account || !isResearch) return false;
   const press = call('_dashKeepIntel', element, account.id, answer.text);

@@ -14,7 +14,7 @@ interface Shared {
   /** Picked for the question that is being written. */
   _dashSelectedEntity: Suggestion | null;
   /** The account that the conversation is about, when that was found, and beside which open record. */
-  _dashAcctCtx: (About & { at: number; beside: string }) | null;
+  _dashAcctCtx: (About & { at: number; beside: string; isOther: boolean }) | null;
   _dashSearchHits: SearchHit[];
   _dashMentionItems: Suggestion[];
   /** Negative while none is highlighted. */

@@ -164,7 +164,9 @@ test('a person is put on no account by a guess', async () => {
   };
   await app.store.put('company', { id: 'one', companyName: 'Apex' });
   await app.store.put('company', { id: 'two', companyName: 'Apex, Inc.' });
-  expect(await add('Apex')).toMatch(/^Nothing was staged\. 2 companies could be meant by “Apex”: Apex \(id: one\), Apex, Inc\. \(id: two\)/);
+  expect(await add('Apex')).toMatch(
+    /^Nothing was staged\. 2 companies could be meant by “Apex”: Apex \(id: one\), Apex, Inc\. \(id: two\)/,
+  );
   expect(await add('Apex', { companyId: 'two' })).toMatchObject({ companyId: 'two' });
   for (const companyName of ['Orlick Foods', 'Orlick Logistics']) await app.store.put('company', { id: companyName, companyName });
   expect(await add('Orlick')).toMatch(/^Nothing was staged\. 2 companies could be meant by “Orlick”/);
