@@ -254,7 +254,9 @@ test('a question is about the account that it names, then the one whose page was
   expect(await isOther('Remind me on Friday')).toBe(false);
   served.answers['/api/entity-search'] = { ok: true, results: [hit('p1', 'contact', 'Ben Orlick')] };
   served.answers['/api/entity/record'] = { ok: true, record: { id: 'p1', companyId: 'c9', company: 'Orlick' } };
+  served.answers['/api/chat/ask'] = { ok: false, error: 'No AI provider configured', needsSetup: true };
   expect(await about('Call Ben Orlick on Friday')).toEqual(['c9', '1183']);
+  expect(document.querySelector('.dash-msg-ai:last-child [data-id="c9"]')?.textContent).toContain('Orlick');
 });
 
 test('what is asked elsewhere reaches the assistant, and not the colleague whose conversation was left open; they wait unread', async () => {

@@ -90,4 +90,14 @@ test('late in the day the wrap-up opens once, and no brief after it', async () =
   vi.useRealTimers();
   await vi.waitFor(() => expect(opened).not.toEqual([]));
   expect([opened, document.querySelectorAll('.hot-chip').length]).toEqual([['wrap-up'], 10]);
+
+  // The next morning somebody types at once.
+  const states = (): number => served.asked.filter(({ path }) => path === '/api/home/book-state').length;
+  const before = states();
+  localStorage.clear();
+  await on.loadSummary();
+  document.body.dispatchEvent(new InputEvent('input', { bubbles: true }));
+  await vi.waitFor(() => expect(states()).toBe(before + 1), 3000);
+  await new Promise((done) => setTimeout(done, 100));
+  expect(opened).toEqual(['wrap-up']);
 });

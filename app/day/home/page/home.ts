@@ -77,12 +77,22 @@ export async function refreshHome(_place: HTMLElement, changed: Set<string>): Pr
   await refreshNext();
 }
 
-/** A book that holds nobody yet has no brief, and who went elsewhere meanwhile stays there. */
-async function openFromHere(open: () => unknown): Promise<void> {
+/** A book that holds nobody yet has no brief, and who went elsewhere or began something meanwhile stays there. */
+async function openFromHere(open: () => unknown, hasBegun: () => boolean): Promise<void> {
   const book = await ask(bookState, {});
   if (!book.ok || book.empty) return;
   await completePage();
-  if (shownPanel() === 'summary') open();
+  if (shownPanel() === 'summary' && !hasBegun()) open();
+}
+
+/** Whether the user has typed or pressed something from now on. */
+function watchForWork(): () => boolean {
+  let hasBegun = false;
+  const begin = ({ type, target }: Event): void => {
+    hasBegun ||= type === 'input' || (target instanceof Element && target.closest('button, a, input, textarea') !== null);
+  };
+  for (const type of ['input', 'click']) document.addEventListener(type, begin, { capture: true, signal: AbortSignal.timeout(60_000) });
+  return () => hasBegun;
 }
 
 /** Opens the brief of this time of day, once, and only in the main window. */
@@ -93,7 +103,8 @@ function openBriefOnce(): void {
   const open = isLate ? on._wrapOpen : on._briefOpen;
   if (on._zvWinFrame || on._zvSplitFrame || kept(flag) === localDay(now)) return;
   keep(flag, localDay(now));
-  setTimeout(() => openFromHere(open), 700);
+  const hasBegun = watchForWork();
+  setTimeout(() => openFromHere(open, hasBegun), 700);
 }
 
 /** Fills the home page. No step waits for another, or fails with it. */

@@ -6,6 +6,7 @@ import { icon, type IconKey } from '#core/page/icons/icon.ts';
 import { button } from '#core/page/kit/button.ts';
 import { row } from '#core/page/kit/rows.ts';
 import { hasSettings } from '#core/page/settings-cards.ts';
+import { singularLabel } from '#book/records/shared/type-label.ts';
 import { isAccount } from './account.ts';
 
 const mostHits = 10;
@@ -138,10 +139,18 @@ function offerOf(answer: AssistantAnswer, { text, about = [], isOther = false }:
   return button({ label: `Keep as intel on ${account.label || 'the account'}`, icon: 'note', small: true, kind: 'line', press });
 }
 
+/** Without an AI the records that were asked about still tell what is on file. */
+function hitsOf({ ok, hits = [] }: AssistantAnswer, { about = [], isOther }: Question): SearchHit[] {
+  if (ok || isOther) return hits;
+  return about.flatMap(({ type, id, label }) =>
+    label && isAccount(type) ? { entityType: type, id, name: label, sub: '', entityLabel: singularLabel(type) } : [],
+  );
+}
+
 /** An answer with all that comes below it. Its buttons hold what they need, for the conversation is kept as text at times. */
 export async function answerHtml(answer: AssistantAnswer, question: Question): Promise<Html> {
   const said = answer.ok ? on._aiAnswerHtml(answer.text) : html`<p role="alert">${answer.error}</p>`;
   const words = said.text.includes('[[connect:') ? await on._connMarker(said) : said;
-  const hits = answer.hits?.length ? _dashRenderSearchHits(answer.hits) : '';
-  return html`${words}${_dashActionsHtml(answer.actions, offerOf(answer, question))}${hits}`;
+  const hits = hitsOf(answer, question);
+  return html`${words}${_dashActionsHtml(answer.actions, offerOf(answer, question))}${hits.length > 0 && _dashRenderSearchHits(hits)}`;
 }
