@@ -53,7 +53,8 @@ test('an event is published from its page; a guest registers on a phone, comes i
   await card.getByLabel('Venue').fill('Pier 9');
   await card.getByRole('button', { name: 'Update & republish' }).click();
   await card.getByText('They know the old date or place.').waitFor();
-  await card.getByRole('button', { name: /^Tell \d+ guests$/ }).click();
+  await card.getByRole('button', { name: /^Tell \d+ guests…$/ }).click();
+  await page.getByRole('button', { name: 'Email them' }).click();
   await page
     .getByText(/^\d+ guests told$/)
     .first()

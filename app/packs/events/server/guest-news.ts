@@ -101,7 +101,7 @@ export async function tellOfChange(app: App, recordId: string): Promise<({ ok: t
   const room = roomOf(app.loadConfig().eventRooms ?? [], event);
   const { guestsBehindAt: since } = room ?? {};
   if (!room || !since) return refuse(409, 'Your guests have been told already.');
-  await saveRoom(app, room.id, (now = room) => ({ ...now, guestsBehindAt: undefined }));
+  await saveRoom(app, room.id, (now = room) => ({ ...now, guestsBehindAt: undefined, guestsKnow: undefined }));
   return { ok: true, ...(await write(app, event, since)) };
 }
 

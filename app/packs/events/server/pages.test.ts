@@ -262,6 +262,7 @@ test('guests hear once that an event moved or was called off, with what changes 
   const sender = { fromName: 'Harbor Suppers', replyTo: 'bo@quill.example' };
   await ann.store.patch(events, 'dinner', { time: '6:00 PM ET', location: 'Pier 9', ...sender } as object);
   await ann.api(publishEvent, { recordId: 'dinner' });
+  expect(ann.loadConfig().eventRooms).toMatchObject([{ guestsKnow: '2030-03-10 · 5:00 PM ET' }]);
   await register('Dee');
   expect(mailTo('dee').calendar).toMatch(/SEQUENCE:2\r\nDTSTART:20300310T220000Z/);
   // Who unsubscribed gets no mail, and the host hears of it.

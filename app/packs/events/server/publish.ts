@@ -157,7 +157,7 @@ export async function publish(app: App, { recordId, headerImage, background, mai
       capacity: page.capacity,
       formFields: page.form,
       calendarSequence,
-      ...(hasMoved && { guestsBehindAt: new Date(app.now()).toISOString() }),
+      ...(hasMoved && { guestsBehindAt: new Date(app.now()).toISOString(), guestsKnow: before?.guestsKnow ?? before?.when }),
       ...(before?.token === eventToken && before.regsCursor && { regsCursor: before.regsCursor }),
     };
     // A name leads to the page that it was claimed for.

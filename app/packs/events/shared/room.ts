@@ -25,6 +25,8 @@ export interface RoomCounters {
   calendarSequence?: number;
   /** Since then the guests hold another day or place than the page tells, or don't know that it is called off. */
   guestsBehindAt?: string | undefined;
+  /** The day and hour for which those guests registered. */
+  guestsKnow?: string | undefined;
 }
 export const ROOM_COUNTER_KEYS: readonly (keyof RoomCounters)[] = [
   'views',
@@ -41,6 +43,7 @@ export const ROOM_COUNTER_KEYS: readonly (keyof RoomCounters)[] = [
   'eveningCursor',
   'calendarSequence',
   'guestsBehindAt',
+  'guestsKnow',
 ];
 
 declare module '#zones/links/shared/named.ts' {

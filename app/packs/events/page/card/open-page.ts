@@ -4,9 +4,13 @@ import type { EventRoom } from '../../shared/room.ts';
 /** The page of the event that is open, and its guests. */
 export let _epRoom: EventRoom | null = null;
 export let _epRegs: Lead[] = [];
+/** The guests who don't know yet that it moved or is called off. */
+export let untoldGuests: Lead[] = [];
 
-export function showsPage(room: EventRoom | null): void {
+export function showsPage(room: EventRoom | null, guests: readonly Lead[]): void {
   _epRoom = room;
+  const since = room?.guestsBehindAt;
+  untoldGuests = since ? guests.filter(({ registeredAt = '' }) => registeredAt <= since) : [];
 }
 export function guestsShown(guests: Lead[]): void {
   _epRegs = guests;

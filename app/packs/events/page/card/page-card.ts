@@ -22,7 +22,7 @@ import { _epBgData, _epBgTouched, _epImgData, _epImgTouched, headerPreview, imag
 import { headerNow, senderAddress } from '../look/view.ts';
 import { draftOf, settleDraft } from './draft.ts';
 import { _epExtrasPatch, onlineFields } from './online.ts';
-import { _epRoom, showsPage } from './open-page.ts';
+import { _epRoom, showsPage, untoldGuests } from './open-page.ts';
 import { _epPartnersLoad, partnerFields } from './partners.ts';
 
 declare module '#core/page/sections.ts' {
@@ -128,17 +128,17 @@ function fields(event: EventRecord, type: string, evFromDefault: string): Html {
   </div>`;
 }
 
-function state(event: EventRecord, room: EventRoom | null | undefined, regs: readonly Lead[], told: readonly Lead[]): Html {
+function state(event: EventRecord, room: EventRoom | null | undefined, regs: readonly Lead[]): Html {
   if (!room) return html`<p class="muted">Publish the page to get its link. Guests register there, and come into your book.</p>`;
-  const { id, url = '', views = 0, guestsBehindAt } = room;
-  const behind = guestsBehindAt ? told.filter(({ registeredAt = '' }) => registeredAt <= guestsBehindAt) : [];
+  const { id, url = '', views = 0, when, guestsKnow } = room;
   const isOff = isCalledOff(event);
+  const known = guestsKnow && guestsKnow !== when ? `They registered for ${whenLine(guestsKnow)}.` : 'They know the old date or place.';
   const untold =
-    behind.length > 0 &&
+    untoldGuests.length > 0 &&
     html`<p class="event-state">
       ${pill('Guests not told', 'amber')}
-      <span class="muted">${isOff ? 'They don’t know that it is called off.' : 'They know the old date or place.'}</span>
-      <span class="grow"></span> ${button({ label: `Tell ${counted(behind.length, 'guest')}`, small: true, press: call('_epTellGuests', event.id, element) })}
+      <span class="muted">${isOff ? 'They don’t know that it is called off.' : known}</span>
+      <span class="grow"></span> ${button({ label: `Tell ${counted(untoldGuests.length, 'guest')}…`, small: true, press: call('_epTellGuests', event.id, element) })}
     </p>`;
   if (!isLive(room))
     return html`<p>${pill('Taken down', 'amber')} <span class="muted">The public link does not work. Publish it again any time.</span></p>${untold}`;
@@ -259,9 +259,9 @@ registerSection({
   },
   headerActions: actions,
   renderEntity({ type, record, evRoom = null, evRegs = [], evTold = [], evFromDefault = '' }) {
-    showsPage(evRoom);
+    showsPage(evRoom, evTold);
     picturesOf(record.id);
-    return html`<div class="event-page">${state(record as EventRecord, evRoom, evRegs, evTold)}${fields(record as EventRecord, type, evFromDefault)}</div>`;
+    return html`<div class="event-page">${state(record as EventRecord, evRoom, evRegs)}${fields(record as EventRecord, type, evFromDefault)}</div>`;
   },
   afterRender({ record }) {
     void _epPartnersLoad();

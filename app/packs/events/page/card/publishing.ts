@@ -5,14 +5,18 @@ import { copyText } from '#core/page/copy-text.ts';
 import { on } from '#core/page/handlers.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { Route } from '#core/shared/route.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { deleteEventPage, publishEvent, pullRegistrations, resetViews, tellGuests, unpublishEvent } from '../../shared/routes.ts';
+import { whenLine } from '../../shared/when-line.ts';
 import { _evtRooms, eventPagesChanged } from '../pages/list.ts';
 import { mailPicture, pendingPictures, settlePictures } from '../look/pictures.ts';
 import { wantNoMail } from './deleting.ts';
-import { _epRoom } from './open-page.ts';
+import { _epRoom, untoldGuests } from './open-page.ts';
 import { saveEventCard } from './page-card.ts';
 
 type Button = HTMLButtonElement | null;
+
+const mostNamed = 8;
 
 const openId = (): string => on._entityDetailState?.id ?? '';
 const redraw = (): unknown => (on._entityDetailState ? on._entityReloadRecord() : undefined);
@@ -127,6 +131,14 @@ export async function _epCopyRegLink(given: Element | null, link: string): Promi
 
 /** Writes to those who registered before the event moved or was called off. */
 export async function _epTellGuests(recordId: string, button: Button): Promise<void> {
+  const names = untoldGuests.map((guest) => displayName('lead', guest));
+  const more = names.length > mostNamed && `and ${names.length - mostNamed} more`;
+  const known = _epRoom?.guestsKnow;
+  const lines = [
+    [...names.slice(0, mostNamed), more].filter(Boolean).join(', '),
+    known ? `They registered for ${whenLine(known)}.` : 'They registered before the change.',
+  ];
+  if (!(await on.showConfirm(`Email ${counted(names.length, 'guest')} what has changed?`, lines, 'Email them'))) return;
   const answer = await pressed(button, 'Writing…', 'Not told', tellGuests, { recordId });
   if (!answer) return;
   const { told, untold = [] } = answer;
