@@ -10,7 +10,7 @@ import type { Lite } from '#core/server/store.ts';
 import { typesFrom, wordsOf as typeWords } from '../shared/activity-types.ts';
 import { ackMeeting, type MeetingAck, remindMinutes, type Upcoming, upcomingMeetings } from '../shared/reminders.ts';
 import { complete } from './activities.ts';
-import { calendarText, invitedMeetings } from './events/from-ics.ts';
+import { calendarText, laterDates } from './events/from-ics.ts';
 import { followInvitation } from './events/invitations.ts';
 import { _meetingFromMail, wordsOf } from './events/meeting-in-mail.ts';
 import { ownOnes, startingBetween } from './starting.ts';
@@ -20,8 +20,6 @@ const day = 24 * 60 * minute;
 const oldestMs = 30 * day;
 const graceMs = 60 * minute;
 const mostOfSweep = 40;
-/** Half a year of a weekly meeting: its hours are taken, and it is reminded of each time. */
-const mostOfSeries = 25;
 const snoozeMs = 5 * minute;
 /** For how long a meeting that has begun is still told of. */
 const begunMs = 10 * minute;
@@ -44,8 +42,7 @@ export function makeMeetingSweep(app: App): () => Promise<void> {
     const { kind, url, when, startsAt, endsAt, invited } = found;
     const facts = { subject: subject.slice(0, 200), kind, url, when, from: (from || addr || '').slice(0, 200) };
     const uid = invited?.uid ?? '';
-    const series = uid && calendar ? invitedMeetings(calendar, now()).filter((date) => date.uid === uid && date.start > startsAt) : [];
-    const dates = [invited, ...series.slice(0, mostOfSeries)];
+    const dates = [invited, ...(invited && calendar ? laterDates(calendar, invited, now()) : [])];
     const known = uid ? (await store.find('meeting', { uid })).filter((row) => row.emailId && !row.doneAt) : [];
     for (const [place, date] of dates.entries()) {
       const times = date ? { startsAt: date.start, endsAt: date.end } : { startsAt, endsAt };

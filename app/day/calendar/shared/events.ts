@@ -66,6 +66,12 @@ export const importCalendar: Route<{ name: string; text: string }, { ok: true; l
   '/api/calendar/import',
 );
 
+/** By these the invitation to one date is answered. */
+interface InvitedDate {
+  icsUid: string;
+  icsSequence: number;
+  seriesDate?: string;
+}
 /** A meeting by video that a mail invites to. */
 export interface MailMeeting {
   subject: string;
@@ -78,8 +84,10 @@ export interface MailMeeting {
   /** The mail's own "When" line. */
   when: string;
   timezone: string;
-  /** By these its invitation is answered; absent without a calendar file. */
-  invite?: { icsUid: string; icsOrganizer: string; icsSequence: number; seriesDate?: string; attendees: { email: string; name: string }[] };
+  /** Absent without a calendar file. */
+  invite?: InvitedDate & { icsOrganizer: string; attendees: { email: string; name: string }[] };
+  /** The later dates of its series, in UTC. */
+  later?: (InvitedDate & Pick<MailMeeting, 'startsAt' | 'endsAt'>)[];
 }
 /** What a mail announces, for the reader. */
 export const foundInMail: Route<{ id: string }, { ok: true; meeting: MailMeeting | null; events: EventCandidate[] }> = route(

@@ -67,6 +67,7 @@ test('the meeting of a mail goes onto the calendar at the moment that its zone m
     when: 'W',
     timezone: 'Asia/Tokyo',
     invite,
+    later: [{ icsUid: 'ics:u:2028', icsSequence: 0, startsAt: '2027-03-11T01:00:00.000Z', endsAt: '' }],
   };
   answers['GET /api/events/in-mail'] = { ok: true, meeting, events: [] };
   Object.assign(on, { _inboxOpenMsgId: 'm1', _inboxOpenAccount: () => 'Comp-1' });
@@ -87,8 +88,11 @@ test('the meeting of a mail goes onto the calendar at the moment that its zone m
       description: 'Teams meeting\nW\nJoin: https://x',
     },
   });
-  expect(sent[1]?.activity).not.toHaveProperty('companyId');
-  expect(toasts()).toContain('zovira will remind you 15 minutes before it starts.');
+  expect(sent[1]).toMatchObject({
+    activity: { meetingStart: '2027-03-11T01:00:00.000Z', companyId: 'Comp-1', icsUid: 'ics:u:2028', icsOrganizer: 'elin@x.example' },
+  });
+  expect(sent[2]?.activity).not.toHaveProperty('companyId');
+  expect(toasts()).toContain('and 1 later date — zovira will remind you 15 minutes before it starts.');
 });
 
 test('an event goes into a mail as a plain block, and counts its use', async () => {

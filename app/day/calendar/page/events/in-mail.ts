@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, openMenu } from '#core/page/kit.ts';
+import { counted } from '#core/shared/counted.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { localClock } from '../../shared/activity-days.ts';
 import { createActivity } from '../../shared/activity-routes.ts';
@@ -86,32 +87,40 @@ export async function _meetAddToActivities(): Promise<void> {
   closePop();
   const meeting = meetingInMail();
   if (!meeting?.startsAt) return;
-  const { subject, kind, startsAt, endsAt, url, when, timezone, invite } = meeting;
-  const zone = zoneIn(timezone);
-  const [meetingStart, meetingEnd] = [momentOf(startsAt, zone), endsAt && momentOf(endsAt, zone)];
-  const start = new Date(meetingStart);
-  const [dueDate, time, companyId] = [localDay(start), startsAt.includes('T') ? localClock(start) : '', on._inboxOpenAccount()];
-  const answer = await ask(createActivity, {
-    action: 'create',
-    activity: {
-      activityType: 'meeting',
-      subject: subject || kind || 'Meeting',
-      dueDate,
-      meetingTime: time,
-      meetingStart,
-      meetingEnd,
-      meetingUrl: url,
-      meetingWhen: when,
-      status: 'open',
-      date: new Date().toISOString(),
-      description: [kind, when, url && `Join: ${url}`].filter(Boolean).join('\n'),
-      ...(companyId && { companyId }),
-      // With these the invitation can be answered from the calendar.
-      ...invite,
-    },
-  });
+  const { subject, kind, url, timezone, invite, later = [] } = meeting;
+  const companyId = on._inboxOpenAccount();
+  const put = ({ startsAt, endsAt, when }: Pick<MailMeeting, 'startsAt' | 'endsAt' | 'when'>, zone: string, own: object = {}) => {
+    const meetingStart = momentOf(startsAt, zone);
+    const start = new Date(meetingStart);
+    return ask(createActivity, {
+      action: 'create',
+      activity: {
+        activityType: 'meeting',
+        subject: subject || kind || 'Meeting',
+        dueDate: localDay(start),
+        meetingTime: startsAt.includes('T') ? localClock(start) : '',
+        meetingStart,
+        meetingEnd: endsAt && momentOf(endsAt, zone),
+        meetingUrl: url,
+        meetingWhen: when,
+        status: 'open',
+        date: new Date().toISOString(),
+        description: [kind, when, url && `Join: ${url}`].filter(Boolean).join('\n'),
+        ...(companyId && { companyId }),
+        // With these the invitation can be answered from the calendar.
+        ...invite,
+        ...own,
+      },
+    });
+  };
+  const answer = await put(meeting, zoneIn(timezone));
   if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Could not add', msg: answer.error || 'create failed' });
-  const msg = `${dueDate}${time && ` at ${time}`} — zovira will remind you 15 minutes before it starts.`;
+  let further = 0;
+  // The mail's own "When" names the first date.
+  for (const { startsAt, endsAt, ...own } of later) if ((await put({ startsAt, endsAt, when: '' }, '', own)).ok) further += 1;
+  const { dueDate, meetingTime: time } = answer.activity;
+  const dates = further ? `, and ${counted(further, 'later date')}` : '';
+  const msg = `${dueDate}${time && ` at ${time}`}${dates} — zovira will remind you 15 minutes before it starts.`;
   const answerIt = invite && { actionLabel: 'Answer invite', onclickJs: call('_zvRsvpOpen', answer.activity.id) };
   on.showToast({ kind: 'success', title: 'On your Activities calendar', msg, ...answerIt });
 }

@@ -195,7 +195,8 @@ test('a date of a series is followed however often it moves, and the series when
 });
 
 test('a mail shows the meeting or the event that it announces', async () => {
-  const b64 = Buffer.from(calendar(stamp(2))).toString('base64');
+  const weekly = calendar(stamp(2)).replace('SEQUENCE:1', 'SEQUENCE:1\r\nRRULE:FREQ=WEEKLY;COUNT=3');
+  const b64 = Buffer.from(weekly).toString('base64');
   await app.store.put('email', {
     id: 'teams',
     dir: 'in',
@@ -209,7 +210,7 @@ test('a mail shows the meeting or the event that it announces', async () => {
   await app.store.put('email', { id: 'zoom', dir: 'in', subject: 'Demo', body });
   await app.store.put('email', { id: 'fair', dir: 'in', subject: 'Fair', body: 'You are invited\nIce Fair\nMarch 4, 2027\n10:00\nPier 3' });
   expect(await app.api(foundInMail, { id: 'teams' })).toMatchObject({
-    meeting: { kind: 'Teams meeting', invite: { icsOrganizer: 'elin@marsvik.example' } },
+    meeting: { kind: 'Teams meeting', invite: { icsOrganizer: 'elin@marsvik.example' }, later: [{ icsSequence: 1 }, { icsSequence: 1 }] },
   });
   expect(await app.api(foundInMail, { id: 'visit' })).toMatchObject({
     meeting: { kind: 'Meeting at Dock 4', url: '', invite: { icsOrganizer: 'elin@marsvik.example' } },

@@ -107,6 +107,18 @@ export function invitedMeetings(text: string, now: number): InvitedMeeting[] {
   });
 }
 
+/** Half a year of a weekly meeting: its hours are taken, and it is reminded of each time. */
+const mostOfSeries = 25;
+
+/** The dates of an invitation's series after this one. */
+export function laterDates(calendar: string, { uid, start }: InvitedMeeting, now: number): InvitedMeeting[] {
+  return uid
+    ? invitedMeetings(calendar, now)
+        .filter((date) => date.uid === uid && date.start > start)
+        .slice(0, mostOfSeries)
+    : [];
+}
+
 export const inviteKey = ({ uid, start }: InvitedMeeting): string => (uid ? `ics:${uid}:${start}` : '');
 
 export interface Logged {

@@ -6,7 +6,7 @@ import { type AnyRecord, newId, type Table, tableName } from '#core/shared/recor
 import type { Route } from '#core/shared/route.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import { directionOf } from '#mail/mailbox/shared/message.ts';
+import { directionOf, type Email } from '#mail/mailbox/shared/message.ts';
 import { _evStartHM } from '#outreach/sequences/shared/event-times.ts';
 import { _evDateOf } from '../../shared/event-clock.ts';
 import { startFields } from '../../shared/event-time.ts';
@@ -21,7 +21,15 @@ import {
   saveEvent,
 } from '../../shared/events.ts';
 import { make } from './event-meeting.ts';
-import { _eventFromIcsAttachments, _icsLogMeeting, calendarText, invitedMeetings, inviteKey } from './from-ics.ts';
+import {
+  _eventFromIcsAttachments,
+  _icsLogMeeting,
+  calendarText,
+  type InvitedMeeting,
+  invitedMeetings,
+  inviteKey,
+  laterDates,
+} from './from-ics.ts';
 import { followInvitation } from './invitations.ts';
 import { _meetingFromMail, meetingInPerson, type MeetingFound, wordsOf } from './meeting-in-mail.ts';
 import { _eventDetect, _eventParse, _eventParseAll } from './parse.ts';
@@ -97,17 +105,21 @@ const fields = {
   endsAt: text,
 };
 
-function shownMeeting(found: MeetingFound, subject: string): MailMeeting {
+const dateOf = (invited: InvitedMeeting) => ({
+  icsUid: inviteKey(invited),
+  icsSequence: invited.sequence,
+  ...(invited.seriesDate && { seriesDate: invited.seriesDate }),
+});
+
+function shownMeeting(found: MeetingFound, { subject = '', attachments = [] }: Email, now: number): MailMeeting {
   const { kind, url, when, startsAt, endsAt, written, invited } = found;
-  const invite = invited && {
-    icsUid: inviteKey(invited),
-    icsOrganizer: invited.organizer,
-    icsSequence: invited.sequence,
-    attendees: invited.attendees,
-    ...(invited.seriesDate && { seriesDate: invited.seriesDate }),
-  };
   const times = written ?? { startsAt, endsAt, timezone: '' };
-  return { subject: invited?.subject || subject, kind, url, when, ...times, ...(invite?.icsUid && { invite }) };
+  const shown = { subject: invited?.subject || subject, kind, url, when, ...times };
+  if (!invited?.uid) return shown;
+  const calendar = attachments.map(calendarText).find(Boolean) ?? '';
+  const later = laterDates(calendar, invited, now).map((date) => ({ ...dateOf(date), startsAt: date.start, endsAt: date.end }));
+  const invite = { ...dateOf(invited), icsOrganizer: invited.organizer, attendees: invited.attendees };
+  return { ...shown, invite, ...(later.length > 0 && { later }) };
 }
 
 export const eventRoutes: Answered[] = [
@@ -155,7 +167,7 @@ export const eventRoutes: Answered[] = [
     const { subject = '', html = '', body = '' } = mail;
     const words = wordsOf(app, { body, html });
     const meeting = _meetingFromMail(mail, words, app.now()) ?? meetingInPerson(mail, app.now());
-    if (meeting) return { ok: true, meeting: shownMeeting(meeting, subject), events: [] };
+    if (meeting) return { ok: true, meeting: shownMeeting(meeting, mail, app.now()), events: [] };
     const fromFiles = _eventFromIcsAttachments(mail, app.now());
     const told = fromFiles.length ? null : _eventDetect(body || words, subject, new Date(app.now()));
     const events = [...fromFiles, ...(told ? [told] : [])].map((event) => ({ ...event, sourceEmailId: id }));
