@@ -19,6 +19,8 @@ export interface Invited {
   email: string;
   /** Empty when no invite stands. */
   invitedAt: string;
+  /** Why they get no mail that goes to several. */
+  noMail?: string | undefined;
 }
 export interface UpdateStart {
   headline?: string;
@@ -42,7 +44,7 @@ async function readersFor(id = ''): Promise<{ id: string; rows: Invited[]; usage
       usage,
       rows: usage.readers
         .filter(({ email, own }) => email && !own)
-        .map(({ ref, name, email, invitedAt }) => ({ ref, name, email, invitedAt })),
+        .map(({ ref, name, email, invitedAt, noMail }) => ({ ref, name, email, invitedAt, noMail })),
     };
   tell('error', 'Nobody to write to', usage.ok ? 'The zone is not published, so its links lead nowhere.' : usage.error);
   return undefined;
@@ -68,12 +70,12 @@ const ticked = (name: string, rows: Invited[]): Invited[] =>
 
 export let _roomInvState: { id: string; rows: Invited[] } = { id: '', rows: [] };
 
-function invitedRow({ name, email, invitedAt }: Invited, at: number): Html {
-  const box = html`<input type="checkbox" class="chk zinvPick" data-i="${at}" aria-label="Invite ${name}" ${!invitedAt && 'checked'} />`;
+function invitedRow({ name, email, invitedAt, noMail }: Invited, at: number): Html {
+  const box = html`<input type="checkbox" class="chk zinvPick" data-i="${at}" aria-label="Invite ${name}" ${!invitedAt && !noMail && 'checked'} />`;
   return row({
     mark: html`${box}${avatar({ name })}`,
     title: name,
-    detail: html`<span id="zinvEm${at}">${email}</span>${phrase(' · invited ', invitedAt && _day(invitedAt))}`,
+    detail: html`<span id="zinvEm${at}">${email}</span>${phrase(' · invited ', invitedAt && _day(invitedAt))}${phrase(' · ', noMail)}`,
     actions: html`${invitedAt && button({ label: '✉ Resend', small: true, press: call('_roomInviteResend', at, element) })}
       ${button({ label: '✎ Fix address', small: true, press: call('_roomInviteFixEmail', at, element) })}`,
   });
@@ -213,8 +215,13 @@ export async function _roomUpdateOffer(id: string = '', pressed?: HTMLButtonElem
   const canPublish = byId('rbLeft') !== null && _roomState?.pf.room?.id === found.id;
   _roomUpdState = { id: found.id, canPublish };
   [updateRows, postedLine, publishedLine] = [found.rows, '', ''];
-  const tick = ({ name, email }: Invited, at: number): Html =>
-    checkbox({ label: name, checked: true, change: call('_roomUpdateCount'), more: { class: 'chk zupdPick', 'data-i': at, title: email } });
+  const tick = ({ name, email, noMail }: Invited, at: number): Html =>
+    checkbox({
+      label: name + phrase(' · ', noMail),
+      checked: !noMail,
+      change: call('_roomUpdateCount'),
+      more: { class: 'chk zupdPick', 'data-i': at, title: email },
+    });
   const box = (id: string, value?: string) => ({ value, input: call('_roomUpdateCount'), more: { id } });
   const body = html`${field({ label: 'Headline', ...box('zupdHead', headline) })}
     ${textArea({ label: 'Message', over: true, rows: 5, ...box('zupdMsg', message) })}

@@ -50,8 +50,8 @@ export function editBlock(id: string, edit: (block: Block) => unknown): void {
 }
 
 export function zoneKey(): ZoneKey {
-  const { entityType, companyId: entityId, variant, roomId, pf } = _roomState;
-  return { entityType, entityId, variant, ...(pf.isFurther && { roomId }) };
+  const { entityType, companyId: entityId, variant, pf } = _roomState;
+  return { entityType, entityId, variant, ...(pf.room && { roomId: pf.room.id }) };
 }
 
 export function byId<Found extends HTMLElement = HTMLInputElement>(id: string): Found | null {

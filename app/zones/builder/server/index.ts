@@ -28,8 +28,9 @@ const snapshot = z.object({
   fields: z.array(z.object({ k: z.string(), c: z.boolean().optional(), v: z.string().optional() })),
 });
 
+/** A zone keeps its draft when a merge takes it to another record; what was never published belongs to its record. */
 const draftId = ({ entityType, entityId, variant, roomId }: ZoneKey): string =>
-  ['Draft', entityType, entityId, variant, ...(roomId ? [roomId] : [])].join('_');
+  ['Draft', ...(roomId ? [roomId] : [entityType, entityId, variant])].join('_');
 
 export const zoneBuilder: ServerFeature = {
   services: [provide(documentPieces, makeDocumentPieces)],

@@ -79,9 +79,8 @@ export async function prefill({ entityType = 'company', entityId, variant = '', 
   const linked = entityType === 'company' || entityType === 'contact' ? [] : store.findLeanIds('contact', store.getLinked(entityId));
   const people = [...new Map([...linked, ...colleagues].map((one) => [one.id, one])).values()].filter((one) => !isUnderReview(one));
   const config = app.loadConfig();
-  const [first, ...further] = zonesLike(zones, { entityType, variant });
-  const other = further.find(({ id }) => id === roomId);
-  const room = other ?? first;
+  const own = zonesLike(zones, { entityType, variant });
+  const room = own.find(({ id }) => id === roomId) ?? own[0];
   const starts = room ? [] : app.gather('zoneStart').map((start) => start({ entityType, entityId, variant }, app));
   return {
     ok: true,
@@ -92,7 +91,6 @@ export async function prefill({ entityType = 'company', entityId, variant = '', 
     roster: teamOf(account?.accountTeam),
     orgRoster: teamOf(Reflect.get(config, 'localOrgRoster'), store.get(tableName('org'), 'org_main')?.['accountTeam']),
     room,
-    isFurther: other !== undefined,
     start: (await Promise.all(starts)).flat(),
     components: held.filter(({ scope }) => scope !== 'internal' || variant),
     calls,

@@ -11,7 +11,7 @@ export interface ZoneKey {
   entityType?: string;
   entityId: string;
   variant?: string;
-  /** The id of a further zone, which came to the record with another that was merged into it. */
+  /** The id of the zone, once it was published: a merge may bring a record several. */
   roomId?: string;
 }
 export interface Person {
@@ -33,8 +33,6 @@ export interface Prefill {
   orgRoster: TeamPerson[];
   /** As last published. */
   room?: Zone;
-  /** It is not the record's first. */
-  isFurther?: boolean;
   /** What a new zone starts with. */
   start: Block[];
   components: (PublishedComponent & Partial<Pick<Component, 'scope'>>)[];

@@ -13,7 +13,7 @@ import { columns } from '#book/records/server/door.ts';
 import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { type AccountBrief, factText, type Fact } from '#day/briefs/shared/account-brief.ts';
+import { type AccountBrief, factText, type Fact, untagged } from '#day/briefs/shared/account-brief.ts';
 import { openDeals, type OpenDeal } from '#mail/composer/shared/inserts.ts';
 import { inboxLists } from '#mail/mailbox/server/door.ts';
 import { cut, firstOf } from '../shared/cut.ts';
@@ -45,7 +45,7 @@ export function _bTrim(
   if (!brief) return undefined;
   const list = (facts?: Fact[]): string[] =>
     firstOf(facts, Infinity)
-      .map((fact) => cut(factText(fact).trim(), 220))
+      .map((fact) => cut(untagged(factText(fact)).trim(), 220))
       .filter(Boolean)
       .slice(0, 5);
   const said = {

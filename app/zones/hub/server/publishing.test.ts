@@ -5,7 +5,7 @@ import { retries } from '#core/server/retries.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { dupesMerge } from '#book/records/shared/duplicates.ts';
-import { readPrefill } from '#zones/builder/shared/routes.ts';
+import { readDraft, readPrefill, saveDraft } from '#zones/builder/shared/routes.ts';
 import { saveTemplate } from '#zones/builder/shared/templates.ts';
 import { roomInbox } from '../shared/room-inbox.ts';
 import {
@@ -80,12 +80,17 @@ test('two zones that a merge brought to one account are each opened and publishe
   const { id } = await publishTestZone(app);
   await app.store.put('company', { id: 'Comp-2', companyName: 'Marsvik Ice' });
   const other = await app.api(publishZone, { entityId: 'Comp-2', title: 'Ice' });
+  const roomId = other.ok ? other.id : '';
+  await app.api(saveDraft, { entityId: 'Comp-2', roomId, snapshot: { v: 1, blocks: [], fields: [{ k: 'id:roomTitle', v: 'Ice!' }] } });
   await app.api(dupesMerge, { type: 'company', keepId: 'Comp-1', mergeIds: ['Comp-2'] });
-  const further = { entityId: 'Comp-1', roomId: other.ok ? other.id : '' };
-  expect(await app.api(readPrefill, further)).toMatchObject({ room: { title: 'Ice' }, isFurther: true });
-  expect(await app.api(readPrefill, { entityId: 'Comp-1' })).toMatchObject({ room: { id }, isFurther: false });
-  await app.api(publishZone, { ...further, title: 'More ice' });
-  expect([id, further.roomId].map((one) => app.store.get('prospect_room', one)?.title)).toEqual(['The cold room', 'More ice']);
+  const [own, further] = [id, roomId].map((one) => ({ entityId: 'Comp-1', roomId: one }));
+  expect(await app.api(readPrefill, further!)).toMatchObject({ room: { title: 'Ice' } });
+  expect(await app.api(readPrefill, { entityId: 'Comp-1' })).toMatchObject({ room: { id } });
+  // What was being written for the one is not offered on the other.
+  expect(await app.api(readDraft, own!)).toEqual({ ok: true });
+  expect(await app.api(readDraft, further!)).toMatchObject({ draft: { snapshot: { fields: [{ v: 'Ice!' }] } } });
+  expect(await app.api(publishZone, { ...further!, title: 'More ice' })).toMatchObject({ draftCleared: true });
+  expect([id, roomId].map((one) => app.store.get('prospect_room', one)?.title)).toEqual(['The cold room', 'More ice']);
 });
 
 test('what is taken down while the service is away goes once it is back; an unpublished zone returns on its link', async () => {

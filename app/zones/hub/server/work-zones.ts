@@ -10,7 +10,7 @@ import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { dealRating } from '#book/deals/shared/rating-routes.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { nameIndex } from '#book/search/server/door.ts';
-import { factText } from '#day/briefs/shared/account-brief.ts';
+import { factText, untagged } from '#day/briefs/shared/account-brief.ts';
 import { _shareStripInternal, _threadSumClean } from '#mail/inbox/shared/summary-rules.ts';
 import { viewerOf } from '../shared/acts.ts';
 import { cut, firstOf } from '../shared/cut.ts';
@@ -95,7 +95,9 @@ export function makeWorkZoneHelpers(app: App): WorkZoneHelpers {
       ]);
       const about =
         firstText(company ?? {}, 'companyDescription', 'description') ||
-        firstOf(brief?.whatTheyDo, 3).map(factText).join(' ') ||
+        firstOf(brief?.whatTheyDo, 3)
+          .map((fact) => untagged(factText(fact)))
+          .join(' ') ||
         brief?.summary ||
         '';
       return {

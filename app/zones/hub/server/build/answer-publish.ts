@@ -80,8 +80,9 @@ async function zoneOf({ store }: App, sent: PublishBody): Promise<Zone | undefin
 }
 
 /** What is live is the work now: a draft left behind would offer to undo it. */
-async function clearDraft({ store }: App, sent: PublishBody): Promise<boolean> {
-  const found = (await store.find(drafts, { entityId: sent.entityId })).filter((draft) => keyOf({ ...(draft as object) }) === keyOf(sent));
+async function clearDraft({ store }: App, sent: PublishBody, id: string): Promise<boolean> {
+  const keys = [id, ''].map((roomId) => keyOf({ ...sent, roomId }));
+  const found = (await store.find(drafts, { entityId: sent.entityId })).filter((draft) => keys.includes(keyOf({ ...(draft as object) })));
   for (const { id } of found) await store.remove(drafts, id);
   return found.length > 0;
 }
@@ -112,7 +113,7 @@ async function publish(app: App, sent: PublishBody): Promise<NonNullable<typeof 
   const { id, url = '', roomToken = '' } = zone;
   // The token is the page's secret, so the log has only its beginning.
   app.log(`[room] published ${roomToken.slice(0, 8)} for ${entityType} ${entityName} (${contacts.length} contacts, ${tasks.length} tasks)`);
-  return { ok: true, id, url, room: roomToken, notified, draftCleared: await clearDraft(app, sent).catch(() => false) };
+  return { ok: true, id, url, room: roomToken, notified, draftCleared: await clearDraft(app, sent, id).catch(() => false) };
 }
 
 export const answerPublish: Answered[] = [

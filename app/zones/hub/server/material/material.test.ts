@@ -3,6 +3,7 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
+import { briefIdOf } from '#day/briefs/shared/account-brief.ts';
 import { openDeals } from '#mail/composer/shared/inserts.ts';
 import { mailSummaries } from '#mail/inbox/server/door.ts';
 import { mergeValues } from '#mail/templates/server/door.ts';
@@ -119,6 +120,7 @@ test('an open deal’s row carries what is known of its account', async () => {
   });
   await store.put('opportunity', { id: 'o2', name: 'Loose' });
   await store.put('opportunity', { id: 'o3', stage: 'Closed Won' });
+  await store.put('account_brief', { id: briefIdOf('c1'), companyId: 'c1', priorities: ['A second cold room [note]'] });
   const answer = await app.api(openDeals, {});
   expect(answer).toMatchObject({
     rows: [
@@ -127,6 +129,7 @@ test('an open deal’s row carries what is known of its account', async () => {
         amount: 5000,
         summary: `${'line\n'.repeat(8)}…`,
         knownAt: '2026-02-03',
+        brief: { priorities: ['A second cold room'] },
         meetingEval: { at: '2026-02-03', text: 'Went well', highlights: ['Budget'] },
       },
       { company: '(no account)', knownAt: '', companyId: '' },
