@@ -20,10 +20,12 @@ test('the dates of a home under contract are told until they are kept, waived or
   const sale = { id: 'sale', name: '18 Juniper Lane', transactionStatus: 'Under contract', milestoneStatus: { title: 'waived' }, ...dates };
   await app.store.put('transaction', sale as never);
   await app.store.put('transaction', { ...sale, id: 'over', transactionStatus: 'Closed' } as never);
+  await app.store.put('transaction', { id: 'bare', name: '14 Heron Way', transactionStatus: 'Under contract', acceptedDate: day(0) });
   expect(await app.api(briefExtras, {})).toMatchObject({
     contractDates: [
       { title: 'Earnest money · 18 Juniper Lane', sub: '2 days overdue', overdue: true, id: 'sale' },
       { title: 'Inspection · 18 Juniper Lane', sub: 'tomorrow', overdue: false },
+      { title: 'No dates yet · 14 Heron Way', overdue: false, id: 'bare' },
     ],
   });
   expect((await datesOn(day(1), app)).map(({ entry }) => [entry.title, entry.done])).toEqual([

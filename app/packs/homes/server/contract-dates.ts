@@ -2,7 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { counted } from '#core/shared/counted.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import { text } from '#book/records/shared/first-text.ts';
+import { firstText, text } from '#book/records/shared/first-text.ts';
 import type { Timed } from '#day/start/server/door.ts';
 import { isOpen, milestonesOf, type Milestone } from '../shared/transaction.ts';
 
@@ -15,16 +15,24 @@ interface ContractDate extends Milestone {
   home: string;
 }
 
-/** Those of the user's own open sales, the earliest first. */
-async function contractDates({ store, now }: App): Promise<ContractDate[]> {
+interface Contract {
+  id: string;
+  home: string;
+  isUnderContract: boolean;
+  /** The days that are set. */
+  dates: ContractDate[];
+}
+
+/** The user's own open sales. */
+async function contracts({ store, now }: App): Promise<Contract[]> {
   const today = localDay(new Date(now()));
   const rows = await store.findLiteSoon('transaction', ['transactionStatus', 'status', 'syncedFromInstall']);
   const open = rows.filter((row) => !row.syncedFromInstall && isOpen(row as object)).map(({ id }) => id);
-  const dates = store.findLeanIds('transaction', open).flatMap((sale) => {
-    const home = text(sale.name) || text(sale.property) || 'A home under contract';
-    return milestonesOf(sale, today).flatMap((one) => (one.date && one.key !== 'acceptance' ? { ...one, id: sale.id, home } : []));
+  return store.findLeanIds('transaction', open).map((sale) => {
+    const [id, home] = [sale.id, text(sale.name) || text(sale.property) || 'A home under contract'];
+    const dates = milestonesOf(sale, today).flatMap((one) => (one.date && one.key !== 'acceptance' ? { ...one, id, home } : []));
+    return { id, home, isUnderContract: /contract|pending|escrow/i.test(firstText(sale, 'transactionStatus', 'status')), dates };
   });
-  return dates.toSorted((a, b) => a.date.localeCompare(b.date));
 }
 
 function dueIn(days: number): string {
@@ -34,19 +42,34 @@ function dueIn(days: number): string {
 
 /** What is due now or was missed, as the morning page lists it. */
 export async function datesDue(app: App): Promise<{ title: string; sub: string; type: string; id: string; overdue: boolean }[]> {
-  const due = (await contractDates(app)).filter(({ status, days }) => !status && days <= soonDays && days >= -lateDays);
-  return due.map(({ id, home, label, days, overdue }) => ({
-    title: `${label} · ${home}`,
-    sub: dueIn(days),
-    type: 'transaction',
-    id,
-    overdue,
-  }));
+  const sales = await contracts(app);
+  const due = sales
+    .flatMap(({ dates }) => dates)
+    .filter(({ status, days }) => !status && days <= soonDays && days >= -lateDays)
+    .toSorted((a, b) => a.date.localeCompare(b.date));
+  // Nothing would ever be told of a contract whose days nobody has entered.
+  const unset = sales.filter(({ isUnderContract, dates }) => isUnderContract && !dates.length);
+  return [
+    ...due.map(({ id, home, label, days, overdue }) => ({
+      title: `${label} · ${home}`,
+      sub: dueIn(days),
+      type: 'transaction',
+      id,
+      overdue,
+    })),
+    ...unset.map(({ id, home }) => ({
+      title: `No dates yet · ${home}`,
+      sub: 'Enter its deadlines',
+      type: 'transaction',
+      id,
+      overdue: false,
+    })),
+  ];
 }
 
 /** The same on the page of their day. */
 export async function datesOn(date: string, app: App): Promise<Timed[]> {
-  const own = (await contractDates(app)).filter((one) => one.date === date);
+  const own = (await contracts(app)).flatMap(({ dates }) => dates).filter((one) => one.date === date);
   return own.map(({ id, home, label, status, contingency }) => ({
     start: Infinity,
     entry: {

@@ -49,6 +49,14 @@ test('a listing and the searches of a household follow the contract on the home 
   await expect.poll(home).toMatchObject({ ownerRef: buyerRef, purchasePrice: 432_000 });
   await expect.poll(() => store.getAll('buyer_zone')[0]?.stage).toBe('closing');
   expect(await _bzFitRows(app, [marcus!])).toEqual([]);
+  for (const [transactionStatus, searchStatus, stage] of [
+    ['Under contract', 'Under contract', 'contract'],
+    ['Closed', 'Closed — bought', 'closing'],
+  ] as const) {
+    await store.patch('transaction', 'sale', { transactionStatus });
+    await expect.poll(() => store.getAll('buyer_zone')[0]?.stage).toBe(stage);
+    expect(store.get('buyer_need', 'his')).toMatchObject({ searchStatus });
+  }
 
   // One that was closed long ago says nothing of a home that is for sale again.
   await store.patch('on_market', id, { listingStatus: 'Active' });

@@ -73,30 +73,43 @@ export async function callOffOpenHouses({ store, use, now }: App, { action, tabl
   }
 }
 
+interface Turn {
+  state: State;
+  /** How the contract stood before. */
+  was: State | undefined;
+  closedOn: string;
+  wasClosedOn: string;
+}
+
 /** How far a household is, as its page shows it; the user may have put it further. */
-async function followOnPages(app: App, pages: readonly BuyerZone[], state: State): Promise<void> {
+async function followOnPages(app: App, pages: readonly BuyerZone[], { state, was }: Turn, isNews: boolean): Promise<void> {
   const stage = { open: 'contract', closed: 'closing', off: 'search' }[state];
   if (!_bzProcessFor(app.loadConfig()).some(({ key }) => key === stage)) return;
   for (const page of pages) {
-    const mayMove = state === 'off' ? page.stage === 'contract' : page.stage !== 'closing';
+    // Where this contract had put the page, its next turn moves it on or back.
+    const isOwn = (page.stage === 'contract' && was === 'open') || (page.stage === 'closing' && was === 'closed');
+    const mayMove = isOwn || (isNews && state !== 'off' && page.stage !== 'closing');
     if (mayMove) await app.store.patch('buyer_zone', page.id, { stage }, { actor: 'system', reason: 'contract' });
   }
 }
 
 /** A household looks for one home, each of them with a search of their own. */
-async function followOnSearches(app: App, buyerId: string, state: State, closedOn: string): Promise<void> {
+async function followOnSearches(app: App, buyerId: string, turn: Turn): Promise<void> {
+  const { state, was, closedOn } = turn;
   const pages = app.store.findLeanIds('buyer_zone', app.store.getLinked(buyerId));
   let isNews = state === 'open';
   const people = new Set([buyerId, ...pages.flatMap(({ id }) => _bzBuyers(app, id).map((one) => one.id))]);
   for (const id of people)
     for (const need of await app.use(searches)._bnNeedsForContact(id)) {
       const status = text(need.searchStatus) || 'Active';
-      const [isActive, isBuying] = [/^active$/i.test(status), /^under contract$/i.test(status)];
+      // A contract that is opened again after its closing takes the search along that ended with it.
+      const isReopened = was === 'closed' && /^closed — bought$/i.test(status) && text(need.closedAt) === turn.wasClosedOn;
+      const [isActive, isBuying] = [/^active$/i.test(status), /^under contract$/i.test(status) || isReopened];
       const next =
-        state === 'open' && isActive
-          ? { searchStatus: 'Under contract' }
+        state === 'open' && (isActive || isReopened)
+          ? { searchStatus: 'Under contract', closedAt: '' }
           : state === 'off' && isBuying
-            ? { searchStatus: 'Active' }
+            ? { searchStatus: 'Active', closedAt: '' }
             : state === 'closed' && (isActive || isBuying) && text(need.startedAt) <= closedOn
               ? { searchStatus: 'Closed — bought', closedAt: closedOn }
               : undefined;
@@ -104,7 +117,7 @@ async function followOnSearches(app: App, buyerId: string, state: State, closedO
       isNews = true;
       await app.store.patch('buyer_need', need.id, next, { actor: 'system', reason: 'contract' });
     }
-  if (isNews) await followOnPages(app, pages, state);
+  await followOnPages(app, pages, turn, isNews);
 }
 
 /** Nobody is offered a home that is sold, and who has bought one is offered no more. */
@@ -113,7 +126,8 @@ export async function followSale(app: App, { action, table, record, previous, ac
   const [sale, before] = [record as Transaction, previous as Transaction | undefined];
   const state = stateOf(sale);
   const isNews = !before || stateOf(before) !== state;
-  const closedOn = text(sale.closingDate).slice(0, 10) || localDay(new Date(app.now()));
+  const today = localDay(new Date(app.now()));
+  const [closedOn, wasClosedOn] = [sale, before].map((one) => text(one?.closingDate).slice(0, 10) || today) as [string, string];
   // A form names the records once the sale is written.
   if (isNews || sale.listingRef !== before.listingRef) await followOnListing(app, sale, state, closedOn);
   if (isNews && state === 'off') await followOnOffer(app, sale);
@@ -121,5 +135,6 @@ export async function followSale(app: App, { action, table, record, previous, ac
   const isNamed = isNews || (['listingRef', 'propertyRef', 'buyerRef'] as const).some((field) => sale[field] !== before[field]);
   if (state === 'closed' && isNamed) await followOnHome(app, app.store.get('transaction', sale.id) ?? sale, closedOn);
   const buyerId = contactIdOf(sale.buyerRef);
-  if (buyerId && (isNews || sale.buyerRef !== before.buyerRef)) await followOnSearches(app, buyerId, state, closedOn);
+  if (buyerId && (isNews || sale.buyerRef !== before.buyerRef))
+    await followOnSearches(app, buyerId, { state, was: before && stateOf(before), closedOn, wasClosedOn });
 }
