@@ -23,6 +23,8 @@ export function homeLabel(listing: object, property: object | null = null): stri
 }
 /** The id of a listing's home. */
 export const propertyIdOf = (listing: object): string => firstText(listing, 'propertyRef').replace(/^property:/, '');
+/** The id in a reference such as `on_market:l1`. */
+export const idOf = (reference: unknown): string => text(reference).replace(/^\w+:/, '');
 export const contactIdOf = (reference: unknown): string => /^contact:(.+)$/.exec(text(reference))?.[1] ?? '';
 
 /** What people said of a home, as it may be shown to others: counts by the words of the options, and no names. */

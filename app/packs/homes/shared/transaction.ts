@@ -75,15 +75,15 @@ export interface Milestone {
 
 const dayMs = 86_400_000;
 
-/** Whether a transaction is still under way. */
-export function isOpen(transaction: Partial<Transaction>): boolean {
-  const status = firstText(transaction, 'transactionStatus', 'status');
-  return !/clos(?:ed|e out)|sold|complete|cancel|terminat|withdrawn|fell through|fallen through|dead|lost/i.test(status);
-}
+const statusOf = (transaction: object): string => firstText(transaction, 'transactionStatus', 'status');
+const HV_CLOSED = /\b(?:closed|close out|sold|settled|funded|recorded|completed?)\b/i;
 
-/** Whether the home has changed hands; one that is neither open nor closed fell through. */
-export const isClosed = (transaction: Partial<Transaction>): boolean =>
-  !isOpen(transaction) && /clos|sold|complete/i.test(firstText(transaction, 'transactionStatus', 'status'));
+/** Whether the home has changed hands; a transaction that is neither open nor closed fell through. */
+export const isClosed = (transaction: object): boolean => HV_CLOSED.test(statusOf(transaction));
+
+/** Whether a transaction is still under way. */
+export const isOpen = (transaction: object): boolean =>
+  !isClosed(transaction) && !/cancel|terminat|withdrawn|fell through|fallen through|dead|lost/i.test(statusOf(transaction));
 
 /** The steps of a transaction in their order, as they stand on that day. */
 export function milestonesOf(transaction: Partial<Transaction>, today: string = _zvTodayLocal()): Milestone[] {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { _bzFeedbackPublic, _siteLive } from './listing.ts';
-import { milestonesOf } from './transaction.ts';
+import { isClosed, isOpen, milestonesOf } from './transaction.ts';
 import { _bzNameFor, _bzProcessFor, _bzTaxRateFor, _bzTemplate, _bzZoneTeamEmails, _sdSlug } from './zone-content.ts';
 
 test('the page of a household takes what the user set, and the usual where that is nothing', () => {
@@ -56,4 +56,16 @@ test('a sale’s milestones tell what is due, what is late and what was waived',
     ['walkthrough', 0, '', false],
     ['closing', 22, '', false],
   ]);
+});
+
+test.each([
+  ['', 'open'],
+  ['Under contract', 'open'],
+  ['Closing soon', 'open'],
+  ['Funded', 'closed'],
+  ['Settled 3/4', 'closed'],
+  ['Fell through', 'off'],
+])('a contract whose status is “%s” is %s', (transactionStatus, state) => {
+  const contract = { transactionStatus };
+  expect(isOpen(contract) ? 'open' : isClosed(contract) ? 'closed' : 'off').toBe(state);
 });

@@ -4,7 +4,7 @@ import { phrase } from '#core/shared/phrase.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { BN_NUM } from '../../shared/criteria.ts';
-import { propertyIdOf } from '../../shared/listing.ts';
+import { idOf, propertyIdOf } from '../../shared/listing.ts';
 import type { SaleStep } from '../../shared/seller-content.ts';
 import { isOpen, milestonesOf, type Milestone, type MilestoneKey } from '../../shared/transaction.ts';
 
@@ -15,8 +15,6 @@ export interface SaleTimeline {
   closingDate: string;
   milestones: Milestone[];
 }
-
-const idOf = (reference: string): string => reference.replace(/^[a-z_]+:/, '').trim();
 
 /** The open transaction on a home, the one that changed last. */
 export async function _szTimelineFor(

@@ -6,8 +6,8 @@ import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { forDays, listings, type FoundListing } from '#packs/homes/server/door.ts';
 import type { Property } from '#packs/homes/shared/home-records.ts';
-import { propertyIdOf } from '#packs/homes/shared/listing.ts';
-import type {} from '#packs/homes/shared/transaction.ts';
+import { idOf, propertyIdOf } from '#packs/homes/shared/listing.ts';
+import { isClosed } from '#packs/homes/shared/transaction.ts';
 import { _bzNum } from '#packs/homes/shared/zone-content.ts';
 
 /** In bytes. */
@@ -24,7 +24,6 @@ export function _lsHomeFor(app: App, listingId: string): ListedHome | undefined 
   return lst && { lst, prop: app.store.get('property', propertyIdOf(lst)) };
 }
 
-const idOf = (reference: string): string => reference.replace(/^[a-z_]+:/, '');
 const plain = (text: string): string => text.trim().toLowerCase();
 
 /** What a listing sold for; 0 where nobody knows. What was asked for it never counts. */
@@ -42,7 +41,6 @@ export async function _mlrSoldPrice({ store }: App, listing: FoundListing, prope
     if (ofListing || ofHome) return ofListing ? ofListing === listing.id : ofHome === propertyId;
     return (name && firstText(sale, 'listing') === name) || (street && plain(firstText(sale, 'property')) === street);
   });
-  const isClosed = (sale: Fields): boolean => /closed|sold/i.test(firstText(sale, 'transactionStatus', 'status'));
   const closedFirst = own.toSorted((a, b) => Number(isClosed(b)) - Number(isClosed(a)) || dayOf(b).localeCompare(dayOf(a)));
   const prices = closedFirst.map((sale) => _bzNum(firstText(sale, 'salePrice', 'amount', 'price')));
   return prices.find((price) => price > 0) ?? (_bzNum(firstText(listing, 'soldPrice')) || _bzNum(firstText(listing, 'closePrice')));

@@ -7,12 +7,11 @@ import { firstText, text, type Fields } from '#book/records/shared/first-text.ts
 import { contactIndex } from '#packs/homes/server/door.ts';
 import { BN_NUM } from '#packs/homes/shared/criteria.ts';
 import type { Offer } from '#packs/homes/shared/home-records.ts';
-import type { Transaction } from '#packs/homes/shared/transaction.ts';
+import { isClosed, type Transaction } from '#packs/homes/shared/transaction.ts';
 import type { HomeValueRow, UnusedTransaction } from '../../shared/home-value.ts';
 import { _hvDay } from '../../shared/loan.ts';
 
-/** A deal that went through; sides that name the seller, and the buyer. */
-const HV_CLOSED = /\b(?:closed|sold|settled|funded|recorded|completed?)\b/i;
+/** Sides that name the seller, and the buyer. */
 const HV_SELL_ONLY = /\b(?:sell\w*|list\w*)\b/i;
 const HV_BUY = /\b(?:buy\w*|both|dual)\b/i;
 
@@ -85,7 +84,7 @@ export function makeCandidates(app: App): () => Promise<Candidates> {
     await eachInSteps(await store.findLiteSoon('transaction', dealFields), (row) => {
       const deal: Fields & { id: string } = row;
       const side = text(deal['side']);
-      if (!HV_CLOSED.test(text(deal['transactionStatus']))) return;
+      if (!isClosed(deal)) return;
       const contactId = _hvRef(deal, 'buyer', 'contact');
       const propertyId = _hvRef(deal, 'property', 'property');
       const day = _hvDay(deal['closingDate']);
