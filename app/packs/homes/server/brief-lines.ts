@@ -33,9 +33,6 @@ async function showingLines({ store }: App, listingId: string): Promise<string[]
 export async function briefLines(type: string, record: AnyRecord, app: App): Promise<string[]> {
   const home = firstText(record, 'propertyRef').replace(/^property:/, '');
   const property = home && app.store.get(tableName('property'), home);
-  const isListing = app
-    .use(listings)
-    .onOffer()
-    .some((offered) => offered.type === type);
+  const isListing = app.use(listings).isOffered(type);
   return [..._dealRecordLines(property, 'THE HOME IT IS ON'), ...(isListing ? await showingLines(app, record.id) : [])];
 }

@@ -8,16 +8,7 @@ import { listings } from './door.ts';
 export function keepFirstPrice({ table, record, previous }: Incoming, app: App): void {
   if (!previous || firstText(record, 'originalPrice')) return;
   const [before, now] = [previous, record].map((listing) => BN_NUM(firstText(listing, 'listPrice', 'price')));
-  if (
-    !before ||
-    !now ||
-    before === now ||
-    !app
-      .use(listings)
-      .onOffer()
-      .some(({ type }) => type === table)
-  )
-    return;
+  if (!before || !now || before === now || !app.use(listings).isOffered(table)) return;
   // A slip that is put right on the day it was made is no reduction.
   const today = new Date(app.now()).toISOString().slice(0, 10);
   if (firstText(previous, 'createdAt').slice(0, 10) !== today) record['originalPrice'] = before;

@@ -6,7 +6,7 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { isCalledOff } from '#packs/events/shared/event.ts';
 import type { BuyerZone } from '../shared/home-records.ts';
-import { _siteLive, contactIdOf, isOnMarket, listingStatus, propertyIdOf } from '../shared/listing.ts';
+import { _siteLive, contactIdOf, idOf, isOnMarket, listingStatus, propertyIdOf } from '../shared/listing.ts';
 import { _bzProcessFor } from '../shared/zone-content.ts';
 import { isClosed, isOpen, type Transaction } from '../shared/transaction.ts';
 import { _bzBuyers } from './buyers.ts';
@@ -22,7 +22,7 @@ function stateOf(sale: Transaction): State {
 }
 
 async function followOnListing(app: App, sale: Transaction, state: State, closedOn: string): Promise<void> {
-  const listing = app.use(listings)._bzFindListing(text(sale.listingRef).replace(/^\w+:/, ''));
+  const listing = app.use(listings)._bzFindListing(idOf(sale.listingRef));
   if (!listing) return;
   // Past clients, sold prices and cards go by the home.
   const home = app.store.get('property', propertyIdOf(listing));
@@ -43,7 +43,7 @@ async function followOnListing(app: App, sale: Transaction, state: State, closed
 
 /** The home is its buyer's from the closing on, unless it has changed hands again since. */
 async function followOnHome({ store }: App, { propertyRef, buyer, buyerRef, salePrice }: Transaction, closedOn: string): Promise<void> {
-  const home = store.get('property', text(propertyRef).replace(/^property:/, ''));
+  const home = store.get('property', idOf(propertyRef));
   if (!home || !contactIdOf(buyerRef) || home.ownerRef === buyerRef || text(home.purchaseDate) > closedOn) return;
   const bought = { owner: text(buyer), ownerRef: text(buyerRef), purchasePrice: salePrice ?? '', purchaseDate: closedOn };
   await store.patch('property', home.id, bought, { actor: 'system', reason: 'contract' });
@@ -59,13 +59,7 @@ async function followOnOffer({ store }: App, { listingRef, buyerRef }: Transacti
 
 /** Nobody comes to see a home that is no longer for sale. */
 export async function callOffOpenHouses({ store, use, now }: App, { action, table, record, previous }: Write): Promise<void> {
-  if (action !== 'update' || isOnMarket(record) || !isOnMarket(previous ?? {})) return;
-  if (
-    !use(listings)
-      .onOffer()
-      .some(({ type }) => type === table)
-  )
-    return;
+  if (action !== 'update' || isOnMarket(record) || !isOnMarket(previous ?? {}) || !use(listings).isOffered(table)) return;
   for (const house of await store.find(openHouses, { listingRef: `${table}:${record.id}` })) {
     const starts = Date.parse(`${firstText(house, 'openHouseDate', 'date').slice(0, 10)}T${firstText(house, 'startTime') || '00:00'}`);
     if (starts > now() && !isCalledOff(house))

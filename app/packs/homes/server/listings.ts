@@ -32,6 +32,8 @@ export interface Listings {
   _agentCarriedTypes(): CarriedType[];
   /** The types whose records are homes that an agent offers, each once. */
   onOffer(): CarriedType[];
+  /** Whether a type is one of these. */
+  isOffered(type: string): boolean;
   _bzFindListing(id: string): FoundListing | undefined;
   _bzAboutInfo(about: string): AboutInfo | undefined;
   /** By contact id; read anew once a minute at most. */
@@ -150,6 +152,7 @@ export function makeListings(app: App): Listings {
   return {
     _agentCarriedTypes,
     onOffer: () => once(_agentCarriedTypes().filter(({ side }) => side === 'carries')),
+    isOffered: (type) => _agentCarriedTypes().some((one) => one.side === 'carries' && one.type === type),
     _bzFindListing,
     _bzAboutInfo,
     _reContactRoles,

@@ -8,11 +8,10 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { turns } from '#zones/hub/server/door.ts';
 import type { Offer } from '../shared/home-records.ts';
-import { contactIdOf, homeLabel } from '../shared/listing.ts';
+import { contactIdOf, homeLabel, idOf } from '../shared/listing.ts';
 import { isOpen, startContract, type Transaction } from '../shared/transaction.ts';
 import { listingAgents, listings } from './door.ts';
 
-const idOf = (reference: unknown): string => text(reference).replace(/^\w+:/, '');
 const isWaived = (words: unknown): boolean => /^(?:waived?|no|none)\b/i.test(text(words));
 
 /** The user sells their own listings, and buys with those who look for a home through them. */

@@ -48,8 +48,9 @@ function dateIn(text: string): { day: string; after: string } {
 /** The first day that a notice names, month first. */
 export const _stDate = (text: string): string => dateIn(text).day;
 
-/** Whether a showing on file is one that such mails told of, and whether it takes place. */
+/** Whether a showing on file is one that such mails told of, and no day of the user's holds it. */
 export const isNoticed = ({ noticeAt, showingDayId }: Showing): boolean => Boolean(noticeAt) && !showingDayId;
+/** Whether a showing was called off, or never granted. */
 export const isOff = ({ showingStatus }: Showing): boolean => /declin|cancel/i.test(showingStatus ?? '');
 
 export interface NoticeAgent {

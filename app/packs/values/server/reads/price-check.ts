@@ -79,14 +79,7 @@ async function hoodOf(app: App, propertyId: string): Promise<Hood | undefined> {
 /** A home that is offered for another price than it was compared at is that far off from now on. */
 export async function followPrice({ store, use }: App, { action, table, record, previous }: Write): Promise<void> {
   const price = action === 'update' && isOnMarket(record) ? askedPrice(record) : 0;
-  if (
-    !price ||
-    price === askedPrice(previous ?? {}) ||
-    !use(listings)
-      .onOffer()
-      .some(({ type }) => type === table)
-  )
-    return;
+  if (!price || price === askedPrice(previous ?? {}) || !use(listings).isOffered(table)) return;
   const home = store.get('property', propertyIdOf(record));
   const kept = home?.priceCheck;
   if (!kept || kept.price === price) return;
