@@ -9,7 +9,7 @@ export { _newCoEnrichKeep, openNewCompanyModal } from './new-company.ts';
 export { _newsCardFetch, _newsWatchSave } from './news/fetch.ts';
 export { _newsItemsHtml, _newsMountPaint, _newsNotifyHtml, _newsStatusLine } from './news/items.ts';
 export { showSiteBlocked, showSitePreview } from './site-preview.ts';
-export { convertToCompany, convertToPartner } from './to-partner.ts';
+export { convertToCompany, convertToPartner } from './convert.ts';
 export { _techAddRow, _techSave } from './tech-stack/form.ts';
 export { _techToggle } from './tech-stack/section.ts';
 export { COMPANY_CORE_FIELDS } from '../shared/core-fields.ts';

@@ -12,7 +12,7 @@ import { _coFieldsCandidates, _coFieldsManageSave } from './choice.ts';
 import { _coDetailsSave, companyForm } from './form.ts';
 import { companyView } from './view.ts';
 import { splitSides } from '../split-sides.ts';
-import { convertToPartner } from '../to-partner.ts';
+import { convertToPartner } from '../convert.ts';
 
 declare module '#core/page/sections.ts' {
   interface CardContext {

@@ -9,7 +9,6 @@ export type Layout = 'flat' | 'buckets' | 'files' | 'replies';
 
 export const byId = <Kind extends HTMLElement = HTMLElement>(id: string): Kind | null => document.getElementById(id) as Kind | null;
 
-/** Writes a column's part, unless it stands there already. */
 export function layoutOfView(): Layout {
   if (inbox._inboxSearchQ || inbox._inboxBox === 'inbox') return 'flat';
   return inbox._inboxBox === 'files' || inbox._inboxBox === 'replies' ? inbox._inboxBox : 'buckets';
