@@ -2,14 +2,16 @@ import { expect, test } from 'vitest';
 import type { Opportunity } from '../../shared/opportunity.ts';
 import { make, openedOf, stale } from './close-auto.ts';
 
-test('a sweep writes four reports, the latest first, and tries none twice', async () => {
+test('a sweep writes four reports, the latest first, tries none twice, and leaves a colleague theirs', async () => {
   const deals: Opportunity[] = Array.from({ length: 10 }, (_, at) => ({ id: `d${at}`, stage: 'Closed Won', closeDate: `2026-03-1${at}` }));
   deals.push({ id: 'imported', stage: 'Closed Lost', closeDate: '2026-09-01', source: 'Pipeline CRM' }, { id: 'open', stage: 'Proposal' });
+  deals.push({ id: 'theirs', stage: 'Closed Won', closeDate: '2026-10-01' });
   const [written, lines, timers]: [string[], string[], (() => unknown)[]] = [[], [], []];
   const run = make({
     opps: () => deals,
     reviewOf: (id) => (id === 'd0' ? null : {}),
     closedDayOf: () => '',
+    looksAfter: ({ id }) => id !== 'theirs',
     rebuild: async () => {},
     reportsOn: () => true,
     markTried: async (id) =>

@@ -29,9 +29,9 @@ export function stale(review: Partial<CloseReview> | null | undefined, closedDay
   return (timeOf(closedAt) > 0 && timeOf(openedAt) - timeOf(closedAt) > day) || contactsEngaged > contactsOnAccount;
 }
 
-/** Deals that were imported closed get their report on request only, none is tried twice, and a colleague's comes from their install. */
+/** Deals that were imported closed get their report on request only, and none is tried twice. */
 export function reportDue(deal: Opportunity): boolean {
-  return !deal.syncedFromInstall && isClosed(deal) && !deal.dealReport?.html && deal.source !== 'Pipeline CRM' && !deal.dealReportAutoAt;
+  return isClosed(deal) && !deal.dealReport?.html && deal.source !== 'Pipeline CRM' && !deal.dealReportAutoAt;
 }
 
 type Soon<Value> = Value | Promise<Value>;
@@ -39,6 +39,8 @@ export interface ReviewServices {
   opps(): Soon<Iterable<Opportunity>>;
   reviewOf(id: string): Soon<Partial<CloseReview> | null | undefined>;
   closedDayOf(deal: Opportunity): string;
+  /** Whether the report is for this install to write, rather than a colleague's. */
+  looksAfter(deal: Opportunity): boolean;
   rebuild(id: string): Promise<unknown>;
   reportsOn(): Soon<boolean | { on: boolean; why?: string }>;
   markTried(id: string): Promise<unknown>;
@@ -90,7 +92,7 @@ export function make(services: ReviewServices): ReviewRun {
     for (const deal of await services.opps()) {
       await pause();
       if (!deal.id || !isClosed(deal)) continue;
-      if (reportDue(deal)) due.push({ id: deal.id, closeDate: deal.closeDate ?? '' });
+      if (reportDue(deal) && services.looksAfter(deal)) due.push({ id: deal.id, closeDate: deal.closeDate ?? '' });
       const review = await attempt(() => services.reviewOf(deal.id));
       if (stale(review?.result, services.closedDayOf(deal)) && (await attempt(() => services.rebuild(deal.id)))) swept.rebuilt += 1;
     }

@@ -8,6 +8,7 @@ import type { Contact } from '#book/contacts/shared/contact.ts';
 import { accountMail } from '#mail/mailbox/server/door.ts';
 import { directionOf, timeOf as mailTime, type AnyMail } from '#mail/mailbox/shared/message.ts';
 import { addressesOf } from '#outreach/tracking/shared/engagement.ts';
+import { teammates } from '#team/sync/server/door.ts';
 import { clean, type CloseReview, reviewIdOf } from '../../shared/close-reason.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
 import { dealReport } from '../../shared/report.ts';
@@ -121,6 +122,7 @@ export function makeReviewRun(app: App): ReviewRun {
     opps: async () => closedAmong(store, await lightDeals(store)),
     reviewOf: (id) => store.get('close_review', reviewIdOf(id)),
     closedDayOf: _closedDayOf,
+    looksAfter: (deal) => app.use(teammates).looksAfter(deal),
     rebuild: (id) => rebuild(app, id),
     reportsOn: () => ({ on: app.use(ai)._aiReady(), why: app.config.isLocked() ? 'zovira is locked' : 'no AI is set up' }),
     markTried: (id) => store.patch('opportunity', id, { dealReportAutoAt: new Date(app.now()).toISOString() }, { actor: 'system' }),
