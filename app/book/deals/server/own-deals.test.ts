@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { TestApp } from '#core/server/testing.ts';
+import { eveningWrap } from '#day/briefs/shared/morning-brief.ts';
 import { changeRoster } from '#team/dashboard/shared/routes.ts';
 import { changeAccountTeam } from '#team/organization/shared/account-team.ts';
 import { teammates } from '#team/sync/server/door.ts';
@@ -40,6 +41,12 @@ test('among colleagues a deal names its owner, goes along with its account, and 
   await exchange(ann, ben, mia);
   expect(await closing()).toEqual([0, 2, 2]);
   expect(await ann.use(deals).quotaProgress()).toMatchObject({ won: 700 });
+  await ben.store.patch('opportunity', 'Opp-old', { stage: 'Negotiation' });
+  await exchange(ben, ann);
+  expect([await ann.api(eveningWrap, {}), await ben.api(eveningWrap, {})]).toMatchObject([
+    { dealsMoved: [] },
+    { dealsMoved: [{ id: 'Opp-old' }] },
+  ]);
 
   await ben.saveConfig({ userName: 'Ben Roth' });
   await nameOwners(ben);

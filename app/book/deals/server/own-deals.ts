@@ -5,19 +5,19 @@ import { ownName, ownNames as everCalled } from '#core/shared/self.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { ownNames } from '#team/dashboard/server/door.ts';
-import { teammates } from '#team/sync/server/door.ts';
+import { ownOnes, teammates } from '#team/sync/server/door.ts';
 import type { Opportunity } from '../shared/opportunity.ts';
 import { isOpen } from '../shared/stages.ts';
 import type { OwnDeal } from './door.ts';
 import { lightDeals } from './light-deals.ts';
 
 /** Whom the deals that were made on the user's computers name, other than colleagues: two at most, for a second one settles it. */
-async function namedHere({ store, use }: App, isMadeByUser: (install: unknown) => boolean): Promise<string[]> {
+async function namedHere({ store, use }: App, isMadeByUser: OwnDeal): Promise<string[]> {
   const found = new Map<string, string>();
   const { colleague } = use(teammates);
-  await eachInSteps(await lightDeals(store), ({ owner, syncedFromInstall }) => {
-    const name = text(owner);
-    if (name && !found.has(name.toLowerCase()) && isMadeByUser(syncedFromInstall) && !colleague(name)) found.set(name.toLowerCase(), name);
+  await eachInSteps(await lightDeals(store), (deal) => {
+    const name = text(deal.owner);
+    if (name && !found.has(name.toLowerCase()) && isMadeByUser(deal) && !colleague(name)) found.set(name.toLowerCase(), name);
     return found.size < 2;
   });
   return [...found.values()];
@@ -29,12 +29,13 @@ async function namedHere({ store, use }: App, isMadeByUser: (install: unknown) =
  */
 export async function ownDeals(app: App): Promise<OwnDeal> {
   const names = new Set(app.use(ownNames)());
-  const { colleague, ownInstalls } = app.use(teammates);
-  const installs = ownInstalls();
-  const isMadeByUser = (install: unknown): boolean => !install || installs.has(text(install));
+  const { colleague } = app.use(teammates);
+  const isMadeByUser = ownOnes(app);
   const isAlone = (await namedHere(app, isMadeByUser)).length < 2;
-  return ({ owner, syncedFromInstall }) =>
-    names.has(text(owner).toLowerCase()) || (isMadeByUser(syncedFromInstall) && (!text(owner) || (isAlone && !colleague(owner))));
+  return (deal) => {
+    const owner = text(deal.owner);
+    return names.has(owner.toLowerCase()) || (isMadeByUser(deal) && (!owner || (isAlone && !colleague(owner))));
+  };
 }
 
 /** The deals that the user's day speaks of: their own, or everybody's for whoever leads the team. */
@@ -48,7 +49,7 @@ const hasColleagues = ({ use }: App): boolean => Object.keys(use(teammates).know
 /** What the user is called as the owner of a new deal. Only among colleagues does a deal need one; elsewhere this is empty. */
 export async function ownerHere(app: App): Promise<string> {
   if (!hasColleagues(app)) return '';
-  const [config, [first = '', second]] = [app.loadConfig(), await namedHere(app, (install) => !install)];
+  const [config, [first = '', second]] = [app.loadConfig(), await namedHere(app, ({ syncedFromInstall }) => !syncedFromInstall)];
   return second || everCalled(config).includes(first) ? ownName(config) : first || ownName(config);
 }
 

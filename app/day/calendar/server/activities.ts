@@ -18,7 +18,7 @@ import { nameIndex } from '#book/search/server/door.ts';
 import { isMeeting } from '#day/meetings/shared/log.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { isSide, showsIn } from '#mail/filing/shared/wall.ts';
-import { teammates } from '#team/sync/server/door.ts';
+import { ownOnes } from '#team/sync/server/door.ts';
 import { activityList, createActivity, type ActivityQuery, type ShownActivity, type Stored } from '../shared/activity-routes.ts';
 import { daysOf, moveWithDate } from '../shared/activity-days.ts';
 import { dueDay } from '../shared/due.ts';
@@ -90,12 +90,13 @@ async function openActivities({ store }: App): Promise<Activity[]> {
 }
 
 /** The user's own: whom colleagues met stands in their calendars. */
-async function activitiesBetween({ store, use }: App, from: string, to: string): Promise<Activity[]> {
-  const [ids, own]: [string[], ReadonlySet<string>] = [[], use(teammates).ownInstalls()];
+async function activitiesBetween(app: App, from: string, to: string): Promise<Activity[]> {
+  const { store } = app;
+  const [ids, isOwn] = [[] as string[], ownOnes(app)];
   await eachInSteps(
     await store.findLiteSoon('activity', ['dueDate', 'endDate', 'meetingStart', 'allDay', 'syncedFromInstall']),
     (activity) => {
-      if (activity.syncedFromInstall && !own.has(String(activity.syncedFromInstall))) return;
+      if (!isOwn(activity)) return;
       const { dateKey, endKey } = daysOf(activity);
       if (dateKey && dateKey <= to && (endKey || dateKey) >= from) ids.push(activity.id);
     },

@@ -9,7 +9,7 @@ import type { CalendarRead, Meeting } from '../shared/meeting.ts';
 export { BLOCK_RE, isPrivate, keyOf } from './google/events.ts';
 export { _tzNormalize } from '../shared/time-zones.ts';
 export { calendarMeetingsOn, peopleOf } from './on-day.ts';
-export { ownOnes, startingBetween } from './starting.ts';
+export { startingBetween } from './starting.ts';
 export { isOfOthers } from './events/invitations.ts';
 export { agendaOf } from './ics/agenda.ts';
 export { parseFeed } from './ics/calendar.ts';

@@ -1,8 +1,9 @@
 import type { App } from '#core/server/app.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { Timed } from '#day/start/server/door.ts';
+import { ownOnes } from '#team/sync/server/door.ts';
 import type { Meeting } from '../shared/meeting.ts';
-import { ownOnes, startingBetween } from './starting.ts';
+import { startingBetween } from './starting.ts';
 
 const hour = 3_600_000;
 const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });

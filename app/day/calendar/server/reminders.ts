@@ -7,13 +7,14 @@ import { refuse } from '#core/server/reply.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import { isOver } from '#book/notes/shared/activity.ts';
 import type { Lite } from '#core/server/store.ts';
+import { ownOnes } from '#team/sync/server/door.ts';
 import { typesFrom, wordsOf as typeWords } from '../shared/activity-types.ts';
 import { ackMeeting, type MeetingAck, remindMinutes, type Upcoming, upcomingMeetings } from '../shared/reminders.ts';
 import { complete } from './activities.ts';
 import { calendarText, laterDates } from './events/from-ics.ts';
 import { followInvitation } from './events/invitations.ts';
 import { _meetingFromMail, wordsOf } from './events/meeting-in-mail.ts';
-import { ownOnes, startingBetween } from './starting.ts';
+import { startingBetween } from './starting.ts';
 
 const minute = 60_000;
 const day = 24 * 60 * minute;

@@ -1,7 +1,5 @@
-import type { App } from '#core/server/app.ts';
 import type { Store } from '#core/server/store.ts';
-import type { BaseRecord, RecordOf } from '#core/shared/records.ts';
-import { teammates } from '#team/sync/server/door.ts';
+import type { RecordOf } from '#core/shared/records.ts';
 
 const day = 86_400_000;
 type Starting = 'activity' | 'meeting';
@@ -21,10 +19,4 @@ export async function startingBetween<Type extends Starting>(
     const start = Date.parse(String(one[field]));
     return start >= from && start <= to;
   });
-}
-
-/** Tells what the user has from what only a colleague has or had, as far as that is known. */
-export function ownOnes({ use }: Pick<App, 'use'>): (one: BaseRecord) => boolean {
-  const own = use(teammates).ownInstalls();
-  return ({ syncedFromInstall }) => !syncedFromInstall || own.has(syncedFromInstall);
 }

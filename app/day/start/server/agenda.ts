@@ -13,7 +13,7 @@ import { daysOf } from '#day/calendar/shared/activity-days.ts';
 import { dueDay as dayOfDue } from '#day/calendar/shared/due.ts';
 import { isMeeting } from '#day/meetings/shared/log.ts';
 import { wall } from '#mail/filing/server/door.ts';
-import { teammates } from '#team/sync/server/door.ts';
+import { ownOnes, teammates } from '#team/sync/server/door.ts';
 import type { RecordRef } from '../shared/view.ts';
 
 const fields = [
@@ -68,13 +68,13 @@ export function isOpenTask(task: Task, today: string): boolean {
   return isUndone(task) && dueDay(task) <= today;
 }
 
-async function read(store: Store, own: ReadonlySet<string>, isErrand: (task: Task) => boolean): Promise<Agenda> {
+async function read(store: Store, isOwn: (task: Task) => boolean, isErrand: (task: Task) => boolean): Promise<Agenda> {
   const tasks: { due: string; task: Task }[] = [];
   const meetings = new Map<string, Task[]>();
   const done = new Map<string, number>();
   await eachInSteps(await store.findLiteSoon('activity', fields), (row) => {
     // What colleagues did and whom they met is on their agenda.
-    if (row.syncedFromInstall && !own.has(String(row.syncedFromInstall))) return;
+    if (!isOwn(row)) return;
     if (isUndone(row)) {
       if (!isErrand(row)) tasks.push({ due: dueDay(row), task: row });
     } else if (isHeld(row) && row.status !== 'cancelled') {
@@ -98,7 +98,7 @@ export const agendaService: Provided = provide(agenda, ({ store, ...app }: App) 
     app,
     'the agenda',
     () => [store.tableVersion('activity'), app.use(wall).version(), ...own()].join(' '),
-    async () => read(store, own(), await app.use(wall).errands()),
+    async () => read(store, ownOnes(app), await app.use(wall).errands()),
   );
 });
 

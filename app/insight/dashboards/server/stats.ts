@@ -12,7 +12,7 @@ import { tasksDue } from '#day/start/shared/tasks-due.ts';
 import { autoDrafts } from '#mail/composer/shared/routes.ts';
 import { sendAnalytics } from '#insight/reports/shared/analysis.ts';
 import { callsMade } from '#team/dashboard/server/door.ts';
-import { teammates } from '#team/sync/server/door.ts';
+import { ownOnes } from '#team/sync/server/door.ts';
 import { slotStats, type SlotStat } from '../shared/slots.ts';
 
 type Counted = (app: App) => Promise<number | string>;
@@ -24,13 +24,13 @@ const metric =
 
 /** What the user made in the last seven days, on any of their computers, and passes. */
 function ofThisWeek(type: RecordType, fields: readonly string[] = [], passes = (_row: Lite): boolean => true): Counted {
-  return async ({ store, now, use }) => {
-    const own = use(teammates).ownInstalls();
+  return async (app) => {
+    const { store, now } = app;
+    const isOwn = ownOnes(app);
     const start = new Date(startOfLast(7, now())).toISOString();
     let count = 0;
     await eachInSteps(await store.findLiteSoon(type, ['createdAt', 'syncedFromInstall', ...fields]), (row) => {
-      const isOwn = !row['syncedFromInstall'] || own.has(String(row['syncedFromInstall']));
-      if (String(row['createdAt'] ?? '') >= start && isOwn && passes(row)) count += 1;
+      if (String(row['createdAt'] ?? '') >= start && isOwn({ syncedFromInstall: row['syncedFromInstall'] }) && passes(row)) count += 1;
     });
     return count;
   };

@@ -1,9 +1,10 @@
 import type { App } from '#core/server/app.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { ownOnes, startingBetween } from '#day/calendar/server/door.ts';
+import { startingBetween } from '#day/calendar/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { showsIn } from '#mail/filing/shared/wall.ts';
+import { ownOnes } from '#team/sync/server/door.ts';
 import type { LifeNotice } from '../shared/commerce.ts';
 import { dollars } from '../shared/money.ts';
 import { returnWindow } from '../shared/return-window.ts';

@@ -17,7 +17,7 @@ import { wall } from '#mail/filing/server/door.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { invitableEvents } from '#outreach/sequences/shared/invitable-events.ts';
 import { orgRoster } from '#team/organization/shared/routes.ts';
-import { teammates } from '#team/sync/server/door.ts';
+import { ownOnes, teammates } from '#team/sync/server/door.ts';
 import {
   automations,
   clearHot,
@@ -211,11 +211,10 @@ export const hotService: Provided = provide(markedHot, (app: App) => {
       `${type}s who are hot`,
       () => [store.tableVersion(type), ...own()].join(' '),
       async () => {
-        const [hot, installs]: [Marked[], ReadonlySet<string>] = [[], own()];
+        const [hot, isOwn] = [[] as Marked[], ownOnes(app)];
         await eachInSteps(await store.findLiteSoon(type, ['hot', 'companyId', 'syncedFromInstall']), (row) => {
           // Who writes to a colleague's people is the colleague.
-          const isOwn = !row.syncedFromInstall || installs.has(String(row.syncedFromInstall));
-          if (isOwn && row.hot && row.hot !== 'false') hot.push({ id: row.id, companyId: row.companyId });
+          if (isOwn(row) && row.hot && row.hot !== 'false') hot.push({ id: row.id, companyId: row.companyId });
         });
         return hot;
       },

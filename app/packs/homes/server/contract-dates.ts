@@ -4,6 +4,7 @@ import { counted } from '#core/shared/counted.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import type { Timed } from '#day/start/server/door.ts';
+import { ownOnes } from '#team/sync/server/door.ts';
 import { isOpen, milestonesOf, type Milestone } from '../shared/transaction.ts';
 
 const soonDays = 2;
@@ -24,10 +25,11 @@ interface Contract {
 }
 
 /** The user's own open sales. */
-async function contracts({ store, now }: App): Promise<Contract[]> {
-  const today = localDay(new Date(now()));
+async function contracts(app: App): Promise<Contract[]> {
+  const { store, now } = app;
+  const [today, isOwn] = [localDay(new Date(now())), ownOnes(app)];
   const rows = await store.findLiteSoon('transaction', ['transactionStatus', 'status', 'syncedFromInstall']);
-  const open = rows.filter((row) => !row.syncedFromInstall && isOpen(row as object)).map(({ id }) => id);
+  const open = rows.filter((row) => isOwn(row) && isOpen(row)).map(({ id }) => id);
   return store.findLeanIds('transaction', open).map((sale) => {
     const [id, home] = [sale.id, text(sale.name) || text(sale.property) || 'A home under contract'];
     const dates = milestonesOf(sale, today).flatMap((one) => (one.date && one.key !== 'acceptance' ? { ...one, id, home } : []));

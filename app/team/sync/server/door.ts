@@ -1,3 +1,4 @@
+import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import type { Refused } from '#core/shared/route.ts';
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
@@ -37,6 +38,12 @@ export interface Teammates {
   forget(): void;
 }
 export const teammates: Service<Teammates> = service('teammates');
+
+/** Tells what the user made, on any of their computers, from what a colleague made, as far as that is known. */
+export function ownOnes({ use }: Pick<App, 'use'>): (record: { syncedFromInstall?: unknown }) => boolean {
+  const own = use(teammates).ownInstalls();
+  return ({ syncedFromInstall }) => !syncedFromInstall || own.has(String(syncedFromInstall));
+}
 
 /** What a cycle did, why there was nothing that it may do, or what failed. */
 export type Cycle<Done> = ({ ok: true } & Done) | { ok: false; skipped?: string; error?: string };

@@ -6,7 +6,7 @@ import { ownName } from '#core/shared/self.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { busyTimes } from '#day/calendar/shared/activity-routes.ts';
 import { replySubject } from '#day/briefs/shared/reply-triage.ts';
-import { teammates } from '#team/sync/server/door.ts';
+import { ownOnes } from '#team/sync/server/door.ts';
 import { dayFrom, HOUR, isWorkday } from '../../shared/days.ts';
 import type { Job, JobContext } from '../door.ts';
 import { isBooked } from '../overtaken.ts';
@@ -72,9 +72,9 @@ async function busyFrom({ app, now }: Pick<JobContext, 'app' | 'now'>): Promise<
   await eachInSteps(await app.store.findLiteSoon(tableName('meeting'), ['startsAt', 'endsAt', 'doneAt']), (meeting) => {
     if (!meeting.doneAt) add(meeting.startsAt, meeting.endsAt);
   });
-  const [own, fields] = [app.use(teammates).ownInstalls(), ['meetingStart', 'meetingEnd', 'status', 'syncedFromInstall'] as const];
-  await eachInSteps(await app.store.findLiteSoon('activity', fields), ({ meetingStart, meetingEnd, status, syncedFromInstall: from }) => {
-    if (meetingStart && status !== 'cancelled' && (!from || own.has(String(from)))) add(meetingStart, meetingEnd);
+  const [isOwn, fields] = [ownOnes(app), ['meetingStart', 'meetingEnd', 'status', 'syncedFromInstall'] as const];
+  await eachInSteps(await app.store.findLiteSoon('activity', fields), (one) => {
+    if (one.meetingStart && one.status !== 'cancelled' && isOwn(one)) add(one.meetingStart, one.meetingEnd);
   });
   const calendars = app.answers(busyTimes) ? await app.api(busyTimes, { from: dayFrom(now), to: dayFrom(now, 60) }) : undefined;
   for (const { start, end, free } of calendars?.ok ? calendars.events : []) if (!free) add(start, end);

@@ -16,7 +16,7 @@ import { dueDay } from '#day/calendar/shared/due.ts';
 import { joinUrlOf } from '#day/calendar/shared/join-link.ts';
 import { dueRows, isHeld } from '#day/start/server/door.ts';
 import { hotList } from '#outreach/automations/shared/routes.ts';
-import { teammates } from '#team/sync/server/door.ts';
+import { ownOnes, teammates } from '#team/sync/server/door.ts';
 import {
   morningBrief,
   type HotRow,
@@ -106,10 +106,10 @@ export function makePlannedToday(app: App): () => Promise<PlannedIds> {
   async function make(): Promise<PlannedIds> {
     const [today, meetings, touches] = [day(), [] as string[], [] as string[]];
     const fields = ['status', 'meetingStart', 'activityType', 'allDay', 'source', 'dueDate', 'syncedFromInstall'] as const;
-    const mine = own();
+    const isOwn = ownOnes(app);
     await eachInSteps(await store.findLiteSoon('activity', fields), (row) => {
       // Whom colleagues meet and write to stands in their briefs.
-      if (isOver(row) || (row.syncedFromInstall && !mine.has(String(row.syncedFromInstall)))) return;
+      if (isOver(row) || !isOwn(row)) return;
       if (isHeld(row) && daysOf(row).dateKey === today) meetings.push(row.id);
       if (row.source === 'sequence-linkedin' && dueDay(row.dueDate) <= today) touches.push(row.id);
     });

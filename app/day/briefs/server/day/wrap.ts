@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps, mapInSteps } from '#core/server/pause.ts';
 import { isOver } from '#book/notes/shared/activity.ts';
+import { deals } from '#book/deals/server/door.ts';
 import { historyOf } from '#book/deals/shared/stages.ts';
 import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { dueDay, dueRows, isHeld } from '#day/start/server/door.ts';
@@ -11,7 +12,7 @@ import { linkFields } from '#mail/filing/shared/wall.ts';
 import { inboxLists } from '#mail/mailbox/server/door.ts';
 import { bulkKey } from '#mail/mailbox/shared/inbox-lists.ts';
 import { workAccounts } from '#mail/mailbox/shared/mailbox-side.ts';
-import { teammates } from '#team/sync/server/door.ts';
+import { ownOnes } from '#team/sync/server/door.ts';
 import { zoneDesk } from '#zones/hub/server/door.ts';
 import { eveningWrap, type EveningWrap, type TaskRow, type ZoneActivity } from '../../shared/morning-brief.ts';
 import { draftsToReview } from '../drafts/waiting.ts';
@@ -32,7 +33,7 @@ type Tasks = Pick<EveningWrap, 'tasksDone' | 'tasksOpen' | 'tasksAhead' | 'done'
 
 async function tasksOf(app: App, today: string): Promise<Tasks> {
   const { store } = app;
-  const own = app.use(teammates).ownInstalls();
+  const isOwn = ownOnes(app);
   const isErrand = await app.use(wall).errands();
   const [done, ahead] = [[] as string[], [] as { id: string; day: string }[]];
   const isThisWeek = (day: string): boolean => day > today && mondayOf(day) === mondayOf(today);
@@ -51,7 +52,7 @@ async function tasksOf(app: App, today: string): Promise<Tasks> {
     (row) => {
       if (isErrand(row)) return;
       // What the reader of a page or a colleague logged was not done by the user.
-      if (row.readerName || (row.syncedFromInstall && !own.has(String(row.syncedFromInstall)))) return;
+      if (row.readerName || !isOwn(row)) return;
       const day = dueDay(row);
       if (row.status === 'done' && row.completedAt && localDay(new Date(String(row.completedAt))) === today) done.push(row.id);
       else if (!isOver(row) && !isHeld(row) && (day === tomorrow || isThisWeek(day))) ahead.push({ id: row.id, day });
@@ -87,11 +88,9 @@ async function mailOf({ use, loadConfig }: App, today: string): Promise<Pick<Eve
 }
 
 async function movedToday({ store, use }: App, today: string): Promise<EveningWrap['dealsMoved']> {
-  const [moved, own]: [string[], ReadonlySet<string>] = [[], use(teammates).ownInstalls()];
-  await eachInSteps(await store.findLiteSoon('opportunity', ['stageEnteredAt', 'stage', 'syncedFromInstall']), (row) => {
-    const { id, stageEnteredAt, syncedFromInstall } = row;
-    const isOwn = !syncedFromInstall || own.has(String(syncedFromInstall));
-    if (stageEnteredAt && isOwn && localDay(new Date(String(stageEnteredAt))) === today) moved.push(id);
+  const [moved, isOwn] = [[] as string[], await use(deals).ownDeals()];
+  await eachInSteps(await store.findLiteSoon('opportunity', ['stageEnteredAt', 'stage', 'owner', 'syncedFromInstall']), (row) => {
+    if (row.stageEnteredAt && isOwn(row) && localDay(new Date(String(row.stageEnteredAt))) === today) moved.push(row.id);
   });
   // A deal that was made today entered its first stage, and moved nowhere.
   return store

@@ -3,9 +3,10 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Config } from '#core/shared/config.ts';
 import { googleCalendar } from '#mail/mailbox/server/door.ts';
+import { ownOnes } from '#team/sync/server/door.ts';
 import { feedMeetings, ownFeeds } from '../feeds/busy.ts';
 import { googleAccount, readingToken } from '../google/api.ts';
-import { ownOnes, startingBetween } from '../starting.ts';
+import { startingBetween } from '../starting.ts';
 import type { Span } from './slots.ts';
 
 const minute = 60_000;

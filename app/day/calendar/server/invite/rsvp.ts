@@ -17,7 +17,7 @@ import {
   type InviteState,
   inviteState,
 } from '../../shared/invites.ts';
-import { teammates } from '#team/sync/server/door.ts';
+import { ownOnes } from '#team/sync/server/door.ts';
 import type { Attendee } from '../../shared/meeting.ts';
 import { call, googleAccount, tokenOf } from '../google/api.ts';
 import type { GoogleEvent, GoogleGuest } from '../google/events.ts';
@@ -219,12 +219,14 @@ async function sendAnswer(app: App, activityId: string, given: Answer, named: st
   return { ...told, answer: told.ok ? given : state.answer, fromOther: told.via === 'email' && fromOther, sendFrom, invitedAs };
 }
 
-async function accepted({ store, use, now }: App): Promise<Accepted[]> {
+async function accepted(app: App): Promise<Accepted[]> {
+  const { store, now } = app;
   const rows = await store.findLiteSoon('activity', ['rsvp', 'meetingStart', 'date', 'subject', 'status', 'syncedFromInstall']);
-  const own = use(teammates).ownInstalls();
-  return rows.flatMap(({ id, rsvp, meetingStart, date, subject, status, syncedFromInstall: from }) => {
+  const isOwn = ownOnes(app);
+  return rows.flatMap((row) => {
+    const { id, rsvp, meetingStart, date, subject, status } = row;
     // Of one that its organizer called off nobody has to be told, nor of a colleague's.
-    const isOff = status === 'cancelled' || (from && !own.has(String(from)));
+    const isOff = status === 'cancelled' || !isOwn(row);
     if (!rsvp || isOff || !(Date.parse(String(meetingStart || date)) > now())) return [];
     const { answer: given } = JSON.parse(String(rsvp)) as Rsvp;
     if (given !== 'accept' && given !== 'tentative') return [];

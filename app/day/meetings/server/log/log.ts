@@ -5,7 +5,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import type { Transcript } from '#book/memory/shared/transcript.ts';
-import { ownOnes } from '#day/calendar/server/door.ts';
+import { ownOnes } from '#team/sync/server/door.ts';
 import { isMeeting, outcomes, windowOf, type Outcome, type Span, type Swept } from '../../shared/log.ts';
 import type { MeetingLog } from '../door.ts';
 import { makeAskedToMove } from './asked-to-move.ts';

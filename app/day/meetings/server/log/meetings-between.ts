@@ -2,7 +2,8 @@ import type { App } from '#core/server/app.ts';
 import type { Store } from '#core/server/store.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import { ownOnes, startingBetween } from '#day/calendar/server/door.ts';
+import { startingBetween } from '#day/calendar/server/door.ts';
+import { ownOnes } from '#team/sync/server/door.ts';
 import { isMeeting } from '../../shared/log.ts';
 
 const day = 86_400_000;

@@ -14,7 +14,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { startingBetween } from '#day/calendar/server/door.ts';
 import type { Attendee, Meeting } from '#day/calendar/shared/meeting.ts';
 import { _ownMailIdentity, type MailIdentity } from '#mail/mailbox/shared/own-mail.ts';
-import { teammates } from '#team/sync/server/door.ts';
+import { ownOnes } from '#team/sync/server/door.ts';
 import type { MeetingCandidate, MeetingPrep, RecordRef } from '../../shared/prep.ts';
 import { accountOf } from '../log/log.ts';
 import { meetingsBetween } from '../log/meetings-between.ts';
@@ -175,13 +175,8 @@ export function makeAhead(app: App): Ahead {
   }
   /** The user's activities that stand on no calendar. */
   function alone(rows: readonly Meeting[], activities: readonly Activity[]): Activity[] {
-    const own = app.use(teammates).ownInstalls();
-    return activities.filter(
-      (activity) =>
-        (!activity.syncedFromInstall || own.has(activity.syncedFromInstall)) &&
-        isAhead(meetingOf(activity)) &&
-        !rows.some((row) => isSame(activity, row)),
-    );
+    const isOwn = ownOnes(app);
+    return activities.filter((one) => isOwn(one) && isAhead(meetingOf(one)) && !rows.some((row) => isSame(one, row)));
   }
   const inOrder = <One extends Meeting | MeetingCandidate>(all: readonly One[]): Promise<One[]> =>
     sortInSteps(all, (a, b) => Date.parse(a.startsAt ?? '') - Date.parse(b.startsAt ?? ''));
