@@ -72,7 +72,7 @@ export function _closedDayOf({ closeDate, stageEnteredAt }: { closeDate?: unknow
 }
 
 /** The day that lists show with a deal: when it closed, else when it is to close. */
-export function closeDayOf(deal: { stage?: unknown; closeDate?: unknown; stageEnteredAt?: unknown }): string {
+export function listedCloseDay(deal: { stage?: unknown; closeDate?: unknown; stageEnteredAt?: unknown }): string {
   return isClosing(deal.stage) ? _closedDayOf(deal) : String(deal.closeDate ?? '').slice(0, 10);
 }
 

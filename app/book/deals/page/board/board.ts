@@ -14,7 +14,7 @@ import { dealList } from '../../shared/deal-routes.ts';
 import { amountOf, fmtAmount } from '../../shared/money.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
 import { type Quota, quotaRoute } from '../../shared/quota.ts';
-import { closeDayOf, isClosing, isLost, isWon, OPP_STAGES, stageName } from '../../shared/stages.ts';
+import { listedCloseDay, isClosing, isLost, isWon, OPP_STAGES, stageName } from '../../shared/stages.ts';
 import { stallingDeals } from '../../shared/stall.ts';
 import { inOrder } from '../card/deal-row.ts';
 import { moveDeal } from '../deal/stage.ts';
@@ -69,7 +69,7 @@ function dealCard(deal: Opportunity): Html {
   return html`<div${attributes(own)}>
     <span class="row"><span class="cut mid grow" title="${name}">${name || 'Opportunity'}</span>${more}</span>
     <span class="row muted sm"><span class="cut grow">${[stageName(deal) !== columnOf(deal) && stageName(deal), company].filter(Boolean).join(' · ')}</span>${quiet}</span>
-    <span class="row">${amountOf(deal) !== 0 && figure(fmtAmount(deal.amount))}<span class="grow"></span><span class="sm">${figure(nearDay(closeDayOf(deal)), isLate ? 'late' : 'muted')}</span></span>
+    <span class="row">${amountOf(deal) !== 0 && figure(fmtAmount(deal.amount))}<span class="grow"></span><span class="sm">${figure(nearDay(listedCloseDay(deal)), isLate ? 'late' : 'muted')}</span></span>
   </div>`;
 }
 

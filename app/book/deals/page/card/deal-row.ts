@@ -7,7 +7,7 @@ import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { amountOf } from '../../shared/money.ts';
 import type { Opportunity } from '../../shared/opportunity.ts';
-import { closeDayOf, isLost, isOpen, isWon, OPP_STAGES } from '../../shared/stages.ts';
+import { listedCloseDay, isLost, isOpen, isWon, OPP_STAGES } from '../../shared/stages.ts';
 
 /** How far a deal has come: five ticks, and its stage in a word. */
 function stageOf(deal: Opportunity): Html {
@@ -18,7 +18,7 @@ function stageOf(deal: Opportunity): Html {
 }
 
 function closeOf(deal: Opportunity): Html | '' {
-  const day = closeDayOf(deal);
+  const day = listedCloseDay(deal);
   const isLate = isOpen(deal) && day < _zvTodayLocal();
   return day && figure(nearDay(day), isLate ? 'late' : '');
 }
@@ -27,7 +27,7 @@ function closeOf(deal: Opportunity): Html | '' {
 const byClose =
   (none: string, direction: 1 | -1) =>
   (a: Opportunity, b: Opportunity): number => {
-    const [day, other] = [closeDayOf(a) || none, closeDayOf(b) || none];
+    const [day, other] = [listedCloseDay(a) || none, listedCloseDay(b) || none];
     return day === other ? 0 : day < other ? -direction : direction;
   };
 

@@ -2,7 +2,7 @@ import { on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { skeleton } from '#core/page/kit/waiting.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
-import { closeDayOf } from '#book/deals/shared/stages.ts';
+import { listedCloseDay } from '#book/deals/shared/stages.ts';
 import { _recKey, _rowVal } from '#book/records/shared/cell-value.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
 import { fmtPhoneUS } from '#book/records/shared/phone-number.ts';
@@ -103,7 +103,7 @@ function cell(wanted: Wanted, { type: recordType, record, signals }: Of): Html |
   if (counted && signals === undefined) return html`<div><dt>${label}</dt><dd>${skeleton(40)}</dd></div>`;
   if (recordType === 'company' && key === 'icpScore' && !designOf('company')?.hero.length) return fitStat(record);
   const isClose = recordType === 'opportunity' && key === 'closeDate';
-  const own = isClose ? closeDayOf(record as Opportunity) : _rowVal(record, _recKey(record, key) ?? key);
+  const own = isClose ? listedCloseDay(record as Opportunity) : _rowVal(record, _recKey(record, key) ?? key);
   const found = counted ? signals?.[key as keyof typeof signals] : own;
   const type = wanted.type ?? on._edtDef(recordType)?.fieldTypes?.[key] ?? coreTypeOf(recordType, key);
   return statCell(
