@@ -4,6 +4,8 @@ import { firstText } from '#book/records/shared/first-text.ts';
 export const outreachFields: readonly string[] = ['status', 'callBooked', 'call_booked', 'currentSequence', 'Sequence', 'sequence'];
 
 type NameOf = (sequenceId: string) => string | undefined;
+/** Whether all steps that wait for a person are held. */
+type IsHeld = (contactId: string) => boolean;
 
 export function hasBooked(contact: object): boolean {
   return /^(yes|true|1)$/i.test(firstText(contact, 'call_booked', 'callBooked'));
@@ -16,16 +18,17 @@ export function sequenceName(contact: object, nameOf: NameOf): string {
 }
 
 /** Where a person stands whose status doesn't tell. */
-export function standing(contact: object, nameOf: NameOf): string {
+export function standing(contact: { id: string }, nameOf: NameOf, isHeld: IsHeld): string {
   if (hasBooked(contact)) return 'Call booked';
   const sequence = sequenceName(contact, nameOf);
+  if (sequence && isHeld(contact.id)) return `Paused: ${sequence}`;
   return sequence ? `Active: ${sequence}` : 'Not enrolled';
 }
 
 /** What the columns of outreach show beside what is stored in them: a filter finds people by either. */
-export function outreachWords(nameOf: NameOf): { [field: string]: (contact: object) => string } {
+export function outreachWords(nameOf: NameOf, isHeld: IsHeld): { [field: string]: (contact: { id: string }) => string } {
   return {
-    status: (contact) => (firstText(contact, 'status') ? '' : standing(contact, nameOf)),
+    status: (contact) => (firstText(contact, 'status') ? '' : standing(contact, nameOf, isHeld)),
     currentSequence: (contact) => sequenceName(contact, nameOf),
   };
 }

@@ -4,6 +4,7 @@ import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import type { Lite } from '#core/server/store.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
 import { outreachFields, outreachWords } from '#book/contacts/shared/outreach-words.ts';
+import { peopleOnHold } from '#outreach/sequences/server/door.ts';
 import { comparePlaces, placeOf, type Place } from '../shared/cell-order.ts';
 import { asCell } from '../shared/cell-value.ts';
 import { _cfActive, cellTest } from '../shared/column-filter.ts';
@@ -14,7 +15,7 @@ export function makeRows(app: App): Rows {
   return {
     async select(type, { filters = {}, sort, most = Infinity }) {
       const active = Object.entries(filters).filter(([, filter]) => _cfActive(filter));
-      const says = saysOf(app, type);
+      const says = active.length ? await saysOf(app, type) : {};
       const beside = active.some(([field]) => says[field]) ? outreachFields : [];
       const { valueOf, rows } = await readFields(app, type, [...active.map(([field]) => field), ...beside, ...(sort ? [sort.field] : [])]);
       const tests = active.map(([field, filter]) => ({ field, value: valueOf(field), said: says[field], passes: cellTest(filter) }));
@@ -42,11 +43,13 @@ export function makeRows(app: App): Rows {
 }
 
 /** People are found by what the columns of outreach say in their list, too. */
-function saysOf({ store }: App, type: Table): { [field: string]: (row: Lite) => string } {
+async function saysOf(app: App, type: Table): Promise<{ [field: string]: (row: Lite) => string }> {
+  if (type !== 'contact') return {};
+  const held = await peopleOnHold(app);
   let names: Map<string, string | undefined> | undefined;
   const nameOf = (id: string): string | undefined =>
-    (names ??= new Map(store.getAll('sequence').map((sequence) => [sequence.id, sequence.name]))).get(id);
-  return type === 'contact' ? outreachWords(nameOf) : {};
+    (names ??= new Map(app.store.getAll('sequence').map((sequence) => [sequence.id, sequence.name]))).get(id);
+  return outreachWords(nameOf, (id) => held.has(id));
 }
 
 type Value = (row: Lite) => unknown;

@@ -109,6 +109,8 @@ declare module '#core/shared/config.ts' {
     modeAccounts: Record<string, string>;
     /** The mailboxes whose mail is on file, also of those that are connected no more. */
     mailboxesRead: string[];
+    /** Why the last sync could not read a mailbox, by its address in lower case: what the settings and every inbox say of it. */
+    mailTrouble: Record<string, string>;
     extraInboxes: ExtraInbox[];
     /** The mailbox that system mail is sent from. */
     companyEmail: { address?: string; appPassword?: string; fromName?: string };

@@ -33,6 +33,8 @@ export interface OutlookStatus {
   account: string;
   /** When the user last signed in. */
   connectedAt?: string;
+  /** Why its mail could not be read the last time. */
+  trouble?: string;
   /** Whether the settings hold a client id, without which Microsoft has no sign-in page for the app. */
   clientIdSet: boolean;
 }

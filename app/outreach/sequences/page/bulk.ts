@@ -6,6 +6,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, select } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
 import { enrollContacts, unenrollContact } from '../shared/enrolment.ts';
+import { paceWords } from '../shared/plan.ts';
 import { sequenceList } from '../shared/sequence.ts';
 import { enable, openForm, options } from './parts.ts';
 
@@ -26,7 +27,8 @@ export async function openBulkEnrollModal(): Promise<void> {
     more: { id: 'bulkEnrollSeq' },
   });
   const go = button({ label: 'Enroll', kind: 'primary', disabled: true, press: call('_bulkEnrollGo'), more: { id: 'bulkEnrollGoBtn' } });
-  if (!openBulk('bulkEnroll', 'Enroll in a sequence', picker, go)) return;
+  const content = html`${picker}<p class="muted">${paceWords(selected().length)}</p>`;
+  if (!openBulk('bulkEnroll', 'Enroll in a sequence', content, go)) return;
   const answer = await ask(sequenceList, {});
   const sequences = answer.ok ? answer.sequences : [];
   const first = !answer.ok ? `Error loading: ${answer.error}` : sequences.length ? '— select a sequence —' : '— no sequences defined —';

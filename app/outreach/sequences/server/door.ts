@@ -7,6 +7,7 @@ import type { CallTest, StartTest, StepRef, TestedStep, TestSummary } from '../s
 import type { Claim, QueueStatus, ScheduledEmail } from '../shared/scheduled-email.ts';
 import type { Sequence } from '../shared/sequence.ts';
 
+export { peopleOnHold } from './held.ts';
 export { sharingAddress, whyHeld, whyNoMail } from './person.ts';
 
 /** Every message that waits. Rows may also be written straight to the store: the queue hears of every write. */

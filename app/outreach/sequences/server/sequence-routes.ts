@@ -9,10 +9,11 @@ import { newId } from '#core/shared/records.ts';
 import { enrollAddress, enrollContacts, unenrollContact } from '../shared/enrolment.ts';
 import { previewPlan, previewSequence, reflowSequence } from '../shared/plan.ts';
 import { activeStatuses } from '../shared/scheduled-email.ts';
-import { archiveRecord, longestText, longestWait, removeSequence, sequenceList, storeSequence } from '../shared/sequence.ts';
+import { archiveRecord, heldPeople, longestText, longestWait, removeSequence, sequenceList, storeSequence } from '../shared/sequence.ts';
 import type { AbTest, Sequence, Step } from '../shared/sequence.ts';
 import { enrolment, sendQueue } from './door.ts';
 import { _seqTimingDeps, checkContactBlocked } from './enrolment.ts';
+import { peopleOnHold } from './held.ts';
 import { reflow } from './reflow.ts';
 import { outOfSequence } from './status-effects.ts';
 
@@ -90,6 +91,8 @@ export const sequenceRoutes: Answered[] = [
     ok: true,
     sequences: store.getAll('sequence').filter(({ archived }) => includeArchived === '1' || !archived),
   })),
+
+  answer(heldPeople, {}, async (_, app) => ({ ok: true, contactIds: [...(await peopleOnHold(app))] })),
 
   answer(
     storeSequence,

@@ -12,7 +12,7 @@ import { enrollAddress, enrollContacts, scheduleEmail, unenrollContact } from '.
 import { reflowSequence } from '../shared/plan.ts';
 import { bulkScheduled, dueFollowUps, editScheduled, queueCounts, scheduledEmails, testFollowUp } from '../shared/queue-routes.ts';
 import { _anchorSpreadMs, dayMs } from '../shared/schedule.ts';
-import { removeSequence, storeSequence, type Step } from '../shared/sequence.ts';
+import { heldPeople, removeSequence, storeSequence, type Step } from '../shared/sequence.ts';
 import { sendQueue } from './door.ts';
 import { rowsOf, sendStep, startSequence, statusesOf } from '../../../../tests/kit/outreach.ts';
 
@@ -63,6 +63,7 @@ test('whom a colleague’s sequence still writes to is held back until its last 
 test('unenrolling and deleting cancel held mails too, and an opt-out stays one', async () => {
   const id = await startSequence(app, ['ann', 'ben', 'cy']);
   await Promise.all([hold('ann'), hold('ben'), app.store.patch('contact', 'cy', { status: 'opt-out' })]);
+  expect(await app.api(heldPeople, {})).toEqual({ ok: true, contactIds: ['ann', 'ben'] });
   for (const contactId of ['ann', 'cy']) await app.api(unenrollContact, { contactId, reason: 'manual' });
   await app.api(removeSequence, { id });
   expect(new Set((await app.store.find('scheduled_email')).map(({ cancelReason }) => cancelReason))).toEqual(

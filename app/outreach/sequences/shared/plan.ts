@@ -1,7 +1,8 @@
 /** The dates of a sequence's steps, the same for enrolment, the editor's preview and the queue after an edit. */
+import { counted } from '#core/shared/counted.ts';
 import { route, type Route } from '#core/shared/route.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import { _schedPartsInTz, _zvHash32, applySendSchedule, dayMs, minuteMs, type SendSchedule } from './schedule.ts';
+import { _schedPartsInTz, _zvHash32, applySendSchedule, dayMs, hourMs, minuteMs, type SendSchedule } from './schedule.ts';
 import type { Step } from './sequence.ts';
 
 /** What the dates of one sequence depend on. */
@@ -62,6 +63,12 @@ export function plan(steps: readonly Step[], options: PlanOptions): Planned[] {
 /** How long after the first of a run its k-th send goes: 10 to 30 seconds after the one before. */
 export function enrolStagger(k: number): number {
   return k && k * 20_000 - 5000 + (_zvHash32(String(k)) % 10_000);
+}
+
+/** How long the first steps of so many people take; empty where they are out within the hour. */
+export function paceWords(count: number): string {
+  const hours = Math.round(enrolStagger(Math.max(0, count - 1)) / hourMs);
+  return hours ? `The first steps go out one after another, over about ${counted(hours, 'hour')}.` : '';
 }
 
 /** The gap between the k-th send of a run and the next. */

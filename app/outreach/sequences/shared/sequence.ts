@@ -72,6 +72,9 @@ declare module '#core/shared/records.ts' {
 
 export const sequenceList: Route<{ includeArchived?: string }, { ok: true; sequences: Sequence[] }> = route('GET', '/api/sequences');
 
+/** The people whose steps are all held. */
+export const heldPeople: Route<object, { ok: true; contactIds: string[] }> = route('GET', '/api/sequences/held');
+
 export const longestText = 480;
 export const longestWait = 90;
 

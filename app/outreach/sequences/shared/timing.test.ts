@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { judge } from './ab-test.ts';
 import { _evAnchorMs, _evZoneOf, _zvParseHM } from './event-times.ts';
 import { _evSeqStats } from './invite-stats.ts';
-import { enrolStagger, gapFrom, plan } from './plan.ts';
+import { enrolStagger, gapFrom, paceWords, plan } from './plan.ts';
 import { _anchorSpreadMs, applySendSchedule, dayMs, hourMs, type SendSchedule } from './schedule.ts';
 
 const tz = 'America/New_York';
@@ -35,6 +35,7 @@ test('steps never share a day, the spread never adds up, and what falls behind t
   const spreads = Array.from({ length: 300 }, (_, k) => _anchorSpreadMs(`c${k}`));
   expect(spreads.filter((spread) => spread < 0 || spread > hourMs / 2)).toEqual([]);
   expect(new Set(spreads).size).toBeGreaterThan(250);
+  expect([paceWords(50), paceWords(2000)]).toEqual(['', 'The first steps go out one after another, over about 11 hours.']);
 });
 
 test.each([

@@ -5,7 +5,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { _defaultFormatters } from './default-formatters.ts';
 import { _etLiCell, _etLiInfo } from './linkedin.ts';
 import { _entityInitials } from './name-cell.ts';
-import { _renderSeqNameOnly, _renderSeqStatusPill, _seqStatusForRow, readSequenceNames } from './sequence-status.ts';
+import { _renderSeqNameOnly, _renderSeqStatusPill, _seqStatusForRow, readSequences } from './sequence-status.ts';
 
 function drawn(written: Html): { text: string; classes: string; title: string } {
   const holder = document.createElement('template');
@@ -79,10 +79,14 @@ test('a row is told by its letters', () => {
 });
 
 test('a contact shows where it stands in outreach, and its sequence only while it is in one', async () => {
-  serve({ '/api/sequences': { ok: true, sequences: [{ id: 'seq-1', name: 'Spring' }] } });
-  await readSequenceNames();
+  serve({
+    '/api/sequences': { ok: true, sequences: [{ id: 'seq-1', name: 'Spring' }] },
+    '/api/sequences/held': { ok: true, contactIds: ['held'] },
+  });
+  await readSequences();
   const cases: [object, label: string, sequence: string][] = [
     [{ currentSequence: 'seq-1' }, 'Active: Spring', 'Spring'],
+    [{ id: 'held', currentSequence: 'seq-1' }, 'Paused: Spring', 'Spring'],
     [{ Sequence: 'seq-9', status: 'active' }, 'Active: seq-9', 'seq-9'],
     [{ currentSequence: 'seq-1', status: ' Replied ' }, 'Replied', '—'],
     [{ currentSequence: 'seq-1', callBooked: 'yes' }, 'Call booked', '—'],

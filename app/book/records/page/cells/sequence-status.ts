@@ -2,7 +2,7 @@ import { ask } from '#core/page/ask.ts';
 import { html, type Html } from '#core/page/html.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { hasBooked, sequenceName, standing } from '#book/contacts/shared/outreach-words.ts';
-import { sequenceList } from '#outreach/sequences/shared/sequence.ts';
+import { heldPeople, sequenceList } from '#outreach/sequences/shared/sequence.ts';
 import { firstText } from '../../shared/first-text.ts';
 import type { Tone } from './marks.ts';
 
@@ -17,14 +17,17 @@ export interface SequenceStatus {
 const over = /^(opt[^a-z]?out|undeliverable|bounced|replied|remove|stopped|unenrolled|paused|inactive|call booked)$/i;
 
 const namesById = new Map<string, string>();
+let held: ReadonlySet<string> = new Set();
 
-/** Reads what the sequences are called; a contact's record names its own by the id. */
-export async function readSequenceNames(): Promise<void> {
-  const answer = await ask(sequenceList, { includeArchived: '1' });
+/** Reads what the sequences are called and whom they leave waiting; a contact's record holds only the id of its own. */
+export async function readSequences(): Promise<void> {
+  const [answer, waiting] = await Promise.all([ask(sequenceList, { includeArchived: '1' }), ask(heldPeople, {})]);
+  if (waiting.ok) held = new Set(waiting.contactIds);
   if (answer.ok) for (const { id, name = '' } of answer.sequences) namesById.set(id, name);
 }
 
 export const nameOfSequence = (id: string): string | undefined => namesById.get(id);
+export const isHeld = (contactId: string): boolean => held.has(contactId);
 
 function state(label: string, tone?: Tone): SequenceStatus {
   if (!tone) return { label, bg: 'transparent', color: 'var(--muted)' };
@@ -46,8 +49,8 @@ export function _seqStatusForRow(row: AnyRecord): SequenceStatus {
   const status = firstText(row, 'status');
   const [, label, tone] = shown.find(([words]) => words.test(status)) ?? [];
   if (label) return state(label, tone);
-  const words = standing(row, nameOfSequence);
-  return words === 'Not enrolled' ? state(status || words) : state(words, 'green');
+  const words = standing(row, nameOfSequence, isHeld);
+  return words === 'Not enrolled' ? state(status || words) : state(words, words.startsWith('Paused') ? 'amber' : 'green');
 }
 
 /** Where a contact stands, as a pill. */

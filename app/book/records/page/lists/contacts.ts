@@ -3,7 +3,7 @@ import { html } from '#core/page/html.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { findable, searched } from '#core/shared/searched.ts';
 import { outreachWords } from '#book/contacts/shared/outreach-words.ts';
-import { _renderSeqNameOnly, _renderSeqStatusPill, nameOfSequence, readSequenceNames } from '../cells/sequence-status.ts';
+import { _renderSeqNameOnly, _renderSeqStatusPill, isHeld, nameOfSequence, readSequences } from '../cells/sequence-status.ts';
 import { _entityRelFilter } from '../grid/state.ts';
 import { firstStep, noMatch } from './head.ts';
 import { addList, allRows, drawList, loadList } from './list.ts';
@@ -42,14 +42,14 @@ export function addContacts(): void {
     belongs: inList,
     keeps: wanted,
     forget: () => void Object.assign(_allContactsParams, { q: '', state: '' }),
-    readBeside: readSequenceNames,
+    readBeside: readSequences,
     complete(row) {
       row['contactId'] = row.id;
     },
     usual: { valueOf: (row) => `${row['firstName'] ?? ''} ${row['lastName'] ?? ''}`.trim() || row['email'] },
     formatters: { status: (_, row) => _renderSeqStatusPill(row), currentSequence: (_, row) => _renderSeqNameOnly(row) },
     editable: ['status'],
-    says: outreachWords(nameOfSequence),
+    says: outreachWords(nameOfSequence, isHeld),
     tools: search,
     empty: firstStep('contact'),
     noMatch: noMatch('contact'),

@@ -3,15 +3,17 @@ import { on, wrap } from '#core/page/handlers.ts';
 import { hearWrites } from '../actions/read.ts';
 import { readConfigAgain } from '../config.ts';
 import { afterFrame } from '../conversation/places.ts';
-import { clearNewMail, fetchInBackground, paintNewMail, takeNewMail } from '../mailboxes/new-mail.ts';
+import { clearNewMail, fetchInBackground, paintNewMail, sayTrouble, takeNewMail } from '../mailboxes/new-mail.ts';
 import { inbox } from '../state.ts';
 import { _inboxRowSelPaint } from './selection.ts';
 import { _zvSwipeInstall } from './swipe.ts';
 import { paintThreads } from './threads.ts';
 
 async function followConfig(): Promise<void> {
-  const { trustedSenders = [], extraInboxes = [] } = await readConfigAgain();
+  const config = await readConfigAgain();
+  const { trustedSenders = [], extraInboxes = [] } = config;
   Object.assign(inbox, { _trustedSenders: trustedSenders, _extraInboxes: extraInboxes });
+  sayTrouble(config);
 }
 
 const reloadMs = 500;

@@ -6,6 +6,8 @@ import { keep, kept } from '#core/page/kept.ts';
 import { icon, iconButton, type IconKey } from '#core/page/kit.ts';
 import { capital } from '#core/shared/capital.ts';
 import type { InboxBucket } from '../../shared/bucket.ts';
+import { _zvCfgEnsure } from '../config.ts';
+import { sayTrouble } from '../mailboxes/new-mail.ts';
 import { _inboxAcctPicker } from '../mailboxes/sides.ts';
 import { _zvInbLookOn } from '../look/sidebar.ts';
 import { inbox } from '../state.ts';
@@ -106,6 +108,7 @@ export function drawTopBar(): void {
         <label>${icon('search', 's')}<input id="inbSearchQ" type="search" autocomplete="off"${attributes(box)} /></label>
       </div>
       <div id="inbActions" class="row"></div>`.text;
+    void _zvCfgEnsure().then(sayTrouble);
   }
   const hadFocus = document.activeElement?.matches('.zvTabBtn');
   rewriteInto('inbTabs', tabsHtml());

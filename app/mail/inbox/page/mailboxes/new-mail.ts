@@ -5,6 +5,7 @@ import { html } from '#core/page/html.ts';
 import { icon } from '#core/page/kit.ts';
 import { shownPanel } from '#core/page/panels.ts';
 import { showToast } from '#core/page/toast.ts';
+import type { Config } from '#core/shared/config.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { Side } from '#mail/mailbox/shared/mailbox-side.ts';
 import { syncRoute, type SyncAnswer } from '#mail/mailbox/shared/sync.ts';
@@ -69,19 +70,16 @@ function sayOfSync(text: string, tone = ''): void {
   if (line) Object.assign(line, { textContent: text, title: text, className: `cut sm ${tone || 'muted'}` });
 }
 
-let trouble = '';
-/** What comes, the server announces. Why nothing comes, such as a password that was changed, stands in the inbox until it is mended. */
-async function fetchMail(): Promise<void> {
-  const answer: Partial<SyncAnswer> = await ask(syncRoute, {});
-  if (answer.busy) return;
-  const { error = '' } = answer;
-  if (error || trouble) sayOfSync(error, 'late');
-  trouble = error;
+/** Why no mail comes, such as a password that was changed, stands in the inbox of every window until it is mended. */
+export function sayTrouble({ mailTrouble = {} }: Config): void {
+  const trouble = Object.entries(mailTrouble).map(([account, reason]) => `${account}: ${reason}`);
+  const isShown = document.getElementById('inboxSyncMsg')?.classList.contains('late');
+  if (trouble.length || isShown) sayOfSync(trouble.join(' '), 'late');
 }
 
-/** One window asks for all; when it closes, the next takes its place. */
+/** One window asks for all; when it closes, the next takes its place. What comes, and what fails, the server announces. */
 export function fetchInBackground(): void {
-  void navigator.locks.request('zovira-mail-fetch', () => new Promise(() => setInterval(() => void fetchMail(), fetchEveryMs)));
+  void navigator.locks.request('zovira-mail-fetch', () => new Promise(() => setInterval(() => void ask(syncRoute, {}), fetchEveryMs)));
 }
 
 function syncReport({ added, filled, skipped, error }: Partial<SyncAnswer>): string {
@@ -92,9 +90,7 @@ function syncReport({ added, filled, skipped, error }: Partial<SyncAnswer>): str
 export async function _inboxSync(): Promise<void> {
   sayOfSync('Syncing…');
   const answer = await ask(syncRoute, {});
-  // The next fetch that goes well takes the words away.
-  trouble = answer.error ?? '';
   if (!answer.ok) return sayOfSync(answer.error || 'Sync failed.', 'late');
-  sayOfSync(syncReport(answer), trouble && 'late');
+  sayOfSync(syncReport(answer), answer.error && 'late');
   await on.loadInboxPage();
 }

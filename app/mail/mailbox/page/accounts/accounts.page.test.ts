@@ -41,6 +41,9 @@ test('a mailbox is saved as it was typed, without the spaces of its password', a
   ]);
   expect(words('zvMailConnectedText')).toBe('Connected: me@quill.example via Gmail');
   expect(input('zvProvChooser').hidden).toBe(true);
+  answers['GET /api/config'] = { ...(answers['GET /api/config'] as object), mailTrouble: { 'me@quill.example': 'Wrong password' } };
+  await on.refreshProvider();
+  expect(words('zvMailConnectedText')).toBe('The mail of me@quill.example via Gmail can’t be read: Wrong password');
 
   // Another window may have connected another mailbox meanwhile.
   input('cfgAllowedSendFrom').value = 'sales@quill.example';

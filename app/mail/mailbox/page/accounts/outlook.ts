@@ -39,7 +39,8 @@ export async function refreshOutlookStatus(): Promise<void> {
   const now = await read();
   if (!now) return;
   show('cfgOutlookDisconnect', now.connected);
-  if (now.connected) say(status, `✓ Connected${now.account && ` as ${now.account}`}`, 'ok');
+  if (now.trouble) say(status, `Your mail can’t be read: ${now.trouble}`, 'late');
+  else if (now.connected) say(status, `✓ Connected${now.account && ` as ${now.account}`}`, 'ok');
   else say(status, now.clientIdSet ? 'Not connected — click Connect Outlook' : 'Enter your client ID and Save, then Connect');
 }
 

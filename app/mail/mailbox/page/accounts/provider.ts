@@ -1,5 +1,5 @@
 import { ask } from '#core/page/ask.ts';
-import { on } from '#core/page/handlers.ts';
+import { on, wrap } from '#core/page/handlers.ts';
 import { showToast } from '#core/page/toast.ts';
 import type { Config } from '#core/shared/config.ts';
 import { readConfig } from '#frame/settings/shared/config-routes.ts';
@@ -13,15 +13,45 @@ export function _zvProvEff(): string {
 
 const services: Record<string, string> = { gmail: 'Gmail', outlook: 'Outlook' };
 
-/** Names the connected mailbox, or asks for one. */
-export function _zvMailProviderInit(config: Config): void {
+/** The connected mailbox in words, and why its mail can't be read, if so. */
+function connection(config: Config): { connected: string; byPassword: boolean; trouble: string } {
   const { gmail, gmailEmail, gmailAppPassword, imapHost, smtpHost, outlookAccount } = config;
   const service = services[_emailProviderEff(config)] ?? (imapHost || smtpHost || 'your own servers');
   const byPassword = gmailEmail && gmailAppPassword ? `${gmailEmail} via ${service}` : '';
   const byClient = gmail?.refreshToken ? 'Gmail via your own Google client' : '';
   const connected = byPassword || (outlookAccount && `${outlookAccount} via Microsoft sign-in`) || byClient;
-  const banner = document.getElementById('zvMailConnectedText');
-  if (banner) banner.textContent = connected ? `Connected: ${connected}` : '';
+  const account = (byPassword && gmailEmail?.trim()) || outlookAccount || 'Gmail';
+  return { connected, byPassword: Boolean(byPassword), trouble: config.mailTrouble?.[account.toLowerCase()] ?? '' };
+}
+
+function sayConnected({ connected, trouble }: ReturnType<typeof connection>): void {
+  const banner = document.getElementById('zvMailConnectedBanner');
+  const text = document.getElementById('zvMailConnectedText');
+  if (!banner || !text) return;
+  const whole = trouble ? `The mail of ${connected} can’t be read: ${trouble}` : `Connected: ${connected}`;
+  text.textContent = connected ? whole : '';
+  banner.className = `row ${trouble ? 'late' : 'ok'}`;
+  banner.querySelector('svg')?.toggleAttribute('hidden', Boolean(trouble));
+}
+
+wrap('onEvent', 'mail accounts', (before) => (event) => {
+  if (event.type === 'config_changed' && document.getElementById('zvMailConnectedText')) void followMailbox();
+  before(event);
+});
+
+async function followMailbox(): Promise<void> {
+  const config = await ask(readConfig, {});
+  const now = 'error' in config ? undefined : connection(config);
+  // Where there is no mailbox, the company's sign-in may have written there.
+  if (now?.connected) sayConnected(now);
+}
+
+/** Names the connected mailbox, or asks for one. */
+export function _zvMailProviderInit(config: Config): void {
+  const { outlookAccount } = config;
+  const now = connection(config);
+  const { connected, byPassword } = now;
+  sayConnected(now);
   show('zvMailConnectedBanner', Boolean(connected));
   show('zvProvChooser', !connected);
   if (connected) _zvProvPick(!byPassword && outlookAccount ? 'outlook' : 'gmail');

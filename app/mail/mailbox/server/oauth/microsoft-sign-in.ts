@@ -86,6 +86,7 @@ export const microsoftRoutes: Answered[] = [
     const config = app.loadConfig();
     const { refreshToken, account = '', connectedAt } = config.outlookOAuth ?? {};
     const clientIdSet = Boolean(_outlookClientId(config));
-    return { connected: Boolean(refreshToken), account, clientIdSet, ...(connectedAt && { connectedAt }) };
+    const trouble = refreshToken && config.mailTrouble?.[(account || 'outlook').toLowerCase()];
+    return { connected: Boolean(refreshToken), account, clientIdSet, ...(connectedAt && { connectedAt }), ...(trouble && { trouble }) };
   }),
 ];

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { App } from '#core/server/app.ts';
 import type { Config } from '#core/shared/config.ts';
 import type { SyncAnswer } from '../../shared/sync.ts';
@@ -53,21 +54,24 @@ function nothing(): SyncAnswer {
 }
 
 /** One mailbox after the other: together they would share the line and push each other past their time limits. */
-async function _inboxSyncAllInner({ log }: App, rails: Rail[], intake: Intake): Promise<SyncAnswer> {
+async function _inboxSyncAllInner(app: App, rails: Rail[], intake: Intake): Promise<SyncAnswer> {
   const errors: string[] = [];
+  const mailTrouble: Record<string, string> = {};
   const failed = { in: 0, out: 0 };
   for (const { account, sync } of rails) {
     try {
       await sync(intake);
     } catch (error) {
       const reason = reasonOf(error);
-      log(`[sync] ${account}: ${reason}`);
+      app.log(`[sync] ${account}: ${reason}`);
+      mailTrouble[account.toLowerCase()] = reason;
       // With several mailboxes the user has to know which one.
       errors.push(rails.length > 1 ? `${account}: ${reason}` : reason);
       failed.out += 1;
       if (!(error instanceof SentUnread)) failed.in += 1;
     }
   }
+  if (!isDeepStrictEqual(app.loadConfig().mailTrouble ?? {}, mailTrouble)) await app.saveConfig({ mailTrouble });
   const { inbox, sent, added, filled, skipped, bounces } = intake.counts;
   const ok = !failed.in || failed.in < rails.length;
   const answer = {

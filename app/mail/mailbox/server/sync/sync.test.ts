@@ -134,6 +134,16 @@ test('what another program deletes or moves out of the inbox is archived here, a
   expect(archived()).toEqual([]);
 });
 
+test('why a mailbox can’t be read is kept until it can, for the settings and every window', async () => {
+  const { gmailEmail = '', gmailAppPassword = '' } = mailbox.settings;
+  await app.saveConfig({ gmailAppPassword: 'another' });
+  expect(await sync()).toMatchObject({ ok: false });
+  expect(app.loadConfig().mailTrouble).toEqual({ [gmailEmail]: expect.stringMatching(/./) });
+  await app.saveConfig({ gmailAppPassword });
+  await sync();
+  expect(app.loadConfig().mailTrouble).toEqual({});
+});
+
 test('a long mail is read without its large files, which are kept beside it', async () => {
   const photo = Buffer.alloc(900_000, 'photo');
   const part = (head: string, body: string): string => `--b\r\n${head}\r\n\r\n${body}\r\n`;

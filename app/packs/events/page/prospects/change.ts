@@ -8,6 +8,7 @@ import type { Refused, Route } from '#core/shared/route.ts';
 import { linkRecords } from '#book/records/shared/record-routes.ts';
 import type { Table } from '#core/shared/records.ts';
 import { enrollContacts } from '#outreach/sequences/shared/enrolment.ts';
+import { paceWords } from '#outreach/sequences/shared/plan.ts';
 import { changeProspects, type ProspectChange, resetProspects } from '../../shared/prospects.ts';
 import { openEvent, prospects } from './state.ts';
 
@@ -104,7 +105,7 @@ export async function _epProspectEnrollAll(pressed: HTMLButtonElement): Promise<
   const { enrolled = 0, blocked = 0 } = answer as { enrolled?: number; blocked?: number };
   const held = blocked > 0 ? `${blocked} blocked (opt-out/bounced or call booked).` : '';
   if (enrolled > 0) {
-    const msg = ['Enrolled in the Invites sequence.', held].filter(Boolean).join(' ');
+    const msg = ['Enrolled in the Invites sequence.', paceWords(enrolled), held].filter(Boolean).join(' ');
     showToast({ kind: 'success', title: `Invited ${counted(enrolled, 'prospect')}`, msg });
   } else showToast({ kind: 'warning', title: 'No one enrolled', msg: held || 'Nothing to do.' });
   await _epProsRerender();
