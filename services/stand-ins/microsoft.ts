@@ -100,6 +100,11 @@ export async function startMicrosoft(): Promise<Microsoft> {
     ],
     [/^POST \/v1\.0\/me\/messages\/([^/]+)\/send$/, (_, id) => microsoft.refusal ?? sendDraft(id)],
     [/^GET \/v1\.0\/me\/mailFolders\/([^/]+)\/messages$/, list],
+    [
+      /^GET \/v1\.0\/me\/mailFolders\/([^/]+)$/,
+      (_, folder) => ({ json: { totalItemCount: [...messages.values()].filter((message) => message.folder === folder).length } }),
+    ],
+    [/^GET \/v1\.0\/me\/messages\/([^/]+)$/, (_, id) => (messages.has(id) ? { json: { id } } : undefined)],
     [/^GET \/v1\.0\/me\/messages$/, ({ query }) => named(/internetMessageId eq '(.*)'/.exec(query.get('$filter') ?? '')?.[1] ?? '')],
     [/^GET \/v1\.0\/me\/messages\/([^/]+)\/\$value$/, (_, id) => give(messages.get(id))],
     [/^PATCH \/v1\.0\/me\/messages\/([^/]+)$/, ({ body }, id) => change(id, JSON.parse(body) as Partial<Message>)],

@@ -40,6 +40,8 @@ export interface InboxState {
   _inboxCurThreadHash: string;
   _inboxSearchQ: string;
   _inboxBuckets: InboxBucket[];
+  /** How many mails wait to be filed. */
+  _inboxToFileN: number;
   _inboxFolders: InboxFolder[];
   _inboxGroups: InboxGroup[];
   /** Where the Files view opens: `c:` and a company's id, `f:` and a folder's, or empty for the top. */
@@ -114,6 +116,7 @@ export const inbox: InboxState = {
   _inboxCurThreadHash: '',
   _inboxSearchQ: '',
   _inboxBuckets: [],
+  _inboxToFileN: 0,
   _inboxFolders: [],
   _inboxGroups: [],
   _inboxFilesOpenKey: '',

@@ -10,7 +10,7 @@ import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { inboxLists, mailFiling, type MailFiling } from '#mail/mailbox/server/door.ts';
 import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
-import { folderKey, type InboxBucket } from '../shared/bucket.ts';
+import { folderKey, type InboxBucket, unmatchedKey } from '../shared/bucket.ts';
 import {
   findAccounts,
   listBuckets,
@@ -73,10 +73,20 @@ function identitiesFor(app: App, context: Context, domains: Iterable<string>): I
 /** So many of the newest buckets show how their last mail begins; the others its subject, which the index holds. */
 const mostPreviews = 80;
 
-async function withPreviews(app: App, buckets: InboxBucket[], acct: string, byPeople: boolean): Promise<void> {
+/** Tells the mail that no account has and nobody filed away. */
+export function waitsToBeFiled({ loadConfig }: App): (mail: IndexedMail) => boolean {
+  const own = new Set(_ownMailIdentity(loadConfig()).emails);
+  return ({ bk, archived, done, addr }) => bk === unmatchedKey && !archived && !done && addr !== '' && !own.has(addr);
+}
+
+/** Also counts the mail that waits to be filed. */
+async function withPreviews(app: App, buckets: InboxBucket[], acct: string, byPeople: boolean): Promise<number> {
+  const waits = waitsToBeFiled(app);
+  let toFile = 0;
   const [newest, received] = [new Map<string, IndexedMail>(), new Map<string, IndexedMail>()];
   await eachInSteps(await app.use(inboxLists).mails(acct), (mail) => {
     const key = byPeople ? mail.pty : mail.bk;
+    if (waits(mail)) toFile += 1;
     if (!newest.has(key)) newest.set(key, mail);
     if (byPeople && mail.dir === 'in' && !received.has(key)) received.set(key, mail);
   });
@@ -92,6 +102,7 @@ async function withPreviews(app: App, buckets: InboxBucket[], acct: string, byPe
     if (signed && signed.name && `em:${signed.email}` === bucket.key) bucket.name = signed.name;
     bucket.preview = beginnings.get(mail?.id ?? '') || _inboxCleanSubject(mail?.subject);
   });
+  return toFile;
 }
 
 function emptyFolder(key: string, name: string): InboxBucket {
@@ -103,11 +114,12 @@ function emptyFolder(key: string, name: string): InboxBucket {
 async function bucketListText(app: App, acct: string, byPeople: boolean): Promise<string[]> {
   const { inboxFolders: folders = [], inboxGroups: groups = [], domainLabels = {} } = app.loadConfig();
   const all: InboxBucket[] = await (byPeople ? app.use(inboxLists).parties(acct) : app.use(inboxLists).buckets(acct));
-  await withPreviews(app, all, acct, byPeople);
+  const toFile = await withPreviews(app, all, acct, byPeople);
   const folderBuckets = folders.map(({ id, name }) => all.find(({ key }) => key === folderKey(id)) ?? emptyFolder(folderKey(id), name));
   const buckets = all.filter((bucket) => !folderBuckets.includes(bucket));
   const rest: Omit<BucketList, 'buckets'> = {
     ok: true,
+    toFile,
     folders,
     groups,
     folderBuckets,

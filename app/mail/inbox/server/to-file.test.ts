@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { extractQuestions, readQaDraft, saveQaDraft } from '../shared/qa.ts';
-import { fileMessages } from '../shared/routes.ts';
+import { fileMessages, listBuckets } from '../shared/routes.ts';
 import { mailToFile, tagDomain } from '../shared/to-file.ts';
 
 test('three senders of one company make one card; filed with Remember, all their mail moves and the next files itself', async () => {
@@ -30,6 +30,7 @@ test('three senders of one company make one card; filed with Remember, all their
     },
   ]);
   expect([companies[0]?.senders.length, people.map(({ addr }) => addr)]).toEqual([3, ['di@gmail.com']]);
+  expect(await app.api(listBuckets, {})).toMatchObject({ toFile: 4 });
 
   const filed = await app.api(fileMessages, { messageIds: ['a', 'd'], companyId: 'river', learnDomain: true });
   expect(filed).toMatchObject({ updated: 2, learned: 1 });

@@ -12,12 +12,10 @@ import { type Brands, brandsOf, squashed } from '#mail/filing/server/door.ts';
 import { inboxLists } from '#mail/mailbox/server/door.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
-import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
-import { unmatchedKey } from '../shared/bucket.ts';
 import { type CompanyGroup, mailToFile, type SenderGroup, type Suggestion, tagDomain, type ToFile } from '../shared/to-file.ts';
 import { domainOf, nameFromLocal } from '../shared/turns/names.ts';
 import { teachDomain } from './filing.ts';
-import { accountAt, filingContext } from './lists.ts';
+import { accountAt, filingContext, waitsToBeFiled } from './lists.ts';
 import { noAccount } from './mail.ts';
 
 type Account = { id: string; name: string };
@@ -35,10 +33,11 @@ export function makeAccountBrands(app: App): () => Promise<Brands<Account>> {
 
 /** Groups the unplaced mail by the other party's address, in the order in which they come: the newest first. */
 async function groupSenders(app: App, acct: string | undefined): Promise<SenderGroup[]> {
-  const own = new Set(_ownMailIdentity(app.loadConfig()).emails);
+  const waits = waitsToBeFiled(app);
   const groups = new Map<string, SenderGroup>();
-  await eachInSteps(await app.use(inboxLists).mails(acct), ({ id, bk, archived, done, addr, who, dir, subject, at }: IndexedMail) => {
-    if (bk !== unmatchedKey || archived || done || !addr || own.has(addr)) return;
+  await eachInSteps(await app.use(inboxLists).mails(acct), (mail: IndexedMail) => {
+    const { id, addr, who, dir, subject, at } = mail;
+    if (!waits(mail)) return;
     const known = groups.get(addr);
     const group: SenderGroup = known ?? { addr, name: '', ids: [], latest: { id, subject, at }, got: 0, sent: 0 };
     if (!known) groups.set(addr, group);

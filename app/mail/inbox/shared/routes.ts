@@ -24,6 +24,8 @@ export interface BucketList extends Identities {
   ok: true;
   /** The latest first. */
   buckets: InboxBucket[];
+  /** How many mails wait to be filed under an account. */
+  toFile: number;
   /** One for each folder, the empty ones too. */
   folderBuckets: InboxBucket[];
   folders: InboxFolder[];

@@ -10,6 +10,8 @@ import { button, empty, row } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
 import { showToast } from '#core/page/toast.ts';
 import { unread } from '#core/page/unread-card.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
+import { _buildEmailVarMap, _sub } from '#mail/templates/shared/merge-variables.ts';
 import { activeStatuses, hasStatus } from '../shared/scheduled-email.ts';
 import { failed } from './parts.ts';
 import { wordsOf, type QueueRow } from './queue/cells.ts';
@@ -49,10 +51,13 @@ export async function _ctTextConsentToggle(contactId: string, state: string, chi
   showToast({ kind: 'success', title, msg });
 }
 
-function stepRow(step: QueueRow, isOnContact: boolean): Html {
+const isPerson = (type: string): boolean => type === 'contact' || type === 'lead';
+
+/** `person` is whose page it stands on; an account's names whom each step is for. */
+function stepRow(step: QueueRow, person: AnyRecord | undefined): Html {
   const { id, who, status, dueAt, sequenceName, stepNum, totalSteps } = step;
   return row({
-    title: (isOnContact && wordsOf(step)) || who,
+    title: (person && _sub(wordsOf(step), _buildEmailVarMap({ contact: person }), '', { into: 'text' })) || who,
     detail: `${sequenceName} · step ${stepNum}/${totalSteps}`,
     figure: status === 'paused' ? html`<span class="soon">paused</span>` : nearDay(dueAt),
     press: call('schedPreview', id),
@@ -71,20 +76,22 @@ registerSection({
   only: 'work',
   tables: ['scheduled_email'],
   async loadEntity({ type, id }) {
-    const rows = await readQueue({ type: 'sequence', ...(type === 'contact' ? { contactId: id } : { accountId: id }) });
+    const rows = await readQueue({ type: 'sequence', ...(isPerson(type) ? { contactId: id } : { accountId: id }) });
     return { waitingSteps: rows.filter((step) => hasStatus(step, activeStatuses)) };
   },
   headerActions({ type, record, waitingSteps = [] }) {
+    // Only a contact can be enrolled by hand.
+    if (type === 'lead') return '';
     if (type === 'contact' && waitingSteps.length) return button({ label: 'Unenroll', small: true, press: call('_entityUnenrollSelf') });
     const emails = type === 'contact' ? [firstText(record, 'email')].filter(Boolean) : [];
     return button({ label: 'Enroll', icon: 'plus', small: true, press: call('_openEntityEngageModal', 'enroll', emails) });
   },
   renderEntity({ type, record, waitingSteps }) {
     if (!waitingSteps) return unread('The sequences', 'sequences');
-    const isOnContact = type === 'contact';
+    const person = isPerson(type) ? record : undefined;
     // Of an account's people, the next step of each.
-    const shown = isOnContact ? waitingSteps : [...Map.groupBy(waitingSteps, ({ contactId }) => contactId).values()].map(([next]) => next!);
-    const none = !isOnContact ? 'Nobody here is in a sequence.' : record['status'] === 'unenrolled' ? 'Unenrolled.' : 'Not in a sequence.';
-    return html`${shown.length ? shown.map((step) => stepRow(step, isOnContact)) : empty({ text: none })}${isOnContact && html`<p id="entitySeqStatus" role="status"></p>`}`;
+    const shown = person ? waitingSteps : [...Map.groupBy(waitingSteps, ({ contactId }) => contactId).values()].map(([next]) => next!);
+    const none = !person ? 'Nobody here is in a sequence.' : record['status'] === 'unenrolled' ? 'Unenrolled.' : 'Not in a sequence.';
+    return html`${shown.length ? shown.map((step) => stepRow(step, person)) : empty({ text: none })}${type === 'contact' && html`<p id="entitySeqStatus" role="status"></p>`}`;
   },
 });

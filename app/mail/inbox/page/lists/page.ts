@@ -45,6 +45,7 @@ async function load(turn: number): Promise<void> {
   if (answer.ok) {
     takeIdentities(answer);
     inbox._inboxBuckets = [...answer.buckets, ...answer.folderBuckets];
+    inbox._inboxToFileN = answer.toFile;
     inbox._inboxGroups = answer.groups;
     inbox._inboxFolders = answer.folders;
   }

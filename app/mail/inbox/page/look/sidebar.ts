@@ -87,7 +87,6 @@ function sidebarHtml(): Html {
   const { _inboxBuckets: buckets, _inboxGroups: groups, _inboxDraftsN: drafts } = inbox;
   const unread = (some: InboxBucket[]): number => some.reduce((sum, bucket) => sum + bucket.unread, 0);
   const isFolder = ({ key }: InboxBucket): boolean => key.startsWith('folder:');
-  const waiting = buckets.find(({ key }) => key === unmatchedKey)?.total ?? 0;
   return html`${section([
     row('inbox', 'inbox', 'Inbox', unread(buckets.filter((bucket) => !isFolder(bucket))), call('_zvInbAGo', 'inbox')),
     row('replies', 'reply', 'Replies', on._zvRL.state.total, call('_zvRepliesOpen'), 'zvRL-row'),
@@ -96,7 +95,7 @@ function sidebarHtml(): Html {
     row('sent', 'send', 'Sent', 0, call('_zvInbAGo', 'sent')),
   ])}
   ${section([
-    row('tofile', 'archive', 'To file', waiting, call('_zvInbAAcct', unmatchedKey)),
+    row('tofile', 'archive', 'To file', inbox._inboxToFileN, call('_zvInbAAcct', unmatchedKey)),
     row('companies', 'building', 'Companies', 0, call('_zvInbAGo', 'companies')),
     row('contacts', 'users', 'Contacts', 0, call('_zvInbAGo', 'contacts')),
     row('folders', 'folder', 'Folders', unread(buckets.filter(isFolder)), call('_zvInbAGo', 'folders')),

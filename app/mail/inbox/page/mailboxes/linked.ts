@@ -53,7 +53,8 @@ export async function _extraInboxPaint(): Promise<void> {
     }),
   );
   const none = empty({ text: 'No additional inboxes linked yet — add one below to sync and send from a second account.' });
-  list.innerHTML = html`${primary && row({ title: 'Primary', detail: trouble(primary) || primary, actions: managed })}${rows.length ? rows : none}`.text;
+  list.innerHTML =
+    html`${primary && row({ title: 'Primary', detail: trouble(primary) || primary, actions: managed })}${rows.length ? rows : none}`.text;
 }
 
 /** Stores the whole list; the server keeps each password that comes back masked. */

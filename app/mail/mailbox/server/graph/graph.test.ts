@@ -41,7 +41,7 @@ test('a connected Outlook is read page by page, then only for what changed', asy
 
   microsoft.received.length = 0;
   expect(await app.api(syncRoute, {})).toMatchObject({ added: 0 });
-  expect(microsoft.received).toHaveLength(2);
+  expect(microsoft.received).toHaveLength(3);
   const last = microsoft.messages.get('mail 129')!;
   microsoft.put({ ...last, isRead: true, lastModifiedDateTime: '2026-01-02T00:00:00Z' });
   await app.api(syncRoute, {});
@@ -49,6 +49,23 @@ test('a connected Outlook is read page by page, then only for what changed', asy
     accountEmail: 'me@quill.example',
     inboxUnread: false,
   });
+});
+
+test('what is deleted in Outlook or moved out of its inbox is archived here, and is back once it is put back', async () => {
+  for (const name of ['deleted', 'moved', 'left']) microsoft.put(letter(name));
+  await app.api(syncRoute, {});
+  microsoft.messages.delete('deleted');
+  microsoft.messages.delete('moved');
+  microsoft.put({ ...letter('moved'), id: "moved'", folder: 'clients' });
+  microsoft.put(letter('new'));
+  await app.api(syncRoute, {});
+  const archived = (): (string | undefined)[] =>
+    app.store.getAll('email').flatMap(({ subject, inboxArchived }) => (inboxArchived ? [subject] : []));
+  expect(archived().sort()).toEqual(['deleted', 'moved']);
+  microsoft.messages.delete("moved'");
+  microsoft.put({ ...letter('moved'), id: "moved''" });
+  await app.api(syncRoute, {});
+  expect(archived()).toEqual(['deleted']);
 });
 
 test('a message that Outlook can’t give out does not hold up the others for long', async () => {

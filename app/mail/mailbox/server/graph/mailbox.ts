@@ -5,6 +5,7 @@ import { applyStates, type MailState } from '../sync/apply-states.ts';
 import type { Intake } from '../sync/intake.ts';
 import type { Places } from '../sync/place.ts';
 import { askGraph, type GraphError } from './api.ts';
+import { archiveGone, countInbox } from './archive-gone.ts';
 import { nameOwnSend } from '../sync/own-send.ts';
 
 interface Listed {
@@ -25,7 +26,7 @@ type Folder = keyof typeof folders;
 const mostTries = 3;
 
 export interface GraphMailbox {
-  /** Brings in what is new in a connected Outlook, and what was read or flagged there; one question a folder when nothing is. */
+  /** Brings in what is new in a connected Outlook, and what was read, flagged or filed away there; three questions when nothing is. */
   sync(account: string, intake: Intake, depth: number): Promise<void>;
 }
 
@@ -42,6 +43,13 @@ export function makeGraphMailbox(app: App, places: Places): GraphMailbox {
     app.log(`[sync] Outlook can't give out one message, which is left there: ${error.message}`);
   }
 
+  /** The changes that Outlook lists name nothing that left; the count of its inbox tells. */
+  async function followInbox(account: string, wasRead: boolean, arrived: number): Promise<void> {
+    const count = await countInbox(app);
+    if (wasRead && places.held(account, 'graph:inbox') !== count - arrived) await archiveGone(app, account);
+    places.hold(account, 'graph:inbox', count);
+  }
+
   async function syncFolder(account: string, folder: Folder, intake: Intake, depth: number): Promise<void> {
     const readAt = app.now();
     const before = places.read(account, `graph:${folder}`)?.mark;
@@ -49,12 +57,13 @@ export function makeGraphMailbox(app: App, places: Places): GraphMailbox {
     const known = await idsByGraphId(app, listed);
     const stored = listed.filter(({ id }) => known.has(id)).map((message) => ({ id: known.get(message.id)!, ...stateOf(message) }));
     await applyStates(app, stored, readAt);
-    for (const message of listed) {
-      if (message.isDraft || known.has(message.id) || seen.has(message.id)) continue;
+    const arrived = listed.filter(({ id, isDraft }) => !isDraft && !known.has(id) && !seen.has(id));
+    for (const message of arrived) {
       await takeMessage(app, account, folder, message, intake).catch((error: GraphError) => passOver(message.id, error));
       seen.add(message.id);
     }
     // Only now: a connection that broke before has the rest listed again.
+    if (folder === 'inbox') await followInbox(account, before !== undefined, arrived.length);
     const mark = [before ?? '', ...listed.map(({ lastModifiedDateTime = '' }) => lastModifiedDateTime)].sort().at(-1)!;
     places.write(account, `graph:${folder}`, { validity: '', next: 0, mark, pending: [] });
   }

@@ -1,16 +1,13 @@
 import type { ImapFlow } from 'imapflow';
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
-import { recentWrites } from '../door.ts';
+import { archiveAll } from '../sync/apply-states.ts';
 import type { Place } from '../sync/place.ts';
 import type { FolderSync } from './sync-folder.ts';
 
 const fields = ['accountEmail', 'imapMailbox', 'imapUid', 'imapValidity', 'inboxArchived', 'inboxHidden'] as const;
 
-/**
- * What another mail program deleted or moved out of the mailbox’s inbox has left the inbox here too. It is archived and not deleted:
- * who tidies up on the phone loses nothing of an account's history.
- */
+/** Archives what the folder holds no more. */
 export async function archiveGone(app: App, client: ImapFlow, { account, folder }: FolderSync, known: Place): Promise<void> {
   const readAt = app.now();
   const there = new Set(await uidsBelow(client, known.next));
@@ -20,8 +17,7 @@ export async function archiveGone(app: App, client: ImapFlow, { account, folder 
     const uid = Number(row.imapUid);
     if (isHere && uid && !there.has(uid) && !row.inboxArchived && !row.inboxHidden) gone.push(row.id);
   });
-  for (const id of gone)
-    if (!app.use(recentWrites).outranks(id, readAt)) await app.store.patch('email', id, { inboxArchived: true }, { actor: 'sync' });
+  await archiveAll(app, gone, readAt);
 }
 
 async function uidsBelow(client: ImapFlow, next: number): Promise<number[]> {

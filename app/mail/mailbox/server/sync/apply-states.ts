@@ -12,6 +12,15 @@ export interface MailState {
   isInInbox?: boolean;
 }
 
+/**
+ * What another mail program deleted or moved out of the mailbox’s inbox has left the inbox here too. It is archived and not deleted:
+ * who tidies up on the phone loses nothing of an account's history.
+ */
+export async function archiveAll({ store, use }: App, ids: readonly string[], readAt: number): Promise<void> {
+  for (const id of ids)
+    if (!use(recentWrites).outranks(id, readAt)) await store.patch('email', id, { inboxArchived: true }, { actor: 'sync' });
+}
+
 /** What was read, flagged or filed away in another mail program is so here, unless the user did something here since `readAt`. */
 export async function applyStates({ store, use }: App, states: MailState[], readAt: number): Promise<void> {
   for (const { id, isUnread, isFlagged, isInInbox } of states) {

@@ -58,7 +58,10 @@ async function invite(ids: string[], event: InvitableEvent): Promise<void> {
   if (!added.ok) throw new Error(added.error && added.error !== noServer ? added.error : 'could not add to the event');
   void on._zvSuggestRefreshAll();
   const question = 'Send the invite email now? (Cancel leaves them on the prospect list for “Enroll list” later.)';
-  if (event.inviteSeqId && (await on.showConfirm('Invite by email', [`Added to “${event.name}”.`, question, paceWords(ids.length)].filter(Boolean), 'Send now'))) {
+  if (
+    event.inviteSeqId &&
+    (await on.showConfirm('Invite by email', [`Added to “${event.name}”.`, question, paceWords(ids.length)].filter(Boolean), 'Send now'))
+  ) {
     return void on.showToast({ kind: 'success', title: 'Invited', msg: await sendInvites(ids, event) });
   }
   const hint = event.inviteSeqId ? '' : ' — publish the event to mint its invite email';
