@@ -68,6 +68,18 @@ test('no mail goes out about a change that could not be published, and a second 
   expect(document.querySelector('#roomUpdateModal[open]')).toBeNull();
 });
 
+test('who takes no mail is marked among those to invite, and not ticked', async () => {
+  const tom = { ...reader, ref: 'r2', name: 'Tom', noMail: 'opted out of email' };
+  const usage = served.answers['/api/room/usage'];
+  served.answers['/api/room/usage'] = { ok: true, title: 'Marsvik', live: true, readers: [reader, tom] };
+  await on._roomInvitesOffer('Room-1');
+  served.answers['/api/room/usage'] = usage;
+  const dialog = document.querySelector<HTMLDialogElement>('#roomInvitesModal')!;
+  expect([...dialog.querySelectorAll<HTMLInputElement>('.zinvPick')].map(({ checked }) => checked)).toEqual([true, false]);
+  expect(dialog.textContent).toContain('opted out of email');
+  dialog.close();
+});
+
 test('what another window published meanwhile is replaced only when the user says so, and invites are for the zone that was published', async () => {
   await on._roomOpen('sea', 'company', { mount: 'here', inline: true });
   type('roomTitle', 'Ours');
