@@ -101,6 +101,31 @@ test('a partner’s people get a page that follows their accounts, without amoun
   expect(await app.api(listPartners, {})).toMatchObject({ partners: [{ name: 'Corvane', accounts: 3, people: 1, live: 1 }] });
 });
 
+test('the rating of a deal, and what it rests on, is read by one’s own side alone', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  await fill(app);
+  await app.store.patch('opportunity', 'Opp-1', { dealSummary: { riskLevel: 'High', risks: 'Mia can’t decide' } });
+  await app.api(setUpPartner, choices);
+  const [accountId, lens] = ['Comp-1', 'manager'];
+  const readers = {
+    'ben@quill.example': { accountId },
+    'boss@quill.example': { lens },
+    'tom@outside.example': { accountId, outside: true },
+    'ada@outside.example': { lens, outside: true },
+  };
+  for (const [email, { outside, ...shared }] of Object.entries(readers))
+    await app.api(shareWorkZone, { person: { email, name: 'Reader', outside }, ...shared });
+  const rated = async (email: string): Promise<string[]> => {
+    const held = JSON.stringify((await openPage(app, email).ask('roomGet')).payload);
+    expect(held).toContain('Marsvik Seafood');
+    return ['"grade"', 'Held back by', 'Mia can’t decide', '"record"'].filter((word) => held.includes(word));
+  };
+  const card = ['"grade"', 'Held back by', 'Mia can’t decide'];
+  expect(await Promise.all(Object.keys(readers).map(rated))).toEqual([card, [...card, '"record"'], [], []]);
+  expect(await rated(pia)).toEqual([]);
+});
+
 test('what was changed on one colleague’s page stays there when the walk is gone through again, and a win tells of no account that was taken off', async () => {
   await using world = await startWorld(features, ['ann@quill.example']);
   const [app] = world.installs;

@@ -22,7 +22,7 @@ export const salesZones: ServerFeature = {
         return;
       }
       const [own] = page.work.senders ?? [];
-      if (page.zone.lens === 'manager' && own) Object.assign(own, await recordOf(app, page));
+      if (page.zone.lens === 'manager' && !page.forPartner && own) Object.assign(own, await recordOf(app, page));
     },
   },
   start(app) {

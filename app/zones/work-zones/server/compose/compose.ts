@@ -287,7 +287,8 @@ export function makeCompose(app: App, zones: Pick<WorkZones, 'all' | 'accountsOf
       asides(account, zone, partners, engaged),
       {
         counts: countsOf(facts),
-        deal: await dealCard(account, page.forPartner ? [] : partners),
+        // What the seller makes of a deal, and why, is for their own side.
+        ...(!page.forPartner && { deal: await dealCard(account, partners) }),
         todos: [...(own.todos ?? []), ...offered],
         contacts: facts.contacts.slice(0, mostContacts).map((one) => ({
           name: displayName('contact', one),
