@@ -1,5 +1,5 @@
 import { dayOrderOf, isUnclearDay, readDay } from '#book/records/shared/calendar-day.ts';
-import { decimalMarkOf, readAmount } from '#book/records/shared/field-format.ts';
+import { decimalMarkOf, isUnclearAmount, readAmount } from '#book/records/shared/field-format.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { dayAndTime, readValue, unreadable, type Notation, type ValueKind } from '#book/records/shared/typed-field.ts';
@@ -9,7 +9,7 @@ type Row = { [field: string]: string };
 
 export interface Doubt {
   /** What became of it: the row or the cell was left out, or the cell was read in the likelier of two ways. */
-  kind: 'nameless' | 'unread' | 'unclear';
+  kind: 'nameless' | 'unread' | 'unclear' | 'unclearAmount';
   sentence: string;
 }
 export interface ReadRow {
@@ -89,6 +89,11 @@ export function rowReader(rows: readonly Row[], destination: Destination): (row:
         doubts.push({
           kind: 'unclear',
           sentence: `“${text}” is read as ${nearDay(row[field].slice(0, 10))}, but day and month may be the other way round`,
+        });
+      if (column.kind === 'currency' && column.mark && isUnclearAmount(text, column.mark))
+        doubts.push({
+          kind: 'unclearAmount',
+          sentence: `“${text}” is read as ${value}, as its column is written, but may be ${Number(text.replace(/\D/g, '')).toLocaleString('en-US')}`,
         });
     }
     return { row, doubts };

@@ -52,6 +52,12 @@ function readings(text: string): { [Mark in DecimalMark]?: number | undefined } 
   return { '.': withMark('.'), ',': withMark(','), isScaled: magnitude !== '' };
 }
 
+/** How amounts in a currency are usually written, where that is the same wherever it is used. */
+const marksByCurrency: readonly (readonly [DecimalMark, RegExp])[] = [
+  [',', /r\$|kr|zł|kč|sek|nok|dkk|isk|pln|czk|huf|ron|brl/i],
+  ['.', /[$£¥₹]|gbp|usd|jpy|cny|inr|aud|nzd|sgd|hkd/i],
+];
+
 /**
  * The one reader of amounts: `$1.2M`, `-1,200.50`, `1.500,00 €`, `875k`. Undefined for what is more, less or other than
  * one number. `1,500` is read as the app writes it; `1.500` may be either, and is read only where `mark` tells.
@@ -62,7 +68,11 @@ export function readAmount(value: unknown, mark?: DecimalMark): number | undefin
   const read = readings(text);
   const { '.': withPoint, ',': withComma } = read;
   if (withPoint === undefined || withComma === undefined || withPoint === withComma) return withPoint ?? withComma;
-  if (mark) return read[mark];
+  if (mark) {
+    const usual = marksByCurrency.find(([, currencies]) => currencies.test(text))?.[0] ?? mark;
+    // Among `1.250,00`, `£850,000` is no amount with three decimals.
+    return Math.abs(read[usual]!) > Math.abs(read[mark]!) ? read[usual] : read[mark];
+  }
   return read.isScaled || text.includes(',') ? withPoint : undefined;
 }
 
@@ -74,6 +84,13 @@ export function decimalMarkOf(cells: readonly string[]): DecimalMark | undefined
     if ((read['.'] === undefined) !== (read[','] === undefined)) shown.add(read['.'] === undefined ? ',' : '.');
   }
   return shown.size === 1 ? [...shown][0] : undefined;
+}
+
+/** Whether an amount, read with its column's mark, has three decimals that may be thousands: `850,000` among `1.250,00`. */
+export function isUnclearAmount(text: string, mark: DecimalMark): boolean {
+  const { '.': withPoint, ',': withComma, isScaled } = readings(text);
+  if (withPoint === undefined || withComma === undefined || withPoint === withComma || isScaled) return false;
+  return Math.abs(readAmount(text, mark)!) === Math.min(Math.abs(withPoint), Math.abs(withComma));
 }
 
 /** The value in the form that its field's format asks for; what reads as no number stays as it is. */

@@ -27,11 +27,12 @@ const counts: readonly (readonly [key: keyof ImportSummary, words: string])[] = 
   ['failed', 'failed'],
 ];
 
-function doubtWords({ nameless = 0, unread = 0, unclear = 0 }: Uploaded['doubts'] = {}): string[] {
+function doubtWords({ nameless = 0, unread = 0, unclear = 0, unclearAmount = 0 }: Uploaded['doubts'] = {}): string[] {
   return [
     nameless > 0 && `${counted(nameless, 'row')} without a name left out`,
     unread > 0 && `${counted(unread, 'unreadable cell')} left out`,
     unclear > 0 && `${counted(unclear, 'date')} whose day and month are unclear`,
+    unclearAmount > 0 && `${counted(unclearAmount, 'amount')} whose thousands may have been read as decimals`,
   ].filter((words) => words !== false);
 }
 

@@ -153,19 +153,24 @@ test('amounts and days are read as their column writes them; what is unreadable 
     { name: 'Yard', amount: '2.500', closeDate: '31/01/2027 10:00' },
     { name: 'Bolt', amount: '1,125' },
     { name: 'Gate', amount: 'twelve', closeDate: 'soon' },
+    { name: 'Mill', amount: '£850,000' },
     { amount: '7' },
   ];
   const body = rows.map((row) => JSON.stringify(row)).join('\n');
-  const answer = await app.request('/api/save-upload?type=opportunity&source=deals.csv&total=5', { method: 'POST', body });
-  expect(await answer.json()).toMatchObject({ summary: { created: 4 }, doubts: { nameless: 1, unread: 2, unclear: 1 } });
+  const answer = await app.request('/api/save-upload?type=opportunity&source=deals.csv&total=6', { method: 'POST', body });
+  expect(await answer.json()).toMatchObject({
+    summary: { created: 5 },
+    doubts: { nameless: 1, unread: 2, unclear: 1, unclearAmount: 1 },
+  });
   expect(await app.api(importLogs, { limit: 1 })).toMatchObject({
-    logs: [{ summary: { created: 4, failed: 1, total: 5 }, items: [{ outcome: 'failed', name: '7' }, { name: 'Roof' }, {}, {}, {}] }],
+    logs: [{ summary: { created: 5, failed: 1, total: 6 }, items: [{ outcome: 'failed', name: '7' }, { name: 'Roof' }, {}, {}, {}, {}] }],
   });
   expect(stored('opportunity')).toMatchObject([
     { amount: 1500, closeDate: '2027-04-03', startDate: '2027-03-04', Budget: 'approved', Length: '1012.5', Sizes: '12,5 m' },
     { amount: 2500, closeDate: '2027-01-31' },
     { amount: 1.125 },
     expect.not.objectContaining({ amount: expect.anything() }),
+    { amount: 850_000 },
   ]);
 });
 
