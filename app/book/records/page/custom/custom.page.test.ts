@@ -17,6 +17,7 @@ const boat = {
   capabilities: ['event'],
   relatedCards: [{ id: 'rc-1', label: 'Owners', targetType: 'contact' }],
 };
+const partner = { type: 'partner', label: 'Partners', labelSingular: 'Partner', fields: ['name'] };
 const alma: AnyRecord = { id: 'b1', name: 'Alma', berth: 'A 4', time: '7:00 PM ET' };
 const links = [
   { id: 'c1', entityId: 'c1', entityType: 'contact', name: 'Dana Castell', record: { id: 'c1', company: 'Marsvik' } },
@@ -34,7 +35,7 @@ expose({
   ],
 });
 const { answers, asked } = await openLists({
-  '/api/entity-types': { ok: true, types: { boat } },
+  '/api/entity-types': { ok: true, types: { boat, partner } },
   '/api/entity/pre-check': { ok: true, duplicates: [] },
   'POST /api/entity/boat': ({ record }: { record: AnyRecord }) => ({
     ok: true,
@@ -96,6 +97,27 @@ test('a new record needs a name, and is not stored beside one that it repeats be
     'Saved',
   ]);
   await vi.waitFor(() => expect(document.querySelector('#customEntityModal') === null).toBe(true));
+});
+
+test('a company that is on file becomes the partner, rather than a second record of its name', async () => {
+  const known = { id: 'Comp-1', name: 'corvane', score: 100, record: { id: 'Comp-1', companyName: 'Corvane' } };
+  answers['/api/entity/pre-check'] = ({ entityType }: { entityType: string }) => ({
+    ok: true,
+    duplicates: entityType === 'company' ? [known] : [],
+  });
+  const converted: unknown[] = [];
+  expose({ convertToPartner: async (...given: unknown[]) => converted.push(given) > 1 });
+  await on._etNewRecord('partner');
+  type('cef_name', 'Corvane');
+  await on._customEntitySave();
+  expect(find('#_ceSaveDupWarn').textContent).toContain('Corvane is on file as a company.');
+  expect(sent('/api/entity/partner')).toBeUndefined();
+  // Who thinks better of it finds what they typed.
+  for (const isOpen of [true, false]) {
+    await on._customEntityToPartner('Comp-1', 'Corvane');
+    await vi.waitFor(() => expect(document.querySelector('#customEntityModal') !== null).toBe(isOpen));
+  }
+  expect(converted).toHaveLength(2);
 });
 
 test('a field that names another record points at the one that was offered; a name that two have stays a text', async () => {

@@ -28,7 +28,7 @@ export {
   withCards,
 } from './relationship-cards.ts';
 export { _ceFindRef } from './ref-field.ts';
-export { _customEntitySave, _customEntitySaveForce } from './save.ts';
+export { _customEntitySave, _customEntitySaveForce, _customEntityToPartner } from './save.ts';
 
 type State = typeof state;
 declare module '#core/page/handlers.ts' {

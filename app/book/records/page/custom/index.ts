@@ -32,6 +32,7 @@ const loaded = [
   '_customEntitySave',
   '_customEntitySaveForce',
   '_customEntitySaveNote',
+  '_customEntityToPartner',
   '_customEntityUnlink',
 ] as const;
 

@@ -1,9 +1,11 @@
 import { ask } from '#core/page/ask.ts';
-import { call } from '#core/page/handlers.ts';
-import { html } from '#core/page/html.ts';
+import { call, on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
 import { button, icon } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { isTableName, type AnyRecord } from '#core/shared/records.ts';
+import { isPartner } from '../../shared/convert.ts';
+import { displayName } from '../../shared/record-name.ts';
 import { saveRecord } from '../../shared/record-routes.ts';
 import { type Duplicate, preCheck } from '../../shared/review-routes.ts';
 import { _customEntityLoad } from '../lists/custom.ts';
@@ -19,18 +21,27 @@ function collected(): Partial<AnyRecord> {
 }
 
 /** What can't be checked counts as new. */
-async function repeats(record: Partial<AnyRecord>): Promise<Duplicate[]> {
-  const type = customType();
+async function repeats(type: string, record: Partial<AnyRecord>): Promise<Duplicate[]> {
   const answer = isTableName(type) ? await ask(preCheck, { entityType: type, record }) : undefined;
   return answer?.ok ? answer.duplicates : [];
 }
 
-function warn(found: readonly Duplicate[]): void {
+/** A company that becomes a partner takes its people and mail along; a second record of it would stand there without them. */
+function companyLine({ id, record }: Duplicate): Html {
+  const name = displayName('company', record);
+  return html`<br>${name} is on file as a company. ${button({ label: 'Make it a partner', small: true, press: call('_customEntityToPartner', id, name) })}`;
+}
+
+function warn(found: readonly Duplicate[], companies: readonly Duplicate[]): void {
   document.getElementById('_ceSaveDupWarn')?.remove();
-  const names = found.map(({ name, score }) => `${name} (${score}%)`).join(', ');
+  const names = [...found, ...companies].map(({ name, score }) => `${name} (${score}%)`).join(', ');
   const anyway = button({ label: 'Save anyway', small: true, press: call('_customEntitySaveForce') });
-  const warning = html`<p id="_ceSaveDupWarn" role="alert">${icon('warning', 's')}<span><b>Possible duplicates:</b> ${names} — ${anyway}</span></p>`;
+  const warning = html`<p id="_ceSaveDupWarn" role="alert">${icon('warning', 's')}<span><b>Possible duplicates:</b> ${names} — ${anyway}${companies.map(companyLine)}</span></p>`;
   document.getElementById('customEntityModalFields')?.insertAdjacentHTML('beforebegin', warning.text);
+}
+
+export async function _customEntityToPartner(companyId: string, name: string): Promise<void> {
+  if (await on.convertToPartner(companyId, name)) _customEntityModalClose();
 }
 
 async function store(record: Partial<AnyRecord>): Promise<void> {
@@ -52,8 +63,9 @@ export async function _customEntitySave(): Promise<void> {
   const record = collected();
   if (!record.id) {
     if (!record['name']) return void showToast({ kind: 'warning', title: 'Name is required' });
-    const found = await repeats(record);
-    if (found.length) return warn(found);
+    const type = customType();
+    const [found, companies] = await Promise.all([repeats(type, record), isPartner(type) ? repeats('company', record) : []]);
+    if (found.length || companies.length) return warn(found, companies);
   }
   await store(record);
 }
