@@ -105,3 +105,16 @@ test('a toast’s buttons run their calls, also from within a dialog', async () 
   expect(await asked).toBe(true);
   expect(document.querySelector('body > #toasts .toast')).not.toBeNull();
 });
+
+test('a notice that stays waits behind a dialog that is opened after it, and comes over one that was open', async () => {
+  const shown = (): string[] =>
+    [...document.querySelectorAll<HTMLElement>('.toast[data-stays]')].filter((toast) => toast.checkVisibility()).map(({ id }) => id);
+  on.showToast({ id: 'offer', title: '5 closed accounts are active again', persistent: true });
+  const first = on.showConfirm('Send?');
+  expect(shown()).toEqual([]);
+  on.showToast({ id: 'starts', title: 'Your meeting starts', persistent: true });
+  expect(shown()).toEqual(['starts']);
+  document.getElementById('confirmOkBtn')?.click();
+  await first;
+  await expect.poll(shown).toEqual(['offer', 'starts']);
+});

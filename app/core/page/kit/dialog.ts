@@ -29,9 +29,21 @@ function contentOf({ title, titleId, body, actions, look }: DialogOptions): Html
   </form>`;
 }
 
-/** Takes the toasts along to what is on top now, where they can be seen and pressed. */
+/** What was on top when a notice that stays was shown. */
+const shownOver = new WeakMap<Element, Element>();
+
+/**
+ * Takes the toasts along to what is on top now, where they can be seen and pressed. Notices that stay until somebody
+ * closes them would lie on the buttons of a dialog that opens later, and wait until it is closed.
+ */
 function carry(toasts: Element | null): void {
-  if (toasts) topmost().append(toasts);
+  if (!toasts) return;
+  const top = topmost();
+  if (toasts.parentElement !== top) top.append(toasts);
+  for (const notice of toasts.querySelectorAll<HTMLElement>('[data-stays]:not(.loading)')) {
+    if (!shownOver.get(notice)?.isConnected) shownOver.set(notice, top);
+    notice.hidden = shownOver.get(notice) !== top;
+  }
 }
 
 /**
@@ -143,6 +155,7 @@ export function openDialog(options: DialogOptions): HTMLDialogElement {
   });
   // One over another stands in it, and its answer is no answer to that one's form.
   made.addEventListener('submit', (sent) => sent.stopPropagation());
+  carry(document.getElementById('toasts'));
   made.showModal();
   carry(document.getElementById('toasts'));
   return made;

@@ -107,8 +107,8 @@ test('the rating of a deal, and what it rests on, is read by one’s own side al
   await fill(app);
   await app.store.patch('opportunity', 'Opp-1', { dealSummary: { riskLevel: 'High', risks: 'Mia can’t decide' } });
   await app.api(setUpPartner, choices);
-  const [accountId, lens] = ['Comp-1', 'manager'];
-  const readers = {
+  const [accountId, lens] = ['Comp-1', 'manager'] as const;
+  const readers: { [email: string]: { accountId?: string; lens?: 'manager'; outside?: true } } = {
     'ben@quill.example': { accountId },
     'boss@quill.example': { lens },
     'tom@outside.example': { accountId, outside: true },
