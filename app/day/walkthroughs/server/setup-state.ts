@@ -3,7 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { counted } from '#core/shared/counted.ts';
 import { ownName } from '#core/shared/self.ts';
-import { ai } from '#ai/models/server/door.ts';
+import { ai, providers } from '#ai/models/server/door.ts';
 import { setupWork } from '#day/start/server/door.ts';
 import { setupState, type SetupPlace, type SetupState } from '#frame/help/shared/docs.ts';
 import { packs } from '#packs/registry/server/door.ts';
@@ -19,7 +19,16 @@ interface Step {
   at?: SetupPlace;
 }
 
-function stepsOf(app: App): Step[] {
+/** A model that was chosen for this computer answers once it is installed. */
+async function aiAnswers(app: App): Promise<boolean> {
+  if (!app.use(ai)._aiReady()) return false;
+  const { provider, model } = app.use(providers).destination({ task: 'draft' });
+  if (provider !== 'ollama') return true;
+  const held = await app.use(providers).ollamaList();
+  return held.ok && held.models.some(({ name }) => name === model || name === `${model}:latest`);
+}
+
+function stepsOf(app: App, talks: boolean): Step[] {
   const { store } = app;
   const config = app.loadConfig();
   const set = app.use(setupWork)();
@@ -60,7 +69,7 @@ function stepsOf(app: App): Step[] {
     },
     {
       title: 'Connect an AI',
-      done: app.use(ai)._aiReady(),
+      done: talks,
       why: 'It answers questions about your records, writes drafts and keeps the briefs. It is chosen in Settings, Integrations.',
       ask: 'Do you have a key of an AI provider, or should a model run on this computer?',
       at: { page: 'config', tab: 'integrations', sub: 'ai' },
@@ -99,8 +108,9 @@ function stepsOf(app: App): Step[] {
 
 const nextOf = ({ title, why, ask, open, at }: Step): SetupState['next'] => ({ title, why, ask, ...(open && { open }), ...(at && { at }) });
 
-export const answerSetupState: Answered = answer(setupState, {}, (_, app): { ok: true } & SetupState => {
-  const steps = stepsOf(app);
+export const answerSetupState: Answered = answer(setupState, {}, async (_, app): Promise<{ ok: true } & SetupState> => {
+  const talks = await aiAnswers(app);
+  const steps = stepsOf(app, talks);
   const next = steps.find(({ done }) => !done);
   return {
     ok: true,
@@ -108,7 +118,7 @@ export const answerSetupState: Answered = answer(setupState, {}, (_, app): { ok:
     done: steps.filter(({ done }) => done).length,
     total: steps.length,
     complete: !next,
-    talks: app.use(ai)._aiReady(),
+    talks,
     ...(next && { next: nextOf(next) }),
   };
 });

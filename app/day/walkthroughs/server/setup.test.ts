@@ -2,6 +2,7 @@ import { existsSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
+import { scriptAi } from '../../../../services/stand-ins/ai.ts';
 import { saveBackupSettings } from '#book/backup/shared/routes.ts';
 import { features } from '#features.server.ts';
 import { setupState } from '#frame/help/shared/docs.ts';
@@ -68,5 +69,17 @@ test('the setup is measured by what the install holds, and its next step is the 
   expect(await next()).toEqual([2, false, 'Bring in your companies and people']);
   await app.store.put('company', { id: 'c', companyName: 'Marsvik' });
   expect(await next()).toEqual([3, false, 'Choose your line of work']);
+
+  // The stand-in holds another model.
+  await scriptAi(app, 'Done.');
+  const isAiSet = async (aiModelLocal: string): Promise<unknown> => {
+    await app.saveConfig({ aiMode: 'local', aiModelLocal });
+    const state = await app.api(setupState, {});
+    return state.ok && [state.talks, state.steps.find(({ title }) => title === 'Connect an AI')?.done];
+  };
+  expect([await isAiSet('qwen2.5:7b'), await isAiSet('qwen2.5:14b')]).toEqual([
+    [false, false],
+    [true, true],
+  ]);
   await app.close();
 });
