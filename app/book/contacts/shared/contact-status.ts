@@ -20,6 +20,16 @@ export function contactStatusOf(text: string): ContactStatus | undefined {
   return contactStatuses.find((status) => status.toLowerCase() === wanted);
 }
 
+/** Whether a person has left the account where they are on file. */
+export function isInactive(person: { readonly status?: unknown }): boolean {
+  return (
+    String(person.status ?? '')
+      .trim()
+      .toLowerCase() === 'inactive'
+  );
+}
+export const noLongerThere = 'No longer there';
+
 /** Whether a status says that the person asked not to be written to, in any of the ways it was ever stored. */
 export function isOptedOut(status: string | undefined): boolean {
   return /^(opt(ed)?[^a-z]?out|remove|unsubscribed?|do[^a-z]?not[^a-z]?(contact|e?-?mail))$/i.test(status?.trim() ?? '');

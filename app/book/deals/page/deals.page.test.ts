@@ -105,3 +105,20 @@ test('a product that a won deal names, and the book does not have, is owned by a
   await on._productLinkSave();
   expect(served.asked.at(-1)).toMatchObject({ path: '/api/ownership', body: { add: [{ productId: 'p1', name: 'Alarm' }] } });
 });
+
+test('who has left is offered for a new deal as such, and the deal bears their name alone', async () => {
+  const person = (id: string, name: string, status = ''): object => ({ entityId: id, entityType: 'contact', name, record: { id, status } });
+  Object.assign(served.answers, {
+    '/api/company-contacts': { ok: true, links: [person('p1', 'Sara Moe'), person('p2', 'Ingrid Moe', 'inactive')] },
+    'GET /api/entity/product': { records: [] },
+    'POST /api/opportunities': { ok: true, id: 'o9', opp: { id: 'o9', name: 'Renewal' } },
+  });
+  await on._entityAddOpp('company', 'c1');
+  const choose = document.querySelector<HTMLSelectElement>('[name=contactId]')!;
+  expect([...choose.options].map(({ text }) => text)).toEqual(['Nobody yet', 'Sara Moe', 'Ingrid Moe · No longer there']);
+  choose.value = 'p2';
+  document.querySelector<HTMLInputElement>('#newOppName')!.value = 'Renewal';
+  document.querySelector<HTMLButtonElement>('dialog [type=submit]')!.click();
+  const sent = (): unknown => served.asked.find(({ path }) => path === '/api/opportunities')?.body;
+  await expect.poll(sent).toMatchObject({ opp: { contactId: 'p2', contactName: 'Ingrid Moe' } });
+});

@@ -4,6 +4,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, type Choice, field, openDialog, select, textArea } from '#core/page/kit.ts';
 import { keepsTyped } from '#core/page/questions.ts';
 import { type AnyRecord, isTableName, tableName } from '#core/shared/records.ts';
+import { isInactive, noLongerThere } from '#book/contacts/shared/contact-status.ts';
 import { companyContacts } from '#book/contacts/shared/people-routes.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
@@ -31,13 +32,15 @@ function belongsTo({ type, id, record }: Home): Partial<Opportunity> {
   return type === 'contact' ? { ...account, contactId: id, contactName: name, contactEmail: firstText(record, 'email') } : account;
 }
 
+const hasLeft = ` · ${noLongerThere}`;
+
 async function readChoices(companyId: string): Promise<{ people: Choice[]; products: string[] }> {
   const [people, products] = await Promise.all([
     companyId ? ask(companyContacts, { companyId }) : undefined,
     ask(recordList, { type: tableName('product') }),
   ]);
   return {
-    people: people?.ok ? people.links.map(({ entityId, name }) => ({ value: entityId, label: name })) : [],
+    people: people?.ok ? people.links.map(({ entityId, name, record }) => ({ value: entityId, label: name + (isInactive(record) ? hasLeft : '') })) : [],
     products: 'records' in products ? products.records.flatMap((product) => firstText(product, 'name') || []) : [],
   };
 }
@@ -57,7 +60,7 @@ function typed(dialog: ParentNode): Partial<Opportunity> | string {
     notes: value('notes'),
     ...(amount !== undefined && { amount }),
     ...(termMonths > 0 && { termMonths }),
-    ...(contact?.value && { contactId: contact.value, contactName: contact.text }),
+    ...(contact?.value && { contactId: contact.value, contactName: contact.text.replace(hasLeft, '') }),
   };
 }
 

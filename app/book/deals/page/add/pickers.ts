@@ -5,6 +5,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { holds } from '#core/shared/searched.ts';
 import { contactSearch } from '#book/contacts/shared/contact-search.ts';
+import { isInactive, noLongerThere } from '#book/contacts/shared/contact-status.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { companyContacts } from '#book/contacts/shared/people-routes.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -97,7 +98,7 @@ export async function _newOppContactAutocomplete(): Promise<void> {
   const matches = pool.filter((one) => holds(`${one.email ?? ''}\n${personName(one)}`, words)).slice(0, 8);
   const picks = matches.map((one) => ({
     title: personName(one) || '(no name)',
-    detail: [one.email, one.company].filter(Boolean).join(' · '),
+    detail: [isInactive(one) && noLongerThere, one.email, one.company].filter(Boolean).join(' · '),
     press: call('_pickNewOppContact', one.id, one.email ?? '', personName(one)),
   }));
   on._newEntitySuggest(

@@ -3,9 +3,9 @@ import { call, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit/button.ts';
 import { capital } from '#core/shared/capital.ts';
-import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
+import { hasOptedOut, isInactive, noLongerThere } from '#book/contacts/shared/contact-status.ts';
 import { bulkUpdate } from '#book/records/shared/bulk-routes.ts';
-import { type Fields, firstText } from '#book/records/shared/first-text.ts';
+import type { Fields } from '#book/records/shared/first-text.ts';
 import type { PageState } from '../page-state.ts';
 
 type Tone = 'red' | 'amber' | 'green' | 'muted';
@@ -17,7 +17,7 @@ const known: { readonly [status: string]: readonly [label: string, tone: Tone] }
   stopped: ['Stopped', 'amber'],
   replied: ['Replied', 'green'],
   'call booked': ['Call booked', 'green'],
-  inactive: ['No longer there', 'muted'],
+  inactive: [noLongerThere, 'muted'],
 };
 
 /** The pill of a contact's status; nothing for an ordinary, active one. */
@@ -28,10 +28,6 @@ export function _ccStatusBadge(status: unknown): Html | '' {
   if (!value || value === 'active') return '';
   const [label, tone] = Object.hasOwn(known, value) ? known[value]! : [capital(value), 'muted'];
   return html`<span${attributes({ class: `pill ${tone}`, title: `Contact status: ${value}` })}>${label}</span>`;
-}
-
-function isInactive(record: Fields): boolean {
-  return firstText(record, 'status').toLowerCase() === 'inactive';
 }
 
 /** The control that stops all mail to a contact; it says whether that is so. */

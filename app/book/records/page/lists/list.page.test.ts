@@ -234,3 +234,17 @@ test('the people of partners stand among the contacts only while these are narro
   await on._etClearRelFilter('contact');
   expect(people()).toEqual(['Ada']);
 });
+
+test('a closed deal stands in the list with the day on which it closed', async () => {
+  const fields = ['name', 'closeDate', 'stage', 'stageEnteredAt'];
+  const columns = fields.slice(0, 2).map((key, order) => ({ key, label: key, visible: true, width: 140, order }));
+  const rows = [
+    ['o1', 'Loggers', '2026-03-31', 'Closed Won', '2026-03-02T10:00:00'],
+    ['o2', 'Roof', '2026-03-31', 'Proposal', '2026-03-02T10:00:00'],
+  ];
+  served.answers['/api/entity-columns'] = { ok: true, columns, availableFields: fields, readonlyFields: [] };
+  served.answers['/api/grid/rows'] = { ok: true, fields, rows };
+  await on.goPanel('opportunities');
+  const days = (): string[] => [...document.querySelectorAll('#oppListBody .body-row')].map(({ textContent }) => textContent);
+  await expect.poll(days).toEqual([expect.stringContaining('3/2/2026'), expect.stringContaining('3/31/2026')]);
+});
