@@ -6,7 +6,7 @@ import { NOTIFY } from '#zones/hub/shared/work-zone.ts';
 import { addPeople, listPartners, partnerStatus, removePerson, setUpPartner } from '../shared/partner-zone.ts';
 import { approvals } from './approvals.ts';
 import { compose, takeForm } from './compose.ts';
-import { noteLeavers } from './leavers.ts';
+import { closeDue, noteLeavers } from './leavers.ts';
 import { customerReaders, makeCustomerReaders } from './other-zones.ts';
 import { addPeopleTo, removePersonFrom, setup, status, sync } from './partner-pages.ts';
 import { makePartners, partners } from './partners.ts';
@@ -49,6 +49,9 @@ export const partnerZones: ServerFeature = {
     answer(removePerson, { id: z.string(), email: z.string() }, ({ id, email }, app) => removePersonFrom(app, id, email)),
   ],
   onWrite: noteLeavers,
+  start(app) {
+    app.after('the pages of who left a partner before the app stopped', 5000, () => closeDue(app));
+  },
   workZones: {
     beforeSweep: sync,
     compose,

@@ -6,14 +6,36 @@ import { notes } from '#book/notes/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { publishing } from '#zones/hub/server/door.ts';
+import { workZones } from '#zones/work-zones/server/door.ts';
 import { personKey } from '#zones/work-zones/shared/rules.ts';
 import { removePersonFrom, zonesOf } from './partner-pages.ts';
 
 /** A merge moves people before their pages, and takes their former partner away at its end. */
 const settleMs = 30_000;
 
-/** Who works elsewhere reads the accounts of their former firm no more: the new one may be among them. */
+/** The app may stop before a page is looked at: those who are due stand on it until then. */
+async function noteDue(app: App, partnerId: string, contactId: string, isDue: boolean): Promise<void> {
+  for (const { id } of await zonesOf(app, partnerId)) {
+    const { leavers = [] } = app.store.get('work_zone', id) ?? {};
+    if (leavers.includes(contactId) === isDue) continue;
+    const others = leavers.filter((one) => one !== contactId);
+    await app.store.patch('work_zone', id, { leavers: isDue ? [...others, contactId] : others }, { actor: 'system' });
+  }
+}
+
+/** Looks at the pages that were due when the app stopped. */
+export async function closeDue(app: App): Promise<void> {
+  for (const { partnerId = '', leavers = [] } of app.use(workZones).all())
+    for (const contactId of leavers) await closePagesOf(app, contactId, partnerId);
+}
+
 export async function closePagesOf(app: App, contactId: string, partnerId: string): Promise<void> {
+  await closeFor(app, contactId, partnerId);
+  await noteDue(app, partnerId, contactId, false);
+}
+
+/** Who works elsewhere reads the accounts of their former firm no more: the new one may be among them. */
+async function closeFor(app: App, contactId: string, partnerId: string): Promise<void> {
   const { store } = app;
   const [contact, partner] = [store.get('contact', contactId), accountWith(store, partnerId)];
   const home = contact && accountWith(store, firstText(contact, 'companyId', 'partnerId'));
@@ -38,10 +60,11 @@ async function closeAll(app: App, partnerId: string): Promise<void> {
     if (roomId && !unpublishedAt) await app.use(publishing).unpublish(roomId, 'they are no partner any more');
 }
 
-export function noteLeavers({ action, table, record, previous }: Write, app: App): void {
+export async function noteLeavers({ action, table, record, previous }: Write, app: App): Promise<void> {
   if (table === 'partner' && action === 'delete' && app.store.get('company', record.id))
     app.after('the pages of a former partner', 0, () => closeAll(app, record.id));
   const before = table === 'contact' && action === 'update' ? firstText(previous ?? {}, 'partnerId') : '';
-  if (before && before !== record['partnerId'])
-    app.after('the pages of who left a partner', settleMs, () => closePagesOf(app, record.id, before));
+  if (!before || before === record['partnerId']) return;
+  app.after('the pages of who left a partner', settleMs, () => closePagesOf(app, record.id, before));
+  await noteDue(app, before, record.id, true);
 }

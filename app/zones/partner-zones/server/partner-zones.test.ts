@@ -8,7 +8,7 @@ import { publishZone } from '#zones/hub/shared/zone.ts';
 import { workZones } from '#zones/work-zones/server/door.ts';
 import { openPage, pull } from '../../../../services/cloud/work-page.ts';
 import { refreshWorkZones, shareWorkZone } from '#zones/work-zones/shared/routes.ts';
-import { closePagesOf } from './leavers.ts';
+import { closeDue, closePagesOf } from './leavers.ts';
 import { addPeople, listPartners, partnerStatus, removePerson, setUpPartner, type PartnerSetup } from '../shared/partner-zone.ts';
 
 const [pia, olu] = ['pia@corvane.example', 'olu@corvane.example'];
@@ -217,6 +217,18 @@ test('a colleague whom a partner asks for is approved from the mail, added once,
   await pull(app, pia);
   expect(app.use(workZones).find(pia)).toMatchObject({ readers: [{ email: olu, name: 'Olu Ade' }], requests: [{ status: 'done' }] });
   expect(smtp.deliveries.slice(before).map(({ to }) => to[0])).toEqual([olu]);
+});
+
+test('the page of who left a partner just before the app was stopped comes down at the next start', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  await fill(app);
+  await app.api(setUpPartner, choices);
+  await app.store.patch('contact', 'Cont-1', { partnerId: undefined, partnerName: undefined, companyId: 'Comp-2' });
+  const page = (): unknown => app.use(workZones).find(pia);
+  await expect.poll(page).toMatchObject({ leavers: ['Cont-1'] });
+  await closeDue(app);
+  await expect.poll(page).toMatchObject({ leavers: [], unpublishedAt: expect.any(String) as string });
 });
 
 test('who leaves a partner for another account reads the joint accounts no more, on their own page or a colleague’s', async () => {

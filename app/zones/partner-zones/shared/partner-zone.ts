@@ -24,6 +24,8 @@ declare module '#zones/hub/shared/work-zone.ts' {
     partnerTell?: string;
     partnerShare?: Share;
     partnerShow?: Shown;
+    /** The partner's people who were filed elsewhere a moment ago, and whose reading is still to be ended. */
+    leavers?: string[];
   }
 }
 
