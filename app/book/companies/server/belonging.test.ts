@@ -8,6 +8,7 @@ import { makeClaim } from '../shared/claim.ts';
 import { splitCompany, type SplitAnswer } from '../shared/split.ts';
 import { companies } from './door.ts';
 import { makeEvidence } from './evidence.ts';
+import { releasePeople } from './join-named.ts';
 
 let app: TestApp;
 const put = (type: string, record: AnyRecord): Promise<unknown> => app.store.put(tableName(type), record);
@@ -107,6 +108,18 @@ test('who names a partner that no company shares its name with works there, whet
     expect(app.store.get('contact', id)?.companyId).toBeUndefined();
     await app.store.remove('contact', id);
   }
+});
+
+test('the people of a deleted partner are contacts like others again, and join the company of its name', async () => {
+  await put('partner', { id: 'Partner-4', name: 'Eastmere' });
+  await put('contact', { id: 'Cont-e', name: 'Ida', company: 'Eastmere', partnerId: 'Partner-4', partnerName: 'Eastmere' });
+  await releasePeople(app, 'Partner-4');
+  expect(app.store.get('contact', 'Cont-e')).toMatchObject({ partnerId: 'Partner-4' });
+  await put('company', { id: 'Comp-e', companyName: 'Eastmere' });
+  await app.store.remove('partner', 'Partner-4');
+  await releasePeople(app, 'Partner-4');
+  const { partnerId, partnerName, companyId, company } = app.store.get('contact', 'Cont-e') ?? {};
+  expect([partnerId, partnerName, companyId, company]).toEqual([undefined, undefined, 'Comp-e', 'Eastmere']);
 });
 
 test('whoever takes a partner for a company writes to the partner', async () => {

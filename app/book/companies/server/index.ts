@@ -20,7 +20,7 @@ import { answerEnrich } from './enrich/from-website.ts';
 import { answerEnrichUndo } from './enrich-undo.ts';
 import { makeEvidence } from './evidence.ts';
 import { makeHierarchy, olderIds } from './hierarchy.ts';
-import { joinNamed, moveToNamed } from './join-named.ts';
+import { joinNamed, moveToNamed, releasePeople } from './join-named.ts';
 import { answerCompanyLink } from './link.ts';
 import { answerCompanyLogo } from './logo.ts';
 import { answerNews } from './news/answer-news.ts';
@@ -76,7 +76,13 @@ export const companies: ServerFeature = {
     if (table === 'company') _canonicalizeCompany(record, previous);
     else if (table === 'partner') _canonicalizePartner(record, previous);
   },
-  onWrite: (write, app) => Promise.all([moveParentLink(write, app), app.use(websiteRule)(write)]),
+  onWrite(write, app) {
+    const { action, table, record, actor, into } = write;
+    // Whom these people reach is settled first, by the partner that they name.
+    if (action === 'delete' && table === 'partner' && actor === 'user' && !into)
+      app.after('the people of a deleted partner', 5000, () => releasePeople(app, record.id));
+    return Promise.all([moveParentLink(write, app), app.use(websiteRule)(write)]);
+  },
   cardContracts: companyCards,
   start(app) {
     app.after('the links to accounts', 20_000, () => _linkParentBackfill(app));

@@ -76,3 +76,19 @@ export async function moveToNamed(app: App, type: Joined, ids: readonly string[]
     if (due) await due;
   }
 }
+
+/** The people of a partner that was deleted stand among the contacts again, with the account that they name where there is one. */
+export async function releasePeople(app: App, partnerId: string): Promise<void> {
+  const { store } = app;
+  if (accountWith(store, partnerId)) return;
+  const people = await store.find('contact', { partnerId });
+  for (const { id } of people) {
+    await store.patch('contact', id, offPartner, { actor: 'system', reason: 'its partner was deleted' });
+    await pause();
+  }
+  await joinNamed(
+    app,
+    'contact',
+    people.map(({ id }) => id),
+  );
+}

@@ -21,12 +21,9 @@ export function contactStatusOf(text: string): ContactStatus | undefined {
 }
 
 /** Whether a person has left the account where they are on file. */
-export function isInactive(person: { readonly status?: unknown }): boolean {
-  return (
-    String(person.status ?? '')
-      .trim()
-      .toLowerCase() === 'inactive'
-  );
+export function isInactive(person: object): boolean {
+  const { status } = person as { readonly status?: unknown };
+  return contactStatusOf(String(status ?? '')) === 'inactive';
 }
 export const noLongerThere = 'No longer there';
 
