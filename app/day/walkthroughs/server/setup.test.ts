@@ -75,7 +75,7 @@ test('the setup is measured by what the install holds, and its next step is the 
   const isAiSet = async (aiModelLocal: string): Promise<unknown> => {
     await app.saveConfig({ aiMode: 'local', aiModelLocal });
     const state = await app.api(setupState, {});
-    return state.ok && [state.talks, state.steps.find(({ title }) => title === 'Connect an AI')?.done];
+    return state.ok && [state.talks, state.steps?.find(({ title }) => title === 'Connect an AI')?.done];
   };
   expect([await isAiSet('qwen2.5:7b'), await isAiSet('qwen2.5:14b')]).toEqual([
     [false, false],

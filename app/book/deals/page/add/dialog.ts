@@ -40,7 +40,9 @@ async function readChoices(companyId: string): Promise<{ people: Choice[]; produ
     ask(recordList, { type: tableName('product') }),
   ]);
   return {
-    people: people?.ok ? people.links.map(({ entityId, name, record }) => ({ value: entityId, label: name + (isInactive(record) ? hasLeft : '') })) : [],
+    people: people?.ok
+      ? people.links.map(({ entityId, name, record }) => ({ value: entityId, label: name + (isInactive(record) ? hasLeft : '') }))
+      : [],
     products: 'records' in products ? products.records.flatMap((product) => firstText(product, 'name') || []) : [],
   };
 }
