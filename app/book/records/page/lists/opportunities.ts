@@ -2,7 +2,7 @@ import { call } from '#core/page/handlers.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { findable } from '#core/shared/searched.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
-import { closeDayOf } from '#book/deals/shared/stages.ts';
+import { listedCloseDay } from '#book/deals/shared/stages.ts';
 import { firstStep, noMatch } from './head.ts';
 import { addList, drawList, loadList } from './list.ts';
 import { searchBox, searchedFor } from './search.ts';
@@ -21,7 +21,7 @@ export function addOpportunities(): void {
     keeps: wanted,
     // A deal may close on another day than the one it was forecast for.
     complete(row) {
-      row['closeDate'] = closeDayOf(row as Opportunity);
+      row['closeDate'] = listedCloseDay(row as Opportunity);
     },
     tools: searchBox({ id: 'oppListSearch', label: 'Search opportunities', draw: call('filterOppList') }),
     empty: firstStep('opportunity'),
