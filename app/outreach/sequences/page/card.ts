@@ -10,8 +10,8 @@ import { button, empty, row } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
 import { showToast } from '#core/page/toast.ts';
 import { unread } from '#core/page/unread-card.ts';
-import type { AnyRecord } from '#core/shared/records.ts';
 import { _buildEmailVarMap, _sub } from '#mail/templates/shared/merge-variables.ts';
+import { asContact } from '../shared/as-contact.ts';
 import { activeStatuses, hasStatus } from '../shared/scheduled-email.ts';
 import { failed } from './parts.ts';
 import { wordsOf, type QueueRow } from './queue/cells.ts';
@@ -54,7 +54,7 @@ export async function _ctTextConsentToggle(contactId: string, state: string, chi
 const isPerson = (type: string): boolean => type === 'contact' || type === 'lead';
 
 /** `person` is whose page it stands on; an account's names whom each step is for. */
-function stepRow(step: QueueRow, person: AnyRecord | undefined): Html {
+function stepRow(step: QueueRow, person: object | undefined): Html {
   const { id, who, status, dueAt, sequenceName, stepNum, totalSteps } = step;
   return row({
     title: (person && _sub(wordsOf(step), _buildEmailVarMap({ contact: person }), '', { into: 'text' })) || who,
@@ -88,7 +88,7 @@ registerSection({
   },
   renderEntity({ type, record, waitingSteps }) {
     if (!waitingSteps) return unread('The sequences', 'sequences');
-    const person = isPerson(type) ? record : undefined;
+    const person = type === 'lead' ? asContact(record) : type === 'contact' ? record : undefined;
     // Of an account's people, the next step of each.
     const shown = person ? waitingSteps : [...Map.groupBy(waitingSteps, ({ contactId }) => contactId).values()].map(([next]) => next!);
     const none = !person ? 'Nobody here is in a sequence.' : record['status'] === 'unenrolled' ? 'Unenrolled.' : 'Not in a sequence.';

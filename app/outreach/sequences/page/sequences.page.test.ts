@@ -1,7 +1,8 @@
 import { beforeEach, expect, test } from 'vitest';
 import { on } from '#core/page/handlers.ts';
-import { html } from '#core/page/html.ts';
+import { html, type Html } from '#core/page/html.ts';
 import { showPanel } from '#core/page/panels.ts';
+import { SECTION_REGISTRY } from '#core/page/sections.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 
 const steps = [
@@ -107,4 +108,13 @@ test('the consent chip changes only once the server has', async () => {
   served.answers['/api/entity/contact/bulk-update'] = { ok: true, failed: 0, results: [] };
   await press();
   expect(control('chip').textContent).toBe('Texts OK');
+});
+
+test('a person’s page shows a waiting text as they will read it, a lead’s too', () => {
+  const place = { mode: 'entity' as const, scope: '', docs: [] };
+  const waitingSteps = [{ id: 't', channel: 'text' as const, textBody: 'Hi {{FirstName}}', who: '', isLead: true }];
+  for (const [type, record] of Object.entries({ contact: { id: 'c', firstName: 'Lea' }, lead: { id: 'l', name: 'Lea Lund' } })) {
+    const drawn = SECTION_REGISTRY['sequences']!.renderEntity!({ type, id: record.id, record, waitingSteps, ...place });
+    expect(String((drawn as Html).text)).toContain('Hi Lea<');
+  }
 });

@@ -7,28 +7,14 @@ import type { App } from '#core/server/app.ts';
 import type { Store } from '#core/server/store.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import type { MailPurpose } from '#mail/mailbox/shared/outgoing.ts';
+import { asContact } from '../shared/as-contact.ts';
 import { _doNotContact } from '../shared/do-not-contact.ts';
 
 /** Whom a queued message goes to: a contact, or somebody who registered for an event and is no contact yet. */
 export function personOf({ get }: Pick<Store, 'get'>, id: string): Contact | null {
-  return get('contact', id) ?? asContact(get('lead', id));
-}
-
-function asContact(lead: Lead | null): Contact | null {
-  if (!lead) return null;
-  const { id, name = '', email = '', company = '', companyId = '', jobTitle = '', status = '' } = lead;
-  const [first = '', ...rest] = name.trim().split(/\s+/);
-  return {
-    id,
-    name,
-    firstName: lead.firstName || first,
-    lastName: lead.lastName || rest.join(' '),
-    email,
-    company,
-    companyId,
-    jobTitle,
-    status,
-  };
+  const contact = get('contact', id);
+  const lead = contact ? null : get('lead', id);
+  return lead ? asContact(lead) : contact;
 }
 
 /** The other people on file with a person's address: often the same person once more. */

@@ -62,8 +62,8 @@ export function makeGraphMailbox(app: App, places: Places): GraphMailbox {
       await takeMessage(app, account, folder, message, intake).catch((error: GraphError) => passOver(message.id, error));
       seen.add(message.id);
     }
-    // Only now: a connection that broke before has the rest listed again.
     if (folder === 'inbox') await followInbox(account, before !== undefined, arrived.length);
+    // Only now: a connection that broke before has the rest listed again.
     const mark = [before ?? '', ...listed.map(({ lastModifiedDateTime = '' }) => lastModifiedDateTime)].sort().at(-1)!;
     places.write(account, `graph:${folder}`, { validity: '', next: 0, mark, pending: [] });
   }
