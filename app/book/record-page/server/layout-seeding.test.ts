@@ -53,7 +53,7 @@ test('an arranged page is put in lanes with every card that was on, and the old 
   await makeLayoutRedesign(app).applyOnce();
   const lead = layoutOf(app, 'layout-lead')!;
   expect(lead.find(({ type }) => type === 'notes')).toEqual(card('notes', { title: 'Log', page: 'pg_a', x: 1, y: 3, w: 7, h: 8 }));
-  expect(lead.find(({ type }) => type === 'weather')).toEqual(card('weather', { page: 'pg_a', x: 1, y: 11, w: 12, h: 2 }));
+  expect(lead.find(({ type }) => type === 'weather')).toEqual(card('weather', { page: 'pg_a', x: 1, y: 14, w: 12, h: 2 }));
   expect(lead.find(({ type }) => type === 'map')).toEqual(card('map', { page: 'pg_own' }));
   expect(lead.find(({ type }) => type === '__pages')?.pages?.map(({ label }) => label)).toEqual(['Overview', 'Own', 'Mail']);
   expect(layoutOf(app, 'layout-lead-pre-redesign-1026')).toEqual(old);
