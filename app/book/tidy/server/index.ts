@@ -22,7 +22,7 @@ import { _watchResolve, folderOf, folderWatches, makeFolderWatches, rulesOf } fr
 
 const arm = (app: App): ArmReport => app.use(folderWatches)._armFolderWatches();
 
-async function keepRule(app: App, { id = newId('Rule-', 5), ...rule }: NewRule & { id?: string }): Promise<{ ok: true } | Reply> {
+async function keepRule(app: App, { id, ...rule }: NewRule & { id?: string }): Promise<{ ok: true } | Reply> {
   // One whose folder or account has gone can still be switched off.
   if (rule.enabled) {
     const folder = _watchResolve(app, folderOf(app, rule));
@@ -30,7 +30,7 @@ async function keepRule(app: App, { id = newId('Rule-', 5), ...rule }: NewRule &
     if (rule.action === 'account' && !accountWith(app.store, rule.targetId)) return refuse(400, 'That account is not on file any more.');
     if (rule.action === 'folder' && !rule.targetName?.trim()) return refuse(400, 'A folder needs a name.');
   }
-  await app.store.put('tidy_rule', { ...rule, id, dir: rule.dir.trim() || '~/Desktop' });
+  await app.store.put('tidy_rule', { ...rule, id: id || newId('Rule-', 5), dir: rule.dir.trim() || '~/Desktop' });
   arm(app);
   return { ok: true };
 }

@@ -36,9 +36,10 @@ export const answerViews: Answered[] = [
 
 async function save(
   { store, use }: App,
-  { id = newId('View-'), name, entityType, colFilters, sort = null }: ViewToSave,
+  { id: own, name, entityType, colFilters, sort = null }: ViewToSave,
 ): Promise<(Done & { view: SavedView }) | Reply> {
   if (!use(customTypes)._svTypeKnown(entityType)) return refuse(400, `There is no grid of “${entityType}” that a view could be saved for.`);
+  const id = own || newId('View-');
   const active = Object.fromEntries(Object.entries(colFilters).filter(([, filter]) => _cfActive(filter)));
   const view = await store.put('saved_view', { ...store.get('saved_view', id), id, name, entityType, colFilters: active, sort });
   return { ok: true, view };
