@@ -96,6 +96,7 @@ export function _zvSiteLookCollect(): PageFacts {
       button: { bg: style(button).backgroundColor, text: style(button).color, radius: parseFloat(style(button).borderTopLeftRadius) || 0 },
     }),
     art: painted.slice(0, 4).map((element) => style(element).backgroundImage.slice(0, 1600)),
-    logo: logo?.currentSrc || icon?.href || '',
+    // The browser names no current source while a picture still loads.
+    logo: logo?.currentSrc || logo?.src || icon?.href || '',
   };
 }

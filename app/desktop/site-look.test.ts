@@ -23,6 +23,7 @@ beforeAll(async () => {
   vi.spyOn(console, 'log').mockImplementation(() => {});
   server = createServer((request, answer) => {
     asked.push(`${request.url} ${request.headers['x-zv-key'] ?? 'no key'}`);
+    if (request.url === '/logo.png') return; // A logo that never finishes loading is known by its address all the same.
     answer.setHeader('content-type', 'text/html').end(site);
   }).listen(0, '127.0.0.1');
   await once(server, 'listening');
@@ -32,6 +33,7 @@ beforeAll(async () => {
 afterAll(async () => {
   shell.quit();
   await shell.ended;
+  server.closeAllConnections();
   server.close();
   folder[Symbol.dispose]();
 });
