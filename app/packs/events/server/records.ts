@@ -202,6 +202,7 @@ export function keepFactsInStep(record: AnyRecord, previous: AnyRecord): void {
 export function bakeEvent(record: AnyRecord, definition: TypeDefinition): AnyRecord {
   const own = ownDay(definition);
   const date = own ? firstText(record, own) : '';
-  const place = firstText(record, 'location', 'venue', 'address', 'listing', 'property');
+  // A home's listing is named after its address, with a word that means nothing to guests.
+  const place = firstText(record, 'location', 'venue', 'address', 'listing', 'property').replace(/ — Listing$/, '');
   return { ...record, ...(date && { date }), ...(place && !record['location'] && { location: place }), evBaked: true };
 }
