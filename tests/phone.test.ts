@@ -17,7 +17,7 @@ test('a phone finds an account and saves a note that the open record shows; it o
   await phone.getByRole('searchbox').fill(rec.name.toUpperCase());
   await phone.locator('[data-id=company-1]').click();
   await phone.getByRole('textbox').fill('Wants the <b>big</b> freezer watched');
-  // The note arrives and its answer gets lost; the words outlast a way back and a reload, and are saved again.
+  // The note arrives and its answer gets lost; the words outlast a reload and the phone's own way back, and are saved again.
   await phone.route(
     '**/api/m/note',
     async (asked) => {
@@ -29,15 +29,27 @@ test('a phone finds an account and saves a note that the open record shows; it o
   await phone.getByRole('button', { name: 'Save to the Mac' }).click();
   await phone.getByText('Your Mac doesn’t answer.').waitFor();
   await phone.reload();
-  await phone.getByRole('searchbox').fill(rec.name);
-  await phone.locator('[data-id=company-1]').click();
+  await phone.getByText('Add a note').waitFor();
+  await phone.goBack();
+  await phone.getByText('Not saved yet').waitFor();
+  await phone.locator('[data-id=company-1]').first().click();
+  // What is typed while a note is saved is the next note, also for who goes back and returns meanwhile.
+  const held = Promise.withResolvers<void>();
+  await phone.route('**/api/m/note', (asked) => held.promise.then(() => asked.continue()), { times: 1 });
   await phone.getByRole('button', { name: 'Save to the Mac' }).click();
+  await phone.getByRole('textbox').press('End');
+  await phone.getByRole('textbox').pressSequentially(' by May');
+  await phone.goBack();
+  await phone.locator('[data-id=company-1]').first().click();
+  held.resolve();
   await phone.getByText('Saved to your Mac.').waitFor();
+  expect(await phone.getByRole('textbox').inputValue()).toBe('by May');
   await desk.getByText('Wants the <b>big</b> freezer watched').first().waitFor();
 
   const { notes } = await (await app.request('/api/m/entity?type=company&id=company-1')).json();
   expect(notes.filter(({ text }: { text: string }) => text.includes('freezer watched'))).toHaveLength(1);
 
+  await phone.goBack();
   await phone.route('**/api/m/snapshot', (asked) => asked.abort());
   await phone.reload();
   await phone.getByText('cached copy, last synced').waitFor();

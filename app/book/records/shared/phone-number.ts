@@ -29,3 +29,10 @@ export function fmtPhoneUS(stored: unknown): string {
   const [, area, exchange, line] = (isOnePhone(text) && /^1?(\d{3})(\d{3})(\d{4})$/.exec(digits)) || [];
   return area ? [`(${area}) ${exchange}-${line}`, extension && `x${extension}`].filter(Boolean).join(' ') : text;
 }
+
+/** The address that calls a number; a phone waits for the line before it dials the extension. */
+export function telOf(stored: unknown): string {
+  const text = String(stored ?? '').trim();
+  const { digits, extension } = read(text);
+  return `tel:${text.startsWith('+') ? '+' : ''}${digits.replace('+', '')}${extension && `,${extension}`}`;
+}

@@ -123,7 +123,8 @@ export const answerNear: Answered[] = [
     { ...target, text: z.string().trim().min(1, 'A note needs some text.'), key: z.string().min(16).max(100).optional() },
     async ({ text, key, ...sent }, app) => {
       const target = standing(app, sent);
-      return target ? { ok: true, at: (await captureNote(app, { text, key, target })).capturedAt ?? '' } : gone;
+      const { capturedAt = '', mobileUnfiled } = await captureNote(app, { text, key, ...(target && { target }) });
+      return { ok: true, at: capturedAt, ...(mobileUnfiled && { isUnfiled: true }) };
     },
     forPhones,
   ),

@@ -103,6 +103,8 @@ test('what a phone sends again after a lost answer is one note and one edit, als
     notes: [{ text: note.text }, { system: true }, { at: new Date('2026-11-05T00:00').toISOString() }],
   });
   expect(await app.store.find('note', { source: 'mobile' })).toHaveLength(1);
+  const late = { type: 'company', id: 'deleted', text: 'They move in May.' } as const;
+  expect([await app.api(nearNote, late), await app.api(mobileLog, {})]).toMatchObject([{ isUnfiled: true }, { unfiled: 1 }]);
 
   const fields = { title: 'Chief buyer', phone: '+1 503 555 0148' };
   const payload = {

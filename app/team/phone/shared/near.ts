@@ -23,8 +23,14 @@ export interface NearRecord {
   notes: NearNote[];
 }
 export const nearRecord: Route<Target, { ok: true } & NearRecord> = route('GET', '/api/m/entity');
-/** `key` is the phone's own for these words: sent again after an answer that got lost, they are still one note. */
-export const nearNote: Route<Target & { text: string; key?: string }, { ok: true; at: string }> = route('POST', '/api/m/note');
+/**
+ * `key` is the phone's own for these words: sent again after an answer that got lost, they are still one note. Where the record
+ * was deleted meanwhile it may be unfiled.
+ */
+export const nearNote: Route<Target & { text: string; key?: string }, { ok: true; at: string; isUnfiled?: boolean }> = route(
+  'POST',
+  '/api/m/note',
+);
 
 export interface FieldEdit {
   entityType?: string;

@@ -4,7 +4,7 @@ import { icon } from '#core/page/kit.ts';
 import type { CardContext } from '#core/page/sections.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { fmtPhoneUS } from '#book/records/shared/phone-number.ts';
+import { fmtPhoneUS, telOf } from '#book/records/shared/phone-number.ts';
 import { normalizeLinkedinUrl, normalizeUrl } from '#book/records/shared/web-address.ts';
 import type { EmailCandidate } from '../../shared/contact.ts';
 import { _hideField } from './hide-fields.ts';
@@ -60,7 +60,7 @@ export function reachLine(context: CardContext): Html | '' {
   const phone = fmtPhoneUS(_ctV(record, 'phone'));
   const site = normalizeUrl(record['url']);
   const consent = !on._isMirror(context) && on._ctTextConsentChip(record);
-  const number = html`<span>${icon('phone', 's')}<a class="link num" href="${`tel:${phone.replace(/[^\d+]/g, '')}`}">${phone}</a></span>`;
+  const number = html`<span>${icon('phone', 's')}<a class="link num" href="${telOf(phone)}">${phone}</a></span>`;
   const ways = [
     _hideField('contact', 'email', addresses(context)),
     phone && _hideField('contact', 'phone', html`${number}${consent}`),

@@ -6,7 +6,7 @@ import { capital } from '#core/shared/capital.ts';
 import { cellText } from '#book/records/shared/cell-value.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
 import { isRefType, readRef, refBeside } from '#book/records/shared/ref-routes.ts';
-import { fmtPhoneUS } from '#book/records/shared/phone-number.ts';
+import { fmtPhoneUS, telOf } from '#book/records/shared/phone-number.ts';
 import { clockText } from '#book/records/shared/time-of-day.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { normalizeUrl } from '#book/records/shared/web-address.ts';
@@ -41,7 +41,7 @@ function writeValue(key: string, value: unknown, type: string): Html {
   if (type === 'url' && normalizeUrl(text))
     return link(/^https?:/i.test(text) ? text : `https://${text}`, text.replace(/^https?:\/\/(www\.)?|\/$/gi, ''));
   if (type === 'email') return link(`mailto:${text}`, text);
-  if (type === 'phone') return html`<a href="${`tel:${text.replace(/[^\d+]/g, '')}`}" class="link num">${fmtPhoneUS(text)}</a>`;
+  if (type === 'phone') return html`<a href="${telOf(text)}" class="link num">${fmtPhoneUS(text)}</a>`;
   if (type === 'currency' && number !== undefined) return figure(fullMoney(number));
   if (type === 'percent' && number !== undefined) return figure(`${_trim(number)}%`);
   if (type === 'number' && number !== undefined) return figure(_grp(number));

@@ -1,5 +1,6 @@
 // Where a buyer tells an agent what they look for: their own words, what was understood of them, and how to answer.
 import { attributes, html, type Html } from '#core/page/html.ts';
+import { telOf } from '#book/records/shared/phone-number.ts';
 import {
   applyAnswer,
   applyEdit,
@@ -32,7 +33,7 @@ let filled = new FormData();
 
 function header(): Html {
   const ways = [
-    agent.phone && html`<a href="tel:${agent.phone.replace(/[^\d+]/g, '')}">${agent.phone}</a>`,
+    agent.phone && html`<a href="${telOf(agent.phone)}">${agent.phone}</a>`,
     agent.email && html`<a href="mailto:${agent.email}">${agent.email}</a>`,
   ];
   return html`<header>${agent.photo && html`<img src="${agent.photo}" alt="" />`}<p><b>${agent.name}</b>${agent.firm && html`<span>${agent.firm}</span>`}</p><p class="ways">${ways}</p></header>`;

@@ -1,6 +1,7 @@
 // The page on which one person rates the homes of their day, on a phone and often with a poor connection: what they said is
 // kept there until the service has it.
 import { html, trusted, type Html } from '#core/page/html.ts';
+import { telOf } from '#book/records/shared/phone-number.ts';
 import { dayLabel, hm } from '../../shared/day-mails.ts';
 import { guestKey, isGuest, previewKey, type PublishedStop, type Rating, type RatingPage } from '../../shared/rating-page.ts';
 import type { Question } from '../../shared/showing-day.ts';
@@ -89,7 +90,7 @@ function draw(day: RatingPage): void {
       <div>
         <strong>${agent.name}</strong>
         <p>${[agent.title, agent.firm].filter(Boolean).join(', ')}</p>
-        ${agent.phone && html`<a href="tel:${agent.phone}">${agent.phone}</a>`} ${agent.email && html`<a href="mailto:${agent.email}">${agent.email}</a>`}
+        ${agent.phone && html`<a href="${telOf(agent.phone)}">${agent.phone}</a>`} ${agent.email && html`<a href="mailto:${agent.email}">${agent.email}</a>`}
       </div>
     </footer>`.text;
 }

@@ -1,6 +1,7 @@
 import { type AnyRecord, tableName } from '#core/shared/records.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { telOf } from '#book/records/shared/phone-number.ts';
 import { _evDateOf } from '#day/calendar/shared/event-clock.ts';
 import { _evFieldKeysOf } from '#day/calendar/shared/event-time.ts';
 import { dayKey } from '#packs/registry/shared/fields.ts';
@@ -257,7 +258,7 @@ export const general: { [kind: string]: BlockKind } = {
         block,
         html`<div class="boxes">${[
           email && box('Email', html`<a href="mailto:${email}">${email}</a>`),
-          phone && box('Phone', html`<a href="tel:${phone.replace(/[^\d+]/g, '')}">${phone}</a>`),
+          phone && box('Phone', html`<a href="${telOf(phone)}">${phone}</a>`),
           address && box('Where', html`<span>${address}${map && html`<br><a href="${map}">Map ↗</a>`}</span>`),
           hours && box('Hours', R.md(hours)),
         ]}</div>`,

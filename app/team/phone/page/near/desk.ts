@@ -39,7 +39,8 @@ export interface Draft {
   text: string;
   key: string;
 }
-const draftKey = ({ type, id }: Target): string => `zv_draft ${type} ${id}`;
+const draftStart = 'zv_draft ';
+const draftKey = ({ type, id }: Target): string => `${draftStart}${type} ${id}`;
 
 export function keptDraft(target: Target): Draft | undefined {
   return JSON.parse(localStorage.getItem(draftKey(target)) ?? 'null') ?? undefined;
@@ -52,6 +53,16 @@ export function keepDraft(target: Target, text: string): Draft {
 }
 
 export const dropDraft = (target: Target): void => localStorage.removeItem(draftKey(target));
+
+/** Every note that was begun and not saved. */
+export function keptDrafts(): (Target & Draft)[] {
+  const keys = Object.keys(localStorage).filter((key) => key.startsWith(draftStart));
+  return keys.flatMap((key) => {
+    const [type, id] = key.slice(draftStart.length).split(' ');
+    const target = { type, id } as Target;
+    return { ...target, ...keptDraft(target)! };
+  });
+}
 
 function done<Result>(asked: IDBRequest<Result>): Promise<Result> {
   return new Promise((resolve, reject) => {

@@ -2,8 +2,8 @@
 import './near.css';
 import { html, type Html } from '#core/page/html.ts';
 import { snapshot, type Snapshot, type Target } from '../../shared/near.ts';
-import { askDesk, keepSnapshot, keptSnapshot, takeToken } from './desk.ts';
-import { showRecord } from './record.ts';
+import { askDesk, keepSnapshot, keptDrafts, keptSnapshot, takeToken } from './desk.ts';
+import { placeOf } from './record.ts';
 import { ago, mostRows, searchIn, type Row } from './search.ts';
 
 const view = document.getElementById('view')!;
@@ -20,20 +20,46 @@ function rowOf({ type, id, title, line }: Row): Html {
   </button>`;
 }
 
+/** Who could not save a note goes on to the next customer, and has to hear of it later. */
+function unsaved({ companies, contacts }: Snapshot): Html | '' {
+  const rows = keptDrafts().map(({ type, id, text }): Row => {
+    const title = type === 'company' ? companies.find(({ i }) => i === id)?.n : contacts.find(({ i }) => i === id)?.n;
+    return { type, id, title: title ?? '', line: text };
+  });
+  return rows.length ? html`<h2>Not saved yet</h2>${rows.map(rowOf)}` : '';
+}
+
 function drawRows(): void {
   if (!book) return;
   const { taken, isLive, search } = book;
   const rows = search(field.value);
   const matches = `${rows.length}${rows.length === mostRows ? '+ matches' : rows.length === 1 ? ' match' : ' matches'}`;
   const source = isLive ? 'live from your Mac' : `cached copy, last synced ${ago(taken.at)}`;
-  list.lastElementChild!.innerHTML = html`<h2>${field.value.trim() ? matches : 'Accounts'}</h2>
+  list.lastElementChild!.innerHTML = html`${!field.value.trim() && unsaved(taken)}
+    <h2>${field.value.trim() ? matches : 'Accounts'}</h2>
     ${rows.length ? rows.map(rowOf) : html`<p>Nothing matches “${field.value}”.</p>`}
     <p class="near-quiet">${taken.companies.length} accounts · ${taken.contacts.length} people · ${source}</p>`.text;
 }
 
+history.scrollRestoration = 'manual';
+let listTop = 0;
+
+/**
+ * Shows what the phone's own history names, a record or else the list: so its way back leads from a record to the list, and a
+ * page that the phone had to load anew opens where it was.
+ */
+function showPlace(): void {
+  const record = history.state as Target | null;
+  view.replaceChildren(record ? placeOf(record, () => void refresh()) : list);
+  scrollTo(0, record || keptDrafts().length ? 0 : listTop);
+  if (record) return;
+  drawRows();
+  if (book && !book.isLive) void refresh();
+}
+
 /** A fresh list leaves an open record, and a note that is being typed there, alone. */
 function take(taken: Snapshot, isLive: boolean): void {
-  if (!book) view.replaceChildren(list);
+  if (!book) showPlace();
   book = { taken, isLive, search: searchIn(taken) };
   document.getElementById('link')?.classList.toggle('near-live', isLive);
   drawRows();
@@ -67,13 +93,14 @@ async function start(): Promise<void> {
 field.addEventListener('input', drawRows);
 view.addEventListener('click', ({ target }) => {
   const pressed = (target as Element).closest<HTMLElement>('[data-id], [data-back]');
+  const { type, id } = pressed?.dataset ?? {};
   if (!pressed) return;
-  const { type, id } = pressed.dataset;
-  const place = id ? document.createElement('div') : list;
-  view.replaceChildren(place);
-  scrollTo(0, 0);
-  if (id) void showRecord(place, { type, id } as Target);
+  if (!id) return history.back();
+  listTop = scrollY;
+  history.pushState({ type, id }, '');
+  showPlace();
 });
+addEventListener('popstate', () => book && showPlace());
 // On a home screen the page stays open for days.
 document.addEventListener('visibilitychange', () => {
   if (book && !document.hidden) void refresh();

@@ -1,4 +1,6 @@
 import { html, type Html } from '#core/page/html.ts';
+import { telOf } from '#book/records/shared/phone-number.ts';
+import { normalizeUrl } from '#book/records/shared/web-address.ts';
 import { nearNote, nearRecord, type NearNote, type NearRecord, type Target } from '../../shared/near.ts';
 import { askDesk, dropDraft, keepDraft, keptDraft } from './desk.ts';
 import { ago } from './search.ts';
@@ -13,17 +15,37 @@ function notesOf(notes: NearNote[]): Html {
   return html`<h2>Notes${notes.length > 0 && ` (${notes.length})`}</h2>${notes.length ? written : html`<p class="near-quiet">No notes yet.</p>`}`;
 }
 
-function recordOf({ type, rec, notes }: NearRecord, typed = ''): Html {
+/** A thumb calls, writes or looks them up from here. */
+const ways: Record<string, (value: string) => string> = {
+  Phone: telOf,
+  Email: (address) => `mailto:${address}`,
+  Website: (address) => (/^https?:/i.test(address) ? address : normalizeUrl(address)),
+};
+
+function factOf([label, value]: [string, string | undefined]): Html | '' {
+  if (!value) return '';
+  const way = ways[label]?.(value);
+  return html`<dt>${label}</dt><dd>${way ? html`<a href="${way}">${value}</a>` : value}</dd>`;
+}
+
+const noteForm = (typed = ''): Html => html`<h2>Add a note</h2>
+  <form><textarea rows="3" placeholder="What happened…" aria-label="Note">${typed}</textarea><button>${saveLabel}</button><p role="status"></p></form>`;
+
+function recordOf({ type, rec, notes }: NearRecord, typed?: string): Html {
   const place = [rec.city, rec.state].filter(Boolean).join(', ');
   const [kind, facts] =
     type === 'company'
       ? ['Account', { Website: rec.url, Phone: rec.phone, Industry: rec.industry, Location: place, Owner: rec.owner }]
       : [['Person', rec.company].filter(Boolean).join(' · '), { Email: rec.email, Phone: rec.phone, Title: rec.title }];
   return html`${back}<h1>${rec.name || '(unnamed)'}</h1><small>${kind}</small>
-    <dl>${Object.entries(facts).map(([label, value]) => value && html`<dt>${label}</dt><dd>${value}</dd>`)}</dl>
-    <h2>Add a note</h2>
-    <form><textarea rows="3" placeholder="What happened…" aria-label="Note">${typed}</textarea><button>${saveLabel}</button><p role="status"></p></form>
+    <dl>${Object.entries(facts).map(factOf)}</dl>
+    ${noteForm(typed)}
     <section>${notesOf(notes)}</section>`;
+}
+
+function keepTyped(target: Target, text: string): void {
+  if (text.trim()) keepDraft(target, text);
+  else dropDraft(target);
 }
 
 async function save(place: HTMLElement, target: Target, notes: NearNote[]): Promise<void> {
@@ -36,34 +58,48 @@ async function save(place: HTMLElement, target: Target, notes: NearNote[]): Prom
   try {
     const kept = keptDraft(target);
     const { key } = kept?.text.trim() === text ? kept : keepDraft(target, text);
-    const { at } = await askDesk(nearNote, { ...target, text, key });
+    const { at, isUnfiled } = await askDesk(nearNote, { ...target, text, key });
     // What was typed while it was saved is a note of its own.
-    if (area.value.trim() === text) {
-      area.value = '';
-      dropDraft(target);
-    }
+    const typed = area.value.trim();
+    area.value = typed.startsWith(text) ? typed.slice(text.length).trim() : typed;
+    keepTyped(target, area.value);
     notes.unshift({ at, text, system: false });
     place.querySelector('section')!.innerHTML = notesOf(notes).text;
-    say('Saved to your Mac.', 'near-good');
+    say(isUnfiled ? 'Saved to your Mac. The record is gone, so the note waits in the Mobile log.' : 'Saved to your Mac.', 'near-good');
   } catch (error) {
     say((error as Error).message, 'near-bad');
   }
   Object.assign(button, { disabled: false, textContent: saveLabel });
 }
 
-/** `place` is the record's own, so an answer that comes after the user went back is seen by nobody. */
-export async function showRecord(place: HTMLElement, target: Target): Promise<void> {
+/** Records whose note is on its way: who went back meanwhile finds them as they were left. */
+const saving = new Map<string, HTMLElement>();
+
+async function fill(place: HTMLElement, target: Target, failed: () => void): Promise<void> {
   place.innerHTML = html`${back}<p class="near-quiet">Loading…</p>`.text;
   const read = await askDesk(nearRecord, target).catch((error: Error) => error);
-  if (read instanceof Error) return void (place.innerHTML = html`${back}<p class="near-bad">${read.message}</p>`.text);
-  place.innerHTML = recordOf(read, keptDraft(target)?.text).text;
-  place.addEventListener('input', ({ target: area }) => {
-    const { value } = area as HTMLTextAreaElement;
-    if (value.trim()) keepDraft(target, value);
-    else dropDraft(target);
-  });
-  place.addEventListener('submit', (submit) => {
+  const typed = keptDraft(target)?.text;
+  const isRead = !(read instanceof Error);
+  // Words that were typed before can be read, and saved, also where the record can't be shown.
+  const shown = isRead
+    ? recordOf(read, typed)
+    : html`${back}<p class="near-bad">${read.message}</p>${typed && noteForm(typed)}<section></section>`;
+  place.innerHTML = shown.text;
+  place.addEventListener('input', ({ target: area }) => keepTyped(target, (area as HTMLTextAreaElement).value));
+  place.addEventListener('submit', async (submit) => {
     submit.preventDefault();
-    void save(place, target, read.notes);
+    saving.set(target.id, place);
+    await save(place, target, isRead ? read.notes : []);
+    saving.delete(target.id);
   });
+  if (!isRead) failed();
+}
+
+/** The place is the record's own, so an answer that comes after the user went back is seen by nobody. */
+export function placeOf(target: Target, failed: () => void): HTMLElement {
+  const known = saving.get(target.id);
+  if (known) return known;
+  const place = document.createElement('div');
+  void fill(place, target, failed);
+  return place;
 }

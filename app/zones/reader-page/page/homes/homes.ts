@@ -1,6 +1,7 @@
 // The homes on the page of a buyer's household: what the agent lists, and what fits those who read it.
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
+import { telOf } from '#book/records/shared/phone-number.ts';
 import type { HomeCard } from '#packs/homes/shared/home-card.ts';
 import type { HomeMarks } from '#packs/homes/shared/zone-payload.ts';
 import type { PastDay, SeenHome } from '#packs/homes/shared/past-day.ts';
@@ -211,7 +212,7 @@ function agentHtml({ agent }: ZonePayload, block: Block): Content {
   const phone = own('phone') || agent.phone;
   const site = own('site');
   const facts = dotted(
-    phone && html`<a href="tel:${phone.replace(/[^\d+]/g, '')}">${phone}</a>`,
+    phone && html`<a href="${telOf(phone)}">${phone}</a>`,
     agent.email && html`<a href="mailto:${agent.email}">${agent.email}</a>`,
     site && outLink(/^https?:/i.test(site) ? site : `https://${site}`, site),
   );
