@@ -155,10 +155,15 @@ test('what belongs to the user’s own life is no company of theirs, and their p
   const scans = (more = {}): Promise<string> => app.read('search_documents', { query: 'knee', ...more });
   await expect.poll(() => scans({ entity_id: 'gym' })).toContain('scan.txt');
   expect(await scans()).toBe('No document holds any of: knee.');
+  await app.store.patch('company', 'gym', { space: 'life' });
+  await app.store.put('contact', { id: 'trainer', firstName: 'Bo', companyId: 'gym' });
+  await app.store.patch('document', 'scan', { entityType: 'contact', entityId: 'trainer' });
+  expect(await scans()).toBe('No document holds any of: knee.');
   // Who has no other mailbox works from that one.
   await app.saveConfig({ gmailEmail: 'me@gmail.com', extraInboxes: [] });
   expect(await found()).toContain('Blood test');
   await app.store.remove('company', 'gym');
+  await app.store.remove('contact', 'trainer');
   await app.store.remove('document', 'scan');
 });
 
