@@ -41,7 +41,8 @@ test.each<[string, ProposalLine[], number, string[]]>([
       'Contract total | $3,600 | 24 months',
     ],
   ],
-  ['no name', [line({ name: '' })], 12, []],
+  ['a line without a name', [line(), line({ name: '' })], 0, ['Logger | $1,200', 'Item | $1,200', 'Total | $2,400 | per year']],
+  ['no name and no price', [line({ name: '', unitPrice: 0 })], 12, []],
 ])('%s as rows of a pricing section', (_, lines, term, rows) => {
   expect(shown(lines, term)).toEqual(rows);
 });

@@ -30,7 +30,8 @@ type Priced = Pick<Totals, 'lines' | 'years' | 'periods' | 'contractTotal' | 'mo
 export function pricingRows(totals: Priced, sample: BlockRow = defaultRow): BlockRow[] {
   const blank = Object.fromEntries(Object.entries(sample).map(([name, value]) => [name, typeof value === 'boolean' ? false : '']));
   const rowOf = (item: string, price: number, note: string = ''): BlockRow => ({ ...blank, item, price: money(price), note });
-  const lines = totals.lines.filter(({ name }) => name);
+  // One without a name is an “Item” in the quote, and its price is in the total.
+  const lines = totals.lines.flatMap((line) => (line.name || line.lineTotal ? { ...line, name: line.name || 'Item' } : []));
   if (!lines.length) return [];
   const rows = lines.map((line) =>
     rowOf(cut(line.name, 120) + (line.tier ? ` — ${cut(line.tier, 60)}` : ''), line.lineTotal, detailsOf(line)),
