@@ -1,14 +1,15 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
-import { dirname, join, relative } from 'node:path';
+import { basename, dirname, join, relative } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { askSelf } from '#core/server/own-route.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { request } from '#core/shared/route.ts';
 import { features } from '#features.server.ts';
+import { merges } from '#book/records/server/door.ts';
 import { fileDocument as fileAttachment } from '#mail/inbox/shared/routes.ts';
 import * as routes from '../shared/document.ts';
 import { _SHARE_DOC_BYTES_MAX, type Filed, type Owner } from '../shared/document.ts';
-import { clearFiles, fileGroup, fileGroups } from '../shared/files.ts';
+import { clearFiles, fileGroup, fileGroups, recordFiles } from '../shared/files.ts';
 import { createFolder, deleteFolder, updateFolder } from '../shared/folder.ts';
 import { folderExpenses, priceDocument } from '../shared/receipt.ts';
 import { saveVaultConfig, syncVault } from '../shared/vault.ts';
@@ -66,6 +67,35 @@ test('a file on a contact lies with the company, and opens after a rename, a ref
   expect(await bytesOf(id)).toBe('one');
   expect([await app.api(syncVault, {}), await app.api(syncVault, {})]).toMatchObject([{ mirrored: 2 }, { mirrored: 2 }]);
   expect([placeOf(id), await bytesOf(id)]).toEqual([expect.stringMatching(/^Docs\/.*\/Offer-\d+\.pdf$/), 'one']);
+});
+
+test('files lie with their account after it was renamed or merged, and are found where somebody moved them by hand', async () => {
+  const [lake, pond] = ['Comp-lake0001', 'Comp-pond0001'];
+  await app.store.put('company', { id: lake, companyName: 'Lake' });
+  await app.store.put('company', { id: pond, companyName: 'Pond' });
+  await app.store.put('contact', { id: 'Cont-lake0001', firstName: 'Ida', companyId: lake, company: 'Lake' });
+  const own = await upload({ entityType: 'company', entityId: lake }, 'Plan.txt', 'one');
+  const hers = await upload({ entityType: 'contact', entityId: 'Cont-lake0001' }, 'Plan.txt', 'two');
+  const folders = (): string[] => [own, hers].map((id) => dirname(placeOf(id)).split('/').at(-2)!);
+  await app.store.patch('company', lake, { companyName: 'Great Lake' });
+  await expect.poll(folders).toEqual(['Great Lake', 'Great Lake']);
+  await app.use(merges).merge({ type: 'company', keepId: pond, mergeIds: [lake] });
+  await expect.poll(folders).toEqual(['Pond', 'Pond']);
+  expect(await Promise.all([own, hers].map(bytesOf))).toEqual(['one', 'two']);
+
+  await app.use(textExtraction).settled();
+  const path = home(placeOf(own));
+  mkdirSync(join(dirname(path), 'Signed'));
+  renameSync(path, join(dirname(path), 'Signed', basename(path)));
+  expect([await bytesOf(own), basename(dirname(placeOf(own)))]).toEqual(['one', 'Signed']);
+});
+
+test('the text of a file is that which another program has written since', async () => {
+  const id = await upload(varden, 'Prices.txt', 'forty');
+  await app.use(textExtraction).settled();
+  writeFileSync(home(placeOf(id)), 'ninety-nine');
+  await app.api(recordFiles, { id: 'co-1', type: 'company' });
+  await expect.poll(() => app.store.get('document', id)).toMatchObject({ extractedText: 'ninety-nine', size: 11 });
 });
 
 test('a file keeps its ending however long its name is, and letters that a Mac took apart are whole again', async () => {

@@ -7,10 +7,11 @@ import { answerEdits } from './documents/edit-document.ts';
 import { answerFiling } from './documents/file-document.ts';
 import { eraseFiles, filesOfRecords } from './documents/every-file.ts';
 import { _docPlace, _docRecordFor, fileBytes, sourceAt, takeOver, whyNotTaken } from './documents/filing.ts';
+import { followRecord } from './documents/follow-records.ts';
 import { answerLists, heavyFields } from './documents/list-documents.ts';
-import { giveBack, remove } from './documents/moving.ts';
+import { fileMoves, giveBack, makeFileMoves, remove } from './documents/moving.ts';
 import { _shareMaterializeDocNode } from './documents/shared-document.ts';
-import { findFile } from './documents/stored-file.ts';
+import { filesByName, findFile, makeFilesByName } from './documents/stored-file.ts';
 import { answerSuggestions } from './documents/suggest.ts';
 import { documentFiling, pagePicture, pdfPrinter, textExtraction, type DocumentFiling } from './door.ts';
 import { answerText } from './extraction/answer-text.ts';
@@ -52,6 +53,8 @@ export const documents: ServerFeature = {
     provide(documentFiling, makeDocumentFiling),
     provide(textExtraction, makeTextExtraction),
     provide(extractionQueue, makeExtractionQueue),
+    provide(fileMoves, makeFileMoves),
+    provide(filesByName, makeFilesByName),
     provide(vaultRoot, makeVaultRoot),
     provide(allFiles, makeAllFiles),
     provide(webReader, makeWebReader),
@@ -85,6 +88,7 @@ export const documents: ServerFeature = {
     if (table === 'email_send' && Array.isArray(record['attachments']) && record['attachments'].length)
       record['attMeta'] = _zvAttMetaOf(record['attachments']);
   },
+  onWrite: followRecord,
   start(app) {
     app.after('documents that were never read', 20_000, () => readWaiting(app));
   },

@@ -9,6 +9,7 @@ import { asDownload, asShown } from './documents/inline.ts';
 import { borrowedBy } from './documents/list-documents.ts';
 import { copyOf, findMailFile } from './documents/mail-file.ts';
 import { readSheet } from './documents/read-sheet.ts';
+import { readChanged } from './extraction/extraction.ts';
 import { collect, documentEntry } from './files/entries.ts';
 import { mailTables } from './files/groups.ts';
 
@@ -22,7 +23,9 @@ async function filesOf(app: App, type: string, id: string): Promise<FileEntry[]>
   );
   const listed = new Set(mailed.map(({ docId }) => docId));
   const borrowed = type === 'company' || type === 'contact' ? await borrowedBy(app, { entityType: type, entityId: id }) : [];
-  const own = [...(await app.store.find('document', { entityId: id })), ...borrowed].filter((document) => !listed.has(document.id));
+  const filedHere = await app.store.find('document', { entityId: id });
+  readChanged(app, filedHere);
+  const own = [...filedHere, ...borrowed].filter((document) => !listed.has(document.id));
   return [...own.map((document) => documentEntry(app, document)), ...mailed].sort((a, b) => b.at.localeCompare(a.at));
 }
 

@@ -28,6 +28,8 @@ export interface Document extends BaseRecord {
   slides?: number;
   sheets?: number;
   textExtractedAt?: string;
+  /** When the file that the text is from had last been written, in milliseconds. */
+  textFileAt?: number;
   extractMethod?: string;
   /** The characters of `extractedText`, for lists, which leave it out. */
   textLength?: number;

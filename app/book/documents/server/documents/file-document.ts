@@ -13,9 +13,10 @@ import * as routes from '../../shared/document.ts';
 import { orgShelf, type Document, type Filed, type NewDocument, type Owner } from '../../shared/document.ts';
 import { vaultRoot } from '../vault/root.ts';
 import { _vaultRoot, recordOf } from '../vault/tree.ts';
+import { readChanged } from '../extraction/extraction.ts';
 import { fileBytes, fileOrReuse, sourceAt, takeOver, whyNotTaken } from './filing.ts';
 import { asDownload, asShown } from './inline.ts';
-import { refile, remove, renameFile } from './moving.ts';
+import { fileMoves, refile, remove, renameFile } from './moving.ts';
 import { _uploadIsImage } from './pictures.ts';
 import { findFile, type StoredFile } from './stored-file.ts';
 
@@ -80,9 +81,10 @@ export const answerFiling: Answered[] = [
   answer(routes.fileByPath, { ...described, sourcePath: z.string() }, (sent, app) => withOwner(app, sent, (given) => byPath(app, given))),
 
   answer(routes.documentFile, { id, inline: z.coerce.number().pipe(z.literal(1)).optional() }, (sent, app) =>
-    withFile(app, sent.id, ({ path, name, document }) =>
-      sent.inline ? asShown(path, name, document.mimeType) : asDownload(name, createReadStream(path)),
-    ),
+    withFile(app, sent.id, ({ path, name, document }) => {
+      if (sent.inline) readChanged(app, [document]);
+      return sent.inline ? asShown(path, name, document.mimeType) : asDownload(name, createReadStream(path));
+    }),
   ),
   answer(routes.documentBytes, { docId: id }, ({ docId }, app) =>
     withFile(app, docId, ({ path, name }) => asDownload(name, createReadStream(path))),
@@ -102,10 +104,14 @@ export const answerFiling: Answered[] = [
   }),
 
   answer(routes.renameDocument, { id, filename: z.string() }, (sent, app) =>
-    withFile(app, sent.id, async (file) => ({ ok: true as const, ...(await renameFile(app, file, sent.filename)) })),
+    app.use(fileMoves)(() =>
+      withFile(app, sent.id, async (file) => ({ ok: true as const, ...(await renameFile(app, file, sent.filename)) })),
+    ),
   ),
   answer(routes.refileDocument, { ...owner, docId: id }, ({ docId, ...sent }, app) =>
-    withOwner(app, sent, (to) => withFile(app, docId, async (file) => ({ ok: true as const, moved: await refile(app, file, to) }))),
+    withOwner(app, sent, (to) =>
+      app.use(fileMoves)(() => withFile(app, docId, async (file) => ({ ok: true as const, moved: await refile(app, file, to) }))),
+    ),
   ),
   answer(routes.setCategory, { docId: id, category: z.string().trim().max(60) }, ({ docId, category }, app) =>
     change(app, docId, { docCategory: category, docCategorySetBy: 'user' }),

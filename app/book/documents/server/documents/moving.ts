@@ -1,6 +1,7 @@
 import { rename, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { App } from '#core/server/app.ts';
+import { service, type Service } from '#core/server/feature.ts';
 import { copyAnew, isTaken, moveAnew } from '#core/server/move-file.ts';
 import { Refusal, Reply } from '#core/server/reply.ts';
 import { ownerOf, type Owner } from '../../shared/document.ts';
@@ -9,6 +10,18 @@ import { followDocument, forgetReceipt } from '../files/expenses.ts';
 import { _vaultSafe } from '../vault/tree.ts';
 import { _docPlace, putAt } from './filing.ts';
 import { findFile, hasTwin, pathFields, pruneAbove, withSuffix, type StoredFile } from './stored-file.ts';
+
+/** Files move one after another: of two that move the same one, the second would miss it. Look for the file within the work. */
+export const fileMoves: Service<<Done>(work: () => Promise<Done>) => Promise<Done>> = service('moves of files');
+
+export function makeFileMoves(): NonNullable<(typeof fileMoves)['type']> {
+  let last: Promise<unknown> = Promise.resolve();
+  return (work) => {
+    const own = last.then(work);
+    last = own.catch(() => {});
+    return own;
+  };
+}
 
 /** Takes a document's file to a free path, and the record with it. A file that a twin names is copied. */
 async function bring(app: App, file: StoredFile, to: string, fields: object = {}): Promise<void> {
@@ -23,12 +36,12 @@ async function bring(app: App, file: StoredFile, to: string, fields: object = {}
   await pruneAbove(app, file.path);
 }
 
-/** Takes a file to where the documents of `owner` live now, and gives the document to that record. */
-export async function relocate(app: App, file: StoredFile, owner: Owner): Promise<void> {
+/** Takes a file to where the documents of `owner` live now, and writes `fields` on its document. */
+export async function relocate(app: App, file: StoredFile, owner: Owner, fields: object = owner): Promise<void> {
   const { id, mimeType = '' } = file.document;
   const place = await _docPlace(app, { ...owner, filename: file.name, mimeType }, id);
-  if (dirname(file.path) === place.docDir) await app.store.patch('document', id, owner, { onlyChanges: true });
-  else await putAt(place, (free) => bring(app, file, free, owner));
+  if (dirname(file.path) === place.docDir) await app.store.patch('document', id, fields, { onlyChanges: true });
+  else await putAt(place, (free) => bring(app, file, free, fields));
 }
 
 /** False when it was there already. */
@@ -84,12 +97,14 @@ async function forget(app: App, id: string): Promise<void> {
   await forgetReceipt(app, id);
 }
 
-export async function remove(app: App, id: string): Promise<void> {
-  const file = await findFile(app, id);
-  await forget(app, id);
-  if (file instanceof Reply || (await hasTwin(app, file))) return;
-  await rm(file.path, { force: true });
-  await pruneAbove(app, file.path);
+export function remove(app: App, id: string): Promise<void> {
+  return app.use(fileMoves)(async () => {
+    const file = await findFile(app, id);
+    await forget(app, id);
+    if (file instanceof Reply || (await hasTwin(app, file))) return;
+    await rm(file.path, { force: true });
+    await pruneAbove(app, file.path);
+  });
 }
 
 export async function giveBack(app: App, id: string, path: string): Promise<void> {

@@ -1,6 +1,7 @@
-import { rmdir } from 'node:fs/promises';
-import { dirname, extname, join, relative, sep } from 'node:path';
+import { opendir, rmdir, stat } from 'node:fs/promises';
+import { basename, dirname, extname, join, relative, sep } from 'node:path';
 import type { App } from '#core/server/app.ts';
+import { service, type Service } from '#core/server/feature.ts';
 import { insideFolder, liesIn } from '#core/server/inside-folder.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { nameOf, type Document } from '../../shared/document.ts';
@@ -24,13 +25,14 @@ export function withSuffix(path: string, suffix: string): string {
   return `${path.slice(0, path.length - extension.length)}-${suffix}${extension}`;
 }
 
-async function pathOf(app: App, { absPath, vaultPath, relPath }: Document): Promise<string | null> {
+async function pathOf(app: App, document: Document): Promise<string | null> {
+  const { absPath, vaultPath, relPath } = document;
   const named = new Set([absPath, vaultPath, relPath && join(filesFolder(app), relPath)].flatMap((path) => path || []));
   const folders = documentFolders(app);
   for (const folder of folders) {
     for (const path of named) if (liesIn(folder, path) && (await insideFolder(folder, path))) return path;
   }
-  return absPath ? movedAlong(app, folders, absPath) : null;
+  return absPath ? ((await movedAlong(app, folders, absPath)) ?? movedByHand(app, document, absPath)) : null;
 }
 
 /** A file whose whole folder was moved by hand, to where the settings have it now; none that is another document's. */
@@ -39,6 +41,46 @@ async function movedAlong({ store }: App, [root = '', ...former]: string[], absP
   const path = home && join(root, relative(home, absPath));
   if (!path || !(await insideFolder(root, path))) return null;
   return (await store.find('document', { absPath: path })).length ? null : path;
+}
+
+/** The files in the Documents folder by their names. */
+export const filesByName: Service<() => Promise<ReadonlyMap<string, string[]>>> = service('files in the Documents folder by name');
+
+/** A look at the whole folder serves all who miss a file within this time. */
+const lookKeptMs = 2000;
+
+export function makeFilesByName(app: App): NonNullable<(typeof filesByName)['type']> {
+  let last: { at: number; files: Promise<ReadonlyMap<string, string[]>> } | undefined;
+  async function look(): Promise<ReadonlyMap<string, string[]>> {
+    const files = new Map<string, string[]>();
+    const folder = await opendir(_vaultRoot(app), { recursive: true }).catch(() => []);
+    for await (const entry of folder) {
+      const name = entry.name.normalize();
+      if (entry.isFile()) files.set(name, [...(files.get(name) ?? []), join(entry.parentPath, entry.name)]);
+    }
+    return files;
+  }
+  return () => {
+    if (!last || performance.now() - last.at > lookKeptMs) last = { at: performance.now(), files: look() };
+    return last.files;
+  };
+}
+
+/**
+ * A file that was moved within the Documents folder by hand, or since the day of a restored backup: the only one there
+ * of its name and size that is no other document's.
+ */
+async function movedByHand(app: App, { id, size, syncedFromInstall }: Document, absPath: string): Promise<string | null> {
+  if (syncedFromInstall) return null;
+  const found: string[] = [];
+  for (const path of (await app.use(filesByName)()).get(basename(absPath).normalize()) ?? []) {
+    const file = await stat(path).catch(() => undefined);
+    if (file?.size === size && !(await app.store.find('document', { absPath: path })).length) found.push(path);
+  }
+  const [path, another] = found;
+  if (!path || another) return null;
+  await app.store.patch('document', id, pathFields(app, path), { actor: 'system' });
+  return path;
 }
 
 export interface StoredFile {

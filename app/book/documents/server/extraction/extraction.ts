@@ -1,6 +1,9 @@
+import { existsSync } from 'node:fs';
+import { stat } from 'node:fs/promises';
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { Reply } from '#core/server/reply.ts';
+import type { Lite } from '#core/server/store.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Document } from '../../shared/document.ts';
 import type { Extraction } from '../../shared/extraction.ts';
@@ -30,16 +33,20 @@ async function _extractAny(app: App, path: string, mimeType: string, filename: s
 async function _extractApply(app: App, docId: string): Promise<Extraction | null> {
   const file = await findFile(app, docId);
   if (file instanceof Reply) return null;
+  // Looked at first: what is written while it is read is read next time.
+  const { size, mtimeMs } = await stat(file.path);
   const { invite, ...read } = await _extractAny(app, file.path, file.document.mimeType ?? '', file.name);
   const now = app.store.get('document', docId);
   if (!now) return null;
-  // It was renamed or refiled under the reader's hands.
-  if (read.error && now.absPath !== file.document.absPath) return _extractApply(app, docId);
+  // It was renamed, refiled or moved by hand under the reader's hands.
+  if (read.error && (now.absPath !== file.document.absPath || !existsSync(file.path))) return _extractApply(app, docId);
   const text = read.text.slice(0, mostChars).replaceAll('\0', '');
   const fields = {
     // A reader that fails takes nothing away of what an earlier one got.
     ...(!(read.error && now.extractedText) && { extractedText: text, textLength: text.length, extractMethod: read.method }),
     textExtractedAt: new Date(app.now()).toISOString(),
+    textFileAt: mtimeMs,
+    size,
     extractError: read.error,
     pages: read.numpages,
     slides: read.slides,
@@ -97,12 +104,28 @@ export function makeExtractionQueue(app: App): ExtractionQueue {
   };
 }
 
+type ReadFile = Readonly<Lite<'textExtractedAt' | 'textFileAt'>> | Pick<Document, 'id' | 'textExtractedAt' | 'textFileAt'>;
+
+/** Reads anew what another program has written on since. Nobody waits for it. */
+export function readChanged(app: App, documents: readonly ReadFile[]): void {
+  const queue = app.use(extractionQueue);
+  app.after('files that another program has written on', 0, async () => {
+    for (const { id, textExtractedAt, textFileAt } of documents) {
+      const file = textExtractedAt && !queue.has(id) ? await findFile(app, id) : undefined;
+      if (!file || file instanceof Reply) continue;
+      const { mtimeMs } = await stat(file.path);
+      if (textFileAt ? mtimeMs !== textFileAt : mtimeMs > Date.parse(String(textExtractedAt))) queue.add(id);
+    }
+  });
+}
+
 /** Reads what was filed just before the last quit, and what earlier versions could not read. */
 export async function readWaiting(app: App): Promise<void> {
   const queue = app.use(extractionQueue);
-  const documents = await app.store.findLiteSoon('document', ['textExtractedAt', 'absPath']);
+  const documents = await app.store.findLiteSoon('document', ['textExtractedAt', 'textFileAt', 'absPath']);
   // What was filed since the start is on its way already.
   for (const { id, textExtractedAt, absPath } of documents) if (absPath && !textExtractedAt && !queue.has(id)) queue.add(id);
+  readChanged(app, documents);
 }
 
 export function makeTextExtraction(app: App): TextExtraction {

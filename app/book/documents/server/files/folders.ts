@@ -6,7 +6,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { newId } from '#core/shared/records.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { createFolder, deleteFolder, listFolders, updateFolder, type Folder, type FolderKind } from '../../shared/folder.ts';
-import { relocate } from '../documents/moving.ts';
+import { fileMoves, relocate } from '../documents/moving.ts';
 import { findFile } from '../documents/stored-file.ts';
 import { followDocument } from './expenses.ts';
 
@@ -57,7 +57,9 @@ export const answerFolders: Answered[] = [
     if (!fields.name) return unnamed();
     const other = called(app, fields.name);
     if (other && other.id !== id) return taken(other);
-    return (await app.store.patch('folder', id, fields)) ? { ok: true, warnings: await bringAlong(app, id) } : gone();
+    return (await app.store.patch('folder', id, fields))
+      ? { ok: true, warnings: await app.use(fileMoves)(() => bringAlong(app, id)) }
+      : gone();
   }),
   answer(deleteFolder, { id: z.string() }, async ({ id }, { store }) => {
     if (!store.get('folder', id)) return gone();

@@ -10,12 +10,13 @@ import { copyAnew, sameBytes } from '#core/server/move-file.ts';
 import { make } from '#core/server/platform/os-open.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
+import { accountWith } from '#book/companies/server/door.ts';
 import { ownerOf } from '../../shared/document.ts';
 import { _vaultFileTypeFolder } from '../../shared/file-kind.ts';
 import { openVault, saveVaultConfig, syncVault, vaultConfig } from '../../shared/vault.ts';
 import { findFile, pathFields, withSuffix, type StoredFile } from '../documents/stored-file.ts';
 import { _vaultEnabled, vaultRoot } from './root.ts';
-import { _vaultRoot, _vaultSafe, _vaultTypeFolder, ownHome } from './tree.ts';
+import { _vaultHome, _vaultRoot, _vaultSafe, _vaultTypeFolder, ownHome } from './tree.ts';
 
 function _vaultTypeEnabled(app: App, type: string): boolean {
   return _vaultEnabled(app) && app.loadConfig().vaultTypes?.[type] !== false;
@@ -75,9 +76,10 @@ async function changeRoot(app: App, typed: string): Promise<{ ok: true; root: st
 export const answerVault: Answered[] = [
   answer(openVault, { sub: z.string().optional(), companyId: z.string().optional() }, async ({ sub, companyId }, app) => {
     await app.use(vaultRoot)._vaultEnsure();
-    if (companyId && !app.store.get('company', companyId)) return refuse(404, 'That account is not on file any more.');
-    const { typeFolder, recName } = companyId
-      ? ownHome(app, { entityType: 'company', entityId: companyId })
+    const account = companyId && accountWith(app.store, companyId);
+    if (companyId && !account) return refuse(404, 'That account is not on file any more.');
+    const { typeFolder, recName } = account
+      ? _vaultHome(app, { entityType: account.type, entityId: account.id })
       : { typeFolder: sub ? _vaultTypeFolder(app, sub) : '', recName: '' };
     const root = join(_vaultRoot(app), typeFolder, recName);
     await mkdir(root, { recursive: true });
