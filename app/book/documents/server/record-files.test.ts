@@ -25,6 +25,22 @@ test('a record’s files are its documents and what came by mail, but for the pi
   expect(await app.api(recordFiles, { type: 'company', id: 'Comp-1' })).toMatchObject({ ok: true, files });
 });
 
+test('a deal lists what is linked with it, and no account lists what another filed of the same mail', async () => {
+  await app.store.put('opportunity', { id: 'Opp-1', name: 'Loggers', companyId: 'Comp-1' });
+  await app.store.link('d1', 'Opp-1');
+  expect(await app.api(recordFiles, { type: 'opportunity', id: 'Opp-1' })).toMatchObject({
+    files: [{ docId: 'd1', borrowedFrom: 'Comp One' }],
+  });
+  await app.store.unlink('d1', 'Opp-1');
+
+  await app.store.put('company', { id: 'Comp-2', companyName: 'Harlow' });
+  const theirs = { entityType: 'company', entityId: 'Comp-2', emailId: 'm1', emailIdx: 1, filename: 'Quote.html' };
+  await app.store.put('document', { id: 'd2', ...theirs });
+  const { files } = (await app.api(recordFiles, { type: 'company', id: 'Comp-1' })) as { files: { docId?: string }[] };
+  expect(files.map(({ docId }) => docId)).toEqual(['d1', undefined]);
+  await app.store.remove('document', 'd2');
+});
+
 test('a file from a mail is saved, and never runs as a page of the app', async () => {
   const sent = await app.request('/api/mail-file/m1/1');
   expect([sent.headers.get('content-type'), sent.headers.get('content-disposition'), await sent.text()]).toEqual([

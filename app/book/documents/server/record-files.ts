@@ -2,11 +2,12 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { Reply } from '#core/server/reply.ts';
-import { meantType } from '#book/companies/server/door.ts';
+import { accountIdOf, meantType } from '#book/companies/server/door.ts';
 import { recordMail } from '#mail/mailbox/shared/record-mail.ts';
+import type { Document, ListedDocument } from '../shared/document.ts';
 import { mailFile, mailSheet, recordFiles, type FileEntry } from '../shared/files.ts';
 import { asDownload, asShown } from './documents/inline.ts';
-import { borrowedBy } from './documents/list-documents.ts';
+import { borrowedBy, linkedWith } from './documents/list-documents.ts';
 import { copyOf, findMailFile } from './documents/mail-file.ts';
 import { readSheet } from './documents/read-sheet.ts';
 import { readChanged } from './extraction/extraction.ts';
@@ -17,7 +18,10 @@ import { mailTables } from './files/groups.ts';
 async function filesOf(app: App, type: string, id: string): Promise<FileEntry[]> {
   const answered = await app.api(recordMail, { type, id });
   const mailIds = 'emails' in answered ? answered.emails.map((mail) => mail.id) : [];
-  const filed = Map.groupBy(await app.store.findAny('document', { emailId: mailIds }), ({ emailId }) => emailId);
+  // What another account has of the same mail is that account's.
+  const account = accountIdOf(app.store, { id, entityType: type, entityId: id });
+  const isNear = (document: Document): boolean => [account, ''].includes(accountIdOf(app.store, { ...document }));
+  const filed = Map.groupBy((await app.store.findAny('document', { emailId: mailIds })).filter(isNear), ({ emailId }) => emailId);
   const mailed = mailTables.flatMap((table) =>
     app.store.findLeanIds(table, mailIds).flatMap((mail) => collect(app, mail, table, filed.get(mail.id) ?? [])),
   );
@@ -25,8 +29,9 @@ async function filesOf(app: App, type: string, id: string): Promise<FileEntry[]>
   const borrowed = type === 'company' || type === 'contact' ? await borrowedBy(app, { entityType: type, entityId: id }) : [];
   const filedHere = await app.store.find('document', { entityId: id });
   readChanged(app, filedHere);
-  const own = [...filedHere, ...borrowed].filter((document) => !listed.has(document.id));
-  return [...own.map((document) => documentEntry(app, document)), ...mailed].sort((a, b) => b.at.localeCompare(a.at));
+  const own = new Map<string, ListedDocument>();
+  for (const document of [...linkedWith(app, id), ...borrowed, ...filedHere]) if (!listed.has(document.id)) own.set(document.id, document);
+  return [...[...own.values()].map((document) => documentEntry(app, document)), ...mailed].sort((a, b) => b.at.localeCompare(a.at));
 }
 
 const place = { emailId: z.string(), idx: z.string().regex(/^\d+$/) };

@@ -73,6 +73,15 @@ export async function borrowedBy(app: App, owner: Owner): Promise<ListedDocument
   return newestFirst(borrowed);
 }
 
+/** What is filed on other records and linked with this one, such as a deal's quote among the files of its account. */
+export function linkedWith(app: App, id: string): ListedDocument[] {
+  const found = app.store.findLeanIds('document', app.store.getLinked(id)).filter(({ entityId }) => entityId !== id);
+  return found.map((one) => {
+    const owner = ownerOf(one);
+    return { ...listed(app, one), _relation: owner.entityType, _relationName: displayName(owner.entityType, recordOf(app, owner) ?? {}) };
+  });
+}
+
 async function withRelated(app: App, owner: Owner): Promise<ListedDocument[]> {
   return [...(await documentsOf(app, owner)).map((one) => ({ ...one, _relation: 'self' })), ...(await borrowedBy(app, owner))];
 }
