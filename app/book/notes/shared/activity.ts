@@ -86,6 +86,8 @@ export interface Activity extends BaseRecord {
   gcalCancelledAt?: string;
   /** Of the last invitation that its guests were mailed. */
   inviteSequence?: number;
+  /** What the guests were told beside the time; `subject` where they know the meeting by another title. */
+  invitation?: { subject?: string; description?: string; location?: string };
 
   /** When the user had it counted as logged, for one that was only detected, recorded or noted. */
   loggedAt?: string;

@@ -163,4 +163,8 @@ test('the people tagged on a meeting are invited to it by the mailbox, where Goo
   const bodyOf = (path: string): unknown => asked.findLast((one) => one.path === path && one.body)?.body;
   expect(bodyOf('/api/calendar/ics')).toMatchObject({ activityId: 'a2', emails: ['dana@marsvik.example'], video: 'teams' });
   expect(bodyOf('/api/email/send')).toMatchObject({ to: ['dana@marsvik.example'], attachments: [{ name: 'invite.ics' }] });
+  // Somebody who booked it knows it by the title of their own invitation.
+  const booked = { id: 'a2', subject: 'Meeting with Dana', invitation: { subject: 'Ann and Dana', location: 'Quay 4' } };
+  await on._zvInviteFor(booked, [{ email: 'dana@marsvik.example' }]);
+  expect(bodyOf('/api/calendar/ics')).toMatchObject({ subject: 'Ann and Dana', location: 'Quay 4' });
 });

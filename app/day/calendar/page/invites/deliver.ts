@@ -43,12 +43,12 @@ export async function deliver(
 
 /** Invites people to a meeting that stands on a record already. `isVideo` says whether it is held by video; without it a link is added where that can be had. */
 export async function _zvInviteFor(
-  { id, subject, meetingStart: start = '', meetingEnd: end = '', contactIds = [] }: Activity,
+  { id, subject, meetingStart: start = '', meetingEnd: end = '', contactIds = [], invitation }: Activity,
   guests: readonly { email?: string | undefined }[],
   isVideo?: boolean,
 ): Promise<void> {
   const emails = [...new Set(guests.flatMap(({ email = '' }) => firstAddress(email) || []))];
-  const about = { subject: subject || 'Meeting', start, end, activityId: id };
+  const about = { subject: subject || 'Meeting', start, end, activityId: id, ...invitation };
   const invite = { ...about, emails, contactIds, video: isVideo ? 'teams' : '', ...(isVideo === false && { meet: false }) };
   const made = await ask(makeInvite, invite);
   if (!made.ok) return void on.showToast({ kind: 'error', title: 'The invite was not sent', msg: made.error });

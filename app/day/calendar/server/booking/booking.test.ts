@@ -18,7 +18,7 @@ test('two visitors book one slot: one meeting and its invitation, one apology, a
   await using world = await startWorld(features, ['ann@quill.example']);
   const [app] = world.installs;
   await app.store.put('company', { id: 'Comp-1', companyName: 'Marsvik', companyUrl: 'marsvik.example' });
-  expect(await app.api(saveBooking, { booking: { windows: always, slotMin: 60, leadHours: 0 } })).toEqual({ ok: true });
+  expect(await app.api(saveBooking, { booking: { windows: always, slotMin: 60, leadHours: 0, location: 'https://rooms.example/ann' } })).toEqual({ ok: true });
   const published = await app.api(publishBooking, {});
   expect(published).toMatchObject({ ok: true, url: expect.stringMatching(/\/[0-9a-f]{32}\/book-ann/) });
   const page = (): Zone => app.store.getAll('prospect_room')[0]!;
@@ -44,6 +44,8 @@ test('two visitors book one slot: one meeting and its invitation, one apology, a
 
   const meetings = app.store.getAll('activity');
   expect(meetings).toMatchObject([{ subject: 'Meeting with Elin Moe', meetingStart: slot, meetingDurationMin: 60, companyId: 'Comp-1' }]);
+  // The user joins by the link that visitors were given, who know the meeting by another title.
+  expect(meetings[0]).toMatchObject({ meetingUrl: 'https://rooms.example/ann', invitation: { subject: 'Ann and Elin Moe' } });
   expect(app.store.getAll('contact')).toMatchObject([{ email: 'elin@marsvik.example', firstName: 'Elin', companyId: 'Comp-1' }]);
   const mails = world.smtp.deliveries.map(({ to, source }) => ({ to, source: String(source) }));
   expect(mails.map(({ to }) => to)).toEqual([

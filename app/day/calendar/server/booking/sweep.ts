@@ -21,7 +21,9 @@ import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
 import { localClock } from '../../shared/activity-days.ts';
 import type { SweepState } from '../../shared/booking.ts';
 import { whenOf } from '../../shared/invites.ts';
+import { joinUrlOf } from '../../shared/join-link.ts';
 import { _bookingIcs, type Person } from '../invite/calendar-text.ts';
+import { organizerOf } from '../invite/invites.ts';
 import { readBusy } from './busy.ts';
 import { _bookingPublishCore, _bookingSlots, bookingPage, type Handled, hostOf } from './page.ts';
 import { _bkDisplayName, _bkFirstName, _bookingCfg, _bookingSlotsCore, isFree, type Span } from './slots.ts';
@@ -39,6 +41,12 @@ interface Booking {
   note: string;
   zone: string;
   guests: Person[];
+}
+
+/** What the visitor's own calendar calls the meeting. */
+function titleForVisitor(app: App, visitor: string): string {
+  const { name, org } = hostOf(app.loadConfig());
+  return `${name || 'Your meeting'}${org && ` (${org})`} and ${visitor}`;
 }
 
 const line = (text = '', most = 120): string => text.replace(/\s+/g, ' ').trim().slice(0, most);
@@ -118,6 +126,7 @@ async function storeMeeting(app: App, booking: Booking, [start, end]: Span): Pro
   const { location } = _bookingCfg(app.loadConfig());
   const { name, email, note, zone, guests } = booking;
   const from = new Date(start);
+  const link = joinUrlOf(location) || (/^https:\/\/\S+$/.exec(location.trim())?.[0] ?? '');
   const id = `Act-bk-${booking.key}`;
   const lines = [note, location && `Where: ${location}`, `Booked on your booking page by ${name} (${email})${zone && `, ${zone}`}.`];
   return app.store.put(
@@ -136,6 +145,8 @@ async function storeMeeting(app: App, booking: Booking, [start, end]: Span): Pro
       meetingDurationMin: (end - start) / minute,
       notes: lines.filter(Boolean).join('\n'),
       source: 'booking',
+      ...(link && { meetingUrl: link }),
+      invitation: { subject: titleForVisitor(app, name), description: note, location },
       attendees: [{ email, name }, ...guests],
       ...(await personFor(app, booking)),
     },
@@ -165,12 +176,12 @@ function greeting(people: readonly Person[]): string {
   return `Hi ${names.length > 1 ? `${names.slice(0, -1).join(', ')} and ${names.at(-1)}` : names[0]},`;
 }
 
-function confirmation(app: App, booking: Booking, meeting: Activity): MailToSend {
+async function confirmation(app: App, booking: Booking, meeting: Activity): Promise<MailToSend> {
   const config = app.loadConfig();
   const [host, { location }] = [hostOf(config), _bookingCfg(config)];
   const people = [{ name: booking.name, email: booking.email }, ...booking.guests];
   const { meetingStart = '', meetingEnd = '' } = meeting;
-  const subject = `${host.name || 'Your meeting'}${host.org && ` (${host.org})`} and ${booking.name}`;
+  const subject = titleForVisitor(app, booking.name);
   const text = _bookingIcs(
     {
       uid: `${meeting.id}@zovira`,
@@ -179,8 +190,7 @@ function confirmation(app: App, booking: Booking, meeting: Activity): MailToSend
       subject,
       description: booking.note,
       location,
-      organizerName: host.name || host.email,
-      organizerEmail: host.email,
+      ...(await organizerOf(app)),
       attendees: people,
     },
     app.now(),
@@ -255,7 +265,7 @@ export function makeBookingSweep(app: App): BookingSweep {
   async function mail(page: Zone, booking: Booking, entry: Handled): Promise<string> {
     const meeting = store.get('activity', entry.activityId ?? '');
     if (entry.state === 'booked' && !meeting) return '';
-    const message = meeting ? confirmation(app, booking, meeting) : apology(app, booking, page.url);
+    const message = meeting ? await confirmation(app, booking, meeting) : apology(app, booking, page.url);
     await note(page.id, booking.key, { ...entry, mail: 'sent' });
     const sent = await app.use(sending)._sendEmailDirect(app.loadConfig(), message);
     if (!sent.ok) {

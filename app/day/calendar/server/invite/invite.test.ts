@@ -150,8 +150,9 @@ test('an invitation goes through Google, else as a file that calendar programs o
   expect(event.attendees.map((one) => one.getFirstValue())).toEqual(['mailto:elin@marsvik.example']);
   expect(app.store.get('activity', 'five')?.attendees).toEqual([{ email: 'elin@marsvik.example', name: '' }]);
   // A calendar takes the later of two invitations to one meeting.
+  await app.store.patch('activity', 'five', { joinUrl: 'https://teams.example/join' });
   const again = await app.api(makeInvite, given);
-  expect(await (await app.request((again.ok && again.url) || '')).text()).toContain('SEQUENCE:1\r\n');
+  expect(await (await app.request((again.ok && again.url) || '')).text()).toMatch(/LOCATION:https:..teams.example.join[^]*SEQUENCE:1\r\n/);
 
   await app.saveConfig({ googleOAuth: signIn });
   // Google, connected since, would put a second meeting on their calendars.

@@ -27,7 +27,7 @@ import {
 import { turns } from '#zones/hub/server/door.ts';
 import { googleCal } from '../door.ts';
 import { ahead } from '../google/write-events.ts';
-import { _bookingIcs, type Person } from './calendar-text.ts';
+import { _bookingIcs, type MeetingText, type Person } from './calendar-text.ts';
 
 /** The files of this run's invitations, by the name in their address; the oldest go. */
 const files = new WeakMap<App, Map<string, string>>();
@@ -52,6 +52,13 @@ function guestsOf({ store }: App, { emails, contactIds = [] }: InviteRequest): P
   return [...new Set(emails.map((email) => email.trim().toLowerCase()))].map((email) => ({ email, name: known.get(email) ?? '' }));
 }
 
+/** Whose name and address stand on the app's own invitations: calendars take a change only from the one who invited. */
+export async function organizerOf(app: App): Promise<Pick<MeetingText, 'organizerName' | 'organizerEmail'>> {
+  const [ready, config] = [await app.api(sendReady, {}), app.loadConfig()];
+  const organizerEmail = ('from' in ready && ready.from) || config.userEmail || '';
+  return { organizerName: ownName(config) || organizerEmail, organizerEmail };
+}
+
 async function invite(app: App, asked: InviteRequest): Promise<InviteMade | { ok: false; error: string }> {
   const { subject, start, end, allDay, description = '', location = '', video, meet, activityId = '' } = asked;
   const guests = guestsOf(app, asked);
@@ -65,7 +72,8 @@ async function invite(app: App, asked: InviteRequest): Promise<InviteMade | { ok
   if (earlier?.gcalEventId && !earlier.gcalCancelledAt) return { ok: true, gcal: true, meetUrl: earlier.meetingUrl ?? '' };
   // Prep, the meeting log and the thank-you ask the meeting who is there.
   const attendees = guests.map(({ email, name = '' }) => ({ email, name }));
-  if (earlier && guests.length) await app.store.patch('activity', activityId, { attendees });
+  const invitation = { ...earlier?.invitation, description, location };
+  if (earlier && guests.length) await app.store.patch('activity', activityId, { attendees, invitation });
   // Whoever has the meeting from the app's own invitation gets the next one so too: one from Google would stand beside it.
   const isAgain = earlier && !earlier.gcalEventId && (earlier.inviteSequence !== undefined || earlier.source === 'booking');
   // Where an Outlook is connected, Google takes none; without one it gives a meeting by video its link.
@@ -77,11 +85,9 @@ async function invite(app: App, asked: InviteRequest): Promise<InviteMade | { ok
   const inviteSequence = isAgain ? (earlier.inviteSequence ?? 0) + 1 : 0;
   if (earlier && guests.length) await app.store.patch('activity', activityId, { inviteSequence });
   const teams = video ? await app.use(sending)._graphTeamsMeeting({ subject, start, end }) : undefined;
-  const joinUrl = teams?.ok ? teams.joinUrl : '';
-  if (joinUrl && earlier) await app.store.patch('activity', activityId, { meetingUrl: joinUrl, joinUrl });
-  const ready = await app.api(sendReady, {});
-  const config = app.loadConfig();
-  const organizerEmail = ('from' in ready && ready.from) || config.userEmail || '';
+  // The next invitation takes the place of the last one whole: without its link nobody could join.
+  const joinUrl = teams?.ok ? teams.joinUrl : (isAgain && earlier.joinUrl) || '';
+  if (teams?.ok && earlier) await app.store.patch('activity', activityId, { meetingUrl: joinUrl, joinUrl });
   const text = _bookingIcs(
     {
       uid: `${activityId || randomUUID()}@zovira`,
@@ -90,8 +96,7 @@ async function invite(app: App, asked: InviteRequest): Promise<InviteMade | { ok
       subject,
       description: [description, joinUrl && `Join: ${joinUrl}`].filter(Boolean).join('\n\n'),
       location: location || joinUrl,
-      organizerName: ownName(config) || organizerEmail,
-      organizerEmail,
+      ...(await organizerOf(app)),
       attendees: guests,
       allDay,
       method: guests.length ? 'REQUEST' : 'PUBLISH',
@@ -112,10 +117,8 @@ async function callOff(app: App, activityId: string): Promise<{ ok: true; told: 
   const meeting = app.store.get('activity', activityId);
   const guests = concerned(app, meeting);
   if (!meeting || !guests.length) return { ok: true, told: 0 };
-  const { subject = 'Meeting', meetingStart = '', meetingEnd = '', inviteSequence = 0 } = meeting;
-  const config = app.loadConfig();
-  const ready = await app.api(sendReady, {});
-  const organizerEmail = ('from' in ready && ready.from) || config.userEmail || '';
+  const { meetingStart = '', meetingEnd = '', inviteSequence = 0, invitation } = meeting;
+  const subject = invitation?.subject || meeting.subject || 'Meeting';
   const start = Date.parse(meetingStart);
   const file = _bookingIcs(
     {
@@ -123,8 +126,7 @@ async function callOff(app: App, activityId: string): Promise<{ ok: true; told: 
       start,
       end: Date.parse(meetingEnd) || start + 3_600_000,
       subject,
-      organizerName: ownName(config) || organizerEmail,
-      organizerEmail,
+      ...(await organizerOf(app)),
       attendees: guests,
       method: 'CANCEL',
       product: 'meetings',
@@ -132,7 +134,7 @@ async function callOff(app: App, activityId: string): Promise<{ ok: true; told: 
     },
     app.now(),
   );
-  const sent = await app.use(sending)._sendEmailDirect(config, {
+  const sent = await app.use(sending)._sendEmailDirect(app.loadConfig(), {
     purpose: 'service',
     to: guests.map(({ email }) => email),
     subject: `Called off: ${subject}`,

@@ -1,7 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { ownName } from '#core/shared/self.ts';
 import { teammates } from '#team/sync/server/door.ts';
-import type { RosterSample, SeenPerson } from '../../shared/detected.ts';
+import type { DetectedMeeting, RosterSample, SeenPerson } from '../../shared/detected.ts';
 import { _meetInvitedList, _rosterMatchPerson, contactsNamed, type TeamMember } from './attendance.ts';
 import { _rosterNamesFromLines, canonicalName, type ReadName } from './roster-names.ts';
 
@@ -28,12 +28,18 @@ async function identify(app: App, names: readonly ReadName[], companyId: string,
 
 const keyOf = ({ name }: { name: string }): string => canonicalName(name) || name.toLowerCase();
 
+/** A meeting is often named after those who come: their names are no part of a title to be left out. */
+function titleWithoutGuests({ title, participants }: DetectedMeeting): string {
+  const rest = participants.reduce((left, { name }) => (name ? left.replaceAll(name, ' ') : left), title);
+  return /\p{L}/u.test(rest) ? rest : title;
+}
+
 /** Counts the people in one picture of the meeting's window; `changed` when somebody is new. */
 export async function takeSample(app: App, sample: RosterSample): Promise<{ changed: boolean; seen: SeenPerson[] } | null> {
   const { store } = app;
   const meeting = store.get('detected_meeting', sample.sessionId);
   if (!meeting) return null;
-  const names = _rosterNamesFromLines(sample.lines, meeting.title || sample.title);
+  const names = _rosterNamesFromLines(sample.lines, titleWithoutGuests(meeting) || sample.title);
   const known = new Set(meeting.roster?.seen.map(keyOf));
   const found = await identify(
     app,

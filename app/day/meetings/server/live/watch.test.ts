@@ -26,11 +26,11 @@ test('a meeting’s window is followed from its opening to its end, and the page
   await app.store.put('activity', {
     id: 'Act-1',
     activityType: 'online_meeting',
-    subject: 'Price talk',
+    subject: 'Price talk with Ida Moe',
     companyId: 'Comp-1',
     meetingStart: '2026-03-02T10:05:00Z',
     meetingEnd: '2026-03-02T10:35:00Z',
-    attendees: ['Robert Vance'],
+    attendees: ['Robert Vance', 'Ida Moe'],
   });
   const told: [name: string, notice: Record<string, unknown>][] = [];
   let windows: { id: string; title: string }[] = [{ id: 'w1', title: 'Price talk | Microsoft Teams' }];
@@ -56,16 +56,16 @@ test('a meeting’s window is followed from its opening to its end, and the page
     requestAccess: () => {},
     windows: async (size) => windows.map((window) => ({ ...window, ...(size && { picture }) })),
   };
-  const lines = [{ t: 'Bob Vance' }, { t: 'Mute' }, { t: 'Ada Lind (You)' }];
+  const lines = [{ t: 'Bob Vance' }, { t: 'Ida Moe' }, { t: 'Mute' }, { t: 'Ada Lind (You)' }];
   const reader = { state: () => 'ready', _rosterOcr: async () => lines } as unknown as RosterReader;
   const watch = makeMeetingWatch(shell as unknown as Shell, screen, reader, () => now);
 
   await watch._meetScan();
   const [offered] = told;
-  expect(offered).toMatchObject(['_zvMeetingOffer', { title: 'Price talk', activityId: 'Act-1', companyName: 'Harlow Foods' }]);
+  expect(offered).toMatchObject(['_zvMeetingOffer', { title: 'Price talk with Ida Moe', activityId: 'Act-1', companyName: 'Harlow Foods' }]);
   await watch._rosterTick(false);
   await watch._rosterTick(false);
-  expect(told.slice(1)).toMatchObject([['_zvMeetingRoster', { seen: [{ name: 'Bob Vance', contactId: 'Cont-1', hits: 1 }] }]]);
+  expect(told.slice(1)).toMatchObject([['_zvMeetingRoster', { seen: [{ name: 'Bob Vance', contactId: 'Cont-1', hits: 1 }, { name: 'Ida Moe', invited: true }] }]]);
 
   // The user looks at another window of the app for a while, and comes back.
   windows = [{ id: 'w1', title: 'Chat | Microsoft Teams' }];

@@ -55,7 +55,7 @@ export function _zvsMpFind(typed: string): void {
   state.q = typed;
   if (typed.trim().length >= 2) return search.search(typed);
   search.cancel();
-  flow.update(state, { hits: [] });
+  flow.update(state, { hits: [], ...(!typed && state.unlinked && { unlinked: undefined, error: '' }) });
 }
 
 export async function _zvsMpMeeting(meetingId: string): Promise<void> {
@@ -65,12 +65,13 @@ export async function _zvsMpMeeting(meetingId: string): Promise<void> {
   const { rec, subject = '', startsAt = '', url = '', external, prep } = meeting;
   if (!rec) {
     const q = external[0]?.domain.split('.')[0] ?? '';
-    flow.update(state, { q, error: 'This meeting is not linked to an account yet — type who it is with.' });
+    flow.update(state, { q, unlinked: meeting, error: 'This meeting is not linked to an account yet — type who it is with.' });
     if (q) search.search(q);
     return;
   }
   const { type, id, name, company = '' } = rec;
-  flow.update(state, { step: 2, error: '', o: { meetingId, type, id, name, company, title: subject, when: startsAt, url, external } });
+  const o = { meetingId, type, id, name, company, title: subject, when: startsAt, url, external };
+  flow.update(state, { step: 2, error: '', unlinked: undefined, o });
   await (prep?.sections.length ? openSaved(state, { meetingId }) : write(state));
 }
 
@@ -86,7 +87,9 @@ export async function _zvsMpPick(
   const state = free();
   if (!state) return;
   const called = title || `Meeting with ${name || company}`;
-  flow.update(state, { step: 2, error: '', o: { meetingId, type, id, name, company, title: called, when, url: '', external: [] } });
+  const { url = '', external = [] } = state.meetings.find((one) => one.id === meetingId) ?? {};
+  const o = { meetingId, type, id, name, company, title: called, when, url, external };
+  flow.update(state, { step: 2, error: '', unlinked: undefined, o });
   await openSaved(state, meetingId ? { meetingId } : { type, id });
 }
 

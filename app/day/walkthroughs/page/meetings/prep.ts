@@ -2,7 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { cleanHtml } from '#core/page/clean-html.ts';
 import { call, checked, on, value } from '#core/page/handlers.ts';
-import { html, type Html } from '#core/page/html.ts';
+import { type Call, html, type Html } from '#core/page/html.ts';
 import { button, checkbox, field, row, toggle } from '#core/page/kit.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
@@ -37,7 +37,7 @@ function prepMark({ prep }: MeetingCandidate): Html | '' {
 
 function tile(meeting: MeetingCandidate): Html {
   const { id, subject, startsAt, dateOnly, url, source = '', calendar, rec, external } = meeting;
-  const from = calendar || calendars[source];
+  const from = calendars[calendar || source] ?? calendar;
   const line = [meetingWhen(startsAt, dateOnly), from].filter(Boolean).join(' · ') + (url ? ' · video' : '');
   const company = rec?.company && rec.company !== rec.name ? ` · ${rec.company}` : '';
   const names = external.map(({ name, email }) => name || email);
@@ -75,19 +75,22 @@ function settingsBlock({ settings, library, chosen, promptsDirty }: PrepState): 
 }
 
 function pickStep(state: PrepState): Html {
-  const { meetings, showInternal, showSettings, q, hits } = state;
+  const { meetings, showInternal, showSettings, q, hits, unlinked } = state;
   const isInternal = ({ rec, external }: MeetingCandidate): boolean => !rec && !external.length;
   const shown = meetings.filter((one) => showInternal || !isInternal(one));
   const internal = meetings.filter(isInternal).length;
+  const { subject = '', startsAt = '', id: meetingId = '' } = unlinked ?? {};
+  const pick = (...who: [type: string, id: string, name: string, company: string]): Call =>
+    call('_zvsMpPick', ...who, subject, startsAt, meetingId);
   const label = showInternal ? 'Hide internal meetings' : `Show ${kit.plural(internal, 'internal meeting')}`;
   return html`${field({
-    label: 'Find who it is with',
+    label: unlinked ? `Who is “${unlinked.subject || 'this meeting'}” with?` : 'Find who it is with',
     value: q,
     input: call('_zvsMpFind', value),
     more: { id: 'zvsMpQ', placeholder: 'A person, a company or a deal' },
   })}
     ${hits.map(({ type, id, name, company }) =>
-      row({ title: name, detail: company !== name ? company : '', press: call('_zvsMpPick', type, id, name, company, '', '', '') }),
+      row({ title: name, detail: company !== name ? company : '', press: pick(type, id, name, company) }),
     )}
     ${hits.length > 0 ? '' : shown.length ? html`<div class="wiz-tiles wide">${shown.map(tile)}</div>` : kit.help('No meeting with anybody outside in the next two weeks.')}
     ${internal > 0 && html`<p class="wiz-beside">${kit.chip(label, call('_zvsMpShow', 'showInternal'))}</p>`}

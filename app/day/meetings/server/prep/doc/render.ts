@@ -2,6 +2,7 @@
 import { phrase } from '#core/shared/phrase.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 import { kindLabel } from '#book/memory/shared/memory.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import type { PrepDoc, PrepFacts, PrepView } from '../../../shared/prep-doc.ts';
 import { mergePeople } from './body.ts';
@@ -65,7 +66,7 @@ function sectionsOf(document: PrepDoc): Section[] {
   const { facts, body } = document;
   const { company } = facts;
   const deals = facts.deals.map(({ name, stage, amount, closeDate }) =>
-    [name, stage, amount ? fullMoney(amount) : '', phrase('closes ', closeDate)].filter(Boolean).join(' · '),
+    [name, stage, amount ? fullMoney(amount) : '', phrase('closes ', nearDay(closeDate))].filter(Boolean).join(' · '),
   );
   const people = mergePeople(facts.people, body.people).map(({ name, role, angle }) =>
     [`${name}${phrase(' (', role, ')')}`.trim(), angle].filter(Boolean).join(': '),
