@@ -2,29 +2,21 @@ import type { App } from '#core/server/app.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { Timed } from '#day/start/server/door.ts';
 import { ownOnes } from '#team/sync/server/door.ts';
-import type { Meeting } from '../shared/meeting.ts';
+import { type Meeting, namesOfActivity, namesOfMeeting } from '../shared/meeting.ts';
 import { startingBetween } from './starting.ts';
 
 const hour = 3_600_000;
 const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
-
-/** By which a meeting that stands in several places is known. */
-const namesOf = (start: string | undefined, ...words: (string | undefined)[]): string[] =>
-  words.flatMap((word) => (word ? `${word.trim().toLowerCase()}|${Date.parse(start ?? '')}` : []));
 
 /** The meetings of a day, `YYYY-MM-DD`, that a calendar or an invitation holds and that are not on the books; each once. */
 export async function calendarMeetingsOn(app: Pick<App, 'store' | 'use'>, date: string): Promise<Meeting[]> {
   const { store } = app;
   const [from, to, isOwn] = [Date.parse(`${date}T00:00`), Date.parse(`${date}T24:00`) - 1, ownOnes(app)];
   const onBooks = (await startingBetween(store, 'activity', from, to)).filter(isOwn);
-  const known = new Set(
-    onBooks.flatMap(({ meetingStart, subject, meetingUrl, joinUrl, gcalEventId, icsUid }) =>
-      namesOf(meetingStart, subject, meetingUrl, joinUrl, gcalEventId, icsUid),
-    ),
-  );
+  const known = new Set(onBooks.flatMap(namesOfActivity));
   return (await startingBetween(store, 'meeting', from, to)).filter((meeting) => {
     if (!isOwn(meeting)) return false;
-    const names = namesOf(meeting.startsAt, meeting.subject, meeting.url, meeting.gcalId, meeting.uid);
+    const names = namesOfMeeting(meeting);
     const isKnown = names.some((name) => known.has(name));
     for (const name of names) known.add(name);
     return !isKnown && !meeting.doneAt && !meeting.loggedAs;

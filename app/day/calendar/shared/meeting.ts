@@ -1,4 +1,5 @@
 import type { BaseRecord } from '#core/shared/records.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
 
 export interface Attendee {
   email: string;
@@ -60,6 +61,21 @@ export interface Meeting extends BaseRecord {
 export function everyoneAt({ organizer, attendees = [] }: Pick<Meeting, 'organizer' | 'attendees'>): Attendee[] {
   const isOrganizer = ({ email }: Attendee): boolean => email.toLowerCase() === organizer?.email.toLowerCase();
   return organizer?.email && !attendees.some(isOrganizer) ? [organizer, ...attendees] : attendees;
+}
+
+/** The UID that calendars know a meeting by; one that came as an invitation has its start behind it. */
+export function calendarUid({ icsUid = '' }: Partial<Activity>): string {
+  return icsUid.startsWith('ics:') ? icsUid.slice(4).replace(/:\d{4}-\d\d-\d\d(?:T[\d:.]*(?:Z|[+-]\d\d:?\d\d)?)?$/, '') : icsUid;
+}
+
+const namesAt = (start: string | undefined, ...words: (string | undefined)[]): string[] =>
+  words.flatMap((word) => (word ? `${word.trim().toLowerCase()}|${Date.parse(start ?? '')}` : []));
+
+/** By which a meeting is known that stands on a calendar, in a mail and on the books: where two share one, they are the same. */
+export const namesOfMeeting = ({ startsAt, subject, url, gcalId, uid }: Meeting): string[] => namesAt(startsAt, subject, url, gcalId, uid);
+export function namesOfActivity(activity: Activity): string[] {
+  const { meetingStart, subject, meetingUrl, joinUrl, gcalEventId } = activity;
+  return namesAt(meetingStart, subject, meetingUrl, joinUrl, gcalEventId, calendarUid(activity));
 }
 
 declare module '#core/shared/records.ts' {

@@ -55,6 +55,16 @@ test('a meeting is offered once; only the user’s own close is a no, and the on
   await expect.poll(() => toast('zvMeetOffer')).not.toBeNull();
 });
 
+test('what another window records is not offered here', async () => {
+  const live = ['r1', 'r2'].map((id) => ({ id, app: 'Zoom', title: id, activityId: 'a', companyId: '', onCalendar: false }));
+  answers['/api/meeting/live'] = { ok: true, recordOffer: true, live, pending: [] };
+  const recorded = Promise.withResolvers<void>();
+  void navigator.locks.request('call meeting r1', () => recorded.promise);
+  await on._zvMeetLivePoll();
+  expect(toast('zvMeetOffer')?.textContent).toContain('r2 is starting');
+  recorded.resolve();
+});
+
 test('a call that was on no calendar is asked about until the server has the answer', async () => {
   const pending = [{ id: "s'4", app: 'Zoom', title: '<b>Who</b>', companyId: '', companyName: '', durationMin: 12 }];
   answers['/api/meeting/live'] = { ok: true, recordOffer: true, live: [], pending };

@@ -18,7 +18,7 @@ import {
   inviteState,
 } from '../../shared/invites.ts';
 import { ownOnes } from '#team/sync/server/door.ts';
-import type { Attendee } from '../../shared/meeting.ts';
+import { type Attendee, calendarUid } from '../../shared/meeting.ts';
 import { call, googleAccount, tokenOf } from '../google/api.ts';
 import type { GoogleEvent, GoogleGuest } from '../google/events.ts';
 import { eventPath } from '../google/write-events.ts';
@@ -57,8 +57,8 @@ async function environmentOf(app: App): Promise<Environment> {
 }
 
 /** The invitation's own UID: the key of one of its dates ends with that start. */
-export function uidOf({ icsUid = '' }: Activity): string {
-  return icsUid.startsWith('ics:') ? icsUid.slice(4).replace(/:\d{4}-\d\d-\d\d(?:T[\d:.]*(?:Z|[+-]\d\d:?\d\d)?)?$/, '') : '';
+export function uidOf(activity: Activity): string {
+  return activity.icsUid?.startsWith('ics:') ? calendarUid(activity) : '';
 }
 
 const attendeesOf = ({ attendees }: Activity): Attendee[] =>

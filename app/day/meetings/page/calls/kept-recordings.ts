@@ -28,6 +28,22 @@ export function claim(id: string): Promise<boolean> {
   });
 }
 
+const meetingLock = 'meeting ';
+const ownMeetings = new Set<string>();
+
+/** Takes a live meeting for this window to record; false where another window records it. */
+export async function takeMeeting(sessionId: string): Promise<boolean> {
+  if (!ownMeetings.has(sessionId) && !(await claim(meetingLock + sessionId))) return false;
+  ownMeetings.add(sessionId);
+  return true;
+}
+
+/** Whether some window records a live meeting, or has. */
+export async function isMeetingTaken(sessionId: string): Promise<boolean> {
+  const { held = [] } = await navigator.locks.query();
+  return held.some(({ name }) => name === lockOf(meetingLock + sessionId));
+}
+
 /** One write after another, so that nothing is kept of a call that was let go. */
 let last: Promise<unknown> = Promise.resolve();
 function inTurn(work: () => Promise<void>): Promise<void> {

@@ -9,6 +9,7 @@ import { readConfig } from '#frame/settings/shared/config-routes.ts';
 import * as routes from '../../shared/detected.ts';
 import type { MeetingEnd, MeetingOffer, MeetingQuestion, NoScope, SeenPerson } from '../../shared/detected.ts';
 import { savePrepSettings } from '../../shared/prep.ts';
+import { isMeetingTaken, takeMeeting } from '../calls/kept-recordings.ts';
 import { _txRec, _txT0, _zvMeetCtx, forMeeting, isRecording } from '../calls/recording.ts';
 
 /** No offer shows while this holds. */
@@ -78,6 +79,8 @@ export async function _zvMeetRecordStart(): Promise<void> {
   if (!offer) return;
   on.dismissToast('zvMeetOffer');
   const { title, companyId = '', participants = [], activityId = '', sessionId } = offer;
+  if (!(await takeMeeting(sessionId)))
+    return void on.showToast({ kind: 'info', title: 'Another window records this meeting', msg: 'It stops by itself when the meeting ends.' });
   forMeeting({ title: title || 'Call', companyId, participants, activityId, sessionId });
   // What was begun by hand since the offer came is a recording of this meeting, and goes on.
   if (!isRecording()) await on._txToggleRecord();
@@ -166,8 +169,11 @@ export function _zvMeetingRoster({ seen }: { sessionId: string; seen: SeenPerson
 export async function _zvMeetLivePoll(): Promise<void> {
   const answer = await ask(routes.liveMeetings, {});
   if (!answer.ok) return;
+  if (_zvMeetOffer && (await isMeetingTaken(_zvMeetOffer.sessionId))) on.dismissToast('zvMeetOffer');
   if (!answer.recordOffer) _zvMeetOfferOff = true;
-  else for (const { id, ...meeting } of answer.live) _zvMeetingOffer({ sessionId: id, ...meeting, participants: [] });
+  else
+    for (const { id, ...meeting } of answer.live)
+      if (!(await isMeetingTaken(id))) _zvMeetingOffer({ sessionId: id, ...meeting, participants: [] });
   for (const { id, ...question } of answer.pending) _zvMeetPendingAsk({ sessionId: id, ...question });
 }
 

@@ -4,7 +4,7 @@ import type { Activity } from '#book/notes/shared/activity.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { startingBetween } from '#day/calendar/server/door.ts';
 import { placeOn } from '#day/calendar/shared/activity-routes.ts';
-import { everyoneAt, type Meeting } from '#day/calendar/shared/meeting.ts';
+import { calendarUid, everyoneAt, type Meeting } from '#day/calendar/shared/meeting.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { ownOnes } from '#team/sync/server/door.ts';
 import { dayOfMeeting, isWithoutHour, windowOf } from '../../shared/log.ts';
@@ -59,7 +59,7 @@ export async function sweepCalendar(
     const start = Date.parse(startsAt);
     const isSame = (one: Activity): boolean =>
       (gcalId !== '' && one.gcalEventId === gcalId) ||
-      (uid !== '' && one.icsUid === uid) ||
+      (uid !== '' && calendarUid(one) === uid) ||
       (place.companyId ? one.companyId === place.companyId || one.entityId === place.companyId : one.contactId === rec.id);
     if ((await meetingsBetween(store, start - closeTo, start + closeTo)).some(isSame)) continue;
     const stamps = { actor: 'system', reason: 'from the calendar' };

@@ -12,7 +12,7 @@ import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { startingBetween } from '#day/calendar/server/door.ts';
-import type { Attendee, Meeting } from '#day/calendar/shared/meeting.ts';
+import { type Attendee, type Meeting, namesOfActivity, namesOfMeeting } from '#day/calendar/shared/meeting.ts';
 import { _ownMailIdentity, type MailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { ownOnes } from '#team/sync/server/door.ts';
 import type { MeetingCandidate, MeetingPrep, RecordRef } from '../../shared/prep.ts';
@@ -155,11 +155,16 @@ export function makeAhead(app: App): Ahead {
     !doneAt && (Date.parse(endsAt ?? '') || Date.parse(startsAt) + hour) > now();
 
   /** The same meeting stands on the calendar and on the books. */
-  const isSame = (activity: Activity, { gcalId, uid, startsAt = '', subject }: Meeting): boolean =>
-    (Boolean(gcalId) && activity.gcalEventId === gcalId) ||
-    (Boolean(uid) && activity.icsUid === uid && Date.parse(activity.meetingStart ?? '') === Date.parse(startsAt)) ||
-    (Date.parse(activity.meetingStart ?? '') === Date.parse(startsAt) &&
-      activity.subject?.trim().toLowerCase() === subject?.trim().toLowerCase());
+  function isSame(activity: Activity, row: Meeting): boolean {
+    const names = namesOfActivity(activity);
+    return (Boolean(row.gcalId) && activity.gcalEventId === row.gcalId) || namesOfMeeting(row).some((name) => names.includes(name));
+  }
+  /** What a mail says of a meeting is left out where the calendar or the books have it: those know who comes. */
+  function eachOnce(rows: readonly Meeting[], activities: readonly Activity[]): Meeting[] {
+    const onCalendar = rows.filter(({ source }) => source === 'outlook');
+    const known = new Set([...onCalendar.flatMap(namesOfMeeting), ...activities.filter(ownOnes(app)).flatMap(namesOfActivity)]);
+    return rows.filter((row) => row.source === 'outlook' || !namesOfMeeting(row).some((name) => known.has(name)));
+  }
 
   /** Each page of a record asks for them: they are read once a minute, unless one is written. */
   let read = { key: '', rows: [] as Meeting[], activities: [] as Activity[] };
@@ -169,7 +174,8 @@ export function makeAhead(app: App): Ahead {
       const [from, to] = [now() - 12 * hour, now() + days * 24 * hour];
       const isOpen = ({ status = 'open' }: Activity): boolean => !['done', 'cancelled'].includes(status.toLowerCase());
       const [rows, activities] = await Promise.all([startingBetween(store, 'meeting', from, to), meetingsBetween(store, from, to)]);
-      read = { key, rows, activities: activities.filter(isOpen) };
+      const open = activities.filter(isOpen);
+      read = { key, rows: eachOnce(rows, open), activities: open };
     }
     return { rows: read.rows.filter(isAhead), activities: read.activities };
   }

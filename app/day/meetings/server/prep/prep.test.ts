@@ -153,6 +153,16 @@ test('the sweep prepares what is near, the page is filed on the account, and a f
   expect(await app.api(readPrep, { meetingId: after[0]?.id ?? '' })).toMatchObject({ prep: { sections: [{ text: 'Ready.' }] } });
 });
 
+test('an invitation that was put on the books is one meeting with its mail', async () => {
+  const { app } = await start();
+  const startsAt = '2026-03-21T14:00:00.000Z';
+  const tour = { activityType: 'meeting', subject: 'Tour', companyId: 'harlow', meetingStart: startsAt };
+  await app.store.put('activity', { id: 'Act-2', ...tour, icsUid: `ics:tour@harlow.example:${startsAt}` });
+  await app.store.put('meeting', { id: 'meet_1', emailId: 'm1', subject: 'Invitation: Tour', startsAt, uid: 'tour@harlow.example' });
+  const listed = await app.api(prepCandidates, {});
+  expect(listed.ok && listed.meetings.map(({ id }) => id).filter((id) => !id.startsWith('cal_'))).toEqual(['act:Act-2']);
+});
+
 test('a meeting on the books, or none at all, is prepared for the record that is named', async () => {
   const { app, asked } = await start();
   expect(await app.api(writePrep, { title: 'Somebody' })).toEqual({ ok: false, error: 'Pick who the meeting is with first.' });

@@ -200,7 +200,7 @@ function saidBy({ ok, errors, newOutlook, noFeed, notRunning, unsupported }: Cal
   if (newOutlook && noFeed) return '';
   if (errors.length && !ok) return `Your calendar link did not answer: ${errors[0]}`;
   if (notRunning) return 'Outlook is not open — open it and refresh to read your calendar.';
-  return unsupported ? 'Calendar reading needs Outlook for Mac.' : '';
+  return unsupported && !ok ? 'Calendar reading needs Outlook for Mac.' : '';
 }
 
 export async function _zvsMpSync(): Promise<void> {
