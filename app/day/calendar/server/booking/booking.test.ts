@@ -18,7 +18,9 @@ test('two visitors book one slot: one meeting and its invitation, one apology, a
   await using world = await startWorld(features, ['ann@quill.example']);
   const [app] = world.installs;
   await app.store.put('company', { id: 'Comp-1', companyName: 'Marsvik', companyUrl: 'marsvik.example' });
-  expect(await app.api(saveBooking, { booking: { windows: always, slotMin: 60, leadHours: 0, location: 'https://rooms.example/ann' } })).toEqual({ ok: true });
+  expect(
+    await app.api(saveBooking, { booking: { windows: always, slotMin: 60, leadHours: 0, location: 'https://rooms.example/ann' } }),
+  ).toEqual({ ok: true });
   const published = await app.api(publishBooking, {});
   expect(published).toMatchObject({ ok: true, url: expect.stringMatching(/\/[0-9a-f]{32}\/book-ann/) });
   const page = (): Zone => app.store.getAll('prospect_room')[0]!;

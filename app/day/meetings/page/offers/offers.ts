@@ -80,7 +80,11 @@ export async function _zvMeetRecordStart(): Promise<void> {
   on.dismissToast('zvMeetOffer');
   const { title, companyId = '', participants = [], activityId = '', sessionId } = offer;
   if (!(await takeMeeting(sessionId)))
-    return void on.showToast({ kind: 'info', title: 'Another window records this meeting', msg: 'It stops by itself when the meeting ends.' });
+    return void on.showToast({
+      kind: 'info',
+      title: 'Another window records this meeting',
+      msg: 'It stops by itself when the meeting ends.',
+    });
   forMeeting({ title: title || 'Call', companyId, participants, activityId, sessionId });
   // What was begun by hand since the offer came is a recording of this meeting, and goes on.
   if (!isRecording()) await on._txToggleRecord();

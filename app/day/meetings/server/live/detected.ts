@@ -15,7 +15,8 @@ import { windowOf, type Span } from '../../shared/log.ts';
 import { meetingLog } from '../door.ts';
 import { accountOf } from '../log/log.ts';
 import { ownMeetingsBetween } from '../log/meetings-between.ts';
-import { _meetAttendance, _meetInvitedList, _meetMergeAttendees } from './attendance.ts';
+import { partnersFor } from '../prep/candidates.ts';
+import { type Attendance, _meetAttendance, _meetInvitedList, _meetMergeAttendees } from './attendance.ts';
 
 const minute = 60_000;
 const hour = 60 * minute;
@@ -184,10 +185,24 @@ export function makeLiveWatch(app: App): LiveWatch {
     return { ok: true, renamed: { sessionId, title } };
   }
 
+  /**
+   * Who came, as the activity's guests. A name in a window may be a namesake's: whoever was not invited and works
+   * elsewhere is put down by name alone, and neither gets the thank-you nor has the meeting on their own account.
+   */
+  async function withThoseWhoCame(attendance: Attendance, activity: Activity): Promise<unknown[]> {
+    const account = accountOf(activity);
+    const places = [account, ...(await partnersFor(app, account)).map(({ id }) => id)];
+    const attended = attendance.attended.map((one) => {
+      const isSure = !account || one.invited || places.includes(one.companyId ?? '');
+      return isSure ? one : { ...one, contactId: '' };
+    });
+    return _meetMergeAttendees(activity.attendees, { attended });
+  }
+
   /** Writes who came and when it really was onto the activity, and logs that as held. */
   async function logHeld(meeting: DetectedMeeting, activity: Activity, via: 'auto' | 'user' | 'recording'): Promise<void> {
     const attendance = _meetAttendance(meeting, activity);
-    const seen = attendance?.attended.length ? { attendees: _meetMergeAttendees(activity.attendees, attendance) } : {};
+    const seen = attendance?.attended.length ? { attendees: await withThoseWhoCame(attendance, activity) } : {};
     // Whoever lost the line and came back began when they first came.
     const { startedAt: first = '' } = activity;
     const isBack = Date.parse(first) > opensFrom() && first < meeting.startedAt;

@@ -23,6 +23,7 @@ test('a meeting’s window is followed from its opening to its end, and the page
   app.now = () => now;
   await app.store.put('company', { id: 'Comp-1', companyName: 'Harlow Foods' });
   await app.store.put('contact', { id: 'Cont-1', firstName: 'Robert', lastName: 'Vance', companyId: 'Comp-1' });
+  await app.store.put('contact', { id: 'Cont-2', firstName: 'Per', lastName: 'Lund', companyId: 'Comp-2' });
   await app.store.put('activity', {
     id: 'Act-1',
     activityType: 'online_meeting',
@@ -56,16 +57,30 @@ test('a meeting’s window is followed from its opening to its end, and the page
     requestAccess: () => {},
     windows: async (size) => windows.map((window) => ({ ...window, ...(size && { picture }) })),
   };
-  const lines = [{ t: 'Bob Vance' }, { t: 'Ida Moe' }, { t: 'Mute' }, { t: 'Ada Lind (You)' }];
+  const lines = [{ t: 'Bob Vance' }, { t: 'Ida Moe' }, { t: 'Per Lund' }, { t: 'Mute' }, { t: 'Ada Lind (You)' }];
   const reader = { state: () => 'ready', _rosterOcr: async () => lines } as unknown as RosterReader;
   const watch = makeMeetingWatch(shell as unknown as Shell, screen, reader, () => now);
 
   await watch._meetScan();
   const [offered] = told;
-  expect(offered).toMatchObject(['_zvMeetingOffer', { title: 'Price talk with Ida Moe', activityId: 'Act-1', companyName: 'Harlow Foods' }]);
+  expect(offered).toMatchObject([
+    '_zvMeetingOffer',
+    { title: 'Price talk with Ida Moe', activityId: 'Act-1', companyName: 'Harlow Foods' },
+  ]);
   await watch._rosterTick(false);
   await watch._rosterTick(false);
-  expect(told.slice(1)).toMatchObject([['_zvMeetingRoster', { seen: [{ name: 'Bob Vance', contactId: 'Cont-1', hits: 1 }, { name: 'Ida Moe', invited: true }] }]]);
+  expect(told.slice(1)).toMatchObject([
+    [
+      '_zvMeetingRoster',
+      {
+        seen: [
+          { name: 'Bob Vance', contactId: 'Cont-1', hits: 1 },
+          { name: 'Ida Moe', invited: true },
+          { name: 'Per Lund', contactId: 'Cont-2' },
+        ],
+      },
+    ],
+  ]);
 
   // The user looks at another window of the app for a while, and comes back.
   windows = [{ id: 'w1', title: 'Chat | Microsoft Teams' }];
@@ -88,6 +103,9 @@ test('a meeting’s window is followed from its opening to its end, and the page
     outcome: 'held',
     startedAt: '2026-03-02T10:00:00.000Z',
     completedAt: '2026-03-02T10:01:10.000Z',
+    // The one on file of that name is another customer's.
+    attendees: ['Robert Vance', 'Ida Moe', { id: 'Cont-1', name: 'Bob Vance' }, { name: 'Per Lund', attended: true }],
+    contactIds: ['Cont-1'],
   });
   await app.close();
 });
