@@ -50,6 +50,8 @@ test('a company knows who is above it and who is below', async () => {
     ],
   });
   expect(await app.api(companyFamily, { id: 'c2' })).toEqual({ ok: true, parent: { id: 'c1', name: 'Harlow' }, divisions: [] });
+  await app.api(companyLink, { action: 'setParent', companyId: 'c2', otherId: '' });
+  expect(await app.api(companyFamily, { id: 'c2' })).toEqual({ ok: true, divisions: [] });
 });
 
 test('without an AI there is no description, and a sentence says why', async () => {

@@ -6,10 +6,11 @@ import type { Lite } from '#core/server/store.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { websiteOf } from '#book/records/shared/website.ts';
 import { _coNameCanon } from '../shared/company-name.ts';
+import { mergedNames } from '../shared/merged-names.ts';
 import type { CompanyIndex } from './door.ts';
 
 /** What an account is known by. */
-const fields = ['companyName', 'name', 'companyUrl', 'url'] as const;
+const fields = ['companyName', 'name', 'companyUrl', 'url', '_mergedNames'] as const;
 type Row = Readonly<Lite<(typeof fields)[number]>>;
 
 /** The first account that has each key. */
@@ -40,8 +41,11 @@ class Firsts {
 class Accounts {
   readonly byName = new Firsts();
   readonly bySite = new Firsts();
+  /** Counts only where no account has the name now. */
+  readonly byMergedName = new Firsts();
 
   add(company: { id: string }): void {
+    for (const name of new Set(mergedNames(company).map(_coNameCanon))) this.byMergedName.add(name, company.id);
     this.byName.add(_coNameCanon(firstText(company, 'companyName', 'name')), company.id);
     this.bySite.add(websiteOf(company), company.id);
   }
@@ -50,12 +54,19 @@ class Accounts {
 /** What one caller adds is its own: the others learn of it from the store. */
 function viewOf(known: Accounts): CompanyIndex {
   const added = new Accounts();
+  const allNamed = (name: string): string[] => {
+    const [key, { byName, byMergedName }] = [_coNameCanon(name), known];
+    return (byName.ids.has(key) ? byName : byMergedName).all(key);
+  };
   const first = (by: 'byName' | 'bySite', key: string): string | undefined => known[by].ids.get(key) ?? added[by].ids.get(key);
   return {
     add: (company) => added.add(company),
-    named: (name) => first('byName', _coNameCanon(name)),
-    onlyNamed: (name) => (known.byName.others.has(_coNameCanon(name)) ? undefined : known.byName.ids.get(_coNameCanon(name))),
-    allNamed: (name) => known.byName.all(_coNameCanon(name)),
+    named: (name) => first('byName', _coNameCanon(name)) ?? known.byMergedName.ids.get(_coNameCanon(name)),
+    onlyNamed(name) {
+      const [id, another] = allNamed(name);
+      return another ? undefined : id;
+    },
+    allNamed,
     allAt: (domain) => known.bySite.all(websiteOf({ url: domain })),
     at: (domain) => first('bySite', websiteOf({ url: domain })),
     names: () => known.byName.keys,

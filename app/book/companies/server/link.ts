@@ -9,6 +9,10 @@ export const answerCompanyLink: Answered = answer(
   { action: z.enum(['setParent', 'addChild']), companyId: z.string(), otherId: z.string() },
   async ({ action, companyId, otherId }, { store, use }) => {
     const { _hierFind, isDescendant } = use(companies);
+    if (action === 'setParent' && !otherId) {
+      const stored = await store.patch('company', companyId, { parentCompanyId: '' });
+      return stored ? { ok: true } : { ok: false, error: 'That company is not on file.' };
+    }
     const [child, parent] = (action === 'setParent' ? [companyId, otherId] : [otherId, companyId]).map(_hierFind);
     if (!child || !parent) return { ok: false, error: 'That company is not on file.' };
     if (isDescendant(parent.id, child.id)) return { ok: false, error: 'A company can’t stand above itself.' };

@@ -69,6 +69,7 @@ export interface Company extends BaseRecord, NewsFields {
   /** The latest audit of its website. */
   lighthouse?: Audit;
   parentCompanyId?: string;
+  _mergedNames?: string[];
   primaryContactId?: string;
   source?: string;
   /** The side of the wall between work and life, set by hand. */

@@ -22,6 +22,8 @@ export interface NewsCache {
   items: Headline[];
   /** How many of them had not been there before. */
   fresh: number;
+  /** Recent ones that an earlier fetch found and the last one did not. */
+  gone?: Headline[];
   /** Why the last try failed; the headlines are those of the last good one then. */
   error?: string;
   errorAt?: string;

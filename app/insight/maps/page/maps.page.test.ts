@@ -31,7 +31,7 @@ const { asked, answers } = serve({
     scanned: 4,
     gaps: { OR: { noContactIds: ['b'], events: 0 } },
     noDomain: 0,
-    moves: { closing: { n: 1, ids: ['a'], states: ['OR'] } },
+    moves: { closing: { OR: { n: 1, ids: ['a'] }, TX: { n: 4, ids: ['b'] } } },
     packs: [],
   },
   '/api/lists/all': { ok: true, lists: [{ id: 'l', name: 'Fair' }] },

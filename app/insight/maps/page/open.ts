@@ -15,8 +15,7 @@ export function _etMapThese(type: string): void {
   if (!shown) return void showToast({ kind: 'info', title: 'Nothing to map yet', msg: 'Let the list finish loading first.' });
   const { idField = 'id', rows } = shown;
   const ticked = on._entitySelection[type];
-  const all = rows.map((row: AnyRecord) => String(row[idField] ?? '')).filter(Boolean);
-  const ids = ticked?.size ? all.filter((id) => ticked.has(id)) : all;
+  const ids = ticked?.size ? [...ticked] : rows.map((row: AnyRecord) => String(row[idField] ?? '')).filter(Boolean);
   if (!ids.length) return void showToast({ kind: 'info', title: 'No rows to map', msg: 'Clear a filter, or pick some rows.' });
   const label = ticked?.size ? `${ids.length} selected` : `${ids.length} from ${on._edtDef(type)?.label ?? 'Companies'}`;
   show({ ids, label, at: Date.now() });

@@ -6,6 +6,7 @@ import type { Openings } from '#core/server/http/page.ts';
 import { replyOnce } from '#core/server/list-reply.ts';
 import { refuse } from '#core/server/reply.ts';
 import { tableName } from '#core/shared/records.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import {
   bulkActions,
   enrichDomains,
@@ -32,7 +33,11 @@ let drawn = 0;
 
 async function territory(app: App): Promise<{ drawn: number; map: Promise<MapData> }> {
   const homes = await app.use(mapHomes)();
-  const key = [...mapTables.map((table) => app.store.tableVersion(table)), Math.floor(app.now() / 3_600_000)].join();
+  const key = [
+    ...mapTables.map((table) => app.store.tableVersion(table)),
+    app.use(wall).version(),
+    Math.floor(app.now() / 3_600_000),
+  ].join();
   const known = kept.get(app);
   if (known?.key === key && known.homes === homes) return known;
   const map = drawTerritory(app, homes);

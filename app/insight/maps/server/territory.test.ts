@@ -2,7 +2,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
-import { nextMoves } from '../shared/moves.ts';
+import { moveIn, nextMoves } from '../shared/moves.ts';
 import { enrichDomains, geoBulk, geoMap, type MapData } from '../shared/territory.ts';
 
 async function start(): Promise<TestApp> {
@@ -30,7 +30,8 @@ test('records stand where they say, else where their company is; a focus counts 
   expect(states['NV']?.cities['reno']?.by['prospects']).toEqual([{ id: 'b', name: 'Harlow', co: '' }]);
   expect([unplaced['prospects'], gaps['NV']?.noContactIds, noDomain]).toEqual([2, ['b'], 4]);
   // Each move leads to as many accounts as it counts, and only those of a state show.
-  expect(moves.unscored).toMatchObject({ n: 2, ids: ['a', 'b'] });
+  expect(moves.unscored).toEqual({ OR: { n: 1, ids: ['a'] }, NV: { n: 1, ids: ['b'] } });
+  expect(moveIn(moves.unscored, ['NV', 'TX'])).toEqual({ n: 1, ids: ['b'], states: ['NV'] });
   const focused = await mapOf(app, ['b']);
   expect([focused.scanned, Object.keys(focused.states), focused.unplaced]).toEqual([1, ['NV'], {}]);
 
@@ -59,6 +60,19 @@ test('beside a website of that country, a state’s letters are the country’s'
   expect((await mapOf(app)).states['DE']).toBeUndefined();
   await app.store.put('company', { id: 'f', companyName: 'Dover Print', companyUrl: 'dover.example', ...at, companyCity: 'Dover' });
   expect((await mapOf(app)).states['DE']?.companies).toBe(1);
+});
+
+test('the map counts whom the list of companies counts, and follows a contract', async () => {
+  const app = await start();
+  const there = { companyCity: 'Reno', companyState: 'NV' };
+  await app.store.put('company', { id: 'dentist', companyName: 'Smile', space: 'life', ...there });
+  await app.store.put('company', { id: 'found', companyName: 'Found by an AI', _pendingConfirm: true, ...there } as object as {
+    id: string;
+  });
+  expect((await mapOf(app)).states['NV']?.counts).toEqual({ prospects: 1 });
+  expect((await mapOf(app, ['dentist'])).states['NV']?.companies).toBe(1);
+  await app.store.put(tableName('contract'), { id: 'signed', companyId: 'b', status: 'Active' });
+  expect((await mapOf(app)).states['NV']?.counts).toEqual({ customers: 1 });
 });
 
 test('a home stands on the map, also alone', async () => {
@@ -92,7 +106,7 @@ test('next moves name the accounts that each is about', async () => {
     { companyId: 'late', type: 'meeting', status: 'cancelled', at: '2026-03-05T10:00:00Z' },
   ];
   const moves = await nextMoves({ accounts, contacts: [], deals, activities }, now);
-  expect(Object.fromEntries(Object.entries(moves).map(([key, { ids }]) => [key, ids]))).toEqual({
+  expect(Object.fromEntries(Object.entries(moves).map(([key, move]) => [key, moveIn(move, ['', 'NV']).ids]))).toEqual({
     closing: ['late'],
     trips: ['met', 'near'],
     fit: ['fits'],

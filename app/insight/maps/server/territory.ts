@@ -2,7 +2,8 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { tableName, type Table } from '#core/shared/records.ts';
 import { isClosed } from '#book/deals/shared/stages.ts';
-import { customers } from '#mail/filing/server/door.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
+import { customers, wall } from '#mail/filing/server/door.ts';
 import { domOf } from '#core/shared/domain.ts';
 import { packs } from '#packs/registry/server/door.ts';
 import { _geoParseLoc, isAbroad } from '../shared/location.ts';
@@ -72,7 +73,8 @@ const fields = {
   activity: ['companyId', 'activityType', 'type', 'status', 'completed', 'meetingStart', 'date', 'dueDate'],
 } as const;
 const tables = Object.keys(fields) as (keyof typeof fields)[];
-export const mapTables: readonly Table[] = tables.map(tableName);
+/** Who is a customer also follows from contracts. */
+export const mapTables: readonly Table[] = [...tables, 'contract'].map(tableName);
 
 const text = (value: unknown): string => (typeof value === 'string' || typeof value === 'number' ? String(value).trim() : '');
 const first = (row: Row, ...names: string[]): string => names.map((name) => text(row[name])).find(Boolean) ?? '';
@@ -150,7 +152,12 @@ function tally(focus: ReadonlySet<string> | undefined): Pick<MapData, 'states' |
 }
 
 export async function drawTerritory(app: App, homes: readonly MapHome[], ids?: readonly string[]): Promise<MapData> {
-  const read = async (table: keyof typeof fields): Promise<readonly Row[]> => app.store.findLiteSoon(tableName(table), fields[table]);
+  // The user's own life is no territory; what somebody asks to see on the map is shown, wherever it belongs.
+  const read = async (table: keyof typeof fields): Promise<readonly Row[]> => {
+    const all = (await app.store.findLiteSoon(tableName(table), [...fields[table], '_pendingConfirm'])) as readonly Row[];
+    const shown = all.some(isUnderReview) ? all.filter((row) => !isUnderReview(row)) : all;
+    return ids ? shown : app.use(wall)._wallFilter(table, shown);
+  };
   const [companies, contacts, leads, deals, events, activities] = (await Promise.all(tables.map(read))) as [
     Row[],
     Row[],

@@ -1,5 +1,5 @@
 import { isClosed, isWon } from '#book/deals/shared/stages.ts';
-import { moveKeys, type Move, type MoveKey } from './territory.ts';
+import { moveKeys, type Move, type MoveKey, type Moves } from './territory.ts';
 
 export const CLOSE_DAYS = 30;
 export const TRIP_DAYS = 14;
@@ -43,7 +43,7 @@ export async function nextMoves(
   each: Each = (items, work) => {
     for (const item of items) work(item);
   },
-): Promise<{ [Key in MoveKey]?: Move }> {
+): Promise<Moves> {
   const known = new Map<string, Account>();
   await each(accounts, (account) => void known.set(account.id, account));
 
@@ -67,27 +67,41 @@ export async function nextMoves(
     hasOpen.add(account);
     if (Date.parse(text(closeDate)) <= now + CLOSE_DAYS * dayMs && !met.has(account)) closing.add(account);
   });
+  // A trip pays where somebody is whom nobody meets yet.
+  const unmet = new Set<string>();
+  await each(accounts, (account) => void (met.has(account.id) || unmet.add(cityKey(account))));
   const reachable = new Set<string>();
   await each(contacts, ({ companyId, email }) => void (email && reachable.add(text(companyId))));
 
   const isMeant: Record<MoveKey, (account: Account) => boolean> = {
     closing: ({ id }) => closing.has(id),
-    trips: (account) => visited.has(cityKey(account)) && cityKey(account) !== '' && (soon.has(account.id) || !met.has(account.id)),
+    trips: (account) =>
+      visited.has(cityKey(account)) &&
+      unmet.has(cityKey(account)) &&
+      cityKey(account) !== '' &&
+      (soon.has(account.id) || !met.has(account.id)),
     fit: ({ id, icpGrade }) => /^[AB]/i.test(text(icpGrade).trim()) && !reachable.has(id),
     won: ({ id }) => hasWon.has(id) && !hasOpen.has(id),
     unscored: ({ icpGrade, icpScore }) => !text(icpGrade) && !text(icpScore),
   };
-  const meant = new Map(moveKeys.map((key) => [key, { n: 0, ids: [] as string[], states: new Set<string>() }]));
+  const moves: Moves = {};
   await each(accounts, (account) => {
     for (const key of moveKeys) {
       if (!isMeant[key](account)) continue;
-      const move = meant.get(key)!;
+      const move = ((moves[key] ??= {})[text(account.state)] ??= { n: 0, ids: [] });
       move.n += 1;
       if (move.ids.length < IDS_MAX) move.ids.push(account.id);
-      if (account.state) move.states.add(text(account.state));
     }
   });
-  // A trip pays when somebody is there whom nobody meets yet.
-  if (meant.get('trips')!.n <= soon.size) meant.delete('trips');
-  return Object.fromEntries([...meant].flatMap(([key, { n, ids, states }]) => (n ? [[key, { n, ids, states: [...states] }]] : [])));
+  return moves;
+}
+
+/** What a move is in some states together. */
+export function moveIn(byState: { [state: string]: Move } = {}, states: readonly string[]): Move & { states: string[] } {
+  const found = states.flatMap((state) => (byState[state] ? { state, ...byState[state] } : []));
+  return {
+    n: found.reduce((sum, { n }) => sum + n, 0),
+    ids: found.flatMap(({ ids }) => ids).slice(0, IDS_MAX),
+    states: found.map(({ state }) => state),
+  };
 }

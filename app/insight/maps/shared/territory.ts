@@ -45,9 +45,9 @@ export type MoveKey = (typeof moveKeys)[number];
 export interface Move {
   n: number;
   ids: string[];
-  /** The states of these accounts. */
-  states: string[];
 }
+/** By state, so that a territory counts its own. */
+export type Moves = { [Key in MoveKey]?: { [state: string]: Move } };
 
 export interface MapData {
   ok: true;
@@ -59,7 +59,7 @@ export interface MapData {
   gaps: { [state: string]: { noContactIds: string[]; events: number } };
   /** Accounts whose website is not known. */
   noDomain: number;
-  moves: { [Key in MoveKey]?: Move };
+  moves: Moves;
   /** The industry packs that are in use. */
   packs: string[];
 }

@@ -63,11 +63,14 @@ export function _coOrgPickSearch(mode: OrgMode, companyId: string): void {
   companies.search(typed);
 }
 
-/** Puts one company above another and shows it. */
+/** Puts one company above another and shows it; without another, the company stands in no group any more. */
 export async function _coOrgLink(mode: OrgMode, companyId: string, otherId: string): Promise<void> {
   const answer = await ask(companyLink, { action: mode === 'parent' ? 'setParent' : 'addChild', companyId, otherId });
   if (!answer.ok) return void on.showToast({ kind: 'error', title: answer.error || 'Could not link company' });
   document.querySelector<HTMLDialogElement>('#coOrgPick')?.close();
-  on.showToast({ kind: 'success', title: mode === 'parent' ? 'Parent company set' : 'Division / brand added' });
+  on.showToast({
+    kind: 'success',
+    title: !otherId ? 'It stands on its own now' : mode === 'parent' ? 'Parent company set' : 'Division / brand added',
+  });
   await on._entityDetailRefresh();
 }

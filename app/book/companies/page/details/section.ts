@@ -45,6 +45,9 @@ export function _coDetailsMenu(button: Element): void {
       { label: 'New opportunity', icon: 'dollar', run: () => on.addNewCompanyOpp() },
       'line',
       { label: 'Set the parent company', icon: 'up', run: () => on._coOrgPick('parent', id, name) },
+      ...(record?.['parentCompanyId']
+        ? [{ label: 'Take it out of its parent company', icon: 'down', run: () => on._coOrgLink('parent', id, '') } as const]
+        : []),
       { label: 'Add a division or brand', icon: 'plus', run: () => on._coOrgPick('division', id, name) },
       'line',
       { label: 'Move it to the life side', icon: 'heart', run: () => on._zvMoveEntitySide('company', id, 'life') },

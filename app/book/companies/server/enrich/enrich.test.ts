@@ -161,6 +161,9 @@ test('a company’s empty fields are read from its website by an AI', async () =
   const run = (): Promise<unknown> => app.api(enrichCompany, { companyId: 'sea' });
   expect(await run()).toEqual({ ok: true, filled: { companyIndustry: 'Seafood', companyEmployees: 240 }, fetched: true });
   expect(asked[0]?.text).toContain('eleven boats');
+  // Each fact says where it is from.
+  const text = 'Filled in by enrichment\nIndustry: Seafood (from the website sea.example)\nEmployees: 240 (from the website sea.example)';
+  expect(await app.store.find('note', { entityId: 'sea' })).toMatchObject([{ text }]);
   page = '';
   expect(await run()).toEqual({ ok: true, filled: {}, fetched: false });
   said = { ok: false, error: 'No AI is set up yet.' };

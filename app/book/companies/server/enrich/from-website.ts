@@ -5,6 +5,8 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import type { Refused } from '#core/shared/route.ts';
+import { notes } from '#book/notes/server/door.ts';
+import { labelOf } from '#book/records/shared/columns.ts';
 import { enrichCompany, type Filled } from '../../shared/enrich.ts';
 import { companyPages, enrichment } from '../door.ts';
 import { fillEmpty } from './fill-empty.ts';
@@ -42,9 +44,10 @@ async function read(app: App, name: string, site: string): Promise<{ ok: true; f
   if (!said.ok) return { ok: false, error: said.error };
   const known = answerObject(said.text);
   if (!known) return { ok: false, error: 'The AI’s answer could not be read. Try again.' };
-  const found = asked.flatMap((key) =>
-    typeof known[key] === 'string' || typeof known[key] === 'number' ? [[key, known[key]] as const] : [],
-  );
+  const found = asked.flatMap((key) => {
+    const value = known[key];
+    return typeof value === 'number' || (typeof value === 'string' && value.trim()) ? [[key, value] as const] : [];
+  });
   return { ok: true, found: Object.fromEntries(found), fetched: page !== '' };
 }
 
@@ -64,10 +67,16 @@ export const answerEnrich: Answered = answer(enrichCompany, sent, async ({ compa
   const found = known.ok && known.fetched ? { ...matched?.fields, ...said } : { ...said, ...matched?.fields };
   const filled = await fillEmpty(app, companyId, found);
   if (!filled) return refuse(404, gone);
+  const fetched = known.ok && known.fetched;
+  const sourceOf = (field: string): string =>
+    fetched && field in said ? `the website ${site}` : matched && field in matched.fields ? provider!.label : 'the AI’s general knowledge';
+  const lines = Object.entries(filled).map(([field, value]) => `${labelOf(field)}: ${value} (from ${sourceOf(field)})`);
+  const title = 'Filled in by enrichment';
+  if (lines.length) await app.use(notes).addNoteToEntity('company', companyId, { title, text: [title, ...lines].join('\n'), system: true });
   return {
     ok: true,
     filled,
-    fetched: known.ok && known.fetched,
+    fetched,
     ...(provider && matched && { apollo: { name: matched.orgName, provider: provider.label } }),
   };
 });

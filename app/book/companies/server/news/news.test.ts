@@ -47,6 +47,15 @@ test('an old article that turns up again, or under another address, is no news',
   expect([fresh, items.filter(({ seenAt }) => seenAt === at).map(({ title }) => title)]).toEqual([1, ['Ice']]);
 });
 
+test('an article that a search leaves out for a day is not told a second time', () => {
+  const day = (at: number): string => `2026-09-0${at}T08:00:00.000Z`;
+  const one = { title: 'Boats', url: 'https://x.example/1', source: '', date: day(2) };
+  const other = { title: 'Ice', url: 'https://x.example/2', source: '', date: '' };
+  const first = _newsMerge(undefined, 'sea', [one, other], day(2));
+  const without = _newsMerge(first, 'sea', [], day(3));
+  expect([without.items, _newsMerge(without, 'sea', [one, other], day(4)).fresh]).toEqual([[], 0]);
+});
+
 test('new is what the same search had not found before; a failed try keeps what is there', async () => {
   let page: { status?: number; bytes: Buffer };
   const feed = (...titles: string[]): void =>

@@ -44,18 +44,23 @@ const lateMs = 3 * 86_400_000;
 /** What was found now, beside what the same search had found before. */
 export function _newsMerge(before: NewsCache | undefined, q: string, found: readonly Headline[], now: string): NewsCache {
   const isSame = Boolean(before?.at) && before?.q === q;
-  const known = isSame ? before! : { at: now, items: [] };
-  const seen = new Map(known.items.flatMap((item) => keysOf(item).map((key) => [key, item.seenAt])));
+  const known = isSame ? [...before!.items, ...(before!.gone ?? [])] : [];
+  const knownAt = isSame ? before!.at : now;
+  const seen = new Map(known.flatMap((item) => keysOf(item).map((key) => [key, item.seenAt])));
   const seenAt = (item: Headline): string | undefined =>
     keysOf(item)
       .map((key) => seen.get(key))
-      .find(Boolean) ?? (Date.parse(item.date) < Date.parse(known.at) - lateMs ? known.at : now);
+      .find(Boolean) ?? (Date.parse(item.date) < Date.parse(knownAt) - lateMs ? knownAt : now);
   const items = found.map((item) => ({ ...item, seenAt: seenAt(item) }));
+  const there = new Set(items.flatMap(keysOf));
+  // A search leaves an article out for a day and finds it again: it would be told twice, unless its age gives it away.
+  const gone = known.filter((item) => !keysOf(item).some((key) => there.has(key)) && !(Date.parse(item.date) < Date.parse(now) - lateMs));
   return {
     at: now,
     prevAt: isSame ? (before?.at ?? '') : '',
     q,
     items,
+    ...(gone.length && { gone: gone.slice(0, _NEWS_MAX) }),
     fresh: isSame ? items.filter(({ seenAt }) => seenAt === now).length : 0,
   };
 }

@@ -1,4 +1,5 @@
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
+import { mergedNames } from '#book/companies/shared/merged-names.ts';
 import { isNamedBySite } from '#book/companies/shared/named-by-site.ts';
 import { addressFields, addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
@@ -47,16 +48,24 @@ function partsOf(record: Fields): { emails: string[]; named: string[] } {
  * that has no name of its own yet, by its website.
  */
 const company: Identity = {
-  fields: ['companyName', 'name', 'companyUrl', 'url', '_namedBySite'],
+  fields: ['companyName', 'name', 'companyUrl', 'url', '_namedBySite', '_mergedNames'],
   kept(record) {
     const { exact, canon, site } = namesOf(record);
     if (!exact) return [];
-    return [`name ${exact}`, `name ${canon} (any)`, `name ${canon} (${site})`, ...(isNamedBySite(record) ? [`website ${site}`] : [])];
+    const before = mergedNames(record).map((name) => `name ${comparable(name)} (merged)`);
+    return [
+      `name ${exact}`,
+      `name ${canon} (any)`,
+      `name ${canon} (${site})`,
+      ...(isNamedBySite(record) ? [`website ${site}`] : []),
+      ...before,
+    ];
   },
   asked(row) {
     const { exact, canon, site } = namesOf(row);
     if (!exact) return [];
-    return [`name ${exact}`, ...(site ? [`name ${canon} (${site})`, `name ${canon} ()`, `website ${site}`] : [`name ${canon} (any)`])];
+    const likely = site ? [`name ${canon} (${site})`, `name ${canon} ()`, `website ${site}`] : [`name ${canon} (any)`];
+    return [`name ${exact}`, ...likely, `name ${exact} (merged)`];
   },
 };
 

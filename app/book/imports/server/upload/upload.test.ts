@@ -3,6 +3,7 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import type { TableFile } from '#core/shared/table-file.ts';
 import { features } from '#features.server.ts';
+import { dupesMerge } from '#book/records/shared/duplicates.ts';
 import { saveType } from '#book/records/shared/type-routes.ts';
 import { deals } from '#book/deals/server/door.ts';
 import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
@@ -274,4 +275,15 @@ test('beside a first name, the name of a person is the last one, unless it is th
     ['ida@parts.example', 'Orr'],
   ] as const)
     expect(await app.store.find('contact', { email })).toMatchObject([{ lastName }]);
+});
+
+test('a company that was merged into another does not come back with the list that it came from', async () => {
+  const list = [{ companyName: 'Orme Castings LLC', companyUrl: 'orme.example' }];
+  await upload('company', list);
+  const merged = app.store.getAll('company').find(({ companyName }) => companyName === 'Orme Castings LLC')!;
+  await app.store.put('company', { id: 'plant', companyName: 'Orme Toledo plant', companyUrl: 'orme.example' });
+  await app.api(dupesMerge, { type: 'company', keepId: 'plant', mergeIds: [merged.id] });
+  expect(await upload('company', list)).toMatchObject({ created: 0, total: 1 });
+  await upload('contact', [{ firstName: 'Ann', lastName: 'Tolle', company: 'Orme Castings' }]);
+  expect((await app.store.find('contact', { lastName: 'Tolle' })).map(({ companyId }) => companyId)).toEqual(['plant']);
 });

@@ -14,6 +14,10 @@ function isList(type: string): boolean {
   return _listTypeIsListish(type, _edtDef(type) ?? { type });
 }
 
+/** The types whose records the Mapper can place. */
+export const isOnMap = (type: string): boolean =>
+  ['company', 'contact', 'lead', 'opportunity', 'marketing_event', 'on_market', 'property'].includes(type);
+
 /** What can be done with the ticked rows of a type. */
 export function selectionActions(type: string): Html {
   const actions: (ButtonOptions | false)[] = [
@@ -22,6 +26,7 @@ export function selectionActions(type: string): Html {
     isList(type) && { label: 'Add records', icon: 'plus', press: call('_ceAddRecordsToSelected') },
     { label: 'Add to list', icon: 'addlist', press: call('_etAddSelectedToList', type), more: { 'aria-label': '+ Add to list' } },
     type === 'company' && { label: 'Research', icon: 'sparkle', press: call('_coRuns', element), more: { 'aria-haspopup': 'menu' } },
+    isOnMap(type) && { label: 'Map', icon: 'map', press: call('_etMapThese', type), more: { title: 'Shows them on the map' } },
     { label: 'Share', icon: 'share', press: call('_etShareSelected', type) },
     on._rsEnabled === true && {
       label: 'Team',

@@ -22,6 +22,16 @@ export function _getSelectionForType(type: string): Selected {
   return { ids, items: ids.map((id) => rows.get(id) ?? ({ [idField]: id } as AnyRecord)) };
 }
 
+/** By type, how many of the ticked rows the list doesn't show; only another drawing of the list changes that. */
+const hidden: { [type: string]: number } = {};
+
+export function countHidden(type: string): void {
+  const ticked = selectionOf(type);
+  const idField = _entityRenderOpts[type]?.idField;
+  const shown = ticked.size ? (_entityRows[type] ?? []).reduce((sum, row) => sum + Number(ticked.has(idOf(row, idField))), 0) : 0;
+  hidden[type] = ticked.size - shown;
+}
+
 /** The actions on what is ticked take the place of the toolbar's own. */
 export function _etUpdateSelBar(type: string): void {
   const count = _entitySelection[type]?.size ?? 0;
@@ -30,7 +40,9 @@ export function _etUpdateSelBar(type: string): void {
   toolbar?.classList.toggle('selecting', count > 0);
   const remove = document.querySelector<HTMLButtonElement>(`#et-selactions-${type} > .danger`);
   if (remove) remove.disabled = !count;
-  if (counted) counted.textContent = count ? `${count.toLocaleString('en-US')} selected` : '';
+  if (!count) hidden[type] = 0;
+  const unseen = hidden[type] ? `, ${hidden[type].toLocaleString('en-US')} of them hidden by the filter` : '';
+  if (counted) counted.textContent = count ? `${count.toLocaleString('en-US')} selected${unseen}` : '';
   if (count && toolbar) on._hintOnce('grid_select', toolbar);
 }
 

@@ -6,9 +6,9 @@ import { counted } from '#core/shared/counted.ts';
 import { _etRenderRelChip } from '../filters/related-chip.ts';
 import { activeFilters, filterLabel } from '../filters/active.ts';
 import { drawQuickFilters } from '../filters/quick-filters.ts';
-import { selectionActions } from '../bulk/actions.ts';
+import { isOnMap, selectionActions } from '../bulk/actions.ts';
 import { _edtDefByType, wordFor } from '../types.ts';
-import { _etUpdateSelBar } from './selection.ts';
+import { _etUpdateSelBar, countHidden } from './selection.ts';
 import { _entityRows, type GridOptions } from './state.ts';
 
 /** The parts of a built-in grid that other screens know: what clears its filters, its count, its quick filters. */
@@ -38,10 +38,6 @@ function filterSummary({ type, colFilters = {} }: GridOptions): Html {
   });
   return html`${active.length > 0 && html`<span class="muted" title="${title}">${words}</span>`}${clear}`;
 }
-
-/** The types whose records the Mapper can place. */
-const isOnMap = (type: string): boolean =>
-  ['company', 'contact', 'lead', 'opportunity', 'marketing_event', 'on_market', 'property'].includes(type);
 
 function write(options: GridOptions): Html {
   const { type, tools, enableColFilters } = options;
@@ -83,5 +79,6 @@ export function drawToolbar(container: HTMLElement, options: GridOptions): void 
   else toolbar.innerHTML = write(options).text;
   drawQuickFilters(container, type);
   _etRenderRelChip(type);
+  countHidden(type);
   _etUpdateSelBar(type);
 }

@@ -138,7 +138,7 @@ test('ticks outlast a filter; the box over them tells of the rows that show', as
     ids: ['c1', 'c3'],
     items: [{ companyName: 'Marsvik Seafood' }, { companyName: 'Halden Pharma' }],
   });
-  expect([all.checked, find('#et-selcount-company').textContent]).toEqual([true, '2 selected']);
+  expect([all.checked, find('#et-selcount-company').textContent]).toEqual([true, '2 selected, 1 of them hidden by the filter']);
   all.click();
   expect(on._getSelectionForType('company').ids).toEqual(['c1']);
 });

@@ -1,5 +1,6 @@
 import { companies } from '#book/companies/server/door.ts';
 import { joined } from '#book/companies/shared/joined.ts';
+import { namesAfterMerge } from '#book/companies/shared/merged-names.ts';
 import type { App } from '#core/server/app.ts';
 import type { Write, WriteOptions } from '#core/server/store.ts';
 import { tableName, type AnyRecord, type Table } from '#core/shared/records.ts';
@@ -94,7 +95,11 @@ async function foldInto({ store, use }: App, type: Table, keepId: string, record
   if (!keeper) throw new Error('The record to keep is not on file.');
   const { fields, aside } = foldRecord(keeper, record);
   if (type === 'company')
-    Object.assign(fields, { companyId: keeper['companyId'], parentCompanyId: use(companies).parentAfterMerge(keeper, record) });
+    Object.assign(fields, {
+      companyId: keeper['companyId'],
+      parentCompanyId: use(companies).parentAfterMerge(keeper, record),
+      _mergedNames: namesAfterMerge(keeper, record),
+    });
   await store.patch(type, keepId, fields, byMerge);
   return Object.entries(aside).map(([field, text]) => `${field}: ${text}`);
 }

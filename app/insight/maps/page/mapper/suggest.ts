@@ -8,6 +8,7 @@ import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { tableName } from '#core/shared/records.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
+import { moveIn } from '../../shared/moves.ts';
 import { enrichDomains, icpFind, moveKeys, noCity, type IcpCandidate, type MoveKey } from '../../shared/territory.ts';
 import { US_STATES } from '../../shared/us-states.ts';
 import { _geoLayerBy, _geoLayers, _geoScopeStates, _geoStName, mapper, marks, saveLayersOff } from './state.ts';
@@ -26,10 +27,10 @@ export function _geoNmRows(): Html[] {
   const { moves = {}, packs = [] } = mapper._geoData ?? {};
   if (packs.some((id) => id === 'real_estate' || id === 'property_management')) return [];
   return moveKeys.flatMap((key) => {
-    const move = moves[key];
-    if (!move?.n) return [];
+    const { n } = moveIn(moves[key], _geoScopeStates());
+    if (!n) return [];
     const [title, detail] = moveWords[key];
-    return row({ title: title(move.n), detail, actions: button({ label: 'Show', small: true, press: call('_geoNmShow', key) }) });
+    return row({ title: title(n), detail, actions: button({ label: 'Show', small: true, press: call('_geoNmShow', key) }) });
   });
 }
 
@@ -98,8 +99,8 @@ function showGrid(): void {
 }
 
 export function _geoNmShow(key: MoveKey): void {
-  const move = mapper._geoData?.moves[key];
-  if (!move) return;
+  const move = moveIn(mapper._geoData?.moves[key], _geoScopeStates());
+  if (!move.n) return;
   mapper._geoSelStates = marks(move.states);
   mapper._geoGridSel.clear();
   mapper._geoFilter = { name: '', co: '', city: '' };
