@@ -79,6 +79,20 @@ test('a territory is focused, saved once whatever its capitals, and comes back w
   expect(JSON.parse(localStorage.getItem('zovira_geo_territory')!)).toEqual({ name: 'COAST', states: ['OR'] });
 });
 
+test('records that another screen hands over show whole, and the territory is back after them', async () => {
+  Object.assign(window, { goPanel: showPanel });
+  on._geoPickState('OR');
+  on._geoTerrFocus();
+  on._geoToggleLayer('prospects');
+  await vi.waitFor(() => expect(names()).toEqual([]));
+  on._geoMapThis('company', 'c');
+  await vi.waitFor(() => expect(names()).toHaveLength(4));
+  on._geoFocusClear();
+  await vi.waitFor(() => expect(names()).toEqual([]));
+  on._geoToggleLayer('prospects');
+  await vi.waitFor(() => expect(names()).toHaveLength(2));
+});
+
 test('a move shows exactly its accounts, and only sequences for people are offered', async () => {
   on._geoFilterSet('city', 'reno');
   on._geoNmShow('closing');

@@ -1,6 +1,7 @@
 import { on } from '#core/page/handlers.ts';
 import { showToast } from '#core/page/toast.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
+import { pluralLabel } from '#book/records/shared/type-label.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { storeFocus, type Focus } from './focus.ts';
 
@@ -17,7 +18,7 @@ export function _etMapThese(type: string): void {
   const ticked = on._entitySelection[type];
   const ids = ticked?.size ? [...ticked] : rows.map((row: AnyRecord) => String(row[idField] ?? '')).filter(Boolean);
   if (!ids.length) return void showToast({ kind: 'info', title: 'No rows to map', msg: 'Clear a filter, or pick some rows.' });
-  const label = ticked?.size ? `${ids.length} selected` : `${ids.length} from ${on._edtDef(type)?.label ?? 'Companies'}`;
+  const label = ticked?.size ? `${ids.length} selected` : `${ids.length} from ${pluralLabel(type, on._edtDef(type))}`;
   show({ ids, label, at: Date.now() });
 }
 

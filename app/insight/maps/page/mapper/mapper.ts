@@ -15,9 +15,8 @@ restore();
 
 /** Opens the page; another screen, or another window, may have handed it records meanwhile. */
 export async function openMapper(): Promise<void> {
-  const focus = storedFocus();
-  if (focus?.at !== mapper._geoFocus?.at) {
-    mapper._geoFocus = focus;
+  if (storedFocus()?.at !== mapper._geoFocus?.at) {
+    restore();
     mapper._geoData = null;
   }
   await refreshMapper();

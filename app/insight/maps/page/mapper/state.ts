@@ -71,14 +71,26 @@ function read<Value>(key: string, otherwise: Value): Value {
 }
 const territoryKey = 'zovira_geo_territory';
 
-/** Takes up what this browser keeps of the map. */
+/** Takes up what this browser keeps of the map. Records that another screen handed over show whole, whatever it showed before. */
 export function restore(): void {
+  Object.assign(mapper, {
+    _geoOff: {},
+    _geoPlace: '',
+    _geoPlaceCities: null,
+    _geoTerr: {},
+    _geoTerrName: '',
+    _geoSelStates: {},
+    _geoOnly: null,
+  });
+  mapper._geoFilter = { name: '', co: '', city: '' };
+  mapper._geoGridSel.clear();
+  mapper._geoFocus = storedFocus();
+  if (mapper._geoFocus) return;
   mapper._geoOff = read<Marks>('zovira_geo_layers_off', {});
   mapper._geoPlace = kept('zovira_geo_place') ?? '';
   mapper._geoFilter.city = _geoPlaceIsZip() ? '' : mapper._geoPlace;
   const { name, states } = read<Territory>(territoryKey, { name: '', states: [] });
   [mapper._geoTerr, mapper._geoTerrName] = [marks(states), name];
-  mapper._geoFocus = storedFocus();
 }
 
 export const marks = (states: readonly string[]): Marks => Object.fromEntries(states.map((state) => [state, true]));
@@ -106,8 +118,8 @@ export async function load(): Promise<string | undefined> {
 }
 
 export function clearFocus(): void {
-  mapper._geoFocus = null;
   storeFocus(null);
+  restore();
   mapper._geoData = null;
 }
 
