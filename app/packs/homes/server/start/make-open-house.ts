@@ -26,9 +26,13 @@ interface Told {
   subject: string;
   lines(person: Contact): string[];
 }
-/** Writes to people one by one; gives who got it, and who didn't and why. */
-async function mailAll(app: App, ids: readonly string[], { purpose, subject, lines }: Told): Promise<{ sent: string[]; missed: string[] }> {
-  const [sent, missed]: [string[], string[]] = [[], []];
+/** Writes to people one by one; gives who got it, with their ids, and who didn't and why. */
+async function mailAll(
+  app: App,
+  ids: readonly string[],
+  { purpose, subject, lines }: Told,
+): Promise<{ sent: string[]; sentIds: string[]; missed: string[] }> {
+  const [sent, sentIds, missed]: [string[], string[], string[]] = [[], [], []];
   for (const contactId of new Set(ids)) {
     const person = app.store.get('contact', contactId);
     const name = (person && personName(person)) || 'Somebody';
@@ -42,13 +46,24 @@ async function mailAll(app: App, ids: readonly string[], { purpose, subject, lin
     const answered = await app
       .api(sendEmail, { purpose, to: [to], subject, text: body, ...about })
       .catch((error: unknown) => ({ ok: false as const, error: reasonOf(error) }));
-    if (answered.ok) sent.push(name);
-    else missed.push(`${name} (${answered.error})`);
+    if (answered.ok) {
+      sent.push(name);
+      sentIds.push(contactId);
+    } else missed.push(`${name} (${answered.error})`);
   }
-  return { sent, missed };
+  return { sent, sentIds, missed };
 }
 const missedPart = (missed: readonly string[]): Part[] =>
   missed.length ? [{ ok: false, text: `Not written to: ${missed.join(', ')}.` }] : [];
+
+/** An open house as it is stored, with the ids of the buyers who were written to. */
+type Held = AnyRecord & { _invited?: string[] };
+
+/** The one that was set up for these hours before, such as when its page could not go up. */
+async function heldThen({ store }: App, listingRef: string, { date, start, kind }: NewOpenHouse): Promise<Held | undefined> {
+  const same = (await store.find(openHouses, { listingRef, date, startTime: start, openHouseKind: kind } as Partial<AnyRecord>)) as Held[];
+  return same.find(({ status }) => !/cancel/i.test(text(status)));
+}
 
 async function hold(app: App, sent: NewOpenHouse): Promise<{ id: string; url: string; parts: Part[] } | undefined> {
   const { listingId, kind, date, start, end, note, hosts, publish, signIn, invite, fromName } = sent;
@@ -59,11 +74,14 @@ async function hold(app: App, sent: NewOpenHouse): Promise<{ id: string; url: st
   const what = kind === 'broker' ? 'Broker open' : 'Open house';
   const when = openHouseWhen(date, start, end);
   const held = hosts.filter((id) => store.get('contact', id));
+  const listingRef = `${listing._type}:${listingId}`;
+  const before = await heldThen(app, listingRef, sent);
   const { id } = await store.put(openHouses, {
-    id: newId('Open_house-'),
+    ...before,
+    id: before?.id ?? newId('Open_house-'),
     name: `${what} — ${home.addr}`,
     listing: text(listing.name) || home.addr,
-    listingRef: `${listing._type}:${listingId}`,
+    listingRef,
     date,
     openHouseDate: date,
     time: `${clockWords(start)} – ${clockWords(end)}`,
@@ -88,8 +106,16 @@ async function hold(app: App, sent: NewOpenHouse): Promise<{ id: string; url: st
   if (page?.ok) parts.push({ ok: true, text: 'Its page is live.' }, ...(page.warning ? [{ ok: false, text: page.warning }] : []));
   else if (page) parts.push({ ok: false, text: page.error });
 
-  if (invite.length) {
-    const { sent: told, missed } = await mailAll(app, invite, {
+  const knowing = before?._invited ?? [];
+  const asked = invite.filter((buyer) => !knowing.includes(buyer));
+  if (asked.length < invite.length)
+    parts.push({ ok: null, text: `${counted(invite.length - asked.length, 'buyer')} had the invite before.` });
+  if (asked.length) {
+    const {
+      sent: told,
+      sentIds,
+      missed,
+    } = await mailAll(app, asked, {
       purpose: 'outreach',
       subject: `${what}: ${home.addr}, ${when}`,
       lines: () => [
@@ -98,6 +124,7 @@ async function hold(app: App, sent: NewOpenHouse): Promise<{ id: string; url: st
         ...(url ? [`All about it: ${url}`] : []),
       ],
     });
+    await store.patch(openHouses, id, { _invited: [...knowing, ...sentIds] } as Partial<Held>);
     if (told.length) parts.push({ ok: true, text: `${counted(told.length, 'buyer')} got the invite: ${told.join(', ')}.` });
     parts.push(...missedPart(missed));
   }

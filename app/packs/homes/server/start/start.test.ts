@@ -44,6 +44,11 @@ test('an agent’s homes come with their sellers, pages and coming open houses, 
     listingRef: 'on_market:own',
     teamRoles: { me: 'host' },
   });
+  // Pressed again for the same hours, it goes on with that record, and whoever got the invite gets no other.
+  await app.store.patch(tableName('open_house'), made.ok ? made.id : '', { _invited: ['me'] } as object);
+  const again = await app.api(makeOpenHouse, asked);
+  expect(again.ok && [again.id, again.parts.map(({ ok }) => ok)]).toEqual([made.ok && made.id, [true, false, null]]);
+  expect(await app.store.find(tableName('open_house'), {})).toHaveLength(4);
   await app.close();
 });
 
