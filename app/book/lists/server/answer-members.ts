@@ -45,6 +45,7 @@ export const answerMembers: Answered[] = [
       events: linked
         .filter(({ type }) => isEvent(type))
         .map(({ type, record }) => ({ id: record.id, name: firstText(record, 'name', 'title', 'id'), entityType: type })),
+      others: linked.filter(({ type }) => type !== 'contact' && memberTypes.has(type)).length,
     };
   }),
   answer(listRecipients, { recordId: z.string() }, async ({ recordId }, app) => {

@@ -63,7 +63,13 @@ test('clearing a list leaves its people and its events', async () => {
     events: [{ id: 'e1', name: 'Fair' }],
   });
   await app.api(changeMembers, { recordId: 'l1', clearAll: true, clearWanted: true });
-  expect(await read()).toEqual({ ok: true, members: [], wanted: [], events: [{ id: 'e1', name: 'Fair', entityType: 'marketing_event' }] });
+  expect(await read()).toEqual({
+    ok: true,
+    members: [],
+    wanted: [],
+    events: [{ id: 'e1', name: 'Fair', entityType: 'marketing_event' }],
+    others: 0,
+  });
   expect(app.store.count('contact')).toBe(2);
 });
 

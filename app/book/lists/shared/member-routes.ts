@@ -21,6 +21,8 @@ export interface ListMembers extends Done {
   wanted: Wanted[];
   /** The events that take their people from the list. */
   events: { id: string; name: string; entityType: string }[];
+  /** How many of its records are no people, such as accounts. */
+  others: number;
 }
 export const listMembers: Route<{ recordId: string }, ListMembers> = route('GET', '/api/lists/members');
 

@@ -2,6 +2,7 @@ import { call, element } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { avatar, button, empty, iconButton, row, sectionHead } from '#core/page/kit.ts';
 import type { CardContext } from '#core/page/sections.ts';
+import { counted } from '#core/shared/counted.ts';
 import { tableFileEndings } from '#core/shared/table-file.ts';
 import type { Member, Wanted } from '../../shared/member-routes.ts';
 
@@ -57,14 +58,19 @@ export function membersHead({ lmMembers = [] }: CardContext): Html {
     ${lmMembers.length > 0 && button({ label: 'Clear', small: true, press: call('_lmClearAll', element) })}`;
 }
 
-export function drawMembers({ lmMembers = [], lmWanted = [], lmEvents = [] }: CardContext): Html {
+const nobody = (others: number): string =>
+  others
+    ? `No people are on this list. Its ${counted(others, 'other record')} ${others === 1 ? 'stands' : 'stand'} under Related records.`
+    : 'Nobody is on this list yet. Find people above, or import a file.';
+
+export function drawMembers({ lmMembers = [], lmWanted = [], lmEvents = [], lmOthers = 0 }: CardContext): Html {
   const clear = button({ label: 'Clear', small: true, press: call('_lmWantedClearAll', element) });
   return html`<div class="list-members">
     <div class="searches">
       ${searchLine({ id: 'lmSearch', label: 'Find people to add', go: button({ label: 'Search', small: true, press: call('_lmSearch') }) })}
       ${searchLine({ id: 'lmNear', label: 'City, state: who is nearby?', go: button({ label: 'Look around', small: true, press: call('_lmNearby') }) })}
     </div>
-    ${lmMembers.length ? lmMembers.map(memberRow) : empty({ text: 'Nobody is on this list yet. Find people above, or import a file.' })}
+    ${lmMembers.length ? lmMembers.map(memberRow) : empty({ text: nobody(lmOthers) })}
     ${lmWanted.length > 0 && html`${sectionHead({ title: 'To find', count: lmWanted.length, actions: clear })}${lmWanted.map(wantedRow)}`}
     ${lmEvents.length > 0 && html`${sectionHead({ title: 'Invited to' })}${lmEvents.map(({ id, name, entityType }) => row({ title: name, press: call('_entityOpenLinked', entityType, id) }))}`}
   </div>`;

@@ -8,6 +8,7 @@ declare module '#core/page/sections.ts' {
     lmMembers?: ListMembers['members'];
     lmWanted?: ListMembers['wanted'];
     lmEvents?: ListMembers['events'];
+    lmOthers?: number;
   }
 }
 
@@ -25,10 +26,11 @@ registerSection({
   tables: ['contact'],
   async loadEntity({ id }) {
     const [answer] = await Promise.all([ask(listMembers, { recordId: id }), membersCode()]);
-    const { members, wanted, events } = answer.ok ? answer : { members: [], wanted: [], events: [] };
-    return { lmMembers: members, lmWanted: wanted, lmEvents: events };
+    const { members, wanted, events, others } = answer.ok ? answer : { members: [], wanted: [], events: [], others: 0 };
+    return { lmMembers: members, lmWanted: wanted, lmEvents: events, lmOthers: others };
   },
-  count: ({ lmMembers }) => lmMembers?.length,
+  // A list of accounts is not empty.
+  count: ({ lmMembers, lmOthers }) => lmMembers?.length || (lmOthers ? undefined : lmMembers?.length),
   headerActions: (context) => membersCode.loaded?.membersHead(context) ?? '',
   renderEntity(context) {
     membersCode.loaded?.showMembersOf(context.id);
