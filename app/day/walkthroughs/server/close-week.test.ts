@@ -73,6 +73,15 @@ test('the week lists what slipped and went quiet; one press changes each as plan
   expect(await run({})).toEqual([[null, 'Nothing changed — the week is reviewed.']]);
   expect(app.loadConfig().weekClosedAt).toBeTruthy();
 
+  // Those that got a next step make room for the rest of a long list.
+  for (let at = 0; at < 41; at += 1) {
+    await store.put('opportunity', { id: `q${at}`, ...quiet });
+    if (at < 40) await put(`next-${at}`, { opportunityId: `q${at}`, dueDate: day(5) });
+  }
+  const rest = await app.api(readWeek, {});
+  expect(rest.ok && rest.stalling.filter(({ hasTask }) => !hasTask).map(({ id }) => id)).toEqual(['q40']);
+  expect(rest.ok && rest.stalling).toHaveLength(40);
+
   store.patch = () => Promise.reject(new Error('The disk is full'));
   expect(await run({ done: ['left'] })).toEqual([[false, '1 change could not be saved: what they were for is as it was.']]);
   await app.close();

@@ -39,16 +39,19 @@ async function weekOf(app: App): Promise<Week> {
     return { id: task.id, subject: String(task.subject ?? ''), who: actWho(app.store, task, memo), due: dueDay(task) };
   });
   const quiet = (await app.use(deals).stalling()).filter(await app.use(deals).dealsOfDay());
-  const stalling: QuietDeal[] = [];
-  for (const deal of quiet.slice(0, most.deals)) {
+  // Those with a next step stand last, so that closing the week again comes to the others.
+  const [waiting, planned]: [QuietDeal[], QuietDeal[]] = [[], []];
+  for (const deal of quiet) {
+    if (waiting.length === most.deals) break;
     await pause();
+    const hasTask = await hasOpenTask(app, deal.id);
     const [name, stage, companyId] = [displayName('opportunity', deal), firstText(deal, 'stage'), firstText(deal, 'companyId')];
     const company = displayName('company', app.store.get('company', companyId) ?? {}) || firstText(deal, 'company');
-    stalling.push({ id: deal.id, name, company, stage, why: deal.why, hasTask: await hasOpenTask(app, deal.id) });
+    (hasTask ? planned : waiting).push({ id: deal.id, name, company, stage, why: deal.why, hasTask });
   }
   return {
     slipped,
-    stalling,
+    stalling: [...waiting, ...planned].slice(0, most.deals),
     week: {
       nextMonday: nextMonday(today),
       done: counts.reduce((sum, count) => sum + count, 0),
