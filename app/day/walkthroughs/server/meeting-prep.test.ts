@@ -39,7 +39,13 @@ test('a prep is kept as a note and a task on the record, and a note that was not
   expect(store.getAll('note')).toMatchObject([
     { text: 'Meeting prep — Cold rooms\n\nAsk about the cellar.', entityId: 'ann', companyId: 'c' },
   ]);
+  const again = { prep: 'Ask about the cellar.', task: true };
+  expect([await keep(again), await keep(again)]).toEqual([
+    [null, true],
+    [null, null],
+  ]);
+  expect([store.count('note'), store.count('activity')]).toEqual([1, 1]);
   store.put = () => Promise.reject(new Error('The disk is full'));
-  expect(await keep({ prep: 'More', task: true })).toEqual([false, false]);
+  expect(await keep({ prep: 'More', task: true, title: 'Freezers' })).toEqual([false, false]);
   await app.close();
 });

@@ -5,6 +5,8 @@ import { refuse } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { newId } from '#core/shared/records.ts';
 import { notes } from '#book/notes/server/door.ts';
+import { isOver } from '#book/notes/shared/activity.ts';
+import { textOf } from '#book/notes/shared/note.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { recordSearch } from '#book/search/shared/record-search.ts';
 import type { Part } from '#day/start/shared/walkthrough.ts';
@@ -18,6 +20,8 @@ const day = 86_400_000;
 async function keepNote(app: App, { type, id }: PrepToKeep, title: string, prep: string): Promise<Part> {
   const text = `Meeting prep — ${title}\n\n${prep.slice(0, most.prep)}`;
   try {
+    const known = await app.store.find('note', { entityId: id });
+    if (known.some((note) => textOf(note) === text)) return { ok: null, text: 'The prep is a note on the record already.' };
     const note = await app.use(notes).addNoteToEntity(type, id, { text, kind: 'text', source: 'meeting_prep' });
     return note ? { ok: true, text: 'The prep is a note on the record.' } : { ok: false, text: 'The note did not save.' };
   } catch (error) {
@@ -29,6 +33,8 @@ async function addTask({ store, now }: App, { type, id, when = '' }: PrepToKeep,
   const start = Date.parse(when);
   const dueDate = localDay(new Date(Number.isNaN(start) ? now() : Math.max(now(), start - day)));
   const [taskId, at, subject] = [newId('Act-'), new Date(now()).toISOString(), `Prep: ${title}`];
+  const known = (await store.find('activity', { entityId: id, subject })).find((task) => !isOver(task));
+  if (known) return { ok: null, text: `A task "${subject}" is there already, due ${known.dueDate}.` };
   try {
     await store.put('activity', {
       id: taskId,
