@@ -2,6 +2,7 @@
 import { call, type Handlers, on } from '#core/page/handlers.ts';
 import { type Call, html, type Html } from '#core/page/html.ts';
 import { empty, tryAgain } from '#core/page/kit.ts';
+import { followPages } from '#core/page/panels.ts';
 import type { Refused } from '#core/shared/route.ts';
 import type { Part, WalkState } from '#day/start/shared/walkthrough.ts';
 import { _zvsWizKit as kit } from './kit.ts';
@@ -44,6 +45,11 @@ export interface FlowPlan<State extends FlowState> {
   onStep: string;
   /** Reads what the first step needs. A refusal is shown, and can be tried again. */
   open(options: object): Promise<Opened<State> | Refused> | Opened<State> | Refused;
+  /**
+   * The user came back to these steps from another page, such as one where they were to make a sequence: puts into the state what
+   * is offered now. What they have chosen stays.
+   */
+  again?(state: State): Promise<unknown>;
   /** All but the done card, which is the last one; a function where they depend on the user's answers. */
   steps: readonly Step<State>[] | ((state: State) => readonly Step<State>[]);
   done: { title: string | ((state: State) => string); buttons?(state: State): Html[] };
@@ -130,6 +136,15 @@ export function _zvsWizFlow<State extends FlowState>(plan: FlowPlan<State>): Flo
   }
   const toStep = (to: number): Call => (call as (name: string, to: number) => Call)(plan.onStep, to);
   const home = (at: Context): Html => kit.btn(at, 'Back to Start', call('_zvsHome'), true);
+
+  if (plan.again)
+    followPages(async () => {
+      const state = idle();
+      // The page that was left for another is followed, too.
+      if (!state || state.parts || !context().stage()?.checkVisibility()) return;
+      await plan.again!(state);
+      update(state, {});
+    });
 
   return {
     walkthrough: { key, open, view },

@@ -55,6 +55,7 @@ test('a walkthrough waits for its read, keeps the user at what is missing, and p
     title: 'Trial',
     onStep: '_zvsTrialStep',
     open: () => (isThere ? { o: { name: '' } } : { ok: false, error: 'The list could not be read.' }),
+    again: async ({ o }) => (o.name += ' again'),
     steps: [
       { label: 'Name', needs: ({ o }) => !o.name && 'Give it a name.', draw: () => html`<input />` },
       { label: 'Here’s what happens', draw: ({ o }) => o.name },
@@ -78,6 +79,11 @@ test('a walkthrough waits for its read, keeps the user at what is missing, and p
   const line = document.querySelector('#zvStartStage input')!;
   line.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
   await vi.waitFor(() => expect(flow.mine()?.step).toBe(2));
+  // What was made on another page is offered when the user comes back.
+  await on.goPanel('menus');
+  expect(flow.mine()?.o.name).toBe('Marsvik');
+  await on.goPanel('summary');
+  await vi.waitFor(() => expect(stage()).toContain('Marsvik again'));
   const work = async (): Promise<string> => {
     pressed++;
     return press.promise;

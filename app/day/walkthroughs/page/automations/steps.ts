@@ -93,7 +93,10 @@ export function blanksStep({ o }: State): Html {
       checked: blanks['approve'] === true,
       change: call('_zvsAwBlank', id, 'approve', checked),
     });
-    return html`<section class="wiz-block"><b>${recipe.title}</b>${controls.length ? controls : kit.help('Nothing to fill in.')}${ask}</section>`;
+    const twice =
+      recipe.have?.enabled === true &&
+      html`<p class="soon">“${recipe.have.name}” does this already: with both on, each acts. Leave this out, or switch that one off.</p>`;
+    return html`<section class="wiz-block"><b>${recipe.title}</b>${twice}${controls.length ? controls : kit.help('Nothing to fill in.')}${ask}</section>`;
   });
   return html`${blocks}`;
 }

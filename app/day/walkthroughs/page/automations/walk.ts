@@ -66,6 +66,10 @@ export const flow: Flow<AutoState> = _zvsWizFlow<AutoState>({
   subtitle: ({ o }) => o.custom.edits?.name ?? '',
   onStep: '_zvsAwStep',
   open,
+  async again({ o }) {
+    const lists = await ask(automations, {});
+    if (lists.ok) o.lists = lists;
+  },
   steps: ({ o }) =>
     o.path === 'custom'
       ? [
@@ -102,7 +106,8 @@ export const flow: Flow<AutoState> = _zvsWizFlow<AutoState>({
           { label: 'Try', title: 'This is what they would do', draw: tryStep, forward: turnOn },
         ],
   done: {
-    title: ({ o }) => (o.custom.edits ? 'Saved' : 'Your automations are running'),
+    title: ({ o, parts = [] }) =>
+      parts.every(({ ok }) => ok === false) ? 'Nothing was turned on' : o.custom.edits ? 'Saved' : 'Your automations are running',
     buttons: () => [
       kit.btn(on._zvsWizCtx(), 'See them in Automations', call('_zvAutoWizGoPage'), true),
       kit.btn(on._zvsWizCtx(), 'Set up another', call('_zvsWizOpen', 'automations')),

@@ -161,6 +161,8 @@ export async function _zvsCwBuild(): Promise<void> {
   const busyText = `Reading ${web ? 'the web and ' : ''}everything on file for ${comp.name}… this can take a minute`;
   flow.update(state, { busy: true, busyText, error: '', research: undefined });
   const answer = await ask(researchCompetitor, { ...which(comp), web, overwrite });
+  // Without an AI, or with nothing to read, the profile is written by hand.
+  state.isAsked = true;
   if (!answer.ok) return flow.update(state, { ...idle, error: kit.err(answer, 'The research did not finish.') });
   state.done.push(`Built the profile: ${kit.plural(answer.filled.length, 'field')} filled`);
   flow.update(state, { research: answer, rec: undefined });

@@ -29,6 +29,8 @@ export interface Gathered {
   files: Set<string>;
   uploaded: UploadedFile[];
   research?: Researched | undefined;
+  /** A build has answered, if only to say why it can't be. */
+  isAsked: boolean;
   /** As it is stored. */
   rec?: AnyRecord | undefined;
   edits: { [field: string]: string };
@@ -44,6 +46,7 @@ export const nothingYet = (): Gathered => ({
   files: new Set(),
   uploaded: [],
   research: undefined,
+  isAsked: false,
   rec: undefined,
   edits: {},
   done: [],

@@ -151,7 +151,8 @@ export const flow: Flow<State> = _zvsWizFlow<State>({
       label: 'Build',
       title: 'Build the profile',
       draw: buildStep,
-      forward: ({ research }) => (research ? { label: 'Review it', press: call('_zvsCompStep', 4) } : null),
+      forward: ({ research, isAsked }) =>
+        isAsked ? { label: research ? 'Review it' : 'Write it yourself', press: call('_zvsCompStep', 4) } : null,
     },
     {
       label: 'Review',

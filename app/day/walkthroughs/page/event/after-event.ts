@@ -226,6 +226,10 @@ const flow = _zvsWizFlow<State>({
   subtitle: ({ o }) => o.d?.event.name ?? '',
   onStep: '_zvsAeStep',
   open,
+  async again({ o }) {
+    const answer = o.d && (await ask(eventToFollow, { event: o.d.event.id }));
+    if (answer?.ok && o.d?.event.id === answer.event.id) o.d.allSeqs = answer.allSeqs;
+  },
   steps: [
     {
       label: 'Which event',

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { AfterView } from '#day/meetings/shared/after.ts';
-import { type Choices, partsFrom, setChoice, thanksFor } from './after-state.ts';
+import { type Choices, choicesFrom, partsFrom, setChoice, thanksFor } from './after-state.ts';
 
 test('a choice is set by its path, also under an address, and the pricing ticks its documents', () => {
   const tasks = [{ on: true, subject: 'Send it', due: '' }];
@@ -36,6 +36,25 @@ test('the done card says of each part whether it was done', () => {
     [false, 'Task not made: Send it — gone'],
     [true, 'The deal: Stage, Close date updated'],
     [false, 'The email could not be opened: unknown'],
+  ]);
+});
+
+test('of a meeting that was followed up nothing is proposed a second time', () => {
+  const plan = {
+    pricing: { send: false },
+    ourSteps: [{ what: 'Send it', due: '' }],
+    suggestions: [],
+    opp: { stage: { to: 'Proposal', why: '' } },
+  };
+  const view = (followedUp: string): AfterView =>
+    ({ meeting: { followedUp }, plan, to: [], opps: [], pricingDocs: [], email: null }) as unknown as AfterView;
+  const proposed = (followedUp: string): unknown[] => {
+    const choices = choicesFrom(view(followedUp));
+    return [choices?.email, choices?.tasks[0]?.on, choices?.opp['stage']?.on];
+  };
+  expect([proposed(''), proposed('2026-12-28T10:00:00Z')]).toEqual([
+    [true, true, true],
+    [false, false, false],
   ]);
 });
 

@@ -44,20 +44,22 @@ export interface AfterState extends FlowState {
   isChanged?: boolean;
 }
 
-export function choicesFrom({ plan, to, pricingDocs, opps, email }: AfterView): Choices | undefined {
+/** All that was read is to be done, but for a meeting that was followed up: that was done then, and the deal may have moved on. */
+export function choicesFrom({ meeting, plan, to, pricingDocs, opps, email }: AfterView): Choices | undefined {
   if (!plan) return undefined;
+  const isToDo = !meeting.followedUp;
   const { send } = plan.pricing;
   const changes = Object.entries(plan.opp) as [keyof DealChanges, { to: string | number; why: string }][];
   return {
-    email: true,
+    email: isToDo,
     to: Object.fromEntries(to.map((one) => [one.email, true])),
     subject: email?.subject ?? '',
     pricing: send,
     attach: Object.fromEntries(pricingDocs.map(({ id }) => [id, send])),
-    tasks: plan.ourSteps.map(({ what, due }) => ({ on: true, subject: what, due })),
+    tasks: plan.ourSteps.map(({ what, due }) => ({ on: isToDo, subject: what, due })),
     sugg: plan.suggestions.map(({ title, why, due }) => ({ on: false, subject: title, why, due })),
     oppId: opps[0]?.id ?? '',
-    opp: Object.fromEntries(changes.map(([field, { to: value, why }]) => [field, { on: true, to: String(value), why }])),
+    opp: Object.fromEntries(changes.map(([field, { to: value, why }]) => [field, { on: isToDo, to: String(value), why }])),
   };
 }
 

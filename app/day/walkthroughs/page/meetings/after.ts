@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, checked, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { checkbox, field, select } from '#core/page/kit.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import {
   afterMeeting,
   type AfterView,
@@ -110,7 +111,10 @@ function whatToDo(state: AfterState): Html {
   // It may have been left out while the read was not there yet.
   const sel = (state.sel ??= d && choicesFrom(d));
   if (!d || !sel) return html``;
-  return html`${kit.help('All from the meeting — change anything, untick what you don’t want.')}${thanks(d, sel)}
+  const help = d.meeting.followedUp
+    ? `You followed this meeting up ${nearDay(d.meeting.followedUp)}. Tick what is still to be done.`
+    : 'All from the meeting — change anything, untick what you don’t want.';
+  return html`${kit.help(help)}${thanks(d, sel)}
     ${sel.tasks.length > 0 && html`<section class="wiz-block">${kit.lbl('Your next steps, as tasks')}${taskLines('tasks', sel.tasks)}</section>`}
     ${dealPart(d, sel)}
     ${sel.sugg.length > 0 && html`<section class="wiz-block">${kit.lbl('You could also')}${taskLines('sugg', sel.sugg)}</section>`}`;
@@ -126,6 +130,10 @@ const flow = _zvsWizFlow<AfterState>({
     const answer = await ask(heldMeetings, {});
     if (!answer.ok) return { ok: false, error: kit.err(answer, 'The meetings could not be read.') };
     return { meetings: answer.meetings, id: '', o: {} };
+  },
+  async again(state) {
+    const answer = await ask(heldMeetings, {});
+    if (answer.ok) state.meetings = answer.meetings;
   },
   steps: [
     {

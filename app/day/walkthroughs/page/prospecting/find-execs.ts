@@ -105,6 +105,10 @@ const flow = _zvsWizFlow<State>({
     const { companies, empty } = answer;
     return { o: { companies, empty, pick: new Set(given), q: '', status: {}, found: {}, tick: new Set(), running: false } };
   },
+  async again({ o }) {
+    const answer = await ask(thinAccounts, { ids: [...o.pick].join(',') });
+    if (answer.ok) Object.assign(o, { companies: answer.companies, empty: answer.empty });
+  },
   steps: [
     { label: 'Which accounts', needs: ({ o }) => !picked(o).length && 'Tick at least one account.', draw: accountsStep },
     {

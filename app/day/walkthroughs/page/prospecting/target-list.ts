@@ -129,6 +129,12 @@ const flow = _zvsWizFlow<TargetState>({
     const answer = await ask(targetSetup, {});
     return answer.ok ? { o: targetsFrom(answer) } : answer;
   },
+  async again({ o }) {
+    const answer = await ask(targetSetup, {});
+    if (!answer.ok) return;
+    const { provider, ai, sequences, limits } = answer;
+    Object.assign(o, { provider, ai, sequences, own: limits.own });
+  },
   steps: [
     { label: 'What to look for', needs: ({ o }) => searchTrouble(o), draw: criteriaStep },
     {

@@ -75,6 +75,10 @@ const flow = _zvsWizFlow<MailState>({
   title: 'Connect your mail',
   onStep: '_zvsMlStep',
   open,
+  async again({ o }) {
+    const status = await ask(outlookStatus, {});
+    if ('connected' in status) Object.assign(o.ms, status);
+  },
   steps: [
     { label: 'Which mailbox', title: 'Which mailbox do you write from?', needs: mailboxTrouble, draw: mailboxStep },
     {
