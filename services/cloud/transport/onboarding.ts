@@ -10,6 +10,7 @@ import {
   type OnboardingMail,
   type OnboardingMails,
 } from '#team/owner-console/shared/onboarding.ts';
+import { wholeAddress } from '#packs/registry/shared/whole-address.ts';
 import { plainAddress } from '#team/sharing/shared/transport.ts';
 import { Refusal, type Cloud, type Endpoint } from '../cloud.ts';
 import { forOwner, keepSetting, readSetting } from './settings.ts';
@@ -54,19 +55,23 @@ const builtIn: OnboardingMails = {
   },
 };
 
-const link = (address: string): string => (/^https?:\/\//i.test(address) ? escaped(address) : '');
+/** Where a button or a title leads; the owner may have typed it without `https://`. */
+function link(typed: string): string {
+  const address = wholeAddress(typed);
+  return /^https?:\/\//i.test(address) ? address : '';
+}
 
 /** The mail as a document that mail programs show; whatever was typed stands in it as text. */
 function htmlOf({ heroTitle, intro, cta, blocks }: OnboardingMail, name: string): string {
   // Without a name the greeting ends before it.
   const words = (text: string): string => escaped(fill(text, { name }).replace(/,?\s*\{\{.*?\}\}/g, '')).replace(/\n/g, '<br>');
   const rows = blocks.map(({ title, desc, url }) => {
-    const head = link(url) ? `<a href="${link(url)}">${words(title)}</a>` : words(title);
+    const head = link(url) ? `<a href="${escaped(link(url))}">${words(title)}</a>` : words(title);
     return `<p style="margin:0 0 16px"><b>${head}</b><br>${words(desc)}</p>`;
   });
   const button =
     cta.label && link(cta.url)
-      ? `<p><a href="${link(cta.url)}" style="display:inline-block;padding:10px 18px;border-radius:6px;background:#4c3db2;color:#fff;text-decoration:none">${words(cta.label)}</a></p>`
+      ? `<p><a href="${escaped(link(cta.url))}" style="display:inline-block;padding:10px 18px;border-radius:6px;background:#4c3db2;color:#fff;text-decoration:none">${words(cta.label)}</a></p>`
       : '';
   return `<!doctype html><meta charset="utf-8"><body style="margin:0;padding:24px;font:16px/1.5 system-ui,sans-serif;color:#1d1747"><div style="max-width:560px;margin:auto"><h1 style="font-size:24px">${words(heroTitle)}</h1><p>${words(intro)}</p>${button}${rows.join('')}</div></body>`;
 }
@@ -76,7 +81,9 @@ const noticeAddress = (cloud: Cloud): string => readSetting<string>(cloud, 'onbo
 
 async function send(cloud: Cloud, to: string, mail: OnboardingMail, name: string): Promise<void> {
   const html = htmlOf(mail, name);
-  const text = [mail.heroTitle, mail.intro, ...mail.blocks.map(({ title, desc, url }) => [title, desc, url].filter(Boolean).join('\n'))];
+  const { heroTitle, intro, cta, blocks } = mail;
+  const button = cta.label && link(cta.url) ? [`${cta.label}: ${link(cta.url)}`] : [];
+  const text = [heroTitle, intro, ...button, ...blocks.map(({ title, desc, url }) => [title, desc, link(url)].filter(Boolean).join('\n'))];
   const plain = (words: string): string => fill(words, { name }).replace(/,?\s*\{\{.*?\}\}/g, '');
   await cloud.sendMail({ to, subject: plain(mail.subject), html, text: plain(text.join('\n\n')) });
 }

@@ -1,6 +1,6 @@
 import { ask } from '#core/page/ask.ts';
 import { place } from '#core/page/frame.ts';
-import { call, expose, on } from '#core/page/handlers.ts';
+import { call, expose, on, wrap } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { iconButton } from '#core/page/kit.ts';
 import { panel } from '#core/page/panels.ts';
@@ -13,6 +13,12 @@ declare module '#core/page/handlers.ts' {
   interface Handlers extends Own {}
 }
 expose(handlers);
+
+// What everybody is told, or no longer, comes while the home page stands open. The owner may be writing there.
+wrap('onEvent', 'the system message', (before) => (event) => {
+  if (event.type === 'config_changed' && !on._sysMsgOwner) void on._renderSystemMessage();
+  before(event);
+});
 
 /** On the owner's install alone, there is a way to the console. */
 async function offerConsole(): Promise<void> {

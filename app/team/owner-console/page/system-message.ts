@@ -38,6 +38,7 @@ function editor(message: SystemMessage | null): Html {
 export function _sysMsgCardHtml(message: SystemMessage | null, isOwner: boolean): Html {
   const shown =
     message?.active &&
+    (message.title || message.body) &&
     html`<div class="sysmsg ${message.level}" role="status"><b>${message.title}</b> ${message.body}${link(message.link)}</div>`;
   return html`${shown}${isOwner && editor(message)}`;
 }

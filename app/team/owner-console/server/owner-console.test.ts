@@ -123,6 +123,24 @@ test('what the owner tells everybody reaches other installs with their heartbeat
   expect(await write).toMatchObject({ ok: false, status: 403 });
 });
 
+test('an address at which no transport function answers is told to no install', async () => {
+  await using world = await start();
+  const [ann, , owner] = world.installs;
+  const right = world.cloud.address + cloudPaths.transportProxyUrl;
+  const sent = { aiProxyUrl: '', systemEmailUrl: '', transportProxyUrlAlt: '', ownerReportId: '' };
+  const wrong = `${world.cloud.address}/transprot`;
+  expect(await owner.api(routes.savePlatformConfig, { ...sent, transportProxyUrl: wrong })).toMatchObject({
+    ok: false,
+    error: expect.stringContaining(wrong),
+  });
+  await beat(ann);
+  expect([ann, owner].map((app) => app.loadConfig().transportProxyUrl)).not.toContain(wrong);
+  // Once the old address is gone, the new one takes the change.
+  await owner.saveConfig({ transportProxyUrl: 'http://127.0.0.1:1/transport' });
+  expect(await owner.api(routes.savePlatformConfig, { ...sent, transportProxyUrl: right })).toEqual({ ok: true });
+  expect(owner.loadConfig().transportProxyUrl).toBe(right);
+});
+
 test('each customer is written to in their own words, and whoever can’t be is named', async () => {
   await using world = await start();
   const [ann, ben, owner] = world.installs;
@@ -197,6 +215,16 @@ test('a new sign-up is welcomed once, and later mails come on their days unless 
   expect((listed as { signups: { installIds: string[] }[] }).signups[0]?.installIds).toHaveLength(2);
   await owner.api(routes.setNotifyEmail, { email: 'desk@harlow.example' });
   expect(await owner.api(routes.ownerOnboard, {})).toMatchObject({ notifyEmail: 'desk@harlow.example' });
+
+  // The button leads somewhere, in a plain text too.
+  const cta = { label: 'Start', url: 'www.maker.example/start' };
+  const tpl = { subject: 'A test', heroTitle: '', intro: '', cta, blocks: [] };
+  expect(await owner.api(routes.tryOnboarding, { which: 'welcome1', tpl, sampleName: 'Alex', to: email, test: true })).toEqual({
+    ok: true,
+  });
+  const source = world.smtp.deliveries.at(-1)?.source.toString().replaceAll('=\r\n', '').replaceAll('=3D', '=');
+  expect(source).toContain('Start: https://www.maker.example/start');
+  expect(source).toContain('href="https://www.maker.example/start"');
 
   const { sendDue } = await import('../../../../services/cloud/transport/onboarding.ts');
   const now = Date.now();

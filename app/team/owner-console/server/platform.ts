@@ -51,13 +51,37 @@ export async function takePlatformNews(node: Record<string, unknown>, app: App):
   if (JSON.stringify([news.systemMessage, news.messageTemplates]) !== JSON.stringify([before, own])) await app.saveConfig(news);
 }
 
-/** Writes a setting of the whole fleet, then the same here. */
-async function setForAll(app: App, secret: string, path: string, value: unknown, merge = false): Promise<Reply | undefined> {
-  const url = _transportProxyUrl(app.loadConfig());
+/** Writes a setting of the whole fleet. Where the transport function has moved, its new address takes it once the old one is gone. */
+async function setForAll(
+  app: App,
+  secret: string,
+  path: string,
+  value: unknown,
+  { merge = false, movedTo = '' } = {},
+): Promise<Reply | undefined> {
+  const [url = '', ...others] = [_transportProxyUrl(app.loadConfig()), movedTo].filter(Boolean);
   if (!url) return refuse(409, 'No transport function is set on this install.');
-  const done = await app.use(managedAi)._ownerSetViaProxy(url, { headers: { 'x-owner-secret': secret } }, {}, path, value, merge);
+  const write = (to: string) => app.use(managedAi)._ownerSetViaProxy(to, { headers: { 'x-owner-secret': secret } }, {}, path, value, merge);
+  let done = await write(url);
+  for (const other of others) if (!done.ok) done = await write(other);
   // The cloud's 403 means its own secret, not the one that opens this console.
   return done.ok ? undefined : refuse(502, done.error);
+}
+
+/** An install that takes over an address where nothing answers is cut off, and could not even be told the right one. */
+async function isTransport(app: App, url: string): Promise<boolean> {
+  const purpose = 'See whether the transport function answers at its new address';
+  const init = {
+    method: 'POST',
+    headers: { 'content-type': 'application/json' },
+    body: JSON.stringify({ op: 'ping' }),
+    signal: AbortSignal.timeout(15_000),
+  };
+  const said: unknown = await app
+    .fetch(purpose, url, init)
+    .then((answered) => answered.json())
+    .catch(() => undefined);
+  return Object(said).ok === true;
 }
 
 async function askCloud<Answer extends object>(app: App, purpose: string, op: string, sent: object): Promise<Answer | Reply> {
@@ -122,7 +146,12 @@ export const platformRoutes: Answered[] = [
   ownerAnswer(savePlatformConfig, endpoints, async (given, app, secret) => {
     // An empty field changes nothing, here or anywhere.
     const filled = Object.fromEntries(Object.entries(given).filter(([, value]) => value));
-    const refused = Object.keys(filled).length ? await setForAll(app, secret, 'config', filled, true) : undefined;
+    const before = app.loadConfig();
+    for (const key of ['transportProxyUrl', 'transportProxyUrlAlt'] as const)
+      if (given[key] && given[key] !== before[key] && !(await isTransport(app, given[key])))
+        return refuse(409, `No transport function answers at ${given[key]}. Nothing was changed.`);
+    const options = { merge: true, movedTo: given.transportProxyUrl };
+    const refused = Object.keys(filled).length ? await setForAll(app, secret, 'config', filled, options) : undefined;
     if (refused) return refused;
     await app.saveConfig(filled);
     return { ok: true };

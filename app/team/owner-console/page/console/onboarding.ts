@@ -25,10 +25,22 @@ const usualDelay = 3;
 export const _OB_LABELS: typeof onboardingMails = onboardingMails;
 export const _obState: { secret: string; data: Onboarding | null; tab: 'signups' | MailKey } = { secret: '', data: null, tab: 'signups' };
 
+/** What was written and not saved, by mail: it waits there while another is looked at, and is sent with none of them. */
+const drafts = new Map<MailKey, OnboardingMail>();
+
+function keepDraft(): void {
+  const { data, tab } = _obState;
+  if (!data || tab === 'signups' || !document.getElementById('obSubject')) return;
+  const mail = _obCollect(tab);
+  if (JSON.stringify(mail) === JSON.stringify(data.emails[tab])) drafts.delete(tab);
+  else drafts.set(tab, mail);
+}
+
 export async function _renderOwnerOnboard(secret: string): Promise<void> {
   _obState.secret = secret;
   const answer = await ownerAsk(ownerOnboard, {}, secret);
   if (answer.ok) {
+    keepDraft();
     _obState.data = answer;
     return _obPaint();
   }
@@ -56,12 +68,12 @@ export function _obPaint(): void {
       <div class="row own-acts">${tabs.map(([key, label]) => chip({ label, on: key === tab, press: call('_obTab', key) }))}</div>
 `,
   );
-  // A mail that is being written stays when the sign-ups are read again.
-  rewriteInto('obBody', tab === 'signups' ? _obPaintSignups(signups) : _obPaintEditor(tab, data.emails[tab]));
+  rewriteInto('obBody', tab === 'signups' ? _obPaintSignups(signups) : _obPaintEditor(tab, drafts.get(tab) ?? data.emails[tab]));
   if (tab !== 'signups') void _obPreview(tab);
 }
 
 export function _obTab(key: typeof _obState.tab): void {
+  keepDraft();
   _obState.tab = key;
   _obPaint();
 }
@@ -155,6 +167,7 @@ export function _obResetTpl(which: MailKey): void {
   const builtIn = data?.defaults[which];
   if (!data || !builtIn) return;
   data.emails = { ...data.emails, [which]: structuredClone(builtIn) };
+  drafts.delete(which);
   wasTouched(document.getElementById('obBody'));
   _obPaint();
   say('obTplMsg', 'Default restored — Save to keep it.');

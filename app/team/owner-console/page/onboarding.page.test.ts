@@ -1,0 +1,33 @@
+import { expect, test, vi } from 'vitest';
+import { openFrame, serve } from '#core/page/testing.ts';
+
+const mail = (subject: string) => ({ subject, heroTitle: 'Hello', intro: '', cta: { label: '', url: '' }, blocks: [] });
+const emails = {
+  welcome1: mail('Welcome'),
+  familiar2: { ...mail('Familiar'), delayDays: 3 },
+  working3: { ...mail('Working'), delayDays: 7 },
+};
+const served = serve({
+  '/api/owner/onboard': { ok: true, signups: [], notifyEmail: '', leadsCreated: 0, signupSyncError: '', emails, defaults: emails },
+  '/api/owner/onboard/preview': { ok: true, html: '' },
+  '/api/owner/onboard/templates': { ok: true },
+});
+const { _obSaveTpl, _obTab, _renderOwnerOnboard } = await import('./console/onboarding.ts');
+
+test('a mail to sign-ups that is being written waits while another is saved', async () => {
+  openFrame();
+  document.body.insertAdjacentHTML('beforeend', '<div id="ownerOnboardMount"></div>');
+  const subject = (): HTMLInputElement => document.getElementById('obSubject') as HTMLInputElement;
+  await _renderOwnerOnboard('');
+  _obTab('welcome1');
+  subject().value = 'Half a';
+  _obTab('familiar2');
+  await _obSaveTpl('familiar2');
+  const saved = served.asked.find(({ path }) => path === '/api/owner/onboard/templates');
+  expect(JSON.stringify(saved)).not.toContain('Half a');
+  _obTab('welcome1');
+  expect(subject().value).toBe('Half a');
+  subject().value = 'Half a word';
+  await _renderOwnerOnboard('');
+  await vi.waitFor(() => expect(subject().value).toBe('Half a word'));
+});
