@@ -5,6 +5,7 @@ import { approvalEndpoints, forgetApprovals } from './approvals.ts';
 import { askEndpoints } from './ask.ts';
 import { consoleEndpoints } from './console.ts';
 import { fileEndpoints } from './files.ts';
+import { forgetEndpoints } from './forget.ts';
 import { ownerEndpoints } from './owner.ts';
 import { pageEndpoints } from './pages.ts';
 import { readerEndpoints } from './readers.ts';
@@ -33,6 +34,7 @@ export const rooms: CloudService = {
   ],
   endpoints: [
     ownerEndpoints,
+    forgetEndpoints,
     readerEndpoints,
     signInEndpoints,
     accountEndpoints,

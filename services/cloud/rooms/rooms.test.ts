@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { features } from '#features.server.ts';
 import { messageFiles } from '#mail/mailbox/server/door.ts';
+import { erasePerson } from '#team/privacy/shared/privacy.ts';
 import { publishing, rooms } from '#zones/hub/server/door.ts';
 import { publishTestZone } from '#zones/hub/server/testing.ts';
 import { pullZone, resetLinks } from '#zones/hub/shared/zone.ts';
@@ -26,6 +27,31 @@ function lastMail({ installs, smtp }: World<readonly string[]>): { to: string[];
   const { to, source } = smtp.deliveries.at(-1)!;
   return { to, text: JSON.stringify(installs[0]!.use(messageFiles).read(source)) };
 }
+
+test('an erased reader has said nothing on the owner’s zones, and hears no more of them', async () => {
+  await using world = await startWorld(features, [ann]);
+  const [app] = world.installs;
+  const [elin, jo] = ['elin@marsvik.example', 'jo@marsvik.example'];
+  await app.store.put('contact', { id: 'Cont-1', firstName: 'Elin', lastName: 'Berg', email: elin });
+  const { ref, ask } = await publishTestZone(app);
+  await ask('roomDelta', { kind: 'question', text: 'When?', viewer: ref, dev: 'hers' });
+  await ask('roomDelta', { kind: 'comment', name: 'Elin Berg', text: 'From another computer' });
+  await ask('roomDelta', { kind: 'comment', name: 'Jo', text: 'Good' });
+  for (const email of [elin, jo]) await ask('roomSubscribe', { email });
+  expect(await app.api(erasePerson, { id: 'Cont-1', confirm: 'ERASE' })).toMatchObject({ ok: true });
+
+  const state = await ask('roomGet');
+  expect(state).toMatchObject({ questions: [], comments: [{ text: 'Good' }] });
+  world.smtp.deliveries.length = 0;
+  await publishTestZone(app, { contacts: [], title: 'The cold room, again' });
+  expect(world.smtp.deliveries.flatMap(({ to }) => to)).toEqual([jo]);
+  const kept = world.cloud.db
+    .prepare("SELECT name FROM sqlite_master WHERE name GLOB 'room_*' AND type = 'table' AND name != 'room_counters'")
+    .pluck()
+    .all();
+  for (const table of kept)
+    expect(JSON.stringify(world.cloud.db.prepare(`SELECT * FROM ${table}`).all()), String(table)).not.toMatch(/elin/i);
+});
 
 test('a zone outlives a restart, and a wrong password, a wrong token and another user each get nothing', async () => {
   await using world = await startWorld(features, [ann, ben]);

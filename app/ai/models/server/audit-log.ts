@@ -1,10 +1,11 @@
 import { randomBytes } from 'node:crypto';
-import { appendFileSync, renameSync, statSync } from 'node:fs';
-import { open } from 'node:fs/promises';
+import { appendFileSync, closeSync, createReadStream, existsSync, openSync, readSync, renameSync, statSync } from 'node:fs';
+import { appendFile, open, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
+import { pause } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { address } from '#core/shared/addresses.ts';
 import type { Config } from '#core/shared/config.ts';
@@ -113,8 +114,32 @@ export function makeAiAudit(app: App): AiAudit {
     }
   };
 
+  /** Lines may come meanwhile: those are taken over in the moment in which the new file takes its place. */
+  async function rewriteFile(file: string, change: (text: string) => string): Promise<void> {
+    const next = `${file}.part`;
+    await writeFile(next, '', { mode: 0o600 });
+    let [done, rest] = [0, Buffer.alloc(0)];
+    for await (const piece of createReadStream(file, { highWaterMark: pieceSize }) as AsyncIterable<Buffer>) {
+      const all = Buffer.concat([rest, piece]);
+      const end = all.lastIndexOf('\n') + 1;
+      rest = all.subarray(end);
+      done += end;
+      await appendFile(next, change(all.toString('utf8', 0, end)));
+      await pause();
+    }
+    const late = Buffer.alloc(statSync(file).size - done);
+    const opened = openSync(file, 'r');
+    readSync(opened, late, 0, late.length, done);
+    closeSync(opened);
+    appendFileSync(next, change(late.toString()));
+    renameSync(next, file);
+  }
+
   return {
     logAiAction,
+    async rewrite(change) {
+      for (const file of [previous, path]) if (existsSync(file)) await rewriteFile(file, change);
+    },
     _aiEgressLog(config, report) {
       const { task = '', taskUndeclared, chatType, entityType, entityId } = report;
       logAiAction({

@@ -148,6 +148,8 @@ export interface AiAudit {
   logAiAction(entry: Partial<Omit<AiAuditLine, 'id' | 'timestamp'>>): void;
   _aiEgressLog(config: Config, report: CallReport): void;
   newestFirst(): AsyncIterable<AiAuditLine>;
+  /** Writes the log anew with `change` made to its text, a few lines at a time. */
+  rewrite(change: (text: string) => string): Promise<void>;
 }
 export const aiAudit: Service<AiAudit> = service('AI audit log');
 

@@ -64,6 +64,8 @@ export const models: ServerFeature = {
     answerSummarize,
     ...settingsRoutes,
   ],
+  // What the user asked of the AI names people.
+  afterErase: (app, _rows, { without }) => app.use(aiAudit).rewrite(without),
   config: {
     secrets: ['aiApiKey', 'aiCustomKey', 'aiAnthropicKey', 'aiOpenaiKey', 'aiGeminiKey'],
     fromPage: keysFollowProvider,

@@ -10,7 +10,7 @@ import { listRoutes, lists, makeLists } from './lists.ts';
 import { messageRoutes } from './messages.ts';
 import { makeNewMail, newMail } from './new-mail.ts';
 import { peopleRoutes } from './people.ts';
-import { senderRoutes } from './senders.ts';
+import { forgetSender, senderRoutes } from './senders.ts';
 import { followStar } from './stars.ts';
 import { stateRoutes } from './states.ts';
 import { accountBrands, makeAccountBrands, toFileRoutes } from './to-file.ts';
@@ -41,6 +41,7 @@ export const inbox: ServerFeature = {
     ...summaryRoutes,
     ...enrichmentRoutes,
   ],
+  afterErase: forgetSender,
   mail: { onInbound: (mail, app) => app.use(newMail)(mail) },
   onWrite(write, app) {
     app.use(conversations).noteWrite(write);

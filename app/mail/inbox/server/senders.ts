@@ -3,11 +3,13 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
+import type { Config } from '#core/shared/config.ts';
 import { newId } from '#core/shared/records.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
 import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
+import type { ErasedPerson } from '#team/privacy/server/door.ts';
 import { assignFolder, mutedSenders, muteSender, unmuteSender } from '../shared/senders.ts';
 import { _zvBareAddr, domainOf } from '../shared/turns/names.ts';
 import { changeMail, noMail, type Change } from './mail.ts';
@@ -46,6 +48,19 @@ async function learn(app: App, address: string, folderId: string, how: 'sender' 
   const all = await app.use(mailIndex).mails();
   const theirs = all.filter(({ dir, addr }) => dir === 'in' && (how === 'domain' ? domainOf(addr) : addr) === key);
   return (await changeMail(app, idsOf(theirs), ({ inboxFolder }) => inboxFolder !== folderId && { inboxFolder: folderId })).updated;
+}
+
+/** Somebody who was erased is on no list of senders either. */
+export async function forgetSender({ loadConfig, saveConfig }: App, _rows: unknown, { emails }: ErasedPerson): Promise<void> {
+  const listed = ({ mutedSenders = [], trustedSenders = [] }: Config): string[] => [
+    ...mutedSenders.map((one) => one.email),
+    ...trustedSenders,
+  ];
+  if (!listed(loadConfig()).some((address) => emails.has(address.toLowerCase()))) return;
+  await saveConfig(({ mutedSenders = [], trustedSenders = [] }) => ({
+    mutedSenders: mutedSenders.filter((one) => !emails.has(one.email.toLowerCase())),
+    trustedSenders: trustedSenders.filter((address) => !emails.has(address.toLowerCase())),
+  }));
 }
 
 const email = z

@@ -108,6 +108,7 @@ export async function _zvPrivacyEraseDue(): Promise<void> {
   drawInto('zvPrivDueAsk', note('Erasing…'));
   const answer = await ask(eraseDue, { ids, confirm });
   if (answer.ok) {
+    for (const type of ['contact', 'lead']) on._pruneRecentlyViewed(type, ids);
     const { deleted = 0, blanked = 0, scrubbed = 0 } = answer.receipt;
     const msg = `${deleted} deleted, ${blanked} emptied, ${scrubbed} edited.`;
     on.showToast({ kind: 'success', title: `Erased ${answer.people}`, msg });

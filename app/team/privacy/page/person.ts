@@ -10,6 +10,8 @@ import { areasTable, elsewhereLines, note, totalOf } from './parts.ts';
 
 /** Who is being answered: a record, or an address alone. */
 let person: Asked = {};
+/** The records of that person, as the report named them. */
+let records: Report['people'] = [];
 /** Moves with each question, so that a late answer to an earlier one is dropped. */
 let turn = 0;
 
@@ -62,7 +64,9 @@ export async function _zvPrivacyOpen(type: string, id: string, email: string): P
   person = type === 'address' ? { email } : { id };
   drawInto('zvPrivRep', note('Reading everything held… this can take a few seconds.'));
   const answer = await ask(reportPerson, person);
-  if (mine === turn) drawInto('zvPrivRep', answer.ok ? reportHtml(answer) : note(answer.error || 'Could not read.', 'late'));
+  if (mine !== turn) return;
+  records = answer.ok ? answer.people : [];
+  drawInto('zvPrivRep', answer.ok ? reportHtml(answer) : note(answer.error || 'Could not read.', 'late'));
 }
 
 export async function _zvPrivacySave(): Promise<void> {
@@ -96,10 +100,12 @@ export async function _zvPrivacyErase(): Promise<void> {
   const [confirm, ref] = [typed('zvPrivWord'), typed('zvPrivRef')];
   if (confirm !== 'ERASE') return void on.showToast({ kind: 'error', title: 'Type ERASE to confirm' });
   const mine = ++turn;
-  const asked = person;
+  const [asked, gone] = [person, records];
   drawInto('zvPrivAsk', note('Erasing…'));
   const answer = await ask(erasePerson, { ...asked, confirm, ref });
   if (!answer.ok) return drawInto('zvPrivAsk', note(answer.error || 'The erase failed.', 'late'));
+  // The windows keep their names too.
+  for (const one of gone) on._pruneRecentlyViewed(one.type, one.id);
   const { deleted = 0, blanked = 0, scrubbed = 0, left = 0, errors = 0, id } = answer.receipt;
   const receipt = html`<p class="priv-note" role="status">
       <b class="ok">Erased</b> ${deleted} deleted, ${blanked} emptied, ${scrubbed} edited${left > 0 && html`, <b>${left} left for you to decide</b>`}${errors > 0 && html`, <b class="late">${errors} could not be changed</b>`}. Receipt ${id}.

@@ -32,7 +32,10 @@ const served = serve({
   '/api/privacy/report': {
     ok: true,
     generatedAt: '2026-01-02T00:00:00Z',
-    people: [{ name: '<i>Ann</i>' }, { name: 'Ann' }],
+    people: [
+      { type: 'contact', id: 'c2', name: '<i>Ann</i>' },
+      { type: 'lead', id: 'l2', name: 'Ann' },
+    ],
     addresses: ['ann@acme.com'],
     areas: [{ ...none, label: 'Mail', blank: 2, scrub: 1, rows: [{ when: '2026-01-01', text: 'The roof' }] }],
     elsewhere: [],
@@ -48,6 +51,8 @@ test('a request is answered from one card: found, reported, and erased only afte
   openFrame();
   const toasts: string[] = [];
   on.showToast = ((given: { title: string }) => toasts.push(given.title)) as unknown as typeof on.showToast;
+  const forgotten: unknown[] = [];
+  on._pruneRecentlyViewed = (type, ids) => void forgotten.push([type, ids]);
   const place = document.body.appendChild(document.createElement('div'));
   await openOutbound(place);
   const shown = (id: string): string => document.getElementById(id)?.textContent?.replace(/\s+/g, ' ') ?? '';
@@ -69,5 +74,9 @@ test('a request is answered from one card: found, reported, and erased only afte
   word.value = 'ERASE';
   await on._zvPrivacyErase();
   expect(shown('zvPrivRep')).toContain('1 deleted, 2 emptied, 3 edited, 4 left for you to decide. Receipt priv_1.');
+  expect(forgotten).toEqual([
+    ['contact', 'c2'],
+    ['lead', 'l2'],
+  ]);
   expect(toasts).toEqual(['Type ERASE to confirm', 'Erased']);
 });

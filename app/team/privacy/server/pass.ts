@@ -126,7 +126,7 @@ export async function passOver<Row>(app: App, subject: Subject, options: PassOpt
   }
 
   async function judge(table: TableName, stored: Stored): Promise<void> {
-    if (!subject.mayMention(stored.data, NAME_TABLES.has(table))) return;
+    if (!subject.mayMention(stored.data, NAME_TABLES.has(table) || table === historyTable)) return;
     // What was written since the page was read must not be lost.
     const row = apply && table !== historyTable ? store.get(table, stored.id) : parse(stored);
     const verdict = row && verdictOn(table, row, subject, own);
@@ -180,7 +180,7 @@ async function forgetTraces(app: App, subject: Subject, changed: ChangedRow[], h
   }
   for (const afterErase of app.gather('afterErase')) {
     try {
-      await afterErase(app, changed);
+      await afterErase(app, changed, subject);
     } catch (error) {
       app.log(`[privacy] something derived from erased rows is still there: ${reasonOf(error)}`);
     }

@@ -1,8 +1,10 @@
 import { existsSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
+import { aiAudit } from '#ai/models/server/door.ts';
 import { deals } from '#book/deals/server/door.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
 import {
@@ -76,6 +78,12 @@ test('an erased person leaves no byte in the database, and a colleague with a lo
     text: 'Ann Marlowe wants red tiles',
   });
   await store.put('note', { id: 'n-hers', entityType: 'contact', entityId: 'Cont-ann', text: 'Private' });
+  // Named in words alone, also in what the history keeps of it.
+  await store.put('note', { id: 'n-named', companyId: 'Comp-1', text: 'Ann Marlowe called' });
+  await store.put('email_rule', { id: 'rule', kind: 'folderRoute', match: 'address', key: address, folderId: 'f' });
+  await app.saveConfig({ trustedSenders: [address, 'joann@acme.com'], mutedSenders: [{ email: third, mutedAt: '2026-01-02T10:00:00Z' }] });
+  app.use(aiAudit).logAiAction({ userQuery: 'What does Ann Marlowe want?' });
+  app.use(aiAudit).logAiAction({ userQuery: 'What does Joann Reed want?' });
   const file = await app
     .use(documentFiling)
     .file({ entityType: 'contact', entityId: 'Cont-ann', filename: 'Her plan.txt', mimeType: 'text/plain' }, Buffer.from('plan'));
@@ -114,6 +122,10 @@ test('an erased person leaves no byte in the database, and a colleague with a lo
   expect(bytes.match(/.{0,40}(?<!jo)ann@acme\.com.{0,40}/gis)).toBeNull();
   expect(bytes).not.toContain(third);
   expect(bytes.match(/.{0,40}Marlowe.{0,40}/gs)).toBeNull();
+
+  expect(store.get('email_rule', 'rule')).toBeNull();
+  expect(app.loadConfig()).toMatchObject({ trustedSenders: ['joann@acme.com'], mutedSenders: [] });
+  expect(readFileSync(join(app.dataDir, 'ai-audit.log'), 'utf8')).toMatch(/What does \[removed\] want.*\n.*What does Joann Reed want.*\n$/);
 
   // Imported again, she is marked; allowed by the user, she is a contact like others.
   await store.put('contact', { id: 'Cont-new', firstName: 'Ann', email: address });

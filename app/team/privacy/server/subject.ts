@@ -1,18 +1,16 @@
 import type { SubjectPerson } from '../shared/privacy.ts';
+import type { ErasedPerson } from './door.ts';
 import type { Person } from './people.ts';
 
 /** What one request is about: the records of a person, and all by which rows name them. */
-export interface Subject {
+export interface Subject extends ErasedPerson {
   /** Of their records, bare and as a reference: `Con-1` and `contact:Con-1`. */
   ids: ReadonlySet<string>;
-  emails: ReadonlySet<string>;
   people: SubjectPerson[];
   /** Whether a stored text may mention the subject: a quick look before it is parsed. */
   mayMention(text: string, byName: boolean): boolean;
   hasAddress(text: string): boolean;
   hasName(text: string): boolean;
-  /** The text without the addresses and names. */
-  without(text: string): string;
 }
 
 /** Stands in a text where the person was named. */
@@ -57,6 +55,7 @@ export function subjectOf(people: readonly Person[], asked: Iterable<string> = [
   return {
     ids,
     emails,
+    names,
     people: people.map(({ type, id, name, emails: [email = ''], company }) => ({ type, id, name, email, company })),
     mayMention: (text, byName) => mayHold(text) || (byName && mayName(text)),
     hasAddress: (text) => mayHoldAddress(text) && isAddressed(text),

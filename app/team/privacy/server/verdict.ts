@@ -8,7 +8,7 @@ import type { Subject } from './subject.ts';
 export const deepest = 7;
 /** Fields that point to a person's record. */
 export const POINTS: readonly string[] = ['contactId', 'leadId', 'personId', 'recipientId', 'entityId', 'buyerRef', 'rk'];
-const ADDRS = ['email', 'addr', 'contactEmail', 'toKey', 'toEmail', 'recipientEmail', 'withEmail'];
+const ADDRS = ['email', 'addr', 'contactEmail', 'toKey', 'toEmail', 'recipientEmail', 'withEmail', 'key'];
 /** Rows that belong to one person. */
 const OWNED = new Set([
   'scheduled_email',
@@ -27,6 +27,7 @@ const OWNED = new Set([
   'automation_pending',
   'buyer_need',
   'find_inbox',
+  'email_rule',
 ]);
 /** Worked out from other rows, and so worked out again without the person. */
 const DERIVED = new Set(['thread_summary', 'account_engagement', 'brief_dismissal', 'needs_dismiss', 'sync_plan', 'merge_rejection']);
@@ -45,6 +46,7 @@ export const NAME_TABLES: ReadonlySet<string> = new Set([
   'thread_summary',
   'account_brief',
   'room_chat',
+  'prospect_room',
 ]);
 
 interface Mentions {
@@ -130,7 +132,9 @@ export function verdictOn(table: string, row: AnyRecord, subject: Subject, own: 
   const mentions = touches(row, subject);
   const isMeant = mentions.id || mentions.email;
   if (isPersonTable(table)) return subject.ids.has(row.id) ? 'delete' : isMeant ? 'scrub' : undefined;
-  if (!isMeant && !(mentions.name && NAME_TABLES.has(table))) return undefined;
+  // The history of what people wrote calls them by the same names.
+  const written = table === 'audit_log' ? String(row['entityType'] ?? '') : table;
+  if (!isMeant && !(mentions.name && NAME_TABLES.has(written))) return undefined;
   if (table !== 'document' && Object.hasOwn(REVIEW, table)) return 'review';
   if (table === 'rec_outbox') return waitingVerdict(row, subject);
   if (DERIVED.has(table)) return 'delete';

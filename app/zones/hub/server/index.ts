@@ -15,6 +15,7 @@ import { answerOpenDeals } from './open-deals.ts';
 import { makePublishing, takeDown } from './publishing.ts';
 import { _zmSweepTick } from './service/media.ts';
 import { makeRooms } from './service/rooms.ts';
+import { forgetReader, forgetting } from './erased.ts';
 import { followAddress } from './moved-address.ts';
 import { handOver } from './take-over.ts';
 import { makeTurns, turns } from './turns.ts';
@@ -49,7 +50,8 @@ export const hub: ServerFeature = {
     heavy: { prospect_room: ['content', 'rawBlocks'] },
   },
   config: { secrets: ['agentConsoleUrl'] },
-  retried: [takeDown],
+  retried: [takeDown, forgetting],
+  afterErase: forgetReader,
   handOver: [handOver],
   addressMoved: followAddress,
   zones: {

@@ -83,6 +83,8 @@ export interface OwnerOperations {
   roomViewerEmail: OfRoom<{ ref: string; address: string }>;
   roomGrant: OfRoom<{ toEmail: string }>;
   roomRevoke: OfRoom<{ toEmail: string }>;
+  /** Takes an erased person out of all of the owner's rooms, with what they said there. */
+  roomForget: Operation<{ addresses: string[]; names: string[] }>;
   /** A file that a reader left. */
   roomDropGet: OfRoom<{ h: string }, { mime: string; b64: string }>;
   docHave: Operation<{ items: FileName[] }, { have: string[] }>;
