@@ -4,6 +4,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, field } from '#core/page/kit.ts';
 import { setPassphrase } from '#frame/security/shared/lock.ts';
 import { askedBy, type PolicyStatus, type Reason, unreadRules } from '../shared/policy.ts';
+import { setSsoPolicy, ssoMembers, ssoPolicy } from '../shared/sso.ts';
 import { metFlag } from './met.ts';
 import './policy.css';
 
@@ -38,6 +39,24 @@ async function keepPassphrase(sent: SubmitEvent): Promise<void> {
       : { ok: false as const, error: 'The two passphrases differ.' };
   if (answer.ok) await on._zvPolicyCheck(true);
   else if (says) says.textContent = answer.error;
+}
+
+/** A provider that turns everybody away, say by a mistyped client ID, must not keep a whole company from its data for good. */
+async function offerWayOut(notice: HTMLElement): Promise<void> {
+  const policy = await ask(ssoPolicy, {});
+  if (!policy.ok || !policy.canEdit || !policy.sso) return;
+  const { hasSecret: _, ...sso } = policy.sso;
+  const seats = await ask(ssoMembers, {});
+  if (!seats.ok || seats.members.some(({ current }) => current)) return;
+  const words = 'Nobody is signed in with this provider. If it lets nobody in, stop asking for it and check its settings.';
+  const content = html`<p class="hint">${words}</p>${button({ label: 'Stop asking everybody', kind: 'line', more: { 'data-sso-off': '' } })}`;
+  notice.querySelector('[data-sso]')?.parentElement?.insertAdjacentHTML('beforeend', content.text);
+  notice.querySelector('[data-sso-off]')?.addEventListener('click', async () => {
+    const answer = await ask(setSsoPolicy, { sso: { ...sso, required: false } });
+    const says = notice.querySelector('.says');
+    if (answer.ok) await on._zvPolicyCheck(true);
+    else if (says) says.textContent = answer.error;
+  });
 }
 
 function lift(): void {
@@ -82,5 +101,6 @@ export function paintNotice(status: PolicyStatus, wasBlocked: boolean): void {
   made.querySelector('[data-sso]')?.addEventListener('click', () => void on._zvSsoSignIn());
   document.body.append(made);
   made.showModal();
+  if (reasons.some(({ code }) => code === 'sso')) void offerWayOut(made);
   timer = setInterval(() => void on._zvPolicyCheck(), everyMs);
 }

@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest';
+import { openFrame, serve } from '#core/page/testing.ts';
+import type { PolicyStatus } from '../shared/policy.ts';
+
+const sso = { issuer: 'https://id.quill.example', clientId: 'mistyped', required: true, recheckDays: 7 };
+const members = [{ current: false }];
+const { asked } = serve({
+  '/api/config': {},
+  '/api/sso/policy': { ok: true, canEdit: true, sso: { ...sso, hasSecret: false } },
+  '/api/sso/members': { ok: true, members, log: [] },
+  '/api/policy/status': { ok: true, blocked: false, reasons: [], policy: {} },
+});
+openFrame();
+const { on } = await import('#core/page/handlers.ts');
+const { paintNotice } = await import('./notice.ts');
+
+test('an administrator can stop asking for a sign-in that lets nobody in, and no other', async () => {
+  on._zvPolicyCheck = () => Promise.resolve(undefined);
+  const blocked = (text: string): void =>
+    paintNotice({ blocked: true, reasons: [{ code: 'sso', text, how: '' }], policy: { org: {} } } as unknown as PolicyStatus, false);
+  const wayOut = (): HTMLElement | null => document.querySelector('[data-sso-off]');
+  blocked('Sign in');
+  await expect.poll(wayOut).not.toBeNull();
+  wayOut()!.click();
+  await expect
+    .poll(() => asked.find(({ path, body }) => path === '/api/sso/policy' && body)?.body)
+    .toEqual({ sso: { ...sso, required: false } });
+
+  members[0]!.current = true;
+  const before = asked.length;
+  blocked('It has run out');
+  await expect.poll(() => asked.slice(before).some(({ path }) => path === '/api/sso/members')).toBe(true);
+  await new Promise((done) => setTimeout(done, 50));
+  expect(wayOut()).toBeNull();
+});
