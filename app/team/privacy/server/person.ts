@@ -5,6 +5,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import { reasonOf } from '#core/server/trouble.ts';
+import type { Config } from '#core/shared/config.ts';
 import { newId } from '#core/shared/records.ts';
 import { counted } from '#core/shared/counted.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
@@ -49,12 +50,20 @@ export const _privacy: Service<Privacy> = service('privacy requests');
 /** The key of an address, from which it can't be read back. */
 const hashOf = (address: string): string => createHash('sha256').update(`zovira erased ${address}`).digest('hex');
 
-function elsewhere({ live, changed, totals }: Pass<unknown>): string[] {
+const colleagues =
+  'Records that colleagues share go from their computers too. What they keep themselves, such as their own mail and history, each erases there.';
+
+function elsewhere({ orgSyncOrgId }: Config, { live, changed, totals }: Pass<unknown>): string[] {
   const pages = [...new Set(live)].map(
     (title) => `The published page “${title}” showed this person. Publish it again to take them out there.`,
   );
   const isHeld = changed.length > 0 || Object.values(totals).some(Boolean);
-  return isHeld ? [...pages, 'Your mailboxes at the mail provider and backups made earlier are not changed from here.'] : pages;
+  if (!isHeld) return pages;
+  return [
+    ...pages,
+    ...(orgSyncOrgId ? [colleagues] : []),
+    'Your mailboxes at the mail provider and backups made earlier are not changed from here.',
+  ];
 }
 
 export function _makePrivacy(app: App): Privacy {
@@ -86,7 +95,7 @@ export function _makePrivacy(app: App): Privacy {
       people: subject.people,
       addresses: [...subject.emails],
       areas: pass.areas,
-      elsewhere: elsewhere(pass),
+      elsewhere: elsewhere(app.loadConfig(), pass),
       own: isOwn(subject),
       errors: pass.errors,
     };
@@ -180,7 +189,7 @@ export function _makePrivacy(app: App): Privacy {
         errors: pass.errors + unmarked + uncleared,
       });
       app.log(`[privacy] erased ${counted(subject.people.length, 'person', 'people')}: ${counted(pass.changed.length, 'row')} changed`);
-      return { ok: true, receipt, areas: pass.areas, elsewhere: elsewhere(pass) };
+      return { ok: true, receipt, areas: pass.areas, elsewhere: elsewhere(app.loadConfig(), pass) };
     },
     async check() {
       const erased = new Map(store.findLite('privacy_erased', ['at']).map(({ id, at }) => [id, String(at ?? '')]));
