@@ -1,7 +1,8 @@
 import type { App } from '#core/server/app.ts';
-import { isTableName, tableName } from '#core/shared/records.ts';
+import type { Write } from '#core/server/store.ts';
+import { type AnyRecord, isTableName, tableName } from '#core/shared/records.ts';
 import { customTypes } from '#book/records/server/door.ts';
-import { capabilities, type Capability } from '#book/records/shared/type-definition.ts';
+import { capabilities, type Capability, type TypeDefinition } from '#book/records/shared/type-definition.ts';
 import { eventTypes, packs, type EventTypes } from './door.ts';
 
 const isEvent = ({ capabilities: has = [] }: { capabilities?: readonly string[] }): boolean => has.includes('event');
@@ -54,10 +55,14 @@ export async function _vertCapsSync({ use, log }: App): Promise<number> {
   return changes;
 }
 
-/** Gives the records of types that became events later what those read who show events; each once. */
 export async function _evHomeSweep(app: App): Promise<number> {
-  const { store, use, log } = app;
   await _vertCapsSync(app);
+  return bakeEvents(app);
+}
+
+/** Gives the records of types that became events later what those read who show events; each once. */
+export async function bakeEvents(app: App): Promise<number> {
+  const { store, use, log } = app;
   const [bake] = app.gather('bakeEvent');
   const { _evCapDef, _evCapRefresh } = use(eventTypes);
   let baked = 0;
@@ -79,4 +84,13 @@ export async function _evHomeSweep(app: App): Promise<number> {
   }
   if (baked) log(`[event] ${baked} record(s) baked for the event readers`);
   return baked;
+}
+
+/** A type may become an event long after the start, by a renewal of its pack or in its settings. */
+export async function followNewEvents(app: App, { table, record, previous }: Write): Promise<void> {
+  if (table !== 'entity_def' || !record['types']) return;
+  const eventsOf = (row?: AnyRecord): string[] =>
+    Object.entries((row?.['types'] ?? {}) as { [type: string]: TypeDefinition }).flatMap(([type, one]) => (isEvent(one) ? type : []));
+  const before = new Set(eventsOf(previous));
+  if (eventsOf(record).some((type) => !before.has(type))) await bakeEvents(app);
 }

@@ -7,7 +7,7 @@ import { answerWidgets } from './answer-widgets.ts';
 import { contents } from './contents/index.ts';
 import { eventTypes, packReads, packs as packsService } from './door.ts';
 import { _packLoadLocal, _packSync } from './downloads.ts';
-import { _evHomeSweep, makeEventTypes } from './event-types.ts';
+import { _evHomeSweep, followNewEvents, makeEventTypes } from './event-types.ts';
 import { bringType, noSuchTypes } from './install.ts';
 import { _packSafeObj, _packTypeFromDef } from './pack-type.ts';
 import { _vertPlan } from './plan.ts';
@@ -103,7 +103,8 @@ export const packs: ServerFeature = {
     }),
     ...answerWidgets,
   ],
-  onWrite: (write, app) => (write.action === 'create' ? bringType(app, write.table) : followRemoved(app, write)),
+  onWrite: (write, app) =>
+    Promise.all([followNewEvents(app, write), write.action === 'create' ? bringType(app, write.table) : followRemoved(app, write)]),
   start(app) {
     app.after('industry packs', 3000, async () => {
       await _packLoadLocal(app);

@@ -188,6 +188,11 @@ test('a type that its pack made an event later gains that, its words, and record
   expect(app.store.get(tableName('visit'), 'Visit-1')).toMatchObject({ evBaked: true });
   await app.api(saveType, { type: 'berth', label: 'Berths', capabilities: [] });
   expect(await _vertCapsSync(app)).toBe(0);
+
+  // One that becomes an event while the app runs doesn't wait for its next start.
+  await app.store.put(tableName('berth'), { id: 'Berth-1' });
+  await app.api(saveType, { type: 'berth', label: 'Berths', capabilities: ['event'], edit: true });
+  await expect.poll(() => app.store.get(tableName('berth'), 'Berth-1')).toMatchObject({ evBaked: true });
 });
 
 test('a widget that is turned on has its card on every company’s page, until it is turned off', async () => {
