@@ -39,6 +39,10 @@ test('the schedule is saved as it is chosen, with the usual figures in place of 
 });
 
 test('what the schedule does shows by itself', async () => {
+  // The organization may want none here: then no schedule says that it is on.
+  answers['/api/backup/settings'] = { ...settings, backupSchedule: 'daily', blocked: 'Kept elsewhere.' };
+  on.onEvent({ type: 'backup_tried' });
+  await expect.poll(() => input('bkSchedStatus').textContent).toBe('Kept elsewhere. None is made here.');
   answers['/api/backup/settings'] = { ...settings, backupSchedule: 'daily', trouble: 'The disk is full.' };
   on.onEvent({ type: 'backup_tried' });
   await expect.poll(() => input('bkSchedStatus').textContent).toContain('The last try failed: The disk is full.');

@@ -70,6 +70,7 @@ function settingsOf(app: App): { ok: true } & BackupSettings {
     backupLastPath,
     backupDir: backupFolder(app),
     trouble: app.use(scheduledBackup).failed?.why ?? '',
+    blocked: localBlocked(app.loadConfig()) ? onlyInOwnStorage : '',
     synced: _bkSyncedInBackup(app.loadConfig()),
   };
 }

@@ -24,6 +24,8 @@ export type BackupSettings = Required<
 > & {
   /** Why the last try of the schedule failed; empty when it didn't. */
   trouble: string;
+  /** Why no snapshot is written here at all; empty while they may be. */
+  blocked: string;
   synced: SyncedInBackup;
 };
 

@@ -88,7 +88,8 @@ export async function _bkSaveSchedule(): Promise<void> {
   if (line) line.innerHTML = html`<span class="late">That was not saved: ${answer.error}</span>`.text;
 }
 
-function statusOf({ backupSchedule, backupLastAt, backupKeep, backupDir }: BackupSettings): string {
+function statusOf({ backupSchedule, backupLastAt, backupKeep, backupDir, blocked }: BackupSettings): string {
+  if (blocked) return `${blocked} None is made here.`;
   const where = backupDir && ` → ${backupDir}`;
   if (backupSchedule === 'off') return 'Automatic backups are off. Manual snapshots still work above.';
   if (!backupLastAt) return `On — first backup runs shortly${where}.`;
