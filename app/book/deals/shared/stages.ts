@@ -73,7 +73,8 @@ export function _closedDayOf({ closeDate, stageEnteredAt }: { closeDate?: unknow
 
 /** The day that lists show with a deal: when it closed, else when it is to close. */
 export function listedCloseDay(deal: { stage?: unknown; closeDate?: unknown; stageEnteredAt?: unknown }): string {
-  return isClosing(deal.stage) ? _closedDayOf(deal) : String(deal.closeDate ?? '').slice(0, 10);
+  const forecast = String(deal.closeDate ?? '');
+  return isClosing(deal.stage) ? _closedDayOf(deal) : _cfDayOf(forecast) || forecast.slice(0, 10);
 }
 
 /** The moves of a deal, the first one first. */

@@ -4,6 +4,7 @@ import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import type { Lite } from '#core/server/store.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
 import { outreachFields, outreachWords } from '#book/contacts/shared/outreach-words.ts';
+import { listedCloseDay } from '#book/deals/shared/stages.ts';
 import { peopleOnHold } from '#outreach/sequences/server/door.ts';
 import { comparePlaces, placeOf, type Place } from '../shared/cell-order.ts';
 import { asCell } from '../shared/cell-value.ts';
@@ -74,10 +75,19 @@ async function readFields(
 ): Promise<{ rows: readonly Lite[]; valueOf(field: string): Value }> {
   const spellings = spellingsIn(app, type);
   const counted = app.use(countedFields).among(type, fields);
-  const read = fields.filter((field) => !counted.includes(field)).flatMap(spellings);
+  // A deal may close on another day than the one it was forecast for, and goes by that day as in its list.
+  const isCloseDay = (field: string): boolean => type === 'opportunity' && field === 'closeDate';
+  const from = (field: string): string[] => (isCloseDay(field) ? ['closeDate', 'stage', 'stageEnteredAt'] : spellings(field));
+  const read = [...new Set(fields.filter((field) => !counted.includes(field)).flatMap(from))];
   const counts = counted.length ? await app.use(countedFields).read(type, true) : undefined;
   const rows = await app.store.findLiteSoon(type, read);
-  return { rows, valueOf: (field) => (counted.includes(field) ? ({ id }) => counts?.of(id)?.[field] : liteValue(spellings(field))) };
+  return {
+    rows,
+    valueOf(field) {
+      if (counted.includes(field)) return ({ id }) => counts?.of(id)?.[field];
+      return isCloseDay(field) ? listedCloseDay : liteValue(spellings(field));
+    },
+  };
 }
 
 /** A projection holds null for a field that the record hasn't, and lists and objects as their JSON text. */

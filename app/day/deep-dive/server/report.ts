@@ -14,7 +14,7 @@ import type { Company } from '#book/companies/shared/company.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { amountOf } from '#book/deals/shared/money.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
-import { isOpen } from '#book/deals/shared/stages.ts';
+import { isOpen, listedCloseDay } from '#book/deals/shared/stages.ts';
 import { _zvSellerIdentityLines } from '#book/notes/shared/summary-rules.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -39,10 +39,10 @@ function dealsPart(deals: readonly Opportunity[]): string {
     displayName('opportunity', deal),
     deal.stage ?? '',
     amountOf(deal) ? fullMoney(amountOf(deal)) : '',
-    (deal.closeDate ?? '').slice(0, 10),
+    listedCloseDay(deal),
     deal.nextStep ?? '',
   ]);
-  return `<h2>Opportunities</h2>${table(['Deal', 'Stage', 'Amount', 'Closes', 'Next step'], rows)}`;
+  return `<h2>Opportunities</h2>${table(['Deal', 'Stage', 'Amount', 'Close date', 'Next step'], rows)}`;
 }
 
 function peoplePart(contacts: readonly Contact[]): string {

@@ -34,6 +34,12 @@ test('an aggregate reads amounts as they are written, and follows the table', as
   await app.store.patch('opportunity', 'Opp-2', { amount: '$100' });
   expect(await app.api(queryRecords, { ...asked, filters: [] })).toMatchObject({ aggregate: { value: 2500.5 } });
   expect(await app.api(queryRecords, { type: 'opp; drop' })).toMatchObject({ ok: false });
+  // An account that turns out to be private takes its deal along.
+  await app.store.put('company', { id: 'c1', companyName: 'Elm Clinic' });
+  await app.store.patch('opportunity', 'Opp-2', { companyId: 'c1' });
+  expect(await app.api(queryRecords, { ...asked, filters: [] })).toMatchObject({ count: 4 });
+  await app.store.patch('company', 'c1', { space: 'life' });
+  expect(await app.api(queryRecords, { ...asked, filters: [] })).toMatchObject({ aggregate: { value: 2400.5 }, count: 3 });
 });
 
 test('the fields of a type are told, and pages are kept whole when two windows change them', async () => {

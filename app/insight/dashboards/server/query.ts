@@ -4,6 +4,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { isTableName, type AnyRecord } from '#core/shared/records.ts';
 import { _queryAsNum, _queryOne, isEmpty, type QueryFilter } from '#ai/tools/shared/query.ts';
 import { recordQueries } from '#ai/tools/server/door.ts';
+import { listedCloseDay } from '#book/deals/shared/stages.ts';
 import { _rowVal } from '#book/records/shared/cell-value.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import type { Aggregate, Aggregation, QueryAnswer, RecordQuery } from '../shared/query.ts';
@@ -47,7 +48,8 @@ function shown(app: App, type: string, page: readonly AnyRecord[], fields: reado
   const order = new Map(page.map(({ id }, at) => [id, at]));
   // A lead comes whole, with its score.
   const whole = type === 'lead' || !isTableName(type) ? [...page] : app.store.findLeanIds(type, [...order.keys()]);
-  const sorted = whole.toSorted((a, b) => order.get(a.id)! - order.get(b.id)!);
+  const listed = type === 'opportunity' ? whole.map((deal) => ({ ...deal, closeDate: listedCloseDay(deal) })) : whole;
+  const sorted = listed.toSorted((a, b) => order.get(a.id)! - order.get(b.id)!);
   if (!fields.length) return sorted;
   return sorted.map((record) => ({ id: record.id, ...Object.fromEntries(fields.map((field) => [field, _rowVal(record, field)])) }));
 }
@@ -76,11 +78,12 @@ export type RunQuery = (query: Asked) => Promise<QueryAnswer>;
 export const entityQuery: Service<RunQuery> = service('the queries of summary cards');
 
 export function makeEntityQuery(app: App): RunQuery {
-  const kept = new Map<string, { version: number; answer: Promise<QueryAnswer> }>();
+  const kept = new Map<string, { version: string; answer: Promise<QueryAnswer> }>();
   return (query) => {
     // The score of a lead moves without a write to it.
     if (query.type === 'lead' || !isTableName(query.type)) return run(app, query);
-    const [key, version] = [JSON.stringify(query), app.store.tableVersion(query.type)];
+    // An account that moves to the user's own life takes its people and deals along.
+    const [key, version] = [JSON.stringify(query), `${app.store.tableVersion(query.type)} ${app.use(wall).version()}`];
     const known = kept.get(key);
     kept.delete(key);
     const held = known?.version === version ? known : { version, answer: run(app, query) };

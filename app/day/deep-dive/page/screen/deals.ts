@@ -10,7 +10,7 @@ import { type AnyRecord, tableName } from '#core/shared/records.ts';
 import { _oppCompetitionText } from '#book/deals/shared/competition.ts';
 import { createDeal } from '#book/deals/shared/deal-routes.ts';
 import { fmtAmount } from '#book/deals/shared/money.ts';
-import { isClosing, OPP_STAGES } from '#book/deals/shared/stages.ts';
+import { isClosing, listedCloseDay, OPP_STAGES } from '#book/deals/shared/stages.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { recordDeals } from '#book/records/shared/link-routes.ts';
 import { _ddState } from '../state.ts';
@@ -51,7 +51,7 @@ export function _ddOppFields(deal: AnyRecord): void {
   const lines: [string, string][] = [
     ['Stage', firstText(deal, 'stage')],
     ['Amount', amountOf(deal)],
-    ['Closes', firstText(deal, 'closeDate').slice(0, 10)],
+    [isClosing(deal['stage']) ? 'Closed' : 'Closes', listedCloseDay(deal)],
     ['Contact', firstText(deal, 'contactName', 'contactEmail')],
     ['Product', firstText(deal, 'product')],
     ['Next step', firstText(deal, 'nextStep')],

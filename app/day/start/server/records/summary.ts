@@ -8,6 +8,7 @@ import { refuse } from '#core/server/reply.ts';
 import { capital } from '#core/shared/capital.ts';
 import { type AnyRecord, isTableName, type Table } from '#core/shared/records.ts';
 import { briefIdOf } from '#day/briefs/shared/account-brief.ts';
+import { isClosing, listedCloseDay } from '#book/deals/shared/stages.ts';
 import { _recLite } from '#book/lists/shared/list-rules.ts';
 import { activitiesWith } from '#book/notes/server/door.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
@@ -98,8 +99,8 @@ function standing({ store }: App, type: Table, record: AnyRecord): RecordSummary
     const day = text(brief.lastRunAt).slice(0, 10);
     return { text: brief.summary, source: `From its brief${day ? `, ${shownForm(day)}` : ''}` };
   }
-  const [stage, close, step] = [firstText(record, 'stage', 'status'), firstText(record, 'closeDate'), firstText(record, 'nextStep')];
-  const said = [stage && capital(stage), close && `closes ${shownForm(close.slice(0, 10))}`, step && `next: ${step}`]
+  const [stage, close, step] = [firstText(record, 'stage', 'status'), listedCloseDay(record), firstText(record, 'nextStep')];
+  const said = [stage && capital(stage), close && `${isClosing(stage) ? 'closed' : 'closes'} ${shownForm(close)}`, step && `next: ${step}`]
     .filter(Boolean)
     .join(', ');
   return said ? { text: `${said}.`, source: `From the ${singularLabel(type).toLowerCase()} itself` } : undefined;

@@ -2,7 +2,10 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
+import { rows } from '#book/records/server/door.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { saveFieldValue } from '#book/records/shared/record-routes.ts';
+import { queryRecords } from '#insight/dashboards/shared/query.ts';
 import { runRule, saveRule } from '#outreach/automations/shared/routes.ts';
 import { reports } from '../door.ts';
 import { _otherDomain, _resolveNam } from './filed-items.ts';
@@ -110,6 +113,23 @@ test('a report sorts, groups and keeps to its days', async () => {
     ],
   });
   expect((await run({ ...spec, dateField: 'closeDate', futureDays: 7 })).records.map(({ id }) => id)).toEqual(['d1']);
+});
+
+test('a deal that closed before the day it was forecast for is reported, listed and summed by the day on which it closed', async () => {
+  const app = await startApp();
+  const day = (count: number): string => localDay(new Date(app.now() + count * 86_400_000));
+  await app.store.put('opportunity', { id: 'd1', name: 'Ice house', stage: 'Proposal', amount: 600, closeDate: day(40) });
+  await app.store.patch('opportunity', 'd1', { stage: 'Closed Won' });
+  const { records } = await app
+    .use(reports)
+    ._dataReportRun({ entityType: 'opportunity', fields: ['closeDate'], dateField: 'closeDate', days: 7 });
+  expect(records).toEqual([{ id: 'd1', closeDate: day(0) }]);
+  const filters = [{ field: 'closeDate', op: 'lte', value: day(0) }];
+  expect(await app.api(queryRecords, { type: 'opportunity', filters, fields: ['closeDate'] })).toMatchObject({
+    rows: [{ closeDate: day(0) }],
+  });
+  const byToday = { filters: { closeDate: { op: 'lte', val: day(0) } } } as const;
+  expect(await app.use(rows).select('opportunity', byToday)).toEqual(['d1']);
 });
 
 test('an account counts its mails, calls, opens and clicks once, and has the manager whom most of its people name', async () => {
