@@ -279,9 +279,19 @@ async function load(): Promise<void> {
 function fill({ entity, filters = {}, fields, ...rest }: BuiltReport): void {
   if (entity && types.some(({ type }) => type === entity)) setValue('drEntity', entity);
   setType(typed('drEntity'), fields);
-  const ids = { drTitle: rest.title, drGroupBy: rest.groupBy, drSortBy: rest.sortBy, drSortDir: rest.sortDir };
-  const more = { drDays: rest.days, drFutureDays: rest.futureDays, drDateField: rest.dateField, drBrand: rest.brandId };
-  for (const [id, value] of Object.entries({ ...ids, ...more })) if (value) setValue(id, value);
+  // What the sentence doesn't ask for was the last report's.
+  const { title = '', groupBy, sortBy, sortDir, days = 0, futureDays = 0, dateField, brandId } = rest;
+  const whole = {
+    drTitle: title,
+    drGroupBy: groupBy ?? '',
+    drSortBy: sortBy ?? '',
+    drSortDir: sortDir || 'asc',
+    drDays: days,
+    drFutureDays: futureDays,
+  };
+  for (const [id, value] of Object.entries(whole)) setValue(id, value);
+  if (dateField) setValue('drDateField', dateField);
+  if (brandId) setValue('drBrand', brandId);
   for (const [name, filter] of Object.entries(filters)) if (_drAllFields.includes(name)) addDataReportFilter(name, filter);
 }
 

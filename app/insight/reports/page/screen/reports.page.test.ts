@@ -59,6 +59,24 @@ test('the form of a report becomes what is asked for', async () => {
   expect(on._collectDataReportConfig()).toMatchObject({ entity: 'opportunity', dateField: 'closeDate', filters: {} });
 });
 
+test('a report from a sentence keeps nothing of the last one that the sentence doesn’t ask for', async () => {
+  await on._rptTab('data');
+  const build = async (config: object): Promise<unknown> => {
+    answers['/api/ai/build-report'] = { ok: true, config, explanation: '' };
+    place.querySelector<HTMLTextAreaElement>('#aiRptPrompt')!.value = 'Deals';
+    await on.aiGenerateReport();
+    return on._collectDataReportConfig();
+  };
+  const soon = { entity: 'opportunity', title: 'Closing soon', groupBy: 'name', futureDays: 30, dateField: 'closeDate' };
+  expect(await build(soon)).toMatchObject({ title: 'Closing soon', groupBy: 'name', futureDays: 30 });
+  expect(await build({ entity: 'opportunity', days: 0, futureDays: 0 })).toMatchObject({
+    title: 'Opportunity Report',
+    groupBy: null,
+    futureDays: 0,
+    brandId: 'k1',
+  });
+});
+
 test('what is shared right after a change has the rows that the change brings', async () => {
   await on._rptTab('data');
   answers['/api/data-report-data'] = { ok: true, records: [{ id: 'd2', name: 'New' }], fields: ['name'], groups: [] };
