@@ -6,6 +6,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { newId, tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { isNamedBySite } from '#book/companies/shared/named-by-site.ts';
 import { fieldFormats } from '#book/records/server/door.ts';
+import { dayFromOutside } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { stageOf } from '../shared/plan.ts';
 import type { ObjectMap, Pair, RunSummary, SyncLink, SyncMap, Values } from '../shared/sync.ts';
@@ -27,7 +28,7 @@ export function ownValue({ use }: App, { ztype, fields, types }: ObjectMap, sour
   const key = fields[source] ?? '';
   if (value === null || value === undefined || value === '') return '';
   if (ztype === 'opportunity' && key === 'stage') return stageOf(value);
-  if (types[source] === 'date') return String(value).slice(0, 10);
+  if (types[source] === 'date') return dayFromOutside(value);
   return Array.isArray(value) ? value : use(fieldFormats)._fieldFmtNormValueFor(ztype, key, value);
 }
 

@@ -56,6 +56,12 @@ export function localDay(time: Date): string {
   return `${year}-${String(time.getMonth() + 1).padStart(2, '0')}-${String(time.getDate()).padStart(2, '0')}`;
 }
 
+/** The day that another system's date or time is on: the user's own, but midnight in UTC is how many of them keep a bare day. */
+export function dayFromOutside(value: unknown): string {
+  const text = String(value);
+  return (/T00:00(:00(\.0+)?)?(Z|\+00:00)$/.test(text) ? '' : _cfDayOf(text)) || text.slice(0, 10);
+}
+
 /** Today on the user's clock. */
 export function _zvTodayLocal(): string {
   return localDay(new Date());

@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import type { Table } from '#core/shared/records.ts';
 import { OPP_STAGES } from '#book/deals/shared/stages.ts';
+import { dayFromOutside } from '#book/records/shared/calendar-day.ts';
 import type { HubspotKind, HubspotReport } from '../../shared/hubspot.ts';
 import { type ImportItem, summaryOf } from '../../shared/import-log.ts';
 import { importLog, recordImports, type Row } from '../door.ts';
@@ -80,7 +81,7 @@ function rowOf({ id, properties, associations }: HubspotObject, { type, fields }
   const row: Row = { hubspotId: id, source: 'HubSpot' };
   for (const [property, field] of Object.entries(fields)) {
     const value = properties[property]?.trim();
-    if (value) row[field] = field === 'closeDate' ? value.slice(0, 10) : field === 'stage' ? (stages.get(value) ?? value) : value;
+    if (value) row[field] = field === 'closeDate' ? dayFromOutside(value) : field === 'stage' ? (stages.get(value) ?? value) : value;
   }
   const linked = (object: string): { id: string; name: string } | undefined =>
     known.get(`${object} ${associations?.[object]?.results[0]?.id}`);
