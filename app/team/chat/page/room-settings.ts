@@ -7,14 +7,11 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, field, openDialog, select, sectionHead, textArea } from '#core/page/kit.ts';
 import { keepsTyped } from '#core/page/questions.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
+import { startMonths } from '#team/dashboard/shared/windows.ts';
 import { plainAddress } from '#team/sharing/shared/transport.ts';
 import { metricLabels, saveGoals, saveRoomSettings, type Reward, type RoomSettings } from '../shared/sales-room.ts';
 
 const overlay = 'wrGoalsOverlay';
-const months = Array.from({ length: 12 }, (_, at) => ({
-  value: String(at + 1),
-  label: new Date(2026, at, 1).toLocaleDateString(undefined, { month: 'long' }),
-}));
 
 export function _wrSettingsOpen(): void {
   const room = on._wrPageData?.room;
@@ -35,7 +32,7 @@ export function _wrSettingsOpen(): void {
     body: html`${field({ label: 'Name', value: room.title, more: { id: 'wrSetTitle' } })}
       ${field({ label: 'The first is the', value: room.winnerLabel, more: { id: 'wrSetWin' } })}
       ${field({ label: 'The last', value: room.loserLabel, more: { id: 'wrSetLose' } })}
-      ${select({ label: 'Fiscal year begins in', value: String(room.fiscalStartMonth ?? 1), choices: months, more: { id: 'wrSetMonth' } })}
+      ${select({ label: 'Fiscal year begins in', value: String(room.fiscalStartMonth ?? 1), choices: startMonths, more: { id: 'wrSetMonth' } })}
       ${sectionHead({ title: 'Team goals' })}${Object.entries(metricLabels).map(goal)}
       ${sectionHead({ title: 'Revenue quotas' })}${collaborators.map(quota)}
       ${sectionHead({ title: 'Rewards' })}

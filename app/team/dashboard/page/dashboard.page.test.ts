@@ -37,7 +37,8 @@ const manager = {
   paired: true,
   mayClaimHub: false,
   hasRoster: true,
-  months: [],
+  months: [{ month: '2026-03', amount: 9000, count: 2 }],
+  monthsOf: { Ben: [{ month: '2026-03', amount: 4000, count: 1 }] },
   calls,
   reps: [rep('Ann, "Lee"', { won: 2 }), rep('Ben')],
 };
@@ -85,6 +86,12 @@ test('a rep narrows the tabs without another look; a view of the activity is rea
   const before = asked('/manager');
   on._tdSetRep('Ann, "Lee"');
   expect([shown().includes('QBR'), asked('/manager')]).toEqual([false, before]);
+  const won = (name: string): string | undefined => {
+    on._tdSetRep(name);
+    return document.querySelector<HTMLElement>('.td-months > div')?.title;
+  };
+  on._tdOpenTab('reps');
+  expect([won(''), won('Ben'), won('Ann, "Lee"')]).toEqual(['03/26 — $9k · 2 deals', '03/26 — $4k · 1 deal', undefined]);
   served.answers['/api/teamsync/activity'] = {
     ok: true,
     metric: 'notes',
@@ -128,7 +135,16 @@ test('the export holds each name as one cell, and a month of one deal says so', 
 
 test('targets are summed as they are typed, and nobody is listed twice', async () => {
   const ben = { name: 'Ben', synced: true, targets: [0, 0, 0, 0], actual: [], weighted: [] };
-  served.answers['/api/teamsync/forecast'] = { ok: true, fy: 2026, quarter: 0, metric: 'revenue', stages: [], reps: [ben], weights: {} };
+  served.answers['/api/teamsync/forecast'] = {
+    ok: true,
+    fy: 2026,
+    startMonth: 1,
+    quarter: 0,
+    metric: 'revenue',
+    stages: [],
+    reps: [ben],
+    weights: {},
+  };
   await on._tdTargetsOpen();
   const inputs = [...document.querySelectorAll<HTMLInputElement>('[data-tgt="0"]')];
   for (const [at, typed] of ['1.5m', '12k', '$12,000', ''].entries()) inputs[at]!.value = typed;
@@ -137,4 +153,11 @@ test('targets are summed as they are typed, and nobody is listed twice', async (
   Object.assign(document.getElementById('tdTgtNew')!, { value: ' BEN ' });
   on._tdTargetsAddRep();
   expect([toasts, on._tdTgtNames]).toEqual([['BEN is already listed'], ['Ben']]);
+
+  served.answers['/api/teamsync/targets'] = { ok: true };
+  Object.assign(document.getElementById('tdTgtStart')!, { value: '2' });
+  await on._tdTargetsSave(document.createElement('button'));
+  const sent = served.asked.findLast(({ path }) => path.endsWith('/targets'))?.body;
+  expect(sent).toMatchObject({ startMonth: 2, targets: { Ben: ['1.5m', '12k', '$12,000', ''] } });
+  expect(sent).not.toHaveProperty('fy');
 });

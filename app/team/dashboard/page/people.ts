@@ -9,6 +9,7 @@ import { keepsTyped } from '#core/page/questions.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { usualWeights } from '../shared/forecast.ts';
 import { isMetric, metrics, type TeamMember } from '../shared/reps.ts';
+import { startMonths } from '../shared/windows.ts';
 import { changeRoster, forecast, readRoster, saveTargets, type Roster, type RosterChange, type Suggested } from '../shared/routes.ts';
 import { _tdActLoad, dropActivity } from './activity.ts';
 import { _tdForecastLoad, dropForecast } from './pipeline.ts';
@@ -107,7 +108,7 @@ function targetRow(name: string, figures: readonly number[] = [], isSynced = fal
 export async function _tdTargetsOpen(): Promise<void> {
   const answer = await ask(forecast, {});
   if (!answer.ok) return void on.showToast({ kind: 'error', title: 'The targets could not be read', msg: answer.error });
-  const { reps, weights, metric, fy } = answer;
+  const { reps, weights, metric, fy, startMonth } = answer;
   [_tdTgtNames, _tdTgtMetric, year] = [reps.map(({ name }) => name), metric, fy];
   const weight = (key: string): Html =>
     html`<label class="field"><span>${key.replace(/^./, (first) => first.toUpperCase())}</span><input class="num" type="number" min="0" max="100" data-weight="${key}" value="${weights[key]}" /><span>%</span></label>`;
@@ -117,6 +118,7 @@ export async function _tdTargetsOpen(): Promise<void> {
     title: `Targets for fiscal ${fy}`,
     width: 760,
     body: html`${select({ label: 'Set in', value: metric, choices, change: call('_tdTargetsSum'), more: { id: 'tdTgtMetric' } })}
+      ${select({ label: 'The fiscal year begins in', value: String(startMonth), choices: startMonths, more: { id: 'tdTgtStart' } })}
       <div class="et td-table"><table><thead><tr><th>Rep</th><th>Q1</th><th>Q2</th><th>Q3</th><th>Q4</th><th class="r">Year</th></tr></thead>
         <tbody id="tdTgtRows">${reps.length ? reps.map(({ name, targets, synced }) => targetRow(name, targets, synced)) : html`<tr data-none><td colspan="6" class="muted">Nobody yet: add a name below.</td></tr>`}</tbody></table></div>
       ${field({ label: 'Add a rep', end: button({ label: 'Add', small: true, press: call('_tdTargetsAddRep') }), more: { id: 'tdTgtNew' } })}
@@ -162,17 +164,19 @@ function targetsForm() {
   const targets = Object.fromEntries(_tdTgtNames.map((name, at) => [name, [0, 1, 2, 3].map((quarter) => entriesOf(at)[quarter] ?? '')]));
   const inputs = [...document.querySelectorAll<HTMLInputElement>('[data-weight]')];
   const weights = Object.fromEntries(inputs.map((input) => [input.dataset['weight'] ?? '', Number(input.value) || 0]));
-  return { targets, weights, metric: isMetric(_tdTgtMetric) ? _tdTgtMetric : 'revenue' };
+  return { targets, weights, metric: isMetric(_tdTgtMetric) ? _tdTgtMetric : 'revenue', startMonth: Number(typed('tdTgtStart')) };
 }
 let shown: ReturnType<typeof targetsForm> | undefined;
 
 /** Another manager may have set the others' targets meanwhile: they stay. */
 export async function _tdTargetsSave(pressed: HTMLButtonElement): Promise<void> {
-  const { targets, weights, metric } = targetsForm();
+  const { targets, weights, metric, startMonth } = targetsForm();
   Object.assign(pressed, { disabled: true, textContent: 'Saving…' });
+  const isMoved = startMonth !== shown?.startMonth;
   const answer = await ask(saveTargets, {
-    fy: year,
-    targets: changedSince(shown?.targets, targets) as Record<string, string[]>,
+    // A year that begins in another month may have another name: then what stands here is set for the one that is now.
+    ...(isMoved ? { startMonth } : { fy: year }),
+    targets: isMoved ? targets : (changedSince(shown?.targets, targets) as Record<string, string[]>),
     weights: changedSince(shown?.weights, weights) as Record<string, number>,
     ...(metric !== shown?.metric && { metric }),
   });
@@ -182,6 +186,7 @@ export async function _tdTargetsSave(pressed: HTMLButtonElement): Promise<void> 
   }
   pressed.closest('dialog')?.close();
   dropActivity();
-  await (_tdTab === 'activity' ? _tdActLoad(true) : _tdForecastLoad(true));
+  // Then "this quarter" is another one, too.
+  await (isMoved ? on._tdLoad() : _tdTab === 'activity' ? _tdActLoad(true) : _tdForecastLoad(true));
   on.showToast({ kind: 'success', title: 'Goals saved' });
 }

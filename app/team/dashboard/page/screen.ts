@@ -116,7 +116,8 @@ function callLog(data: ManagerAnswer): Html {
 export function _tdApplyRep(data: ManagerAnswer): ManagerAnswer {
   const { _tdRep: rep } = state;
   if (!rep) return data;
-  return { ...data, reps: data.reps.filter(({ name }) => name === rep), calls: data.calls.filter((each) => each.rep === rep) };
+  const [reps, calls] = [data.reps.filter(({ name }) => name === rep), data.calls.filter((each) => each.rep === rep)];
+  return { ...data, reps, calls, months: data.monthsOf[rep] ?? [] };
 }
 
 /** Everybody whose work the answer tells. */

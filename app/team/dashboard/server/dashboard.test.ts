@@ -140,6 +140,11 @@ test('the forecast sets the open pipeline against what was typed as targets', as
   const { reps, quarter } = answer as routes.ForecastAnswer;
   expect(reps[0]).toMatchObject({ name: 'Ann Lee', targets: [1_500_000, 12_000, 12_000, 0] });
   expect([reps[0]!.actual[quarter], reps[0]!.weighted[quarter]]).toEqual([700, 400]);
+
+  // The year begins in the month after this one, so it is the last month of a year that ends then.
+  const startMonth = ((new Date().getMonth() + 1) % 12) + 1;
+  await app.api(routes.saveTargets, { startMonth, targets, weights: {} });
+  expect(await app.api(routes.forecast, {})).toMatchObject({ startMonth, quarter: 3, reps: [{ targets: [1_500_000, 12_000, 12_000, 0] }] });
 });
 
 test('a review fills only what nobody wrote, and prints the rows that it was given', async () => {

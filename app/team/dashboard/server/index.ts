@@ -95,6 +95,7 @@ const answers: Answered[] = [
     routes.saveTargets,
     {
       fy: z.number().int().optional(),
+      startMonth: z.number().int().min(1).max(12).optional(),
       targets: z.record(z.string(), z.array(z.string()).max(4)),
       weights: z.record(z.string(), z.number()),
       metric: text,

@@ -78,6 +78,9 @@ export function managerAnswer(app: App, { window, all }: Numbers): ManagerAnswer
     reps: all.reps,
     calls: all.calls.slice(0, mostCalls),
     months: wonByMonth(all.deals, window.until),
+    monthsOf: Object.fromEntries(
+      [...Map.groupBy(all.deals, ({ rep }) => rep.name)].map(([name, deals]) => [name, wonByMonth(deals, window.until)]),
+    ),
   };
 }
 

@@ -93,16 +93,26 @@ export async function forecastAnswer(app: App, numbers: Numbers): Promise<Foreca
       weighted: four(weighted.get(name)),
     };
   });
-  return { ok: true, fy: year.fy, quarter: now, metric, stages: stageRows(open, weights), reps, weights };
+  return {
+    ok: true,
+    fy: year.fy,
+    startMonth: _tsFiscalStart(app).month,
+    quarter: now,
+    metric,
+    stages: stageRows(open, weights),
+    reps,
+    weights,
+  };
 }
 
 /** Keeps the targets of one fiscal year; those of others stay. */
-export async function keepTargets(app: App, { fy, targets, weights, metric }: Targets): Promise<Refused | { ok: true }> {
+export async function keepTargets(app: App, { fy, startMonth, targets, weights, metric }: Targets): Promise<Refused | { ok: true }> {
   const unread = Object.values(targets)
     .flat()
     .find((typed) => typed.trim() && readAmount(typed) === undefined);
   if (unread) return { ok: false, error: `“${unread}” can’t be read as an amount.` };
   const figures = Object.entries(targets).map(([name, typed]) => [name, [0, 1, 2, 3].map((at) => readAmount(typed[at] ?? '') ?? 0)]);
+  if (startMonth) await app.saveConfig({ fiscalStartMonth: startMonth });
   const before = app.store.get('quota', quotaId);
   const year = fy ?? fiscalYear(app, app.now()).fy;
   await app.store.put('quota', {

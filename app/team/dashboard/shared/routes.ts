@@ -22,8 +22,9 @@ export interface ManagerAnswer {
   hasRoster: boolean;
   reps: RepRow[];
   calls: CallRow[];
-  /** Closed-won of the last twelve months. */
+  /** Closed-won of the last twelve months, and that of each rep who has deals. */
   months: MonthPoint[];
+  monthsOf: { [rep: string]: MonthPoint[] };
 }
 export const managerNumbers: Route<RangeAsked, ManagerAnswer> = route('GET', '/api/teamsync/manager');
 
@@ -162,6 +163,8 @@ export interface ForecastRep {
 export interface ForecastAnswer {
   ok: true;
   fy: number;
+  /** The month in which it begins, from 1. */
+  startMonth: number;
   /** Which of the four is now. */
   quarter: number;
   metric: Metric;
@@ -172,7 +175,10 @@ export interface ForecastAnswer {
 export const forecast: Route<object, ForecastAnswer> = route('GET', '/api/teamsync/forecast');
 /** What is absent stays as it is, also a name or a stage. */
 export interface Targets {
+  /** The current one when absent. */
   fy?: number | undefined;
+  /** The month in which the fiscal year begins from now on. */
+  startMonth?: number | undefined;
   /** As they were typed, by name. */
   targets: Record<string, string[]>;
   weights: Weights;

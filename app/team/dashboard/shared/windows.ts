@@ -25,6 +25,12 @@ export const ranges = {
 } as const;
 export const usualRange = 'month';
 
+/** The months in which a fiscal year can begin. */
+export const startMonths = Array.from({ length: 12 }, (_, at) => ({
+  value: String(at + 1),
+  label: new Date(2026, at, 1).toLocaleDateString(undefined, { month: 'long' }),
+}));
+
 /** A deal that is won today counts from noon, also in the morning. */
 export const endOfDay = (now: number): number => new Date(now).setHours(23, 59, 59, 999);
 
