@@ -1,5 +1,6 @@
-import { expect, test, vi } from 'vitest';
-import type { TestApp } from '#core/server/testing.ts';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
 import { eveningWrap } from '#day/briefs/shared/morning-brief.ts';
 import { changeRoster } from '#team/dashboard/shared/routes.ts';
 import { changeAccountTeam } from '#team/organization/shared/account-team.ts';
@@ -8,6 +9,20 @@ import { exchange, startTeam } from '../../../../services/cloud/testing-team.ts'
 import { createDeal } from '../shared/deal-routes.ts';
 import { deals } from './door.ts';
 import { nameOwners } from './own-deals.ts';
+
+test('a deal that names another of the user’s team is theirs, also where no deal names anybody else', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  await app.saveConfig({ userName: 'Elin Hale', userEmail: 'elin@quill.example', quotaAmount: 9000, quotaPeriod: 'year' });
+  const closeDate = new Date().toLocaleDateString('sv');
+  for (const [id, owner] of [
+    ['d1', ''],
+    ['d2', 'Idris Kaya'],
+  ] as const)
+    await app.store.put('opportunity', { id, owner, stage: 'Closed Won', amount: 100, closeDate });
+  await app.api(changeRoster, { name: 'Idris Kaya', email: 'idris@quill.example' });
+  expect(await app.use(deals).quotaProgress()).toMatchObject({ won: 100 });
+});
 
 test('among colleagues a deal names its owner, goes along with its account, and counts and shows for one of them', async () => {
   await using team = await startTeam(['ann@quill.example', 'ben@quill.example', 'mia@quill.example']);

@@ -4,20 +4,26 @@ import type { Write } from '#core/server/store.ts';
 import { ownName, ownNames as everCalled } from '#core/shared/self.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { text } from '#book/records/shared/first-text.ts';
-import { ownNames } from '#team/dashboard/server/door.ts';
+import { othersOnTeam, ownNames } from '#team/dashboard/server/door.ts';
 import { ownOnes, teammates } from '#team/sync/server/door.ts';
 import type { Opportunity } from '../shared/opportunity.ts';
 import { isOpen } from '../shared/stages.ts';
 import type { OwnDeal } from './door.ts';
 import { lightDeals } from './light-deals.ts';
 
+/** Tells the names of others: of the organization's members, and of those on the user's own team. */
+function othersOf({ use }: App): (name: string) => boolean {
+  const [{ colleague }, isOnTeam] = [use(teammates), use(othersOnTeam)()];
+  return (name) => Boolean(colleague(name)) || isOnTeam(name);
+}
+
 /** Whom the deals that were made on the user's computers name, other than colleagues: two at most, for a second one settles it. */
-async function namedHere({ store, use }: App, isMadeByUser: OwnDeal): Promise<string[]> {
+async function namedHere(app: App, isMadeByUser: OwnDeal): Promise<string[]> {
   const found = new Map<string, string>();
-  const { colleague } = use(teammates);
-  await eachInSteps(await lightDeals(store), (deal) => {
+  const isOther = othersOf(app);
+  await eachInSteps(await lightDeals(app.store), (deal) => {
     const name = text(deal.owner);
-    if (name && !found.has(name.toLowerCase()) && isMadeByUser(deal) && !colleague(name)) found.set(name.toLowerCase(), name);
+    if (name && !found.has(name.toLowerCase()) && isMadeByUser(deal) && !isOther(name)) found.set(name.toLowerCase(), name);
     return found.size < 2;
   });
   return [...found.values()];
@@ -29,12 +35,12 @@ async function namedHere({ store, use }: App, isMadeByUser: OwnDeal): Promise<st
  */
 export async function ownDeals(app: App): Promise<OwnDeal> {
   const names = new Set(app.use(ownNames)());
-  const { colleague } = app.use(teammates);
+  const isOther = othersOf(app);
   const isMadeByUser = ownOnes(app);
   const isAlone = (await namedHere(app, isMadeByUser)).length < 2;
   return (deal) => {
     const owner = text(deal.owner);
-    return names.has(owner.toLowerCase()) || (isMadeByUser(deal) && (!owner || (isAlone && !colleague(owner))));
+    return names.has(owner.toLowerCase()) || (isMadeByUser(deal) && (!owner || (isAlone && !isOther(owner))));
   };
 }
 

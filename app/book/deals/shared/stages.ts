@@ -72,7 +72,8 @@ export function _closedDayOf({ closeDate, stageEnteredAt }: { closeDate?: unknow
 }
 
 /** The day that lists show with a deal: when it closed, else when it is to close. */
-export function listedCloseDay(deal: { stage?: unknown; closeDate?: unknown; stageEnteredAt?: unknown }): string {
+export function listedCloseDay(record: object): string {
+  const deal: { stage?: unknown; closeDate?: unknown; stageEnteredAt?: unknown } = record;
   const forecast = String(deal.closeDate ?? '');
   return isClosing(deal.stage) ? _closedDayOf(deal) : _cfDayOf(forecast) || forecast.slice(0, 10);
 }

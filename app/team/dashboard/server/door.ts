@@ -27,6 +27,9 @@ export const readsParts: Service<ReadsParts> = service('the upkeep of AI reads')
 /** What the user goes by as the owner of a deal, in lower case. */
 export const ownNames: Service<() => string[]> = service('the names of the user');
 
+/** Tells whoever else is on the user's team, by their name, their address or another spelling. */
+export const othersOnTeam: Service<() => (called: string) => boolean> = service('the others on the team');
+
 /** How many calls the user has made since a time, in milliseconds. */
 export const callsMade: Service<(since: number) => Promise<number>> = service('the calls that the user made');
 

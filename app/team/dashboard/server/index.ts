@@ -14,7 +14,7 @@ import { callsSince } from './gather.ts';
 import { activityAnswer, makeNumbers, managerAnswer } from './numbers.ts';
 import { apply, draft, forecastAnswer, keepTargets, qbrAnswer, qbrPage } from './pipeline.ts';
 import { makeReadsParts, pastReads, readView } from './reads.ts';
-import { _tsFiscalStart, _tsRoster, ownNames } from './roster.ts';
+import { _tsFiscalStart, _tsRoster, othersOnTeam, ownNames } from './roster.ts';
 import { ownScorecard, pushTeamStats } from './scorecard.ts';
 
 const numbers: Service<ReturnType<typeof makeNumbers>> = service('the numbers of the team');
@@ -126,6 +126,7 @@ export const teamDashboard: ServerFeature = {
     provide(numbers, makeNumbers),
     provide(door._tsFiscalStart, (app) => () => _tsFiscalStart(app)),
     provide(door.ownNames, (app) => () => ownNames(app)),
+    provide(door.othersOnTeam, (app) => () => othersOnTeam(app)),
     provide(door.callsMade, (app) => (since) => callsSince(app, since)),
     provide(door.readsParts, makeReadsParts),
     provide(door.computeScorecard, (app) => () => ownScorecard(app)),

@@ -40,6 +40,12 @@ export function ownNames(app: App): string[] {
   return [...new Set(names.map((one) => one.trim().toLowerCase()).filter(Boolean))];
 }
 
+export function othersOnTeam(app: App): (called: string) => boolean {
+  const [roster, own] = [_tsRoster(app), ownNames(app)];
+  const others = roster.filter(({ name, email }) => ![name, email].some((one) => own.includes((one ?? '').trim().toLowerCase())));
+  return (called) => _tsRosterMatch(others, called) !== undefined;
+}
+
 export interface Rep {
   /** Tells people apart, whatever install or address they wrote from. */
   key: string;
