@@ -24,9 +24,14 @@ interface Kind {
   body(index: number, widget: SlotWidget): Html;
   /** Reads what it shows; called each time the slots are loaded. */
   fill?(index: number, widget: SlotWidget): unknown;
+  /** The tables whose writes it follows while the page is open. */
+  follows?: string[];
   /** The page that a press opens, where the user chose none. */
   panel?(widget: SlotWidget): string;
 }
+
+const mail = ['email', 'email_send'];
+const counted = ['company', 'contact', 'lead', 'opportunity', 'activity', 'note', 'transcript', 'scheduled_email', ...mail];
 
 /** One large figure over a line of words; the elements are named by `prefix` and the slot. */
 const figureOf =
@@ -41,12 +46,13 @@ const listOf =
 export const kinds: Readonly<Record<string, Kind>> = {
   clock: { title: '', body: figureOf('dashClock'), fill: tick },
   feed: { title: 'Feed', body: listOf('dashFeed'), fill: fillFeed },
-  latest_emails: { title: 'Latest mail', body: listOf('dashLatest'), fill: fillLatest, panel: () => 'inbox' },
+  latest_emails: { title: 'Latest mail', body: listOf('dashLatest'), fill: fillLatest, follows: mail, panel: () => 'inbox' },
   url_metric: { title: 'Figure', body: figureOf('dashUrl'), fill: fillValue },
   inbox_unread: {
     title: 'Waiting to be read',
     body: (index) => html`<span class="badge num" id="dashUnreadBadge${index}"></span>${listOf('dashUnread')(index)}`,
     fill: fillUnread,
+    follows: mail,
     panel: () => 'inbox',
   },
   recently_viewed: { title: 'Recently viewed', body: listOf('dashRecent'), fill: fillRecent },
@@ -60,18 +66,26 @@ export const kinds: Readonly<Record<string, Kind>> = {
     title: 'Figure',
     body: figureOf('dashStat'),
     fill: (index, { query, value }) => _dashFetchSlotStat(index, String(query ?? ''), String(value ?? '')),
+    follows: counted,
     panel: ({ query }) => _defaultPanelFor(String(query ?? '')),
   },
   bills: { title: 'Bills', body: figureOf('dashBills'), fill: _dashFillBills, panel: () => 'bills' },
-  reply_triage: { title: 'Replies to answer', body: figureOf('dashTriage'), fill: _dashFillTriage, panel: () => 'triage' },
+  reply_triage: { title: 'Replies to answer', body: figureOf('dashTriage'), fill: _dashFillTriage, follows: mail, panel: () => 'triage' },
   site_visits: { title: 'Site visits', body: figureOf('dashVisits'), fill: _dashFillSiteVisits },
   inboxed_today: {
     title: 'Mail today',
     body: (index) => html`<p id="dashInboxed${index}" class="num">…</p>
       ${button({ label: 'Open Inbox', small: true, press: call('goPanel', 'inbox'), more: { id: `dashInboxedOpen${index}` } })}`,
     fill: _dashFillInboxed,
+    follows: mail,
   },
-  forecast: { title: 'Forecast', body: figureOf('dashForecast'), fill: _dashFillForecast, panel: () => 'pipeline' },
+  forecast: {
+    title: 'Forecast',
+    body: figureOf('dashForecast'),
+    fill: _dashFillForecast,
+    follows: ['opportunity'],
+    panel: () => 'pipeline',
+  },
   suggestions: { title: 'People to write to', body: listOf('dashSuggest'), fill: fillSuggestions },
   note: {
     title: 'Note',

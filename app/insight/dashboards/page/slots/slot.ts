@@ -1,6 +1,7 @@
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, trusted, type Html } from '#core/page/html.ts';
 import { button, card, empty, iconButton } from '#core/page/kit.ts';
+import { touches } from '#core/page/panels.ts';
 import { rewrite } from '#core/page/rewrite.ts';
 import type { SlotWidget } from '../../shared/slots.ts';
 import { kinds } from './kinds.ts';
@@ -54,6 +55,14 @@ export function _dashRenderSlot(index: number): void {
   const fill = async (): Promise<unknown> =>
     kind ? kind.fill?.(index, widget) : other!(index, widget, slot, styleOf(widget), clearButton(index).text, editButton(index).text);
   fill().catch(failed);
+}
+
+/** Has the widgets that show something of these tables read it again. */
+export function refreshSlots(changed: Set<string>): void {
+  for (const [index, widget] of Object.entries(_dashSlots)) {
+    const { follows = [] } = (widget && kinds[widget.type]) || {};
+    if (follows.length && touches(changed, follows)) _dashRenderSlot(Number(index));
+  }
 }
 
 const clearButton = (index: number): Html =>

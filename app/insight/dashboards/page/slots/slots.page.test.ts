@@ -48,6 +48,16 @@ test('a slot that can’t be stored keeps what it held, and only what was change
   expect(slot(2).textContent).toContain('Call');
 });
 
+test('what another window writes shows in the widgets that tell of it', async () => {
+  held = { 0: { type: 'forecast' }, 1: { type: 'stat_tile', query: 'opps_open' }, 2: { type: 'inboxed_today' } };
+  answers['/api/slot/forecast'] = { ok: true, value: 500, open: 1 };
+  await on._dashLoadSlots();
+  asked.length = 0;
+  on._zvDataApply(new Set(['opportunity']));
+  await expect.poll(() => asked.map(({ path }) => path)).toEqual(expect.arrayContaining(['/api/slot/forecast']));
+  expect(asked.filter(({ path }) => /slot-data|inbox\/today/.test(path)).map(({ path }) => path.split('?')[0])).toEqual(['/api/slot-data']);
+});
+
 test('a figure takes its query over a typed value; a note’s caption is its title too', () => {
   const typed = (given: object): Map<string, string> => new Map(Object.entries(given));
   expect(updateOf('stat_tile', typed({ value: '7', query: 'opps_open' }))).toEqual({ query: 'opps_open', value: null });
