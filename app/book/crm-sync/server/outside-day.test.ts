@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { dayFromOutside } from './calendar-day.ts';
+import { dayFromOutside } from '#book/records/shared/calendar-day.ts';
 
 const zone = process.env['TZ'];
 beforeEach(() => void (process.env['TZ'] = 'America/New_York'));

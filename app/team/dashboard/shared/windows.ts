@@ -26,7 +26,7 @@ export const ranges = {
 export const usualRange = 'month';
 
 /** The months in which a fiscal year can begin. */
-export const startMonths = Array.from({ length: 12 }, (_, at) => ({
+export const startMonths: { value: string; label: string }[] = Array.from({ length: 12 }, (_, at) => ({
   value: String(at + 1),
   label: new Date(2026, at, 1).toLocaleDateString(undefined, { month: 'long' }),
 }));
