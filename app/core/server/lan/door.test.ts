@@ -40,7 +40,7 @@ test('the door opens a few paths to paired phones, and nothing else to anyone', 
       { id: 'b', hash: tokenHash(`${phone}old`), expiresAt: '2020-01-01' },
     ],
   };
-  expect(ask(door, 'GET /api/m/snapshot', token)).toBe('not for the LAN door');
+  expect(ask(door, 'GET /api/m/snapshot', token)).toBe('LAN sync is off on the computer.');
   await app.saveConfig({
     lanSync,
     devices: {

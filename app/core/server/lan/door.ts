@@ -85,7 +85,9 @@ export function makeLanDoor(app: App): LanDoor {
     enabled: () => _lanCfg().enabled,
     guard(asked, entry) {
       const { method, socket } = asked.req;
-      const isOpen = _lanCfg().enabled && _lanIsPrivateHost(socket.remoteAddress ?? '') && lanAllowed(asked.url.pathname, method);
+      // A phone whose connection outlives the switch hears why it gets no answer.
+      if (!_lanCfg().enabled) return refuse(403, 'LAN sync is off on the computer.');
+      const isOpen = _lanIsPrivateHost(socket.remoteAddress ?? '') && lanAllowed(asked.url.pathname, method);
       if (!isOpen) return refuse(403, LAN_REFUSED);
       // A browser sends no token with its preflight.
       if (method === 'OPTIONS' && entry?.anyOrigin) return undefined;

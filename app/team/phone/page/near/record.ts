@@ -48,7 +48,7 @@ function keepTyped(target: Target, text: string): void {
   else dropDraft(target);
 }
 
-async function save(place: HTMLElement, target: Target, notes: NearNote[]): Promise<void> {
+async function save(place: HTMLElement, target: Target, notes: NearNote[], failed: () => void): Promise<void> {
   const [area, button] = [place.querySelector('textarea')!, place.querySelector('form button')!];
   const say = (textContent: string, className: string): unknown =>
     Object.assign(place.querySelector('form p')!, { textContent, className });
@@ -68,6 +68,7 @@ async function save(place: HTMLElement, target: Target, notes: NearNote[]): Prom
     say(isUnfiled ? 'Saved to your Mac. The record is gone, so the note waits in the Mobile log.' : 'Saved to your Mac.', 'near-good');
   } catch (error) {
     say((error as Error).message, 'near-bad');
+    failed();
   }
   Object.assign(button, { disabled: false, textContent: saveLabel });
 }
@@ -89,7 +90,7 @@ async function fill(place: HTMLElement, target: Target, failed: () => void): Pro
   place.addEventListener('submit', async (submit) => {
     submit.preventDefault();
     saving.set(target.id, place);
-    await save(place, target, isRead ? read.notes : []);
+    await save(place, target, isRead ? read.notes : [], failed);
     saving.delete(target.id);
   });
   if (!isRead) failed();
