@@ -43,6 +43,7 @@ export {
   _zvNoteTypeLabel,
 } from './window/composer.ts';
 export { _noteFileKey, _zvNoteFileClear, _zvNoteFilePick, _zvNoteFileSearch } from './window/filing.ts';
+export { _zvNoteBack } from './window/left.ts';
 export { _zvNoteClose, _zvNoteEsc, _zvNoteSave } from './window/window.ts';
 export { _noteEvalHeadClean, _noteEvalItemText } from '../shared/evaluation.ts';
 export {

@@ -10,6 +10,7 @@ const { answers, asked } = serve({
 vi.spyOn(console, 'debug').mockReturnValue();
 await import('#features.page.ts');
 await import('#core/page/second-halves.ts');
+const { offerLeftNotes } = await import('./window/left.ts');
 
 const day = (date: number, hour = 10): string => new Date(2025, 3, date, hour, 5).toISOString();
 const notes = [
@@ -312,4 +313,23 @@ test('tables in a note are drawn whole, its text is cut at a word', () => {
     read(`${'x'.repeat(space)} ${'x'.repeat(110 - space)}`).querySelector('.note-collapsed')?.textContent.length ?? 0;
   expect([cut(50), cut(70)]).toEqual([113, 73]);
   expect(read('x'.repeat(110)).querySelector('.note-collapsed')).toBeNull();
+});
+
+test('a note that was being written as its window went is offered by the next, once the app is unlocked', async () => {
+  const box = (): HTMLTextAreaElement | null => document.querySelector('#zvNoteOv #entityNoteText');
+  on._zvNoteOpen({ type: 'company', id: 'co-1', label: 'Marsvik' });
+  box()!.value = 'Wants three loggers';
+  dispatchEvent(new Event('pagehide'));
+  on._zvNoteClose();
+  await vi.waitFor(() => expect(box()).toBeNull());
+  const offer = (): HTMLElement | undefined =>
+    [...document.querySelectorAll<HTMLElement>('.toast button')].find((one) => one.textContent === 'Back to it');
+  answers['/api/lock/state'] = { ok: true, hasPassphrase: true, locked: true };
+  await offerLeftNotes();
+  expect(offer()).toBeUndefined();
+  answers['/api/lock/state'] = { ok: true, hasPassphrase: true, locked: false };
+  await offerLeftNotes();
+  offer()!.click();
+  expect([box()?.value, on._zvNoteTgt]).toMatchObject(['Wants three loggers', { id: 'co-1', label: 'Marsvik' }]);
+  on._zvNoteClose();
 });

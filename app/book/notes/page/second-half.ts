@@ -13,12 +13,17 @@ import { historyHead } from './card/note-box.ts';
 import { drawRoomNotes } from './card/room.ts';
 import * as handlers from './handlers.ts';
 import './notes.css';
+import { followLeftNotes, leaveNote, offerLeftNotes } from './window/left.ts';
 
 type Own = typeof handlers;
 declare module '#core/page/handlers.ts' {
   interface Handlers extends Own {}
 }
 expose(handlers);
+
+addEventListener('pagehide', leaveNote);
+addEventListener('storage', followLeftNotes);
+void offerLeftNotes();
 
 registerSection({
   type: 'notes',

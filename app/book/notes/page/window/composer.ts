@@ -3,7 +3,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, field, select, textArea, type Choice } from '#core/page/kit.ts';
 import { offerToShare } from '#core/page/offer-to-share.ts';
-import { tableName, type AnyRecord } from '#core/shared/records.ts';
+import { newId, tableName, type AnyRecord } from '#core/shared/records.ts';
 import { typesFrom, wordsOf } from '#day/calendar/shared/activity-types.ts';
 import { _zvTodayLocal, localDay } from '#book/records/shared/calendar-day.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
@@ -42,6 +42,8 @@ export function _entityNoteTypeChange(): void {
 export function composer(noteType: string): Html {
   const box = {
     id: 'entityNoteText',
+    // Saved again after an answer that got lost, it is still one note.
+    'data-note': newId('note-', 8),
     placeholder: 'What was said, and what comes next? Type @ to name a person or a record',
     onfocus: call('_mentionAttach', 'entityNoteText', 'entityNoteText'),
     oninput: call('_noteTextTyped', element),
@@ -100,7 +102,7 @@ export async function _entitySaveNote(target: NoteTarget): Promise<void> {
   const mentions = [...typed, ...named.filter(({ id }) => !typed.some((one) => one.id === id))];
   const companyId = accountOf(target);
   const note: Partial<Note> = {
-    id: `note-${Date.now()}`,
+    id: document.getElementById('entityNoteText')?.dataset['note'] ?? newId('note-', 8),
     entityType: target.type,
     entityId: target.id,
     text,
