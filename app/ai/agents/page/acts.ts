@@ -163,9 +163,16 @@ interface ActOptions {
   why?: string;
 }
 
+const cardsInView = (): HTMLElement[] =>
+  [...document.querySelectorAll<HTMLElement>('.qvl-item')].filter((card) => card.checkVisibility());
+
 export async function _qvlAct(id: string, verb: Verb, options: ActOptions = {}, button?: HTMLButtonElement): Promise<void> {
+  const at = cardsInView().findIndex((card) => card.contains(button ?? null));
   const done = atWork(button, 'Working…');
   // The next card is another person's mail.
   await takeOff(id, () => act(id, verb, options)).catch((failure: Error) => sayFailed(failure.message, 'Not done'));
   done();
+  // Who works by keyboard goes on at the card that came up, and not on its button: Enter may still be held down.
+  const cards = at < 0 || document.activeElement !== document.body ? [] : cardsInView();
+  (cards[at] ?? cards.at(-1))?.focus({ preventScroll: true });
 }

@@ -73,7 +73,7 @@ export function _qvlItemHtml(proposal: Proposal, dry: boolean): Html {
     ? html`<button type="button" class="qvl-link" onclick="${call('_edGoRecordFor', entityType, entityId)}">${who || 'Open the record'}</button>`
     : who;
   const tasks = action?.tasksDone ? [] : (preview?.tasks ?? action?.tasks ?? []);
-  return html`<article class="qvl-item" data-pid="${id}">
+  return html`<article class="qvl-item" data-pid="${id}" tabindex="-1">
     <div>
       <h3>${title}</h3>
       <p class="muted">${whose}${whose && ' · '}${agentsAgo(at)}</p>

@@ -48,10 +48,10 @@ function waitingHtml({ status: { dry, last }, queue: { pending } }: Loaded): Htm
 }
 
 function doneHtml(proposal: Proposal): Html {
-  const { title, kind, error, status, resolvedAt, at } = proposal;
+  const { title, kind, error, expiredReason, status, resolvedAt, at } = proposal;
   return html`<div class="qvl-done">
     <span>${pill(doneLabel(proposal), status === 'ran' ? 'green' : status === 'failed' ? 'red' : 'muted')}</span>
-    <span class="grow">${title || kindOf(kind).label}${error && html` — <span class="qvl-failed">${error}</span>`}</span>
+    <span class="grow">${title || kindOf(kind).label}${error && html` — <span class="qvl-failed">${error}</span>`}${expiredReason && html` <span class="muted">— ${expiredReason}</span>`}</span>
     <span class="num muted">${agentsAgo(resolvedAt ?? at)}</span>
   </div>`;
 }

@@ -1,7 +1,9 @@
 import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { ToolInput } from '#ai/tools/shared/tool.ts';
+import { anyRecords } from '#book/records/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { CHAT_TOOL } from '../shared/kinds.ts';
 import { proposals, type ChatGate, type Executor } from './door.ts';
 
@@ -31,13 +33,25 @@ function summaryOf(input: ToolInput): string {
   return json.length > 240 ? `${json.slice(0, 237)}...` : json;
 }
 
+const mostNamed = 5;
+
+/** What a call would touch, by name: from an id nobody can tell what would be deleted. */
+function namesIn({ use }: App, input: ToolInput): string {
+  const ids = Object.values(input)
+    .flat()
+    .filter((value) => typeof value === 'string' && value.length <= 80);
+  const names = [...use(anyRecords).find(ids).values()].map(({ type, record }) => displayName(type, record));
+  const more = names.length > mostNamed ? ` and ${names.length - mostNamed} more` : '';
+  return names.slice(0, mostNamed).join(', ') + more;
+}
+
 export function makeChatGate(app: App): ChatGate {
   return {
     async hold(tool, input, entityType, entityId, { who = '', prompt } = {}) {
       const words = HELD.get(tool);
       if (!words || (inTwoSteps.has(tool) && input['confirm'] !== true)) return null;
       const title = `The chat asked to ${words}`;
-      const summary = summaryOf(input);
+      const [summary, names] = [summaryOf(input), namesIn(app, input)];
       try {
         const { id } = await app.use(proposals).propose({
           kind: CHAT_TOOL,
@@ -46,7 +60,12 @@ export function makeChatGate(app: App): ChatGate {
           entityId,
           who,
           title,
-          why: [`asked for in the chat${prompt ? `: “${prompt.slice(0, 120)}”` : ''}`, `tool: ${tool}`, `input: ${summary}`],
+          why: [
+            `asked for in the chat${prompt ? `: “${prompt.slice(0, 120)}”` : ''}`,
+            ...(names ? [`it is about: ${names}`] : []),
+            `tool: ${tool}`,
+            `input: ${summary}`,
+          ],
           preview: { kind: 'tasks', text: `${tool}\n${summary}` },
           action: { type: 'chat_tool', tool, input, entityType, entityId },
           stamp: `chat:${tool}:${app.now().toString(36)}`,

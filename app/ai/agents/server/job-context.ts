@@ -19,6 +19,7 @@ import { people } from './people.ts';
 
 /** Ends the job that wants another AI call; its message says why. */
 export class Halt extends Error {}
+export const turnedOff = 'they were turned off.';
 
 const longestPreview = 2000;
 
@@ -69,7 +70,7 @@ async function readMail(app: App, scope: AccountScope | null): Promise<MailBook>
 /** Makes the contexts of one run's jobs, which share its mail and its budget, and report into `jobs`. */
 export function makeContexts(
   app: App,
-  { budget, policies }: AgentSettings,
+  { enabled, budget, policies }: AgentSettings,
   scope: AccountScope | null,
   jobs: RunSummary['jobs'],
 ): (job: string) => JobContext {
@@ -79,6 +80,7 @@ export function makeContexts(
   let calls = 0;
 
   function spend(): void {
+    if (enabled && !app.loadConfig().qvl?.enabled) throw new Halt(turnedOff);
     if (budget && ++calls > budget) throw new Halt(`the budget of ${counted(budget, 'AI call')} a run is used up.`);
   }
 

@@ -159,6 +159,25 @@ test('one run at a time; a failing job is named, a used-up budget ends what need
   expect(app.store.count('activity')).toBe(3);
 });
 
+test('agents that are turned off while they run ask the AI nothing more', async () => {
+  const asked: string[] = [];
+  const app = await startAgentApp({
+    agentJobs: [
+      {
+        name: 'first',
+        async *propose(ctx) {
+          await app.api(saveAgentSettings, { enabled: false });
+          ctx.spend();
+          yield { kind: 'qvl.creator', title: 'Late' };
+        },
+      },
+      { name: 'next', propose: () => void asked.push('next') ?? [] },
+    ],
+  });
+  expect(await app.api(runAgents, {})).toMatchObject({ qvl: { proposals: 0, halted: 'they were turned off.' } });
+  expect(asked).toEqual([]);
+});
+
 test('a failing AI is told and proposes nothing, and the next run tries again', async () => {
   const app = await startAgentApp();
   const model = await scriptAi(app, fails.down);

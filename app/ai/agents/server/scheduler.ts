@@ -10,7 +10,7 @@ import type { Running, RunSummary, Trigger } from '../shared/runs.ts';
 import { defaultSettings, type AgentSettings, type SettingsPatch } from '../shared/settings.ts';
 import { runsOver, wholeBook, type AccountScope } from './account.ts';
 import { proposals } from './door.ts';
-import { Halt, makeContexts } from './job-context.ts';
+import { Halt, makeContexts, turnedOff } from './job-context.ts';
 import { endOvertaken } from './overtaken.ts';
 import { nowOf } from './rows.ts';
 
@@ -46,6 +46,7 @@ async function askJobs(app: App, runId: string, scope: AccountScope | null): Pro
   }
 
   for (const job of app.gather('agentJobs').flat()) {
+    if (chosen.enabled && !settings(app).enabled) return { ...summary, halted: turnedOff };
     const ctx = contextFor(job.name);
     if ((scope && !job.forAccounts) || (job.kind && ctx.off(job.kind))) continue;
     try {

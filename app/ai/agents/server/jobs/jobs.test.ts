@@ -1,9 +1,10 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { merges } from '#book/records/server/door.ts';
 import { z } from 'zod';
 import { answer } from '#core/server/feature.ts';
 import { route } from '#core/shared/route.ts';
 import { scriptAi } from '../../../../../services/stand-ins/ai.ts';
+import { startSmtp } from '../../../../../services/stand-ins/mail.ts';
 import { settleReply } from '#day/briefs/shared/reply-triage.ts';
 import { DAY, dayFrom, workdays } from '../../shared/days.ts';
 import type { Proposal } from '../../shared/proposal.ts';
@@ -31,6 +32,26 @@ test('a request for a meeting is answered with times, and gets no plain reply be
   await app.receive('own', 1, { dir: 'out', from: 'elin@quill.example', to: 'ann@harlow.example', inReplyTo: '<m1@x>' });
   await app.runFor('meeting_reply', 'reply_draft');
   expect(await app.use(proposals).pending()).toEqual([]);
+});
+
+test('an hour that was accepted is offered to nobody else, and its invite is a task', async () => {
+  const app = await startAgentApp();
+  const date = workdays(3);
+  await scriptAi(app, { json: { asks: true, proposed: [{ date, time: '10:00' }] } });
+  const smtp = await startSmtp('elin@quill.example');
+  onTestFinished(() => smtp.close());
+  await app.saveConfig(smtp.settings);
+  const ask = (id: string, from: string): Promise<unknown> => app.receive(id, 5, { from, addr: from, body: 'Can we meet at ten?' });
+  for (const id of ['bo', 'cy']) await app.store.put('contact', { id, firstName: id, email: `${id}@${id}.example` });
+  await ask('m1', 'ann@harlow.example');
+  await ask('m2', 'bo@bo.example');
+  const found = await app.runFor('meeting_reply');
+  const accepted = found.filter(({ title }) => title.startsWith('Accept'));
+  expect([found.length, accepted.length]).toEqual([2, 1]);
+  expect(await approve(app, accepted[0])).toMatchObject({ ok: true });
+  expect(await app.store.find('activity', {})).toMatchObject([{ subject: expect.stringMatching(/^Send .+ the invite for /) }]);
+  await ask('m3', 'cy@cy.example');
+  expect(await app.runFor('meeting_reply')).toMatchObject([{ title: 'Offer cy 3 times to meet' }]);
 });
 
 test('what the user settles elsewhere stops waiting by itself', async () => {

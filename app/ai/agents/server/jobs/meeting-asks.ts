@@ -8,12 +8,14 @@ import { busyTimes } from '#day/calendar/shared/activity-routes.ts';
 import { replySubject } from '#day/briefs/shared/reply-triage.ts';
 import { ownOnes } from '#team/sync/server/door.ts';
 import { dayFrom, HOUR, isWorkday } from '../../shared/days.ts';
+import type { Proposal } from '../../shared/proposal.ts';
+import { tasksThenSend } from '../actions.ts';
 import type { Job, JobContext } from '../door.ts';
 import { isBooked } from '../overtaken.ts';
 import { bodyOnly } from './facts-from-mail.ts';
 import { meetingStamp, unanswered } from './reply-drafts.ts';
 
-const [kind, actionType] = ['qvl.meeting_reply', 'meeting_reply'];
+const [job, kind, actionType] = ['meeting_asks', 'qvl.meeting_reply', 'meeting_reply'];
 const MAX_PER_RUN = 6;
 const workingHours = [9, 17] as const;
 /** The hours that are offered, the best first. */
@@ -33,6 +35,12 @@ export interface Plan {
   minutes: number;
   /** The time that they named: the one accepted, else the first. */
   theirs: number | undefined;
+}
+
+/** What a proposal keeps of its answer. */
+interface Answered extends Partial<Pick<Plan, 'offers' | 'minutes'>> {
+  /** It says yes to the time that they named. */
+  accepts?: boolean;
 }
 
 const isDay = (day = ''): boolean => /^\d{4}-\d\d-\d\d$/.test(day) && !Number.isNaN(Date.parse(day));
@@ -61,7 +69,8 @@ export function plan({ minutes: asked, proposed = [], from = '', to = '' }: Requ
   return { offers: offers.slice(0, mostOffers), minutes, theirs: theirs[0] };
 }
 
-async function busyFrom({ app, now }: Pick<JobContext, 'app' | 'now'>): Promise<Busy[]> {
+/** `promised` names the proposals whose accepted times are taken too: no meeting stands on the calendar before its invite. */
+async function busyFrom({ app, now }: Pick<JobContext, 'app' | 'now'>, ...promised: Proposal['status'][]): Promise<Busy[]> {
   const busy: Busy[] = [];
   function add(from: unknown, to: unknown): void {
     const start = Date.parse(text(from));
@@ -76,6 +85,13 @@ async function busyFrom({ app, now }: Pick<JobContext, 'app' | 'now'>): Promise<
   await eachInSteps(await app.store.findLiteSoon('activity', fields), (one) => {
     if (one.meetingStart && one.status !== 'cancelled' && isOwn(one)) add(one.meetingStart, one.meetingEnd);
   });
+  const answers = (await app.store.findLiteSoon('automation_pending', ['kind', 'status'])).filter(
+    (one) => one.kind === kind && promised.some((status) => status === one.status),
+  );
+  for (const { id } of answers) {
+    const { accepts, offers = [], minutes = 0 } = Object(app.store.get('automation_pending', id)?.payload) as Answered;
+    if (accepts) busy.push(...offers.map((start) => [start, start + minutes * 60_000] as const));
+  }
   const calendars = app.answers(busyTimes) ? await app.api(busyTimes, { from: dayFrom(now), to: dayFrom(now, 60) }) : undefined;
   for (const { start, end, free } of calendars?.ok ? calendars.events : []) if (!free) add(start, end);
   return busy;
@@ -110,7 +126,7 @@ function answerText({ offers, minutes, theirs }: Plan, sender: string): string {
 }
 
 export const meetingAsks: Job = {
-  name: 'meeting_asks',
+  name: job,
   kind,
   forAccounts: true,
   async *propose(ctx) {
@@ -130,7 +146,7 @@ export const meetingAsks: Job = {
       const read = await ctx.attempt(`meeting ask ${id}`, () => ctx.json({ task: 'extract', system, prompt }));
       if (read === undefined) continue;
       const about = { entityType: type, entityId: entId };
-      const planned = read?.['asks'] === true ? plan(requestIn(read), (busy ??= await busyFrom(ctx)), now) : undefined;
+      const planned = read?.['asks'] === true ? plan(requestIn(read), (busy ??= await busyFrom(ctx, 'pending', 'ran')), now) : undefined;
       const recipients = ctx.people([{ email: from, name, firstName: name.includes('@') ? '' : (name.split(' ')[0] ?? '') }]);
       if (!planned?.offers.length || !recipients.length) {
         yield { kind, stamp: readStamp, ...about, title: `No meeting to offer: ${subject}`, status: 'noted' };
@@ -140,6 +156,8 @@ export const meetingAsks: Job = {
       const body = answerText(planned, ownName(app.loadConfig()).split(' ')[0] ?? '');
       const reply = { subject: replySubject(subject), body, relatedId: id, inReplyTo: mail.row.messageId ?? '' };
       const { preview, action } = await ctx.file({ ...about, recipients, ...reply });
+      const [accepted = 0] = accepts ? planned.offers : [];
+      if (accepts) busy?.push([accepted, accepted + planned.minutes * 60_000]);
       yield {
         kind,
         stamp,
@@ -152,19 +170,27 @@ export const meetingAsks: Job = {
           `They asked for a meeting: “${snippet}”`,
           `Your calendar is free for ${planned.minutes} minutes at ${accepts ? 'that time' : 'each'}`,
         ],
-        payload: { mailId: id, askedAt: mail.at, offers: planned.offers, minutes: planned.minutes },
+        payload: { mailId: id, askedAt: mail.at, offers: planned.offers, minutes: planned.minutes, accepts },
         preview,
-        action: { ...action, type: actionType },
+        // The answer promises an invite, which only the user can send.
+        action: {
+          ...action,
+          type: actionType,
+          ...about,
+          job,
+          tasks: accepts ? [{ subject: `Send ${name} the invite for ${slot.format(accepted)}`, date: dayFrom(now) }] : [],
+        },
       };
     }
   },
 
   actionType,
-  async execute(action, { payload }, { app, run }) {
-    const [now, { offers = [], minutes = 0 }] = [app.now(), Object(payload) as Partial<Plan>];
-    const busy = action.alreadySent ? [] : await busyFrom({ app, now });
+  async execute(action, proposal, env) {
+    const { app } = env;
+    const [now, { offers = [], minutes = 0 }] = [app.now(), Object(proposal.payload) as Answered];
+    const busy = action.alreadySent ? [] : await busyFrom({ app, now }, 'ran');
     const taken = offers.find((start) => start < now || isTaken(busy, start, start + minutes * 60_000));
-    if (action.alreadySent || !taken) return run({ ...action, type: 'send_draft' });
+    if (action.alreadySent || !taken) return tasksThenSend(action, proposal, env);
     const note = `You are not free on ${slot.format(taken)} any more: change the time, and send it from the composer`;
     return { ok: true, handoff: true, draftId: action.draftId ?? '', review: true, note };
   },
