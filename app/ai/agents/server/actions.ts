@@ -2,7 +2,7 @@ import { isTableName } from '#core/shared/records.ts';
 import { counted } from '#core/shared/counted.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { sendDraft } from '#day/briefs/shared/send-draft.ts';
-import { createActivity, placeOn } from '#day/calendar/shared/activity-routes.ts';
+import { createActivity, placeOn, updateActivity } from '#day/calendar/shared/activity-routes.ts';
 import type { Executor } from './door.ts';
 
 const leftBy: { readonly [how: string]: string } = { edited: 'sent from the composer', eml: 'handed to your mail app' };
@@ -28,11 +28,13 @@ const createTask: Executor = async (action, _, { db, self }) => {
     'source',
   ].map((field) => firstText(action, field));
   if (!subject) throw new Error('the task has no subject');
-  const task = { activityType: 'task', subject, dueDate, status: 'open', entityType, entityId, source };
-  // Work that a crash cut short is taken up again, and must not leave the task twice.
-  if (!(await db.find('activity', task)).length) {
+  const task = { activityType: 'task', subject, status: 'open', entityType, entityId, source };
+  // One that is still open is the same task, with a new day: its deadline moved, or a crash had cut the work short.
+  const [open] = await db.find('activity', task);
+  if (open && open.dueDate !== dueDate) await self(updateActivity, { action: 'update', activityId: open.id, updates: { dueDate } });
+  if (!open) {
     const owner = isTableName(entityType) ? db.get(entityType, entityId) : null;
-    await self(createActivity, { action: 'create', activity: { ...task, ...(owner && placeOn(entityType, owner)) } });
+    await self(createActivity, { action: 'create', activity: { ...task, dueDate, ...(owner && placeOn(entityType, owner)) } });
   }
   return { ok: true, note: `task added: ${subject}` };
 };

@@ -119,6 +119,10 @@ test('a standing rule runs a task by itself, but nothing built from a strangerâ€
   const task = await queue.propose({ kind: 'qvl.creator', title: 'Task', action });
   expect([(await queue.execute(task.id, 'auto')).ok, (await queue.execute(await reply(), 'auto')).ok]).toEqual([true, false]);
   expect(app.store.getAll('activity')).toMatchObject([{ subject: 'Call', dueDate: '2030-01-02', contactId: 'ann', status: 'open' }]);
+  // A deadline that moved takes its open task along.
+  const moved = await queue.propose({ kind: 'qvl.creator', title: 'Task', action: { ...action, date: '2030-01-09' } });
+  await queue.execute(moved.id, 'auto');
+  expect(app.store.getAll('activity')).toMatchObject([{ dueDate: '2030-01-09' }]);
 });
 
 test('the chatâ€™s outward calls wait, and an approved one that is refused has failed', async () => {

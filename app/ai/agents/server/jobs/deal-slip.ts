@@ -21,6 +21,7 @@ import type { Wish } from '../../shared/proposal.ts';
 import { tasksThenSend } from '../actions.ts';
 import type { Job, JobContext } from '../door.ts';
 import { calendarRows } from './calendar-rows.ts';
+import { unanswered } from './reply-drafts.ts';
 import { isByAPerson, isExtract } from './written.ts';
 
 const [name, kind] = ['deal_slip', 'qvl.deal_slip'];
@@ -120,12 +121,19 @@ async function slipping(ctx: JobContext, deals: readonly Deal[]): Promise<Slip[]
   return found.toSorted((a, b) => b.amount - a.amount);
 }
 
-async function wishFor(ctx: JobContext, { deal, amount, missed, quietDays, addresses, hasStaleTask }: Slip): Promise<Wish | undefined> {
+async function wishFor(
+  ctx: JobContext,
+  { deal, amount, missed, quietDays, addresses, hasStaleTask }: Slip,
+  unansweredFrom: readonly string[],
+): Promise<Wish | undefined> {
   const about = { entityType: 'opportunity', entityId: deal.id };
   const [label, nextStep] = [text(deal.name) || 'the deal', text(deal.nextStep)];
   const subject = missed ? `Update the close date and next step: ${label}` : `Re-engage: ${label}`;
   const tasks = hasStaleTask ? [] : [{ subject, date: workdays(missed ? 0 : 2, ctx.now) }];
-  const recipients = ctx.people(addresses).slice(0, 1);
+  const [person] = ctx.people(addresses);
+  // Whoever asked something is answered, and not asked where things stand.
+  const isWaiting = person !== undefined && unansweredFrom.includes(person.email);
+  const recipients = person && !isWaiting ? [person] : [];
   if (!tasks.length && !recipients.length) return undefined;
   const intent = `a short, friendly check-in on "${label}" that asks where things stand${nextStep && `, naming the agreed next step: ${nextStep}`}. Never mention a close date.`;
   const filed = recipients.length ? await ctx.draft({ ...about, recipients, intent }) : undefined;
@@ -143,7 +151,10 @@ async function wishFor(ctx: JobContext, { deal, amount, missed, quietDays, addre
     title: filed ? `Check in with ${recipients[0]?.name || filed.preview.to} on ${label}` : subject,
     why: why.filter((line) => typeof line === 'string' && line !== '') as string[],
     payload: { missed },
-    preview: filed?.preview ?? { kind: 'text', text: 'There is nobody to write to on this deal.' },
+    preview: filed?.preview ?? {
+      kind: 'text',
+      text: isWaiting ? `${person.name || person.email} waits for an answer from you.` : 'There is nobody to write to on this deal.',
+    },
     action: { ...filed?.action, type: name, tasks, ...about, job: name },
   };
 }
@@ -163,13 +174,14 @@ export const dealSlip: Job = {
     const { looksAfter } = ctx.app.use(teammates);
     const open = (await ctx.rows('opportunity', dealFields)).filter((deal) => looksAfter(deal) && isUnderWay(deal));
     ctx.looked(open.length, counted(open.length, 'open deal'));
+    const unansweredFrom = open.length ? (await unanswered(ctx)).map(({ from }) => from) : [];
     let tried = 0;
     for (const slip of open.length ? await slipping(ctx, open) : []) {
       const earlier = await ctx.app.store.find('automation_pending', { entityId: slip.deal.id, kind });
       if (earlier.some(({ at = '' }) => ctx.now - Date.parse(at) < QUIET_DAYS * DAY)) continue;
       if (slip.hasStaleTask && !slip.addresses.length) continue;
       if (++tried > MAX_PER_RUN) return;
-      const wish = await ctx.attempt(`${name} ${slip.deal.id}`, () => wishFor(ctx, slip));
+      const wish = await ctx.attempt(`${name} ${slip.deal.id}`, () => wishFor(ctx, slip, unansweredFrom));
       if (wish) yield wish;
     }
   },

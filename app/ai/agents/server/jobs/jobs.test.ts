@@ -173,7 +173,7 @@ test('five slipping deals a run, the most money first, each once a fortnight', a
     { id: 'over', amount: 9, stage: 'Cancelled' },
   ];
   for (const deal of deals) await app.store.put('opportunity', { name: deal.id, ...deal });
-  await app.receive('m1', -29 * 24, {});
+  await app.receive('m1', -29 * 24, { dir: 'out', from: 'elin@quill.example', to: 'ann@harlow.example', addr: 'ann@harlow.example' });
   await app.store.put('activity', { id: 'stale', status: 'open', _staleOpp: 'late' } as { id: string });
   const createdAt = new Date(later - DAY).toISOString();
   await app.store.put('note', {
@@ -190,6 +190,14 @@ test('five slipping deals a run, the most money first, each once a fortnight', a
   expect(found[0]).toMatchObject({ preview: { to: 'ann@harlow.example' }, action: { tasks: [] } });
   expect(await approve(app, found[1])).toMatchObject({ note: '1 task added' });
   expect(await app.runFor('deal_slip')).toMatchObject([{ entityId: 'quiet1' }]);
+});
+
+test('whoever waits for an answer is not asked where their late deal stands', async () => {
+  const app = await startAgentApp();
+  await scriptAi(app, written);
+  await app.store.put('opportunity', { id: 'late', name: 'Sensors', contactId: 'ann', closeDate: '2020-01-01' });
+  await app.receive('m1', 5, { subject: 'Price', body: 'What would forty cost?' });
+  expect(await app.runFor('deal_slip')).toMatchObject([{ preview: { text: 'Ann Lee waits for an answer from you.' }, action: { tasks: [{}] } }]);
 });
 
 test('a meeting gets one recap from its notes; a hand-off holds its tasks back, and a recap that came ends the matter', async () => {

@@ -48,7 +48,7 @@ export const replyDrafts: Job = {
       const draft = drafted && app.store.get('email_send', drafted.draftId);
       if (!draft) continue;
       const why = [
-        `They wrote on ${nearDay(date)} and have waited ${waited(now - mail.at)} for an answer`,
+        `They wrote on ${nearDay(date)} and had waited ${waited(now - mail.at)} when this was drafted`,
         `“${snippet}”`,
         ...(asks ?? []).map((ask) => `They ask: ${ask}`),
       ];
