@@ -39,7 +39,7 @@ const mostNamed = 5;
 function namesIn({ use }: App, input: ToolInput): string {
   const ids = Object.values(input)
     .flat()
-    .filter((value) => typeof value === 'string' && value.length <= 80);
+    .filter((value): value is string => typeof value === 'string' && value.length <= 80);
   const names = [...use(anyRecords).find(ids).values()].map(({ type, record }) => displayName(type, record));
   const more = names.length > mostNamed ? ` and ${names.length - mostNamed} more` : '';
   return names.slice(0, mostNamed).join(', ') + more;

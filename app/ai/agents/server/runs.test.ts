@@ -171,7 +171,13 @@ test('agents that are turned off while they run ask the AI nothing more', async 
           yield { kind: 'qvl.creator', title: 'Late' };
         },
       },
-      { name: 'next', propose: () => void asked.push('next') ?? [] },
+      {
+        name: 'next',
+        propose() {
+          asked.push('next');
+          return [];
+        },
+      },
     ],
   });
   expect(await app.api(runAgents, {})).toMatchObject({ qvl: { proposals: 0, halted: 'they were turned off.' } });

@@ -120,6 +120,7 @@ function contactChanges(app: App, found: Record<string, unknown>, onFile: Contac
 const dealFields = { nextStep: 'Next step', closeDate: 'Close date' } as const;
 const ofDeal = /^opp:(.+):(nextStep|closeDate)$/;
 const ofTask = /^task:\d+$/;
+const shortestTask = 4;
 const dueAtEnd = /\s*\(by\s+(\d{4}-\d\d-\d\d)\s*\)\s*$/;
 const isDay = (text: string): boolean => text !== '' && readDay(text) === text;
 
@@ -147,7 +148,7 @@ function extraChanges(found: Record<string, unknown>, deals: readonly Opportunit
     .map(fieldsIn)
     .flatMap(({ subject, due }, at) => {
       const value = `${textOf(subject)}${isDay(textOf(due)) ? ` (by ${textOf(due)})` : ''}`;
-      return textOf(subject) ? { field: `task:${at}`, value, label: 'New task', shown: value, current: '' } : [];
+      return textOf(subject).length >= shortestTask ? { field: `task:${at}`, value, label: 'New task', shown: value, current: '' } : [];
     });
   return [...ofDeals, ...tasks];
 }
@@ -193,7 +194,7 @@ export async function applyExtra(app: App, companyId: string, fields: Record<str
       if (!owner || ![companyId, firstText(account, 'companyId')].includes(owner)) continue;
       await store.patch('opportunity', dealId, { [key]: value.slice(0, 240) });
       applied.push(`deal ${key === 'nextStep' ? 'next step' : 'close date'}`);
-    } else if (ofTask.test(field) && subject.length >= 4) {
+    } else if (ofTask.test(field) && subject.length >= shortestTask) {
       const id = newId('Act-');
       const task = { id, cardId: `Card-${id}`, activityType: 'task', subject, notes: `From ${source.slice(0, 80)}.`, status: 'open' };
       const when = { date: new Date(app.now()).toISOString(), dueDate: dueAtEnd.exec(value)?.[1] ?? '' };

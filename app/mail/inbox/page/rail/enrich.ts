@@ -76,7 +76,7 @@ export async function _zvEnrichScan(text: string, companyId: string, source: str
   const id = on.showToast({ kind: 'loading', title: `Reading ${source}…`, persistent: true });
   const answer = await ask(scanForFacts, { companyId, text, source });
   on.dismissToast(id);
-  const { proposals = [], contactProposals = [] } = answer.ok ? answer : {};
+  const { proposals = [], contactProposals = [], kept = [] } = answer.ok ? answer : {};
   document.getElementById('zvEnrichPop')?.remove();
   _zvEnrichState = { companyId, source, proposals, contactProposals };
   if (!proposals.length && !contactProposals.length) {
@@ -96,6 +96,10 @@ export async function _zvEnrichScan(text: string, companyId: string, source: str
         proposals.map((one, at) => changeChoice('data-enrich', one, at)),
       ),
       group('People', contactProposals.map(contactChoice)),
+      group(
+        'Stays as you wrote it',
+        kept.map(({ label, current }) => html`<p class="muted">${label}: ${current}</p>`),
+      ),
     ],
     actions: [
       button({ label: 'Cancel', press: call('_dialogClose', element) }),
