@@ -31,7 +31,7 @@ export async function _qvlRunNow(button?: HTMLButtonElement): Promise<void> {
   showToast({
     kind: trouble ? 'error' : 'success',
     title: `Quorvel · ${counted(proposals, 'proposal')}${dry ? ' (dry run)' : ''}${auto ? `, ${auto} done without asking` : ''}`,
-    msg: [trouble && `${trouble}.`, looked.length > 0 && `Looked at ${looked.join('; ')}.`].filter(Boolean).join(' '),
+    msg: [trouble && trouble.replace(/\.?$/, '.'), looked.length > 0 && `Looked at ${looked.join('; ')}.`].filter(Boolean).join(' '),
   });
   await reload();
 }
@@ -163,8 +163,7 @@ interface ActOptions {
   why?: string;
 }
 
-const cardsInView = (): HTMLElement[] =>
-  [...document.querySelectorAll<HTMLElement>('.qvl-item')].filter((card) => card.checkVisibility());
+const cardsInView = (): HTMLElement[] => [...document.querySelectorAll<HTMLElement>('.qvl-item')].filter((card) => card.checkVisibility());
 
 export async function _qvlAct(id: string, verb: Verb, options: ActOptions = {}, button?: HTMLButtonElement): Promise<void> {
   const at = cardsInView().findIndex((card) => card.contains(button ?? null));

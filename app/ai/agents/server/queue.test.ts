@@ -138,14 +138,14 @@ test('the chat’s outward calls wait, and an approved one that is refused has f
 });
 
 test('an outside assistant drafts and declines; only the user sends, with the agents off too', async () => {
-  await app.saveConfig({ qvl: { enabled: false } });
+  await app.saveConfig({ qvl: { enabled: false }, signature: 'Elin, Quill' });
   await app.store.put('contact', { id: 'bo', email: 'bo@harlow.test', status: 'opt-out' });
   const draft = (more: OutsideDraft) =>
     app.api(draftFromOutside, { to: 'ann;bo new@x.test', subject: 'Two\nlines', body: '<p>Hi  there</p>', ...more });
   const made = await draft({});
   expect(made).toMatchObject({
     skipped: 1,
-    draft: { to: 'ann@harlow.test, new@x.test', subject: 'Two lines', body: 'Hi there', ...onAnn },
+    draft: { to: 'ann@harlow.test, new@x.test', subject: 'Two lines', body: 'Hi there', html: '<p>Hi  there</p><br>Elin, Quill', ...onAnn },
   });
   expect(await draft({ to: 'bo' })).toMatchObject({ error: 'every recipient is opted out or do-not-contact; nothing drafted' });
   expect(await draft({ to: 'ann@harlow' })).toMatchObject({ error: 'not an email address: ann@harlow' });

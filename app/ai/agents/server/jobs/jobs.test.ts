@@ -197,7 +197,9 @@ test('whoever waits for an answer is not asked where their late deal stands', as
   await scriptAi(app, written);
   await app.store.put('opportunity', { id: 'late', name: 'Sensors', contactId: 'ann', closeDate: '2020-01-01' });
   await app.receive('m1', 5, { subject: 'Price', body: 'What would forty cost?' });
-  expect(await app.runFor('deal_slip')).toMatchObject([{ preview: { text: 'Ann Lee waits for an answer from you.' }, action: { tasks: [{}] } }]);
+  expect(await app.runFor('deal_slip')).toMatchObject([
+    { preview: { text: 'Ann Lee waits for an answer from you.' }, action: { tasks: [{}] } },
+  ]);
 });
 
 test('a meeting gets one recap from its notes; a hand-off holds its tasks back, and a recap that came ends the matter', async () => {
