@@ -1,3 +1,5 @@
+import { tokenPattern } from '#mail/templates/shared/merge-variables.ts';
+
 export interface VariableGroup {
   label: string;
   /** Offered only while the real-estate pack is on. */
@@ -43,7 +45,7 @@ export const _EMAIL_VAR_CATALOG: readonly VariableGroup[] = [
   },
 ];
 
-export const token: RegExp = /\{\{\s*([a-z_]\w*)\s*\}\}/gi;
+const token = new RegExp(tokenPattern, 'g');
 
 /** The tokens that would reach the reader as they are written. The send itself fills the signature. */
 export function unfilledTokens(text: string): string[] {

@@ -19,6 +19,7 @@ test.each([
   ['Hi {{LastName}}, Dear {{FirstName}} {{LastName}}: or {{nothing}}&nbsp;{{LastName}}!', 'Hi, Dear Ann: or!'],
   ['Close this, {{LastName}}? Then bye, {{LastName}}', 'Close this? Then bye'],
   ['<p>{{LastName}}, see <b>it</b>{{LastName}}, {{FirstName}}, {{LastName}} now</p>', '<p>see <b>it</b>, Ann,  now</p>'],
+  ['{{First Name}} {{first_name}} {{&nbsp;FirstName }} [{{Their dog’s name}}{{no.such-thing here}}]', 'Ann Ann Ann [{{Their dog’s name}}]'],
   ['To {{Company}}', 'To Smith & <Sons>'],
   ['<p>To {{Company}}</p>', '<p>To Smith &amp; &lt;Sons&gt;</p>'],
   ['To {{Company}} {{signature}}', 'To Smith &amp; &lt;Sons&gt; <b>Bo</b>'],

@@ -60,7 +60,11 @@ export interface MergeOptions {
 }
 type Merge = (text: string | null | undefined, vars: MergeVars, psiTable?: string, options?: MergeOptions) => string;
 
-const tokens = /\{\{\s*([A-Za-z_]\w*)\s*\}\}|INSERTTABLE/g;
+/** Also as people type them, `{{First Name}}`, and as an editor keeps their blanks: none may reach a reader as it is written. */
+export const tokenPattern: string = String.raw`\{\{(?:\s|&nbsp;)*([A-Za-z_]\w*(?:(?:[\s.-]|&nbsp;)+\w+)*)(?:\s|&nbsp;)*\}\}`;
+const tokens = new RegExp(`${tokenPattern}|INSERTTABLE`, 'g');
+/** What a name is but for how its words are parted. */
+const unparted = (name: string): string => name.replace(/&nbsp;|[\s._-]/g, '').toLowerCase();
 const aTag = /<[a-z][^>]*>/i;
 
 const withoutTags = (html: string): string => html.replace(/<[^>]*>/g, ' ');
@@ -72,8 +76,11 @@ function merging(counts: (value: MergeVars[string]) => boolean, unknown: (writte
     const text = given ?? '';
     const valueOf = (written: string, name: string | undefined): { value: string; isMarkup: boolean } => {
       if (!name) return { value: psiTable, isMarkup: true };
-      const names = Object.keys(vars).filter((key) => key.toLowerCase() === name.toLowerCase() && counts(vars[key]));
-      const key = names.includes(name) ? name : names[0];
+      const keys = Object.keys(vars).filter((one) => counts(vars[one]));
+      const key =
+        keys.find((one) => one === name) ??
+        keys.find((one) => one.toLowerCase() === name.toLowerCase()) ??
+        keys.find((one) => unparted(one) === unparted(name));
       if (key === undefined) return { value: unknown(written, name), isMarkup: false };
       return { value: String(vars[key]), isMarkup: key === 'signature' || markup.includes(key) };
     };
