@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
-import { basename, dirname, join, relative } from 'node:path';
+import { dirname, join, relative } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { askSelf } from '#core/server/own-route.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
@@ -86,8 +86,8 @@ test('files lie with their account after it was renamed or merged, and are found
   await app.use(textExtraction).settled();
   const path = home(placeOf(own));
   mkdirSync(join(dirname(path), 'Signed'));
-  renameSync(path, join(dirname(path), 'Signed', basename(path)));
-  expect([await bytesOf(own), basename(dirname(placeOf(own)))]).toEqual(['one', 'Signed']);
+  renameSync(path, join(dirname(path), 'Signed', 'Plan, signed.txt'));
+  expect([await bytesOf(own), placeOf(own)]).toEqual(['one', expect.stringMatching(/Signed.Plan, signed\.txt$/)]);
 });
 
 test('the text of a file is that which another program has written since', async () => {

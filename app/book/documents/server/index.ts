@@ -11,7 +11,7 @@ import { followRecord } from './documents/follow-records.ts';
 import { answerLists, heavyFields } from './documents/list-documents.ts';
 import { fileMoves, giveBack, makeFileMoves, remove } from './documents/moving.ts';
 import { _shareMaterializeDocNode } from './documents/shared-document.ts';
-import { filesByName, findFile, makeFilesByName } from './documents/stored-file.ts';
+import { filesOnDisk, findFile, makeFilesOnDisk } from './documents/stored-file.ts';
 import { answerSuggestions } from './documents/suggest.ts';
 import { documentFiling, pagePicture, pdfPrinter, textExtraction, type DocumentFiling } from './door.ts';
 import { answerText } from './extraction/answer-text.ts';
@@ -54,7 +54,7 @@ export const documents: ServerFeature = {
     provide(textExtraction, makeTextExtraction),
     provide(extractionQueue, makeExtractionQueue),
     provide(fileMoves, makeFileMoves),
-    provide(filesByName, makeFilesByName),
+    provide(filesOnDisk, makeFilesOnDisk),
     provide(vaultRoot, makeVaultRoot),
     provide(allFiles, makeAllFiles),
     provide(webReader, makeWebReader),

@@ -32,7 +32,8 @@ async function pathOf(app: App, document: Document): Promise<string | null> {
   for (const folder of folders) {
     for (const path of named) if (liesIn(folder, path) && (await insideFolder(folder, path))) return path;
   }
-  return absPath ? ((await movedAlong(app, folders, absPath)) ?? movedByHand(app, document, absPath)) : null;
+  const moved = absPath ? await movedAlong(app, folders, absPath) : null;
+  return moved ?? (named.size ? movedByHand(app, document, [...named][0] ?? '') : null);
 }
 
 /** A file whose whole folder was moved by hand, to where the settings have it now; none that is another document's. */
@@ -43,44 +44,52 @@ async function movedAlong({ store }: App, [root = '', ...former]: string[], absP
   return (await store.find('document', { absPath: path })).length ? null : path;
 }
 
-/** The files in the Documents folder by their names. */
-export const filesByName: Service<() => Promise<ReadonlyMap<string, string[]>>> = service('files in the Documents folder by name');
+interface FileOnDisk {
+  path: string;
+  name: string;
+  size: number;
+  mtimeMs: number;
+}
+export const filesOnDisk: Service<() => Promise<readonly FileOnDisk[]>> = service('the files in the Documents folder');
 
-/** A look at the whole folder serves all who miss a file within this time. */
-const lookKeptMs = 2000;
-
-export function makeFilesByName(app: App): NonNullable<(typeof filesByName)['type']> {
-  let last: { at: number; files: Promise<ReadonlyMap<string, string[]>> } | undefined;
-  async function look(): Promise<ReadonlyMap<string, string[]>> {
-    const files = new Map<string, string[]>();
-    const folder = await opendir(_vaultRoot(app), { recursive: true }).catch(() => []);
-    for await (const entry of folder) {
-      const name = entry.name.normalize();
-      if (entry.isFile()) files.set(name, [...(files.get(name) ?? []), join(entry.parentPath, entry.name)]);
+/** A look at the whole folder serves all who miss a file soon after. */
+export function makeFilesOnDisk(app: App): NonNullable<(typeof filesOnDisk)['type']> {
+  let last: { until: number; files: Promise<readonly FileOnDisk[]> } | undefined;
+  async function look(): Promise<readonly FileOnDisk[]> {
+    const [began, files] = [performance.now(), [] as FileOnDisk[]];
+    for await (const entry of await opendir(_vaultRoot(app), { recursive: true }).catch(() => [])) {
+      const path = join(entry.parentPath, entry.name);
+      const file = entry.isFile() && (await stat(path).catch(() => undefined));
+      if (file) files.push({ path, name: entry.name.normalize(), size: file.size, mtimeMs: file.mtimeMs });
     }
+    const now = performance.now();
+    if (last) last.until = now + 1000 + 20 * (now - began);
     return files;
   }
   return () => {
-    if (!last || performance.now() - last.at > lookKeptMs) last = { at: performance.now(), files: look() };
+    if (!last || performance.now() > last.until) last = { until: Infinity, files: look() };
     return last.files;
   };
 }
 
 /**
- * A file that was moved within the Documents folder by hand, or since the day of a restored backup: the only one there
- * of its name and size that is no other document's.
+ * A file that was moved or renamed within the Documents folder by hand, or since the day of a restored backup: the only
+ * one there that was last written when the document's was, or else bears its name, and is no other document's.
  */
-async function movedByHand(app: App, { id, size, syncedFromInstall }: Document, absPath: string): Promise<string | null> {
+async function movedByHand(app: App, { id, size, textFileAt, syncedFromInstall }: Document, named: string): Promise<string | null> {
   if (syncedFromInstall) return null;
-  const found: string[] = [];
-  for (const path of (await app.use(filesByName)()).get(basename(absPath).normalize()) ?? []) {
-    const file = await stat(path).catch(() => undefined);
-    if (file?.size === size && !(await app.store.find('document', { absPath: path })).length) found.push(path);
+  const files = (await app.use(filesOnDisk)()).filter((file) => file.size === size);
+  const name = basename(named).normalize();
+  const ofTime = files.filter(({ mtimeMs }) => mtimeMs === textFileAt);
+  for (const alike of [ofTime.filter((file) => file.name === name), ofTime, files.filter((file) => file.name === name)]) {
+    const free: string[] = [];
+    for (const { path } of alike) if (!(await app.store.find('document', { absPath: path })).length) free.push(path);
+    const [path, another] = free;
+    if (!path || another) continue;
+    await app.store.patch('document', id, pathFields(app, path), { actor: 'system' });
+    return path;
   }
-  const [path, another] = found;
-  if (!path || another) return null;
-  await app.store.patch('document', id, pathFields(app, path), { actor: 'system' });
-  return path;
+  return null;
 }
 
 export interface StoredFile {
