@@ -16,7 +16,7 @@ const periods = [
   { value: 'year', label: 'A year' },
 ];
 
-const amounts = { cfgQuotaAmount: 'Quota', cfgCompSalary: 'Base salary', cfgCompOTC: 'On-target pay' };
+const amounts = { cfgQuotaAmount: 'Quota', cfgCompSalary: 'Base salary', cfgCompOTC: 'On-target commission' };
 type AmountId = keyof typeof amounts;
 const amountIn = (id: AmountId): number => readAmount(typed(id)) ?? 0;
 

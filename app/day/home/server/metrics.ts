@@ -154,7 +154,12 @@ export function makeMetricValues(app: App): MetricValues {
     const name = `metric ${metric} ${period}`;
     const { table, read } = measures[metric];
     const version = (): string =>
-      [app.store.tableVersion(table), read && app.store.tableVersion('email'), localDay(new Date(app.now()))].join();
+      [
+        app.store.tableVersion(table),
+        read && app.store.tableVersion('email'),
+        app.use(wall).version(),
+        localDay(new Date(app.now())),
+      ].join();
     const value = kept.get(name) ?? keptBy(app, name, version, () => measure(app, measures[metric], period));
     kept.set(name, value);
     return value();

@@ -118,7 +118,7 @@ export async function _tdTargetsOpen(): Promise<void> {
     title: `Targets for fiscal ${fy}`,
     width: 760,
     body: html`${select({ label: 'Set in', value: metric, choices, change: call('_tdTargetsSum'), more: { id: 'tdTgtMetric' } })}
-      ${select({ label: 'The fiscal year begins in', value: String(startMonth), choices: startMonths, more: { id: 'tdTgtStart' } })}
+      ${select({ label: 'Year begins in', value: String(startMonth), choices: startMonths, more: { id: 'tdTgtStart' } })}
       <div class="et td-table"><table><thead><tr><th>Rep</th><th>Q1</th><th>Q2</th><th>Q3</th><th>Q4</th><th class="r">Year</th></tr></thead>
         <tbody id="tdTgtRows">${reps.length ? reps.map(({ name, targets, synced }) => targetRow(name, targets, synced)) : html`<tr data-none><td colspan="6" class="muted">Nobody yet: add a name below.</td></tr>`}</tbody></table></div>
       ${field({ label: 'Add a rep', end: button({ label: 'Add', small: true, press: call('_tdTargetsAddRep') }), more: { id: 'tdTgtNew' } })}

@@ -60,6 +60,7 @@ export const answerTypes: Answered[] = [
     if (!app.use(customTypes).all().has(type)) return noSuchType(type);
     const recordsDeleted = await removeRecords(app, type);
     await app.use(customTypes).change((types) => types.delete(type));
+    for (const { id, entityType } of app.store.getAll('saved_view')) if (entityType === type) await app.store.remove('saved_view', id);
     await dropEntityColumnConfig(app, type);
     await app.use(recordPages).forget(type);
     return { ok: true, recordsDeleted };

@@ -4,6 +4,7 @@ import { tableName } from '#core/shared/records.ts';
 import { readLayout } from '#book/record-page/shared/layout-routes.ts';
 import { features } from '#features.server.ts';
 import { writeConfig } from '#frame/settings/shared/config-routes.ts';
+import { saveView } from '../../shared/saved-view.ts';
 import { addTypeField, removeType, saveCardDesign, savePageDefault, saveType, saveTypeFields, typeList } from '../../shared/type-routes.ts';
 
 async function startApp(): Promise<TestApp> {
@@ -44,8 +45,12 @@ test('a type is defined once, changed list by list, and goes with its records', 
   expect((await app.request('/api/entity-types/document/fields', { method: 'POST', body: '{"fields":[]}' })).status).toBe(404);
 
   for (const id of ['b1', 'b2']) await app.store.put(tableName('boat'), { id });
+  for (const entityType of ['boat', 'company'])
+    await app.api(saveView, { action: 'save', view: { name: 'Named', entityType, colFilters: { name: 'x' }, sort: null } });
   expect(await app.api(removeType, { type: 'boat' })).toEqual({ ok: true, recordsDeleted: 2 });
   expect([await app.api(typeList, {}), app.store.count(tableName('boat'))]).toEqual([{ ok: true, types: {} }, 0]);
+  // Nothing could open or delete a view of a list that is gone.
+  expect(app.store.getAll('saved_view').map(({ entityType }) => entityType)).toEqual(['company']);
 });
 
 test('the first partner or event switches its type on, as it was arranged by then; others wait for the user', async () => {
