@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
 import { hotList } from '#outreach/automations/shared/routes.ts';
 import { features } from '#features.server.ts';
@@ -46,7 +47,10 @@ test('tags, clicks and a drafted answer go along, also to a contact who was ther
   await app.store.put('email_track', { id: 't1', contactId: 'l1', clickCount: 1 });
   const reply = { ruleId: 'qvl', kind: 'qvl.reply_draft', status: 'pending', entityType: 'lead', entityId: 'l1' } as const;
   await app.store.put('automation_pending', { id: 'p1', ...reply });
+  await app.store.put(tableName('list'), { id: 'fair', name: 'Fair' });
+  await app.store.link('fair', 'l1');
   expect(await app.api(convertLead, { leadId: 'l1' })).toMatchObject({ contactId: 'c1' });
+  expect(app.store.getLinked('fair')).toEqual(['c1']);
   expect(app.store.get('contact', 'c1')).toMatchObject({ tags: ['VIP', 'Fair'] });
   expect(app.store.get('email_track', 't1')?.contactId).toBe('c1');
   expect(await app.api(hotList, {})).toMatchObject({ hot: [{ type: 'contact', id: 'c1', hotReason: 'Clicked a link' }] });

@@ -5,13 +5,14 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
-import { newId } from '#core/shared/records.ts';
+import { newId, tableName } from '#core/shared/records.ts';
 import { companies } from '#book/companies/server/door.ts';
 import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { CONTACT_CORE_FIELDS } from '#book/contacts/shared/core-fields.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import { refileDocument } from '#book/documents/shared/document.ts';
+import { lists } from '#book/lists/server/door.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { columns } from '#book/records/server/door.ts';
 import { bulkTags } from '#book/records/shared/bulk-routes.ts';
@@ -82,6 +83,15 @@ export async function _leadCarryOver(app: App, lead: Lead, contactId: string): P
   await attempt(async () => {
     for (const { id: docId } of await store.find('document', { entityType: 'lead', entityId: lead.id }))
       await app.api(refileDocument, { docId, entityType: 'contact', entityId: contactId });
+  });
+  // Only contacts of a list are mailed.
+  await attempt(async () => {
+    const types = app.use(lists)._listTypes().map(tableName);
+    for (const other of store.getLinked(lead.id))
+      if (types.some((type) => store.get(type, other))) {
+        await store.link(other, contactId);
+        await store.unlink(other, lead.id);
+      }
   });
   for (const other of [lead.companyId, lead.eventId, lead.id]) if (other) await attempt(() => store.link(other, contactId));
   return moved;

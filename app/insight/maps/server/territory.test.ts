@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { features } from '#features.server.ts';
 import { moveIn, nextMoves } from '../shared/moves.ts';
 import { enrichDomains, geoBulk, geoMap, type MapData } from '../shared/territory.ts';
@@ -73,6 +74,21 @@ test('the map counts whom the list of companies counts, and follows a contract',
   expect((await mapOf(app, ['dentist'])).states['NV']?.companies).toBe(1);
   await app.store.put(tableName('contract'), { id: 'signed', companyId: 'b', status: 'Active' });
   expect((await mapOf(app)).states['NV']?.counts).toEqual({ customers: 1 });
+});
+
+test('a visit that was planned long ago is a trip by its own day', async () => {
+  const app = await start();
+  const dueDate = localDay(new Date(app.now() + 5 * 86_400_000));
+  await app.store.put('activity', {
+    id: 'v',
+    activityType: 'onsite',
+    status: 'open',
+    companyId: 'b',
+    date: '2026-01-02T09:00:00Z',
+    dueDate,
+  });
+  await app.store.put('company', { id: 'near', companyName: 'Truckee', companyCity: 'Reno', companyState: 'NV' });
+  expect((await mapOf(app)).moves.trips).toEqual({ NV: { n: 2, ids: ['b', 'near'] } });
 });
 
 test('a home stands on the map, also alone', async () => {

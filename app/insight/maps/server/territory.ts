@@ -214,7 +214,7 @@ export async function drawTerritory(app: App, homes: readonly MapHome[], ids?: r
         .map(({ id, icpGrade, icpScore }) => ({ id, ...placeById.get(id), icpGrade: text(icpGrade), icpScore: text(icpScore) })),
       contacts: contacts.map((row) => ({ companyId: companyOf(row), email: text(row['email']) })),
       deals: deals.map((row) => ({ companyId: companyOf(row), stage: text(row['stage']), closeDate: text(row['closeDate']) })),
-      activities: activities.map((row) => ({ ...row, at: first(row, 'meetingStart', 'date', 'dueDate') }) as object),
+      activities: activities.map((row) => ({ ...row, at: first(row, 'meetingStart', 'dueDate', 'date') }) as object),
     },
     app.now(),
     eachInSteps,
