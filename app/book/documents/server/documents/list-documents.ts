@@ -78,7 +78,8 @@ export function linkedWith(app: App, id: string): ListedDocument[] {
   const found = app.store.findLeanIds('document', app.store.getLinked(id)).filter(({ entityId }) => entityId !== id);
   return found.map((one) => {
     const owner = ownerOf(one);
-    return { ...listed(app, one), _relation: owner.entityType, _relationName: displayName(owner.entityType, recordOf(app, owner) ?? {}) };
+    const name = owner.entityType === 'shared_room' ? 'the shared account' : displayName(owner.entityType, recordOf(app, owner) ?? {});
+    return { ...listed(app, one), _relation: owner.entityType, _relationName: name };
   });
 }
 

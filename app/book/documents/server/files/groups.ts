@@ -79,7 +79,9 @@ function headFor(app: App, owner: Owner): Head {
   if (entityType === orgShelf.entityType) return { key: shelfKey, name: 'Org resources', isOrg: true };
   const record = recordOf(app, owner) ?? (entityType === 'company' ? app.store.get(tableName('partner'), entityId) : null);
   if (!record || record['deleted']) return unmatched;
-  const name = displayName(entityType, record) || firstText(record, 'address') || entityId;
+  const named = displayName(entityType, record) || firstText(record, 'address') || entityId;
+  // It bears its account's name, and stands beside that.
+  const name = entityType === 'shared_room' ? `${named} (shared)` : named;
   if (entityType === 'folder')
     return { key: `f:${entityId}`, name, isFolder: true, folderKind: record['kind'] === 'expense' ? 'expense' : 'plain' };
   if (entityType === 'company' || entityType === 'partner') {

@@ -22,8 +22,13 @@ const mostRemembered = 2000;
 export async function storeItem(app: App, roomId: string, node: SharedNode): Promise<void> {
   const { nodes = [] } = liveRoom(app, roomId);
   const at = nodes.findIndex(({ id }) => id === node.id);
-  await app.store.patch('shared_room', roomId, { nodes: at < 0 ? [...nodes, node] : nodes.with(at, node) });
-  await makeRoomNotes(app).fileIn(roomId, node);
+  const room = await app.store.patch('shared_room', roomId, { nodes: at < 0 ? [...nodes, node] : nodes.with(at, node) });
+  const roomNotes = makeRoomNotes(app);
+  await roomNotes.fileIn(roomId, node);
+  // A document stands among those of the user's own account, too.
+  const document = node.entityType === 'document' && app.store.get('document', firstText(node.payload ?? {}, 'id'));
+  const account = document && (await roomNotes.rootFor(room));
+  if (account) await app.store.link(account.id, document.id);
 }
 
 export async function dropItem(app: App, roomId: string, nodeId: string): Promise<void> {

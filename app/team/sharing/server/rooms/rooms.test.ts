@@ -188,6 +188,7 @@ test('somebody whom a collaborator adds gets nothing until the owner approves, a
   const record = { id: 'd1', filename: 'plan.txt', mimeType: 'text/plain', data: btoa('the plan') };
   await askSelf(ben, routes.pushRoomItem, { roomId, entityType: 'document', record });
   await takeIn(ann, ben);
+  expect(ann.store.getLinked('mars')).toContain(ann.store.getAll('document')[0]?.id);
   await pushNote(ann, roomId, 'Private');
   expect(await cy.use(transport).shareHubPull(cyAt, { all: true })).toEqual([]);
 
