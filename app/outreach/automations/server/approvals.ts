@@ -49,8 +49,10 @@ export async function settle(app: App, asked: Settling): Promise<Settled | Refus
     return acted.ok ? { ok: true, said: acted.note, ...(acted.handoff && { draftId: acted.draftId ?? '' }) } : acted;
   }
   if (dismiss) {
-    await change({ status: 'dismissed', resolvedAt: nowOf(app), ..._dismissStamp(app, asked) });
-    if (row.kind === 'merge') await app.use(duplicateSweeps).approvePending(row, false);
+    const dismissed = _dismissStamp(app, asked);
+    await change({ status: 'dismissed', resolvedAt: nowOf(app), ...dismissed });
+    // “Not now” asks for another time; anything else says that the records are different.
+    if (row.kind === 'merge' && dismissed.dismissReason !== 'bad_timing') await app.use(duplicateSweeps).approvePending(row, false);
     return { ok: true };
   }
   await change({ status: 'ran', resolvedAt: nowOf(app) });

@@ -34,11 +34,14 @@ test('a rejected merge is not asked again; an approved one names the rule and th
     warn: expect.stringMatching(/^Same name, different websites/),
     open: [{}, { label: 'Open the duplicate' }],
   });
-  await app.api(settleApproval, { op: 'pending', id: oak!.id, dismiss: true });
+  await app.api(settleApproval, { op: 'pending', id: oak!.id, dismiss: true, reason: 'bad_timing' });
+  expect(await app.api(runRule, { op: 'run', id: 'r' })).toMatchObject({ queued: [{ names: ['Oak', 'Oak'] }] });
+  const again = (await waitingApprovals(app)).find(({ who }) => who === 'Oak');
+  await app.api(settleApproval, { op: 'pending', id: again!.id, dismiss: true });
   expect(await app.api(settleApproval, { op: 'pending', id: birch!.id })).toMatchObject({ merged: { count: 1 } });
   expect(mergeNotes()).toEqual([expect.stringContaining('the automation “Tidy” (you approved it), on a match of the url')]);
   expect(await app.api(runRule, { op: 'run', id: 'r' })).toMatchObject({ merged: [], queued: [] });
-  expect(app.store.count('automation_run')).toBe(1);
+  expect(app.store.count('automation_run')).toBe(2);
 });
 
 test('without asking, only hard evidence merges; a trial changes nothing', async () => {
