@@ -33,7 +33,11 @@ export interface GuestsChanged extends GuestsView {
   /** Everybody was invited already. */
   nothing?: boolean;
 }
-export const googleStatus: Route<object, { ok: true; connected: boolean; email: string }> = route('GET', '/api/gcal/status');
+/** `invites` tells whether invitations go out through it: beside an Outlook they don't. */
+export const googleStatus: Route<object, { ok: true; connected: boolean; invites: boolean; email: string }> = route(
+  'GET',
+  '/api/gcal/status',
+);
 export const googleGuests: Route<{ activityId: string }, GuestsView> = route('GET', '/api/gcal/guests');
 export const changeGoogleGuests: Route<{ activityId: string; add?: Invited[]; remove?: string[] }, GuestsChanged> = route(
   'POST',

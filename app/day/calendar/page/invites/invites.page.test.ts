@@ -20,7 +20,7 @@ beforeEach(() => {
   for (const old of document.querySelectorAll('dialog')) old.close();
   served.asked.length = 0;
   Object.assign(served.answers, {
-    '/api/gcal/status': { ok: true, connected: false, email: '' },
+    '/api/gcal/status': { ok: true, connected: false, invites: false, email: '' },
     '/api/email/send-ready': { ready: true, from: 'me@quill.example' },
     '/api/entity-search': { ok: true, results: [{ ...ann, entityType: 'company' }, ann] },
     '/api/activities': { ok: true, activity: { id: 'Act-1' } },
@@ -62,8 +62,16 @@ test('guests are typed or found, and the invitation is mailed with its calendar 
   await vi.waitFor(() => expect(document.getElementById('zvInviteWin')).toBeNull());
 });
 
+test('beside an Outlook, Google sends no invitation: the mailbox does', async () => {
+  served.answers['/api/gcal/status'] = { ok: true, connected: true, invites: false, email: 'me@gmail.com' };
+  await on._zvInviteNew({ subject: 'Prices', guests: ['a@x.example'] });
+  await vi.waitFor(() => expect(byId('zvInvHow').textContent).toMatch(/^zovira emails.*attached\.$/));
+  await on._zvInviteSend();
+  expect(sentTo('/api/email/send')).toMatchObject([{ to: ['a@x.example'] }]);
+});
+
 test('with Google the Meet link can be left out, and everybody on a conversation but the user is a guest', async () => {
-  served.answers['/api/gcal/status'] = { ok: true, connected: true, email: 'me@gmail.com' };
+  served.answers['/api/gcal/status'] = { ok: true, connected: true, invites: true, email: 'me@gmail.com' };
   served.answers['POST /api/calendar/ics'] = { ok: true, gcal: true };
   on._inboxMeEmails = ['Me@quill.example'];
   const msgs = [{ id: 'm', from: 'Ann <ann@harlow.example>', to: 'me@quill.example, ben@harlow.example', cc: 'ann@harlow.example' }];

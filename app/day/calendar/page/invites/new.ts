@@ -28,6 +28,8 @@ interface State {
   guests: InviteGuest[];
   /** Google Calendar sends the invitation, from this account. */
   google?: { email: string } | undefined;
+  /** Google Calendar is connected, and sends no invitations. */
+  besideGoogle?: boolean;
   /** The app mails it, from this address. */
   mail?: { from: string } | undefined;
   busy: boolean;
@@ -136,7 +138,7 @@ function drawHow(how: string, label: string): void {
 
 /** Says how the guests will get the invitation. */
 export function _zvInviteHow(): void {
-  const { google, mail } = state;
+  const { google, mail, besideGoogle } = state;
   const connect = 'Google Calendar is not connected on this computer';
   if (google) {
     const account = google.email && ` (${google.email})`;
@@ -145,8 +147,9 @@ export function _zvInviteHow(): void {
   }
   if (mail) {
     const from = mail.from && ` from ${mail.from}`;
-    const better = `${connect}: connect it in Settings, Integrations and Google sends it instead, with a Meet link.`;
-    return drawHow(`zovira emails the guests the invitation${from}, with the calendar file attached. ${better}`, 'Send invite');
+    const better = ` ${connect}: connect it in Settings, Integrations and Google sends it instead, with a Meet link.`;
+    const how = `zovira emails the guests the invitation${from}, with the calendar file attached.`;
+    return drawHow(besideGoogle ? how : how + better, 'Send invite');
   }
   const instead = 'The invite opens in your calendar app with the guests filled in: press Send there.';
   const why = `${connect} and no mailbox is set up to send from, so zovira cannot send this itself.`;
@@ -156,12 +159,13 @@ export function _zvInviteHow(): void {
 async function chooseWay(of: State): Promise<void> {
   const google = await ask(googleStatus, {});
   if (!isOpen(of)) return;
-  if (google.ok && google.connected) {
+  if (google.ok && google.invites) {
     of.google = { email: google.email };
     const meet = { label: 'Add a Google Meet link', checked: true, change: call('_zvInviteHow'), more: { id: 'zvInvMeet' } };
     drawInto('zvInvMeetLine', checkbox(meet));
     return _zvInviteHow();
   }
+  of.besideGoogle = google.ok && google.connected;
   _zvInviteHow();
   const mail = await ask(sendReady, {});
   if (!isOpen(of) || !('ready' in mail) || !mail.ready) return;

@@ -98,8 +98,9 @@ const text = z.string().optional();
 
 export const googleRoutes: Answered[] = [
   answer(googleStatus, {}, (_, app) => {
-    const { on, email } = app.use(googleCal).account();
-    return { ok: true, connected: on, email };
+    const google = app.use(googleCal);
+    const { on, email } = google.account();
+    return { ok: true, connected: on, invites: google.takesInvite(undefined, 1), email };
   }),
   answer(
     addGoogleEvent,
