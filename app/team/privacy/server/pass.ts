@@ -27,6 +27,8 @@ export interface Pass<Row> {
   totals: Record<Verdict, number>;
   /** Published pages that show the person. */
   live: string[];
+  /** Calls whose words were edited, while their recording is as it was. */
+  recordings: string[];
   zones: number;
   files: number;
   filesLeft: number;
@@ -91,6 +93,7 @@ export async function passOver<Row>(app: App, subject: Subject, options: PassOpt
     counts: {},
     totals: { delete: 0, blank: 0, scrub: 0, review: 0 },
     live: [],
+    recordings: [],
     zones: 0,
     files: 0,
     filesLeft: 0,
@@ -147,6 +150,7 @@ export async function passOver<Row>(app: App, subject: Subject, options: PassOpt
     areas.add(table, verdict, kept);
     done.totals[verdict] += 1;
     done.counts[table] = (done.counts[table] ?? 0) + 1;
+    if (row['audioPath'] && verdict === 'scrub') done.recordings.push(subject.without(title || 'a call'));
     if (table !== 'prospect_room') return;
     done.zones += 1;
     if (url && publishedAt && publishedAt > unpublishedAt) done.live.push(subject.without(title || entityName || 'a page'));

@@ -53,7 +53,7 @@ const hashOf = (address: string): string => createHash('sha256').update(`zovira 
 const colleagues =
   'Records that colleagues share go from their computers too. What they keep themselves, such as their own mail and history, each erases there.';
 
-function elsewhere({ orgSyncOrgId }: Config, { live, changed, totals }: Pass<unknown>): string[] {
+function elsewhere({ orgSyncOrgId }: Config, { live, recordings, changed, totals }: Pass<unknown>): string[] {
   const pages = [...new Set(live)].map(
     (title) => `The published page “${title}” showed this person. Publish it again to take them out there.`,
   );
@@ -61,6 +61,7 @@ function elsewhere({ orgSyncOrgId }: Config, { live, changed, totals }: Pass<unk
   if (!isHeld) return pages;
   return [
     ...pages,
+    ...recordings.map((title) => `The recording of “${title}” still has what was said. Delete the call if it must go.`),
     ...(orgSyncOrgId ? [colleagues] : []),
     'Your mailboxes at the mail provider and backups made earlier are not changed from here.',
   ];

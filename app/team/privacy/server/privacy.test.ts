@@ -154,6 +154,13 @@ test('records that name a person by reference lose them, and colleagues still he
   const waits = { type: 'contact', rid: 'Cont-ann', t: 1, aud: 'org' as const };
   const erase = await store.put('rec_outbox', { id: 'contact:Cont-ann', change: { k: 'del', ...waits } });
   await store.put('rec_outbox', { id: 'rf:x', change: { k: 'rec', ...waits, f: { phone: '5035550148' }, ft: {} } });
+  await store.put('transcript', {
+    id: 'Call-1',
+    title: 'Roof call',
+    text: 'Ann: hello',
+    participants: [address],
+    audioPath: '/calls/1.webm',
+  });
   // She hosts an event, whose page is up.
   await store.put(tableName('marketing_event'), { id: 'Ev-1', name: 'Open evening' });
   await store.link('Ev-1', 'Cont-ann');
@@ -161,7 +168,11 @@ test('records that name a person by reference lose them, and colleagues still he
   expect(await app.api(erasePerson, { id: 'Cont-ann', confirm: 'ERASE' })).toMatchObject({
     ok: true,
     receipt: { errors: 0 },
-    elsewhere: [expect.stringContaining('“Open evening” showed this person'), expect.anything()],
+    elsewhere: [
+      expect.stringContaining('“Open evening” showed this person'),
+      expect.stringContaining('The recording of “Roof call”'),
+      expect.anything(),
+    ],
   });
   expect(store.getAll('rec_outbox')).toEqual([erase]);
   expect(store.get('buyer_need', 'need')).toBeNull();
