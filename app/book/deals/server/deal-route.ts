@@ -32,6 +32,7 @@ const listed = [
   'amount',
   'closeDate',
   'stageEnteredAt',
+  'closedDay',
   'createdAt',
   'updatedAt',
 ] as const;

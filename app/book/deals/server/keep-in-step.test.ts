@@ -1,8 +1,11 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { saveFieldValue } from '#book/records/shared/record-routes.ts';
 import { setRef } from '#book/records/shared/ref-routes.ts';
+import { closedAt } from '../shared/closed-at.ts';
+import { _closedDayOf } from '../shared/stages.ts';
 
 test('what hangs on a field of a deal changes with it, whoever writes', async () => {
   const app = await startTestApp(features);
@@ -37,4 +40,13 @@ test('what hangs on a field of a deal changes with it, whoever writes', async ()
   await app.api(setRef, { ...place, key: 'contactName', refType: 'contact', refId: 'p1' });
   expect(store.get('opportunity', 'd1')).toMatchObject({ contactId: 'p1', contactName: 'Ada Berg', contactEmail: 'ada@berg.example' });
   expect(store.get('opportunity', 'd1')).not.toHaveProperty('productIds');
+
+  // Won late on New Year's Eve, a deal stays December's for whoever reads it further east, or later from there.
+  await set('closeDate', '2999-01-31');
+  await set('stage', 'Closed Won');
+  const won = store.get('opportunity', 'd1')!;
+  expect(won.closedDay).toBe(localDay(new Date(won.stageEnteredAt!)));
+  const elsewhere = { ...won, stageEnteredAt: '2027-01-01T01:15:00Z', closedDay: '2026-12-31' };
+  const history = { stageHistory: [{ stage: 'Closed Won', at: elsewhere.stageEnteredAt }] };
+  expect([_closedDayOf(elsewhere), closedAt({ ...elsewhere, ...history })]).toEqual(['2026-12-31', '2026-12-31']);
 });

@@ -1,5 +1,6 @@
 import { Refusal } from '#core/server/reply.ts';
 import type { Incoming } from '#core/server/store.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import type { Opportunity } from '../shared/opportunity.ts';
 import { historyOf, isClosing, spelledStage, stageName } from '../shared/stages.ts';
@@ -14,8 +15,12 @@ function keepClosed(deal: Opportunity, before: Opportunity): void {
 
 /** Whoever moves a deal, by whatever way: when its stage began and how it came there are noted, unless the writer did that. */
 function noteStage(deal: Opportunity, before: Opportunity, at: string, by: string): void {
-  if (!deal.stage || deal.stage === before.stage || deal.stageEnteredAt !== before.stageEnteredAt) return;
+  if (!deal.stage || deal.stage === before.stage) return;
+  // That of an earlier closing, in the system that holds it.
+  if (deal.closedDay === before.closedDay) delete deal.closedDay;
+  if (deal.stageEnteredAt !== before.stageEnteredAt) return;
   deal.stageEnteredAt = at;
+  if (isClosing(deal.stage)) deal.closedDay = localDay(new Date(at));
   deal.stageHistory = [...historyOf(before), { stage: deal.stage, at, ...(before.stage && { from: before.stage }), by }];
 }
 

@@ -7,6 +7,7 @@ const fields = [
   'companyId',
   'stage',
   'stageEnteredAt',
+  'closedDay',
   'amount',
   'closeDate',
   'createdAt',

@@ -2,7 +2,7 @@ import type { Opportunity } from './opportunity.ts';
 import { historyOf } from './stages.ts';
 
 type Dated = Partial<
-  Pick<Opportunity, 'stage' | 'stageHistory' | 'closeDate' | 'closedAt' | 'wonAt' | 'lostAt' | 'stageEnteredAt' | 'updatedAt'>
+  Pick<Opportunity, 'stage' | 'stageHistory' | 'closeDate' | 'closedAt' | 'wonAt' | 'lostAt' | 'stageEnteredAt' | 'closedDay' | 'updatedAt'>
 >;
 
 /** When the deal entered the stage that it is in. */
@@ -27,7 +27,7 @@ export function closedAt(deal: Dated | null | undefined): string {
   const day = String(deal.closeDate ?? '')
     .trim()
     .slice(0, 10);
-  if (!/^\d{4}-\d{2}-\d{2}$/.test(day)) return entered;
+  if (!/^\d{4}-\d{2}-\d{2}$/.test(day)) return deal.closedDay || entered;
   const since = Date.parse(entered);
-  return Number.isNaN(since) || Date.parse(`${day}T12:00`) < since ? day : entered;
+  return Number.isNaN(since) || Date.parse(`${day}T12:00`) < since ? day : deal.closedDay || entered;
 }

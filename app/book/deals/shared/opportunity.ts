@@ -45,6 +45,8 @@ export interface Opportunity extends BaseRecord {
   /** A list, or its JSON text on records from an import. */
   stageHistory?: StageChange[] | string;
   stageEnteredAt?: string;
+  /** The day on which it was closed in the app, by the clock of whoever closed it: wherever it is read, it is of that month. */
+  closedDay?: string;
   closedAt?: string;
   wonAt?: string;
   lostAt?: string;

@@ -65,15 +65,21 @@ export function spelledStage(given: unknown): string {
   return isMeant && named ? named : typed || 'Prospecting';
 }
 
+interface Closing {
+  closeDate?: unknown;
+  stageEnteredAt?: unknown;
+  closedDay?: unknown;
+}
+
 /** The day on which a deal counts as closed: its close date when that is earlier than the day its stage began, else that day. */
-export function _closedDayOf({ closeDate, stageEnteredAt }: { closeDate?: unknown; stageEnteredAt?: unknown }): string {
-  const days = [closeDate, stageEnteredAt].map((time) => _cfDayOf(String(time ?? ''))).filter(Boolean);
+export function _closedDayOf({ closeDate, stageEnteredAt, closedDay }: Closing): string {
+  const days = [closeDate, closedDay || stageEnteredAt].map((time) => _cfDayOf(String(time ?? ''))).filter(Boolean);
   return days.toSorted()[0] ?? '';
 }
 
 /** The day that lists show with a deal: when it closed, else when it is to close. */
 export function listedCloseDay(record: object): string {
-  const deal: { stage?: unknown; closeDate?: unknown; stageEnteredAt?: unknown } = record;
+  const deal: Closing & { stage?: unknown } = record;
   const forecast = String(deal.closeDate ?? '');
   return isClosing(deal.stage) ? _closedDayOf(deal) : _cfDayOf(forecast) || forecast.slice(0, 10);
 }

@@ -77,7 +77,7 @@ async function readFields(
   const counted = app.use(countedFields).among(type, fields);
   // A deal may close on another day than the one it was forecast for, and goes by that day as in its list.
   const isCloseDay = (field: string): boolean => type === 'opportunity' && field === 'closeDate';
-  const from = (field: string): string[] => (isCloseDay(field) ? ['closeDate', 'stage', 'stageEnteredAt'] : spellings(field));
+  const from = (field: string): string[] => (isCloseDay(field) ? ['closeDate', 'stage', 'stageEnteredAt', 'closedDay'] : spellings(field));
   const read = [...new Set(fields.filter((field) => !counted.includes(field)).flatMap(from))];
   const counts = counted.length ? await app.use(countedFields).read(type, true) : undefined;
   const rows = await app.store.findLiteSoon(type, read);

@@ -90,6 +90,7 @@ export const SUPERSEDED: FieldsByType = {
     'person_state',
     'companyName',
   ],
+  opportunity: ['closedDay'],
   partner: ['companyName', 'companyUrl', 'companyPhone'],
 };
 

@@ -156,6 +156,7 @@ async function ownDeals({ store }: App, people: People, accounts: Accounts): Pro
     'closeDate',
     'stageHistory',
     'stageEnteredAt',
+    'closedDay',
   ] as const;
   const more = [
     'closedAt',

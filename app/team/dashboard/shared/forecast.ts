@@ -34,7 +34,7 @@ export function _tsStageWeight(stage: string, weights: Weights): number {
 
 /** A deal counts when it was won, and not when it was last edited; nothing for one without a readable date. */
 export function _tsWonAt(
-  deal: Pick<Opportunity, 'stageHistory' | 'closeDate' | 'stageEnteredAt' | 'updatedAt' | 'createdAt'>,
+  deal: Pick<Opportunity, 'stageHistory' | 'closeDate' | 'stageEnteredAt' | 'closedDay' | 'updatedAt' | 'createdAt'>,
 ): number | undefined {
   const day = _closedDayOf(deal);
   if (day) return new Date(`${day}T12:00`).getTime();

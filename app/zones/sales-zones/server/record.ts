@@ -52,6 +52,7 @@ const fields = [
   'wonAt',
   'lostAt',
   'stageEnteredAt',
+  'closedDay',
   'updatedAt',
   'owner',
   'syncedFromInstall',

@@ -19,7 +19,7 @@ const contact = [
 const byType: { readonly [type: string]: readonly string[] } = {
   company: ['companyName', 'name', 'companyUrl', 'url', 'companyIndustry', 'companyLogoFrom', 'space', 'contactsCount'],
   contact,
-  opportunity: ['name', 'company', 'companyId', 'stage', 'stageEnteredAt'],
+  opportunity: ['name', 'company', 'companyId', 'stage', 'stageEnteredAt', 'closedDay'],
   partner: ['name', 'companyName', 'companyLogoFrom'],
 };
 

@@ -109,7 +109,7 @@ const rivalsOf = (deal: Opportunity): string[] => [
 /** What the analyses look at in a deal. */
 const dealFields =
   'name company companyId contactId partnerName stage stageHistory amount source leadSource createdAt startedAt updatedAt closeDate closedAt ' +
-  'wonAt lostAt stageEnteredAt dealSummary competitor competition closeReason wonReason lostReason';
+  'wonAt lostAt stageEnteredAt closedDay dealSummary competitor competition closeReason wonReason lostReason';
 async function dealsOf({ store }: App): Promise<readonly Opportunity[]> {
   const rows = await store.findLiteSoon('opportunity', [...dealFields.split(' '), '_pendingConfirm']);
   return rows.filter(({ _pendingConfirm }) => !_pendingConfirm) as readonly Readonly<Lite>[] as readonly Opportunity[];
