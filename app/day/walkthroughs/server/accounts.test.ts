@@ -11,6 +11,7 @@ test('the accounts are sliced by what hangs on them, as the book stands now', as
     { id: 'b', companyName: 'Corvane', industry: 'Cold storage', state: 'tx' },
     { id: 'c', companyName: 'Harlow', companyIndustry: 'Seafood', companyState: 'CA' },
     { id: 'd', companyIndustry: 'Seafood' },
+    { id: 'dentist', companyName: 'Smile', companyState: 'TX', space: 'life' as const },
   ];
   for (const company of companies) await store.put('company', company);
   await store.put('contact', { id: 'p', firstName: 'Dana', companyId: 'a', hot: true });

@@ -7,6 +7,8 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { keptBy } from '#core/server/perf/table-watch.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { anyTok, coIndustry, coState, inState, mapAccounts, type Option } from '../shared/accounts.ts';
 
 /** An account with a name. */
@@ -30,7 +32,17 @@ export interface Accounts {
 export const accounts: Service<() => Promise<Accounts>> = service('accounts with their counts');
 
 const mostOptions = 14;
-const companyFields = ['companyName', 'name', 'title', 'label', 'companyIndustry', 'industry', 'companyState', 'state'] as const;
+const companyFields = [
+  'companyName',
+  'name',
+  'title',
+  'label',
+  'companyIndustry',
+  'industry',
+  'companyState',
+  'state',
+  '_pendingConfirm',
+] as const;
 
 function counter(): { add(id: unknown): void; of(id: string): number } {
   const counts = new LargeMap<number>();
@@ -48,7 +60,7 @@ function commonest(values: ReadonlyMap<string, number>): Option[] {
     .slice(0, mostOptions);
 }
 
-async function readAccounts({ store }: App): Promise<Accounts> {
+async function readAccounts({ store, use }: App): Promise<Accounts> {
   const [people, hotPeople, openDeals] = [counter(), counter(), counter()];
   await eachInSteps(await store.findLiteSoon('contact', ['companyId', 'hot']), ({ companyId, hot }) => {
     people.add(companyId);
@@ -60,7 +72,9 @@ async function readAccounts({ store }: App): Promise<Accounts> {
   const all: AccountFacts[] = [];
   const byId = new LargeMap<AccountFacts>();
   const [industries, states] = [new Map<string, number>(), new Map<string, number>()];
-  const companies = await store.findLiteSoon('company', companyFields);
+  const stored = await store.findLiteSoon('company', companyFields);
+  // The places of the user's own life are no accounts.
+  const companies = (await use(wall)._wallFilter('company', stored)).filter((company) => !isUnderReview(company));
   await eachInSteps(companies, (company) => {
     const { id } = company;
     const [name, industry, state] = [displayName('company', company), coIndustry(company), coState(company)];
@@ -78,7 +92,10 @@ export const accountsService: Provided = provide(accounts, (app) =>
   keptBy(
     app,
     'accounts with their counts',
-    () => (['company', 'contact', 'opportunity'] as const).map((table) => app.store.tableVersion(table)).join('.'),
+    () =>
+      [...(['company', 'contact', 'opportunity'] as const).map((table) => app.store.tableVersion(table)), app.use(wall).version()].join(
+        '.',
+      ),
     () => readAccounts(app),
   ),
 );

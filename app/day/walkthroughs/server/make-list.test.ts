@@ -17,6 +17,9 @@ test('a list is made of what its filter matches, and says whom it enrolled and w
   await person('ann', { email: 'ann@harlow.example', jobTitle: 'Owner', companyId: 'c1' });
   await person('ben', { email: '@harlow.example', jobTitle: 'Head of sales', companyId: 'c1' });
   await person('cy', { email: 'cy@quill.example', jobTitle: 'Owner', companyId: 'c2', status: 'opt-out' });
+  // Nobody writes to the user's own dentist.
+  await store.put('company', { id: 'own', companyName: 'Smile', companyState: 'Ohio', space: 'life' });
+  await person('dee', { email: 'dee@smile.example', jobTitle: 'Owner', companyId: 'own' });
   await store.put('followup', { id: 'fu', name: 'Hello', subject: 'Hello', body: 'Hello' });
   await store.put('sequence', { id: 'seq', name: 'First words', steps: [{ stepNum: 1, followupId: 'fu' }] });
   await store.put('sequence', { id: 'own', name: 'Guests', eventId: 'ev', steps: [] });

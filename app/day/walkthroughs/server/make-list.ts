@@ -10,7 +10,9 @@ import { changeMembers } from '#book/lists/shared/member-routes.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
 import type { Part } from '#day/start/shared/walkthrough.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { anyTok, has, inState } from '../shared/accounts.ts';
 import { type ListFilter, type ListKind, makeList, type Matched, previewList } from '../shared/make-list.ts';
 import { accounts } from './accounts.ts';
@@ -30,6 +32,7 @@ const personFields = [
   'personState',
   'state',
   'hot',
+  '_pendingConfirm',
 ] as const;
 const joined = (...texts: string[]): string => texts.filter(Boolean).join(' · ');
 
@@ -46,9 +49,10 @@ async function matchedAccounts(app: App, { industry, state, name, hot, deals }: 
 async function matchedPeople(app: App, { titles, company, state, hot, withEmail }: ListFilter): Promise<Matched[]> {
   const { byId } = await app.use(accounts)();
   const found: Matched[] = [];
-  await eachInSteps(await app.store.findLiteSoon('contact', personFields), (row) => {
+  const people = await app.use(wall)._wallFilter('contact', await app.store.findLiteSoon('contact', personFields));
+  await eachInSteps(people, (row) => {
     const label = displayName('contact', row);
-    if (!label || (hot && !row.hot)) return;
+    if (!label || isUnderReview(row) || (hot && !row.hot)) return;
     const email = firstText(row, 'email');
     if (withEmail && email.indexOf('@') < 1) return;
     const [title, own] = [firstText(row, 'jobTitle', 'title'), firstText(row, 'company')];
