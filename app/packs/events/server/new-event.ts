@@ -5,7 +5,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { counted } from '#core/shared/counted.ts';
-import { type AnyRecord, isTableName, newId, tableName } from '#core/shared/records.ts';
+import { type AnyRecord, isTableName, newId, type TableName, tableName } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { ownName } from '#core/shared/self.ts';
 import { notes } from '#book/notes/server/door.ts';
@@ -64,17 +64,26 @@ async function invite(app: App, event: EventRecord, people: readonly string[], i
   return [onList, { ok: enrolled > 0, text: `The invite goes out to ${counted(enrolled, 'person', 'people')}${left}.` }];
 }
 
+/** The same event whose page could not go up: setting it up again goes on with that one. */
+async function unpublished({ store }: App, type: TableName, name: string, date: string, time: string): Promise<AnyRecord | undefined> {
+  const same = await store.find(type, { name, date, time } as Partial<AnyRecord>);
+  return same.find((event) => !firstText(event, 'eventUrl'));
+}
+
 async function setUp(app: App, sent: NewEvent): Promise<{ id: string; type: string; url: string; parts: Part[] }> {
   const { store } = app;
   const { name, kind, date, start, end, team, capacity } = sent;
   const type = tableName(sent.type);
   const known = team.filter((one) => isTableName(one.kind) && store.get(tableName(one.kind), one.id));
   const withRole = known.filter(({ role }) => role !== 'partner');
+  const time = `${_evTimeCompose(start, null)} – ${_evTimeCompose(end, zoneWord() || null)}`;
+  const before = await unpublished(app, type, name.trim(), date, time);
   const { id } = await store.put(type, {
-    id: newId('Event-'),
+    ...before,
+    id: before?.id ?? newId('Event-'),
     name: name.trim(),
     date,
-    time: `${_evTimeCompose(start, null)} – ${_evTimeCompose(end, zoneWord() || null)}`,
+    time,
     timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone,
     eventFormat: kind,
     location: kind === 'online' ? '' : sent.location.trim(),
