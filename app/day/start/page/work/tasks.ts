@@ -18,7 +18,6 @@ const key = 'tasks_due';
 interface TasksState extends WalkState {
   /** Those still to work; empty until they are read. */
   rows?: DueTask[];
-  total?: number;
   today?: string;
   /** What was done here, a line each. */
   did: string[];
@@ -41,7 +40,7 @@ export async function _zvsTdRead(): Promise<void> {
   const state = mine();
   if (!state) return;
   const answer = await ask(tasksDue, {});
-  if (answer.ok) Object.assign(state, { rows: answer.rows, total: answer.rows.length, today: answer.today, error: '' });
+  if (answer.ok) Object.assign(state, { rows: answer.rows, today: answer.today, error: '' });
   else state.error = on._zvsWizKit.err(answer, 'The tasks could not be read.');
   if (mine() === state) render();
 }
@@ -77,11 +76,11 @@ function taskRow({ at, task: { subject, who, due, overdue }, today }: Numbered):
   });
 }
 
-function view({ rows, today = '', did, error, total = 0 }: TasksState): Html {
+function view({ rows, today = '', did, error }: TasksState): Html {
   const kit = on._zvsWizKit;
   const numbered = (rows ?? []).map((task, at): Numbered => ({ at, task, today }));
   const nothing = did.length ? 'That was the last one.' : 'Nothing is due.';
-  return html`${kit.head('Tasks due', total ? `${total} in all` : '', [], 1, '_zvsTdStep')}
+  return html`${kit.head('Tasks due', rows?.length ? `${rows.length} in all` : '', [], 1, '_zvsTdStep')}
     ${error && (rows ? html`<p class="wiz-error" role="alert">${error}</p>` : empty({ text: error, action: tryAgain(call('_zvsTdRead')), alert: true }))}
     ${numbered.length > 0 && html`<section class="card zvs-tasks">${lateRows(numbered, taskRow, 20)}</section>`}
     ${!numbered.length && !error && empty({ text: rows ? nothing : 'Looking…' })}
