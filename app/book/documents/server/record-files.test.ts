@@ -38,6 +38,10 @@ test('a deal lists what is linked with it, and no account lists what another fil
   await app.store.put('document', { id: 'd2', ...theirs });
   const { files } = (await app.api(recordFiles, { type: 'company', id: 'Comp-1' })) as { files: { docId?: string }[] };
   expect(files.map(({ docId }) => docId)).toEqual(['d1', undefined]);
+  // Who belongs to no account has no copy beside that one.
+  await app.store.put('contact', { id: 'Cont-1', firstName: 'Dana', email: 'dana@x.example' });
+  await app.store.patch('email', 'm1', { contactId: 'Cont-1' });
+  expect(await app.api(recordFiles, { type: 'contact', id: 'Cont-1' })).toMatchObject({ files: [{ docId: 'd2' }] });
   await app.store.remove('document', 'd2');
 });
 

@@ -20,7 +20,7 @@ async function filesOf(app: App, type: string, id: string): Promise<FileEntry[]>
   const mailIds = 'emails' in answered ? answered.emails.map((mail) => mail.id) : [];
   // What another account has of the same mail is that account's.
   const account = accountIdOf(app.store, { id, entityType: type, entityId: id });
-  const isNear = (document: Document): boolean => [account, ''].includes(accountIdOf(app.store, { ...document }));
+  const isNear = (document: Document): boolean => !account || [account, ''].includes(accountIdOf(app.store, { ...document }));
   const filed = Map.groupBy((await app.store.findAny('document', { emailId: mailIds })).filter(isNear), ({ emailId }) => emailId);
   const mailed = mailTables.flatMap((table) =>
     app.store.findLeanIds(table, mailIds).flatMap((mail) => collect(app, mail, table, filed.get(mail.id) ?? [])),
