@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import type { CardDesign } from '#book/records/shared/card-design.ts';
 import { openBoard } from '../testing.ts';
+import { coreValue } from './core-types.ts';
 import { isSystemField } from './system-field.ts';
 
 const design = (given: Partial<CardDesign>): CardDesign => ({
@@ -95,5 +96,15 @@ test('a stat that was chosen stands before the usual ones, and takes the place o
     'Stage',
     'Amount',
     'Owner',
+  ]);
+});
+
+test('a deal that closed before its forecast day has one close date on its page', () => {
+  const deal = { stage: 'Closed Won', closeDate: '2027-01-29', closedDay: '2026-12-31' };
+  const closeDate = { key: 'closeDate', label: 'Close date' };
+  expect([deal, { ...deal, stage: 'Proposal' }, {}].map((one) => coreValue(one, closeDate))).toEqual([
+    '2026-12-31',
+    '2027-01-29',
+    undefined,
   ]);
 });

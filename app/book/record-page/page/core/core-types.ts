@@ -1,5 +1,6 @@
 import { COMPANY_CORE_FIELDS } from '#book/companies/shared/core-fields.ts';
 import { CONTACT_CORE_FIELDS } from '#book/contacts/shared/core-fields.ts';
+import { listedCloseDay } from '#book/deals/shared/stages.ts';
 import type { CardField, CardFormat } from '#book/records/shared/card-field.ts';
 import { _recKey, _rowVal } from '#book/records/shared/cell-value.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
@@ -103,6 +104,8 @@ export function coreKeys(type: string): ReadonlySet<string> {
 
 /** A core field's value, wherever the record holds it. */
 export function coreValue(record: Fields, { key, or = [] }: CoreField): unknown {
+  // Only deals have one; above the cards it stands in the same way.
+  if (key === 'closeDate') return listedCloseDay(record) || undefined;
   const found = [key, ...or].map((one) => _rowVal(record, _recKey(record, one) ?? one));
   return found.find((value) => value !== undefined && value !== null && value !== '');
 }

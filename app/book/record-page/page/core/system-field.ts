@@ -30,7 +30,7 @@ const DERIVED: { readonly [type: string]: readonly string[] } = {
   partner: ofAccount,
   contact: ['currentsequence', 'insequence', 'openopp', 'leadscore', 'leadcreatedat', 'convertedat'],
   lead: ['converted', 'convertedat', 'convertedto', 'leadcreatedat', 'leadletter'],
-  opportunity: ['dealscore', 'dealgrade', 'forecastcategory', 'closereason', 'oppcreated', 'lossreason'],
+  opportunity: ['dealscore', 'dealgrade', 'forecastcategory', 'closereason', 'closedday', 'oppcreated', 'lossreason'],
 };
 /** The shape of an id that was made: a prefix and digits, or a long run of both. */
 const ID_VAL = /^[a-z]+[-_](?=[a-z-]*\d)[\da-z-]+$|^[\da-f]{8,}([-:][\da-f]{4,})*$|^\d{6,}$/i;
