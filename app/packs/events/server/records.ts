@@ -183,10 +183,12 @@ function moved(written: string, byMs: number): string {
   return `${localDay(at)}T${at.toTimeString()}`.slice(0, written.length);
 }
 
-/** In place: a saved event keeps its place under two names, and its end as a moment. What nobody changed follows the other. */
+/** In place: a saved event keeps its place under several names, and its end as a moment. What nobody changed follows the other. */
 export function keepFactsInStep(record: AnyRecord, previous: AnyRecord): void {
   const changed = (field: string): boolean => firstText(record, field) !== firstText(previous, field);
   const [place, venue] = ['location', 'venue'] as const;
+  const address = firstText(previous, 'address');
+  if (address && firstText(previous, place) === address && changed('address') && !changed(place)) record[place] = record['address'];
   if (firstText(previous, place) === firstText(previous, venue) && changed(place) !== changed(venue)) {
     const from = changed(place) ? place : venue;
     if (firstText(previous, venue)) record[from === place ? venue : place] = record[from];
