@@ -47,6 +47,11 @@ test('a list is made of what its filter matches, and says whom it enrolled and w
   expect(await make('contact', { titles: 'sales' }, 'Sales')).toMatchObject({
     parts: [{}, { text: '1 person on it.' }, { ok: false, text: 'Nobody was enrolled: nobody has an email' }],
   });
+  await Promise.all(Array.from({ length: 501 }, (_, at) => person(`cold${at}`, { email: `kim@cold${at}.example`, jobTitle: 'Baker' })));
+  await make('contact', { titles: 'baker' }, 'Bakers');
+  const firstMails = (await store.find('scheduled_email', { sequenceId: 'seq' })).map(({ dueAt }) => dueAt);
+  // However many they are, no two are written to at once.
+  expect([firstMails.length, new Set(firstMails).size]).toEqual([502, 502]);
   const accountList = (await make('company', {}, 'All')) as { listId: string };
   expect(store.getLinked(accountList.listId).toSorted()).toEqual(['c1', 'c2']);
 

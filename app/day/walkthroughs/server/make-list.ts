@@ -108,8 +108,7 @@ async function enrolPart(app: App, people: readonly Matched[], sequenceId: strin
   const reachable = people.filter(canWriteTo).map(({ id }) => id);
   if (!reachable.length) return { ok: false, text: 'Nobody was enrolled: nobody has an email' };
   const { enrolled, blocked, error } = await enrolMany(app, reachable, sequenceId);
-  if (error && !enrolled) return { ok: false, text: `Nobody was enrolled: ${error}` };
-  if (error) return { ok: false, text: `${enrolled} enrolled in the sequence, then it stopped: ${error}` };
+  if (error) return { ok: false, text: `Nobody was enrolled: ${error}` };
   const held = blocked ? ` ${blocked} held back: already in one, or do-not-contact.` : '';
   return { ok: enrolled > 0, text: `${enrolled} enrolled in the sequence.${held}` };
 }
