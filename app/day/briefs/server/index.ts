@@ -17,7 +17,7 @@ import { makeUnknownSenders, unknownSenders } from './day/unknown-senders.ts';
 import { answerWrap } from './day/wrap.ts';
 import { accountBriefs, replies, taskWhos, waitingDrafts } from './door.ts';
 import { answerReview } from './drafts/review.ts';
-import { answerDrafts, discard } from './drafts/send.ts';
+import { answerDrafts, discard, settleLeaving } from './drafts/send.ts';
 import { notStale } from './drafts/waiting.ts';
 import { draftOvernight } from './drafts/write.ts';
 import { answerReplyTriage, makeRepliesBySide, repliesBySide, repliesWaiting } from './reply-triage.ts';
@@ -65,6 +65,9 @@ export const briefs: ServerFeature = {
       use(accountBriefs)._briefFold(companyId, [{ kind: 'transcript', rec: { ...call }, at: call.endedAt || call.createdAt || '' }]),
   },
   start(app) {
+    const startedAt = new Date(app.now()).toISOString();
+    // The agents have looked by then, and warn of a mail that may have gone.
+    app.after('drafts that were leaving', 10_000, () => settleLeaving(app, startedAt));
     app.every('conversations for the account briefs', 15 * minute, () => _commFold(app));
     app.every('the drafts of the night', 15 * minute, () => draftOvernight(app));
     app.every('mutes of the brief that ran out', 720 * minute, () => forgetOld(app));

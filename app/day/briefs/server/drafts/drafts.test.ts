@@ -12,6 +12,7 @@ import { isStaleDraft, staleDraftKeys } from '../../shared/draft-skip.ts';
 import { briefAction, morningBrief } from '../../shared/morning-brief.ts';
 import { draftReply, optOutSender, replyTriage, settleReplies, snoozeReply } from '../../shared/reply-triage.ts';
 import { readBriefDraft, regenerateDraft, saveBriefDraft, scheduleDraft, sendDraft } from '../../shared/send-draft.ts';
+import { settleLeaving } from './send.ts';
 import { draftOvernight } from './write.ts';
 
 async function startApp(): Promise<TestApp> {
@@ -56,6 +57,16 @@ test('a follow-up is written once, follows the guidance, and goes out once as it
   expect(await app.api(sendDraft, { id })).toMatchObject({ already: true });
   expect(smtp.deliveries.map(({ source }) => [source.includes('Thursday at ten?'), source.includes('Hello')])).toEqual([[true, false]]);
   expect(await draftIds(app)).toEqual([]);
+
+  // The app stopped as both were leaving; the mail of one is on file.
+  for (const [draft, subject] of [
+    ['went', 'Sensors'],
+    ['open', 'Prices'],
+  ] as const)
+    await app.store.put('email_send', { id: draft, subject, to: 'ann@harlow.example', status: 'queued' });
+  await app.store.put('email_send', { id: 'mail', subject: 'Sensors', status: 'sent', sentAt: '2100-01-01' });
+  await settleLeaving(app, '2099-01-01');
+  expect([await draftIds(app), app.store.get('email_send', 'went')?.status]).toEqual([['open'], 'superseded']);
 });
 
 test('people who share an address get a draft each, and none that answers a settled mail', async () => {

@@ -65,6 +65,15 @@ async function send(app: App, id: string): Promise<DraftSent | Reply> {
   return { ok: true };
 }
 
+/** A draft that was leaving when the app stopped would wait for ever, in no list. One whose mail is on file went; any other waits again. */
+export async function settleLeaving({ store }: App, before: string): Promise<void> {
+  for (const { id, subject = '', updatedAt = '' } of await store.find('email_send', { status: 'queued' })) {
+    if (updatedAt >= before) continue;
+    const sent = (await store.find('email_send', { subject })).find(({ status, sentAt = '' }) => status === 'sent' && sentAt >= updatedAt);
+    await store.patch('email_send', id, sent ? { status: 'superseded', sentAt: sent.sentAt } : { status: 'generated' });
+  }
+}
+
 export const answerDrafts: Answered[] = [
   answer(sendDraft, { id: z.string() }, ({ id }, app) => send(app, id)),
   answer(discardDraft, { id: z.string() }, async ({ id }, app) => {
