@@ -18,9 +18,23 @@ export async function followPerson(app: App, { action, table, record, into }: Wr
   await app.use(sendQueue).endTasks(rows.filter(isGoing));
 }
 
+/** Nobody is in two sequences, but for an event's: all that waits beside the one whose mail the person had last. */
+function besidesOne({ store }: App, contactId: string, rows: readonly ScheduledEmail[]): ScheduledEmail[] {
+  const own = rows.filter(({ sequenceId = '' }) => !store.get('sequence', sequenceId)?.eventId);
+  const current = store.get('contact', contactId)?.currentSequence;
+  const lastOf = (run: readonly ScheduledEmail[]): string => run.map(({ sentAt = '' }) => sentAt).reduce((a, b) => (a > b ? a : b), '');
+  return [...Map.groupBy(own, ({ sequenceId }) => sequenceId)]
+    .filter(([, run]) => run.some(isGoing))
+    .toSorted(([, a], [id, b]) => lastOf(b).localeCompare(lastOf(a)) || (id === current ? 1 : -1))
+    .slice(1)
+    .flatMap(([, run]) => run.filter(isGoing));
+}
+
 /** The mails of another record are a contact's now. Two who were in one sequence are in it once, and get no step that either of them had. */
 export async function settleMerged(app: App, contactId: string): Promise<void> {
-  const rows = (await app.store.find('scheduled_email', { contactId })).filter(({ sequenceId }) => sequenceId);
+  const inSequences = async (): Promise<ScheduledEmail[]> =>
+    (await app.store.find('scheduled_email', { contactId })).filter(({ sequenceId }) => sequenceId);
+  const rows = await inSequences();
   const goingOn = new Set(rows.filter(isGoing).map(runOf));
   const repeated = [...Map.groupBy(rows, ({ sequenceId, stepNum }) => `${sequenceId} ${stepNum}`).values()].flatMap((step) => {
     const going = step.filter(isGoing).toSorted((a, b) => (a.dueAt ?? '').localeCompare(b.dueAt ?? ''));
@@ -28,9 +42,12 @@ export async function settleMerged(app: App, contactId: string): Promise<void> {
     return isDone ? going : going.slice(1);
   });
   await app.use(sendQueue).cancel(repeated, 'merged with a contact who is in this sequence');
+  const others = besidesOne(app, contactId, await inSequences());
+  await app.use(sendQueue).cancel(others, 'merged with a contact who is in another sequence');
+  await app.use(sendQueue).endTasks(others);
   const person = personOf(app.store, contactId);
   if (person?.status) await app.use(statusEffects)._statusStopSideEffects(person.status, [person]);
-  const [next] = rows.filter(({ id }) => isGoing(app.store.get('scheduled_email', id) ?? { id }));
-  if (next && !app.store.get('contact', contactId)?.currentSequence)
-    await app.store.patch('contact', contactId, { currentSequence: next.sequenceId }, { actor: 'system' });
+  const going = (await inSequences()).filter(isGoing).map(({ sequenceId }) => sequenceId);
+  const current = app.store.get('contact', contactId)?.currentSequence;
+  if (going[0] && !going.includes(current)) await app.store.patch('contact', contactId, { currentSequence: going[0] }, { actor: 'system' });
 }

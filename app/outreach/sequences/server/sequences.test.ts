@@ -103,6 +103,10 @@ test('of two who are merged in a sequence nobody gets a step twice, and what wai
   await app.store.patch('scheduled_email', second!.id, { status: 'sent' });
   await app.api(dupesMerge, { type: 'contact', keepId: 'anna-holm1', mergeIds: ['anna-holm2'] });
   await expect.poll(() => going('anna-holm1')).toEqual([3]);
+  // Nor does a merge put anybody into two sequences.
+  await startSequence(app, ['anna-holm3'], { name: 'Warm rooms' });
+  await app.api(dupesMerge, { type: 'contact', keepId: 'anna-holm3', mergeIds: ['anna-holm1'] });
+  await expect.poll(() => going('anna-holm3')).toEqual([3]);
   await app.store.remove('contact', 'ben');
   await expect.poll(() => going('ben')).toEqual([]);
 });
