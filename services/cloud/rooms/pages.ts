@@ -14,6 +14,7 @@ interface Named {
   kind: string;
   target: string;
   owner: string;
+  isEarlier: 0 | 1;
 }
 
 // The address is the secret: it is in no referrer and no index.
@@ -47,7 +48,9 @@ function pageReply(cloud: Cloud, name: string, link?: string): Reply {
 }
 
 function findName({ db }: Cloud, name: string): Named | undefined {
-  return db.prepare<[string], Named>('SELECT * FROM room_names WHERE name = ?').get(name);
+  return db
+    .prepare<[string], Named>('SELECT *, name IN (SELECT name FROM room_earlier_names) AS isEarlier FROM room_names WHERE name = ?')
+    .get(name);
 }
 
 const zonePaths = ['', '/:room', '/:room/:slug'].map((rest) => cloudPaths.roomBaseUrl + rest);
@@ -74,18 +77,23 @@ export const pageEndpoints: Endpoint[] = [
       if (kind === 'zone') ownRoom(cloud, caller, target);
       else ownPage(cloud, caller, target);
       const named = findName(cloud, name);
-      if (named && (named.owner !== caller.email || named.kind !== kind || named.target !== target))
-        throw new Refusal(409, 'That name is taken.', { taken: true });
+      const isElsewhere = named && (named.kind !== kind || named.target !== target) && !named.isEarlier;
+      // Nobody else gets an earlier name either: its links would lead their readers to a stranger's page.
+      if (isElsewhere || (named && named.owner !== caller.email)) throw new Refusal(409, 'That name is taken.', { taken: true });
       cloud.db.transaction(() => {
-        cloud.db.prepare('DELETE FROM room_names WHERE owner = ? AND kind = ? AND target = ?').run(caller.email, kind, target);
-        cloud.db.prepare('INSERT INTO room_names VALUES (?, ?, ?, ?)').run(name, kind, target, caller.email);
+        cloud.db
+          .prepare('INSERT OR IGNORE INTO room_earlier_names SELECT name FROM room_names WHERE kind = ? AND target = ?')
+          .run(kind, target);
+        cloud.db.prepare('DELETE FROM room_earlier_names WHERE name = ?').run(name);
+        cloud.db.prepare('INSERT OR REPLACE INTO room_names VALUES (?, ?, ?, ?)').run(name, kind, target, caller.email);
       })();
       return { ok: true };
     },
   ),
-  forInstalls({ method: 'POST', path: `${cloudPaths.eventRoomsUrl}/nameRelease` }, { name: z.string() }, ({ name }, { db }, { email }) => {
-    if (!db.prepare('DELETE FROM room_names WHERE name = ? AND owner = ?').run(name, email).changes)
-      throw new Refusal(404, 'That name is not held.');
+  forInstalls({ method: 'POST', path: `${cloudPaths.eventRoomsUrl}/nameRelease` }, { name: z.string() }, ({ name }, cloud, { email }) => {
+    const named = findName(cloud, name);
+    if (named?.owner !== email || named.isEarlier) throw new Refusal(404, 'That name is not held.');
+    cloud.db.prepare('DELETE FROM room_names WHERE kind = ? AND target = ?').run(named.kind, named.target);
     return { ok: true };
   }),
 ];

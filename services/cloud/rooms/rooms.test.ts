@@ -232,7 +232,9 @@ test('a name leads to its zone, is nobody else’s, holds over a publish and is 
     taken: true,
     error: '"spring-open-house" is taken. Try another name.',
   });
-  expect(await other.api(claimName, { kind: 'zone', id: bens.id, name: 'first' })).toMatchObject({ ok: true });
+  // Links under the earlier name went out, and must not lead to a stranger.
+  expect(await other.api(claimName, { kind: 'zone', id: bens.id, name: 'first' })).toMatchObject({ taken: true });
+  expect(await (await fetch(`${world.cloud.address}/go/first`)).text()).toContain(`content="zone:${room}"`);
 
   expect((await publishTestZone(app)).url).toBe(named);
   expect(await app.api(releaseName, { kind: 'zone', id })).toEqual({ ok: true, url });

@@ -41,6 +41,8 @@ export const tables = `
     PRIMARY KEY (shelf, holder, h));
   CREATE INDEX IF NOT EXISTS room_files_hash ON room_files (h);
   CREATE TABLE IF NOT EXISTS room_names (name TEXT PRIMARY KEY, kind TEXT NOT NULL, target TEXT NOT NULL, owner TEXT NOT NULL);
+  -- Names that a page had before: links that went out lead there until its owner gives the name to another page.
+  CREATE TABLE IF NOT EXISTS room_earlier_names (name TEXT PRIMARY KEY);
   CREATE TABLE IF NOT EXISTS room_consoles (owner TEXT PRIMARY KEY, keyHash TEXT NOT NULL UNIQUE, salt TEXT NOT NULL);
   CREATE TABLE IF NOT EXISTS room_counters (name TEXT PRIMARY KEY, count INTEGER NOT NULL, untilMs INTEGER NOT NULL);
   CREATE TABLE IF NOT EXISTS room_secrets (name TEXT PRIMARY KEY, value TEXT NOT NULL);`;

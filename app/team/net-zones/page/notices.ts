@@ -1,5 +1,7 @@
 import { on } from '#core/page/handlers.ts';
 import { keep, kept } from '#core/page/kept.ts';
+import { phrase } from '#core/shared/phrase.ts';
+import { verbOf } from '#zones/hub/shared/room-inbox.ts';
 import type { Summary } from '../shared/net-zone.ts';
 import { who } from './state.ts';
 
@@ -13,7 +15,7 @@ interface Notice {
   msg: string;
 }
 
-function* noticesOf({ id, title, role, status, owner, members, waiting, lastAt }: Summary): Generator<Notice> {
+function* noticesOf({ id, title, role, status, owner, members, waiting, lastAt, news }: Summary): Generator<Notice> {
   const named = `“${title}”`;
   if (status === 'invited') {
     const msg = `${who(owner)} wants to work on ${named} with you in the app. Accept it in Shares › Zones.`;
@@ -25,6 +27,11 @@ function* noticesOf({ id, title, role, status, owner, members, waiting, lastAt }
   }
   if (role === 'member' && status === 'live')
     yield { key: `live_${id}`, kind: 'success', title: 'Zone ready', msg: `${named} is open in your app.` };
+  // The owner reads of it among what needs them.
+  if (role === 'member' && status === 'live' && news) {
+    const msg = `${news.name || 'Someone'} ${verbOf(news)}${phrase(': “', news.text?.slice(0, 160) ?? '', '”')}`;
+    yield { key: `news_${id}_${news.at}`, kind: 'info', title: `News on ${named}`, msg };
+  }
   for (const member of members.filter((one) => one.status === 'accepted')) {
     const msg = `Allow their computer in Shares › Zones to send them ${named}.`;
     yield { key: `acc_${id}_${member.email}`, kind: 'info', title: `${who(member)} accepted`, msg };

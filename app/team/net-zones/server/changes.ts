@@ -14,7 +14,15 @@ export type PageRequest = Record<string, unknown>;
 type Read = ChangeFields | { error: string };
 
 const recordReference = /^[a-z_]{2,24}:[\w-]{1,32}$/;
+const agreementForm = 'Agreement';
 const stepNames: Record<string, string> = { sign: 'agreed', edit: 'changed the wording' };
+
+/** How the owner reads of a step of an agreement; empty for any other act. */
+export function agreementWords({ kind, ref = '', formTitle, fields = {} }: Act): string {
+  const { Agreement: title, Did } = fields;
+  if (kind !== 'form' || formTitle !== agreementForm || !ref.startsWith('nz') || !title) return '';
+  return `${Did === stepNames['sign'] ? 'agreed to' : Did === stepNames['edit'] ? 'changed the wording of' : 'proposed'} “${title}”`;
+}
 
 const tidy = (value: unknown, most: number): string => cut(value, most).trim();
 const textsOf = (list: unknown, longest: number, most: number): string[] =>
@@ -93,7 +101,7 @@ function carryOut(zone: NetZone, change: Change, name: string): Partial<Act> | u
   const { text, about, qid, category, to, formTitle, fields, title, agreeId, action = '' } = change;
   if (change.kind !== 'agree') return { text, about, qid, category, to, formTitle, fields };
   const Did = Object.hasOwn(stepNames, action) ? stepNames[action]! : 'proposed';
-  return { kind: 'form', formTitle: 'Agreement', fields: { Agreement: cut(title || agreeId, 160), Did } };
+  return { kind: 'form', formTitle: agreementForm, fields: { Agreement: cut(title || agreeId, 160), Did } };
 }
 
 /** Takes a change at most once; gives its row when it was taken. */

@@ -17,7 +17,7 @@ import type { Judge } from './vetting.ts';
 
 /** The relay sees only this kind; which of the inner ones a record has travels sealed. */
 export const WIRE_KIND = 'netzone';
-export type InnerKind = `netzone_${'invite' | 'accept' | 'decline' | 'page' | 'roster' | 'op' | 'need' | 'leave' | 'removed'}`;
+export type InnerKind = `netzone_${'invite' | 'accept' | 'decline' | 'page' | 'roster' | 'op' | 'need' | 'history' | 'leave' | 'removed'}`;
 
 interface Fields {
   op?: { opId: string };

@@ -3,16 +3,18 @@ import { z } from 'zod';
 import { plainAddress, type TransportRecord } from '#team/sharing/shared/transport.ts';
 import type { Act } from '#zones/hub/shared/acts.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
+import { byOwner } from '#zones/hub/shared/operations.ts';
 import type { SignedChange } from '../shared/change.ts';
 import type { Member, NetZone } from '../shared/net-zone.ts';
 import { applyOp } from './changes.ts';
 import { newZone, WIRE_KIND, type Engine, type InnerKind } from './engine.ts';
 import { authorKey, inOrder, missingOf } from './ledger.ts';
 import { tellDesk } from './own-changes.ts';
-import { sendRoster } from './pages.ts';
+import { sendPage, sendRoster } from './pages.ts';
 import { audience, fromOk, fromOwner, memberOf, meOn, senderOn, type Sender } from './people.ts';
 import { keepPictures } from './pictures.ts';
-import { isChange, keepWaiting, mergeState, problem, takeWaiting, vet, type Judge } from './vetting.ts';
+import { sendAgain, takeOwnBack } from './restored.ts';
+import { changesIn, isChange, keepWaiting, mergeState, problem, takeWaiting, vet, type Judge } from './vetting.ts';
 
 export const ID_RE: RegExp = /^[0-9a-f]{32}$/;
 const askEveryMs = 600_000;
@@ -35,12 +37,13 @@ const roster = z.array(
     reachedAt: z.string().optional(),
   }),
 );
+const state = z.object({ log: z.record(z.string(), z.unknown()) });
 const pageRecord = z.object({
   title: z.string().optional(),
   publishedAt: z.string().optional(),
   ownerPub: z.string().optional(),
   heads: z.record(z.string(), z.int()).optional(),
-  state: z.object({ log: z.record(z.string(), z.unknown()) }).optional(),
+  state: state.optional(),
   payload: z.looseObject({ tasks: z.array(z.looseObject({})).optional() }).optional(),
   pics: z.record(z.string(), z.string()).optional(),
 });
@@ -84,7 +87,21 @@ export function takeRoster(zone: NetZone, given: unknown, judge: Judge): void {
   else takeWaiting(zone, judge);
 }
 
-async function takePage({ engine, judge, zone, record }: Arrival): Promise<void> {
+/** Takes what a history holds that this copy lacks, among it what this computer itself has forgotten. */
+async function takeHistory({ engine, judge, zone }: Arrival, given: z.infer<typeof state> | undefined): Promise<void> {
+  const { changes, unread } = await changesIn(given);
+  const { e2ePrivKey } = engine.app.loadConfig();
+  const own = e2ePrivKey ? takeOwnBack(zone, changes, judge, e2ePrivKey) : undefined;
+  const { taken, refused } = await mergeState(zone, changes, judge);
+  if (refused + unread) problem(zone, `${refused + unread} of the changes that came with the page did not check: not taken`, judge);
+  await engine.save(zone);
+  await sendAgain(engine, zone, judge.me, own?.again ?? []);
+  const answers = own?.rows.filter(({ kind }) => kind === 'answer').map((row) => ({ ...row, by: byOwner })) ?? [];
+  if (zone.srcRecId) for (const row of [...taken.map((one) => one.row), ...answers]) await tellDesk(engine.app, zone.srcRecId, row);
+}
+
+async function takePage(arrival: Arrival): Promise<void> {
+  const { engine, judge, zone, record } = arrival;
   const page = pageRecord.safeParse(record).data;
   if (!page || !(page.payload ?? zone.payload)) return;
   await keepPictures(engine.app, zone.id, page.pics ?? {});
@@ -93,9 +110,7 @@ async function takePage({ engine, judge, zone, record }: Arrival): Promise<void>
   // The key that the safety code was read from is never replaced.
   zone.owner.pub ||= page.ownerPub;
   takeRoster(zone, record['members'], judge);
-  const { refused } = await mergeState(zone, zone.status === 'live' ? page.state : undefined, judge);
-  if (refused) problem(zone, `${refused} of the changes that came with the page did not check: not taken`, judge);
-  await engine.save(zone);
+  await takeHistory(arrival, zone.status === 'live' ? page.state : undefined);
   await askMissing(engine, zone, judge);
 }
 
@@ -115,6 +130,8 @@ async function learnKey({ engine, zone, sender }: Arrival): Promise<boolean> {
   return member.pub !== '';
 }
 
+const uncheckedFrom = (email: string): string => `a change sent by ${email} did not check: not taken`;
+
 async function takeOp(arrival: Arrival): Promise<void> {
   const { engine, judge, zone, sender, record } = arrival;
   const { op } = record;
@@ -122,10 +139,12 @@ async function takeOp(arrival: Arrival): Promise<void> {
   const taken = hasNewKey ? takeWaiting(zone, judge) : [];
   if (isChange(op)) {
     const verdict = vet(zone, op, judge);
-    if (verdict === 'bad') problem(zone, `a change sent by ${sender.fromEmail} did not check: not taken`, judge, op);
+    if (verdict === 'bad') problem(zone, uncheckedFrom(sender.fromEmail), judge, op);
     if (verdict === 'nokey') keepWaiting(zone, op, sender, judge);
     const row = verdict === 'ok' && applyOp(zone, op);
     if (row) taken.push({ op, row });
+    // Its author has signed it anew since it was refused.
+    if (row) zone.problems = zone.problems.filter(({ opId, why }) => opId !== op.opId || why !== uncheckedFrom(op.author.email));
   } else problem(zone, `a change sent by ${sender.fromEmail} could not be read: not taken`, judge);
   await engine.save(zone);
   if (hasNewKey) await sendRoster(engine, zone);
@@ -133,6 +152,11 @@ async function takeOp(arrival: Arrival): Promise<void> {
 }
 
 async function sendNeeded({ engine, zone, sender, record }: Arrival): Promise<void> {
+  if (record['whole'] === true) {
+    if (zone.role === 'owner') await sendPage(engine, zone, sender.fromEmail, true);
+    else await engine.send(zone, sender.fromEmail, 'netzone_history', { state: { log: zone.log } });
+    return;
+  }
   const need = needRecord.safeParse(record).data?.need ?? {};
   const needed = Object.values(zone.log).filter((op) => need[authorKey(op)]?.includes(op.seq));
   for (const op of needed.sort(inOrder).slice(0, mostResent)) await engine.send(zone, sender.fromEmail, 'netzone_op', { op });
@@ -161,11 +185,14 @@ const aPartner =
   (zone, sender) =>
     zone.role === 'owner' && fromOk(zone, sender, statuses);
 
+const onZone: May = (zone, sender) => aPartner('allowed')(zone, sender) || theOwner('live')(zone, sender);
+
 const kinds: Record<Exclude<InnerKind, 'netzone_invite'>, { from: May; take(arrival: Arrival): Promise<void> }> = {
   netzone_accept: { from: aPartner('invited'), take: becomes('accepted') },
   netzone_decline: { from: aPartner('invited'), take: becomes('declined') },
   netzone_leave: { from: aPartner('accepted', 'allowed'), take: becomes('left') },
-  netzone_need: { from: aPartner('allowed'), take: sendNeeded },
+  netzone_need: { from: onZone, take: sendNeeded },
+  netzone_history: { from: aPartner('allowed'), take: (arrival) => takeHistory(arrival, state.safeParse(arrival.record['state']).data) },
   netzone_op: { from: (zone, sender) => zone.status === 'live' && fromOk(zone, sender, ['allowed']), take: takeOp },
   netzone_page: { from: theOwner('accepted', 'live'), take: takePage },
   netzone_roster: {

@@ -14,12 +14,14 @@ import {
   netZonePage,
   updatePage,
 } from '../shared/net-zone.ts';
+import { agreementWords } from './changes.ts';
 import { _netZone, createNetZone, lateDelivery, WIRE_KIND } from './engine.ts';
 import { KINDS, take } from './inbound.ts';
 import { followAddress } from './moved-address.ts';
 import { allow, answerInvite, connect, disconnect, update } from './operations.ts';
 import { agree, answerPartner } from './own-changes.ts';
 import { fn } from './reader.ts';
+import { catchUp } from './restored.ts';
 import { detail, list } from './summaries.ts';
 import { door, makeViews, servePage, views } from './views.ts';
 
@@ -44,8 +46,14 @@ export const netZones: ServerFeature = {
   // The signed history is the zone's own audit.
   tables: { unaudited: ['net_zone', 'net_zone_picture'] },
   services: [provide(_netZone, createNetZone), provide(views, makeViews)],
-  zones: { answerThere: (id, question, text, app) => answerPartner(app.use(_netZone), id, question, text) },
+  zones: {
+    answerThere: (id, said, text, app) => answerPartner(app.use(_netZone), id, said, text),
+    actWords: agreementWords,
+  },
   addressMoved: followAddress,
+  start(app) {
+    app.after('connected zones after a restored backup', 5000, () => catchUp(app));
+  },
   retried: [lateDelivery],
   transportKinds: Object.fromEntries([WIRE_KIND, ...KINDS].map((kind) => [kind, received])),
   routes: [

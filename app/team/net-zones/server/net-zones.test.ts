@@ -7,7 +7,7 @@ import { features } from '#features.server.ts';
 import { transport } from '#team/sharing/server/door.ts';
 import { enroll, verify } from '#team/sharing/shared/transport-routes.ts';
 import { zoneDesk } from '#zones/hub/server/door.ts';
-import { answerQuestion, publishZone } from '#zones/hub/shared/zone.ts';
+import { answerQuestion, publishZone, replyInZone } from '#zones/hub/shared/zone.ts';
 import { startWorld, type World } from '../../../../services/cloud/testing.ts';
 import {
   acceptZone,
@@ -22,6 +22,7 @@ import {
   type NetZone,
   type Summary,
 } from '../shared/net-zone.ts';
+import { catchUp } from './restored.ts';
 import { views } from './views.ts';
 
 const people = ['ann@quill.example', 'ben@harbor.example', 'cy@other.example'] as const;
@@ -197,6 +198,7 @@ test('an agreement locks when both have signed its wording', async () => {
   for (const app of [ann, ben]) await askSelf(app, agreeOnZone, { id, action: 'sign', agreeId, hash });
   await hear(ann, ben);
   for (const app of [ann, ben]) expect((await askSelf(app, netZoneDetail, { id })).agreements[0]?.lockedAt).toMatch(/^20/);
+  expect(await ann.use(zoneDesk).events()).toMatchObject([{ name: 'Ben', did: 'agreed to “Pricing”' }]);
 
   const key = ben.use(views).newKey(id);
   const fromPage = (zoneId: string, k: string): Promise<number> =>
@@ -223,4 +225,46 @@ test('what a partner asks is answered on the connected page, and stands on no ho
   await hear(ben);
   const page = await askSelf(ben, netZoneFn, { zoneId: id, op: 'roomGet' });
   expect(page['answers']).toMatchObject([{ qid: at, text: 'Twelve percent.' }]);
+
+  // The customer reads the hosted page: what is said to a partner is none of their business.
+  await say(ben, id, 'We can install it on Monday');
+  await hear(ann);
+  const comment = ann.store.get('prospect_room', hosted.id)!.activity!.find((act) => act.kind === 'comment')!;
+  await askSelf(ann, replyInZone, { id: hosted.id, at: comment.at, text: 'Monday it is' });
+  await hear(ben);
+  expect(await said(ben, id)).toEqual(['Monday it is', 'We can install it on Monday']);
+  expect(await listed(ben)).toMatchObject({ news: { kind: 'comment', name: 'Ann', text: 'Monday it is' } });
+  const room = ann.store.get('prospect_room', hosted.id)?.roomToken;
+  expect(await world.post('/transport', { op: 'roomGet', room })).toMatchObject({ ok: true, comments: [] });
+});
+
+test('after a backup is restored, a partner and the owner get back what they lack, and what they write since is taken', async () => {
+  await using world = await startWorld(features, people);
+  const [ann, ben] = world.installs;
+  const { id } = await connected(world);
+  await say(ben, id, 'First');
+  await hear(ann, ben);
+  const all = ['First'];
+  for (const [one, other] of [
+    [ben, ann],
+    [ann, ben],
+  ] as const) {
+    const backup = structuredClone(copyOf(one, id));
+    const name = one === ben ? 'Ben' : 'Ann';
+    await say(one, id, `${name}, forgotten`);
+    await say(other, id, `To ${name}`);
+    await hear(other, one);
+    await one.store.put('net_zone', backup);
+    one.store.restoredAt = Date.now();
+    await say(one, id, `${name}, since`);
+    await hear(other);
+    await catchUp(one);
+    for (let rounds = 0; rounds < 2; rounds += 1) await hear(other, one);
+    all.push(`${name}, forgotten`, `To ${name}`, `${name}, since`);
+    await hear(other);
+    for (const app of [ann, ben]) {
+      expect(await said(app, id)).toEqual(all.toSorted());
+      expect(await askSelf(app, netZoneDetail, { id })).toMatchObject({ check: { ok: true }, problems: [] });
+    }
+  }
 });

@@ -39,15 +39,20 @@ export async function tellDesk(app: App, srcRecId: string, row: Act): Promise<vo
   await app.use(zoneActivity)._roomMergeItems(app.loadConfig(), { id: srcRecId }, { items: [row] });
 }
 
-/** Answers what a partner asked, for those on the connected page alone; false where none of them asked it. */
-export async function answerPartner(engine: Engine, srcRecId: string, { at: qid, ref }: Act, text: string): Promise<boolean> {
-  const isAsked = ({ activity }: NetZone): boolean =>
-    Object.values(activity).some((row) => row.kind === 'question' && row.at === qid && row.ref === ref);
-  const connected = (await engine.app.store.find('net_zone', { srcRecId })).find(isAsked);
+/** Answers what a partner asked or said, for those on the connected page alone; false where none of them said it. */
+export async function answerPartner(engine: Engine, srcRecId: string, { kind, at, ref }: Act, text: string): Promise<boolean> {
+  const isSaid = ({ activity }: NetZone): boolean =>
+    Object.values(activity).some((row) => row.kind === kind && row.at === at && row.ref === ref);
+  const connected = (await engine.app.store.find('net_zone', { srcRecId })).find(isSaid);
   if (!connected || !text) return Boolean(connected);
   const refusal = await engine.inTurn(connected.id, async (zone, { me, now }) => {
-    if (zone?.status !== 'live') throw new Refusal('Who asked this is not connected with the zone any more.');
-    return commit(engine, zone, me, { ...newChange('answer', me, now), qid, text });
+    if (zone?.status !== 'live') throw new Refusal('Who wrote this is not connected with the zone any more.');
+    return commit(
+      engine,
+      zone,
+      me,
+      kind === 'question' ? { ...newChange('answer', me, now), qid: at, text } : { ...newChange('comment', me, now), text },
+    );
   });
   if (refusal) throw new Refusal(cannotSign);
   return true;

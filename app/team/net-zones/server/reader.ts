@@ -24,7 +24,8 @@ export function pageFor(app: App, zone: NetZone): ZonePayload {
   const viewers = { ...page.viewers };
   for (const { email, name } of [zone.owner, ...zone.members])
     viewers[refOf(email)] = { ...viewers[refOf(email)], name: cut(name || email.split('@')[0], 90) };
-  return { ...page, viewers, publishedAt: page.publishedAt ?? zone.publishedAt };
+  // Its chat is answered by the rooms service.
+  return { ...page, viewers, ask: undefined, publishedAt: page.publishedAt ?? zone.publishedAt };
 }
 
 export function getAnswer(app: App, zone: NetZone, have?: unknown): Answer {

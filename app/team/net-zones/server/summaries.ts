@@ -16,7 +16,8 @@ export function agreementsHere(zone: NetZone): Agreement[] {
 
 export function summary(zone: NetZone, me: Me): Summary {
   const { id, title, role, status, srcRecId, company, owner, publishedAt, updatedAt, createdAt, pictures } = zone;
-  const times = Object.values(zone.activity).map(({ at }) => at);
+  const acts = Object.values(zone.activity).sort((a, b) => a.at.localeCompare(b.at));
+  const news = acts.findLast(({ ref }) => ref !== refOf(me.email));
   return {
     id,
     title: title || 'Zone',
@@ -39,8 +40,9 @@ export function summary(zone: NetZone, me: Me): Summary {
     myRef: refOf(me.email),
     waiting: status === 'live' ? agreementsHere(zone).filter((agreement) => waitsOn(agreement, me.email)).length : 0,
     problems: zone.problems.length,
-    count: times.length,
-    lastAt: times.sort().at(-1) ?? '',
+    count: acts.length,
+    lastAt: acts.at(-1)?.at ?? '',
+    ...(news && { news: { kind: news.kind, at: news.at, name: news.name, text: news.text, done: news.done } }),
   };
 }
 

@@ -87,24 +87,27 @@ export function takeWaiting(zone: NetZone, judge: Judge): { op: SignedChange; ro
   });
 }
 
-/** Takes the history that comes with a first page. Each change is vetted: the owner vouches for nobody else's. */
-export async function mergeState(
-  zone: NetZone,
-  state: { log: Record<string, unknown> } | undefined,
-  judge: Judge,
-): Promise<{ took: number; waiting: number; refused: number }> {
+export async function changesIn(state: { log: Record<string, unknown> } | undefined): Promise<{ changes: SignedChange[]; unread: number }> {
   const given = Object.values(state?.log ?? {});
   const changes: SignedChange[] = [];
   await eachInSteps(given, (change) => void (isChange(change) && changes.push(change)));
-  const counts = { took: 0, waiting: 0, refused: given.length - changes.length };
-  await eachInSteps(changes.sort(inOrder), (change) => {
-    if (zone.log[change.opId]) return;
-    const verdict = vet(zone, change, judge);
-    if (verdict === 'ok' && applyOp(zone, change)) counts.took += 1;
-    if (verdict === 'bad') counts.refused += 1;
-    if (verdict !== 'nokey') return;
-    keepWaiting(zone, change, { fromEmail: change.author.email, fromInstallId: change.author.installId }, judge);
-    counts.waiting += 1;
+  return { changes: changes.sort(inOrder), unread: given.length - changes.length };
+}
+
+/** Takes somebody's whole history. Each change is vetted: nobody vouches for another's. Gives what was new, and how many were refused. */
+export async function mergeState(
+  zone: NetZone,
+  changes: readonly SignedChange[],
+  judge: Judge,
+): Promise<{ taken: { op: SignedChange; row: Act }[]; refused: number }> {
+  const merged: Awaited<ReturnType<typeof mergeState>> = { taken: [], refused: 0 };
+  await eachInSteps(changes, (op) => {
+    if (zone.log[op.opId]) return;
+    const verdict = vet(zone, op, judge);
+    const row = verdict === 'ok' && applyOp(zone, op);
+    if (row) merged.taken.push({ op, row });
+    if (verdict === 'bad') merged.refused += 1;
+    if (verdict === 'nokey') keepWaiting(zone, op, { fromEmail: op.author.email, fromInstallId: op.author.installId }, judge);
   });
-  return counts;
+  return merged;
 }

@@ -63,6 +63,8 @@ export interface NetZone extends BaseRecord {
   /** What the owner held at the last page. */
   heads?: Heads;
   askedAt?: string;
+  /** The restored backup after which the others were asked for what it lacks. */
+  caughtUpWith?: number;
   answeredAt?: string;
   removedAt?: string;
 }
@@ -99,6 +101,8 @@ export interface Summary extends Pick<
   problems: number;
   count: number;
   lastAt: string;
+  /** The newest that somebody else did there. */
+  news?: Pick<Act, 'kind' | 'at' | 'name' | 'text' | 'done'>;
   /** The safety code of a partner's zone. */
   code?: string;
 }

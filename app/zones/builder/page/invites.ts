@@ -97,7 +97,7 @@ export async function _roomInvitesOffer(id: string = '', afterPublish: boolean =
   if (afterPublish && !fresh.length) return;
   _roomInvState = found;
   const body = found.rows.length
-    ? html`<p class="hint">Each gets their own link by email.${phrase(' ', found.usage.passwordSet && 'The page asks for its password: send that separately.')}</p>${found.rows.map(invitedRow)}`
+    ? html`<p class="hint">Each gets their own link by email.${phrase(' ', found.usage.passwordSet && 'Its first browser gets in without the page’s password; any other one is asked for it, so send that separately.')}</p>${found.rows.map(invitedRow)}`
     : html`<p class="muted">Nobody on this zone has an email address. Tick people under “Their people”, and publish.</p>`;
   const send = button({ label: 'Send invites', kind: 'primary', disabled: !found.rows.length, press: call('_roomInvitesSend', element) });
   showDialog('roomInvitesModal', `Invite them to ${found.usage.title}`, body, send);

@@ -65,14 +65,15 @@ export const answerZones: Answered[] = [
       return { ok: true };
     },
   ),
-  answer(replyInZone, { id, text: z.string().trim().min(1, 'Write something first.').max(4000) }, async (sent, app) => ({
+  answer(
+    replyInZone,
+    { id, text: z.string().trim().min(1, 'Write something first.').max(4000), at: z.string().optional() },
+    async (sent, app) => ({ ok: true, name: await reply(app, sent.id, sent.text, sent.at) }),
+  ),
+  answer(deleteAct, { id, at: z.string(), withAnswers: z.boolean().optional() }, async (sent, app) => ({
     ok: true,
-    name: await reply(app, sent.id, sent.text),
+    staysThere: await removeAct(app, sent.id, sent.at, sent.withAnswers === true),
   })),
-  answer(deleteAct, { id, at: z.string(), withAnswers: z.boolean().optional() }, async (sent, app) => {
-    await removeAct(app, sent.id, sent.at, sent.withAnswers === true);
-    return { ok: true };
-  }),
   answer(resetLinks, { id, refs: z.array(z.string()).optional() }, async ({ id: zoneId, refs }, app) => {
     const config = app.loadConfig();
     const zone = ownZone(app, zoneId);

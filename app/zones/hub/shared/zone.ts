@@ -147,8 +147,13 @@ export const markZoneSeen: Route<OfZone, Done> = route('POST', '/api/room/seen')
 export const pullZone: Route<OfZone, Done<{ activity: Act[] }>> = route('POST', '/api/room/activity');
 /** An empty `a` takes the answer off the page. */
 export const answerQuestion: Route<OfZone<{ at: string; a: string }>, Done> = route('POST', '/api/room/answer');
-export const replyInZone: Route<OfZone<{ text: string }>, Done<{ name: string }>> = route('POST', '/api/room/reply');
-export const deleteAct: Route<OfZone<{ at: string; withAnswers?: boolean }>, Done> = route('POST', '/api/room/activity-delete');
+/** `at` names what it replies to, which may have been said elsewhere than on the published page. */
+export const replyInZone: Route<OfZone<{ text: string; at?: string }>, Done<{ name: string }>> = route('POST', '/api/room/reply');
+/** `staysThere` where partners keep it on their own page. */
+export const deleteAct: Route<OfZone<{ at: string; withAnswers?: boolean }>, Done<{ staysThere: boolean }>> = route(
+  'POST',
+  '/api/room/activity-delete',
+);
 /** Lets the next browser that opens each personal link in without the password; all of them without `refs`. */
 export const resetLinks: Route<OfZone<{ refs?: string[] }>, Done<{ reset: number }>> = route('POST', '/api/room/link-reset');
 

@@ -49,7 +49,7 @@ export async function _saRiDelete(id: string, at: string, kind: string, control:
     return;
   const answer = await pressing(control, '…', () => ask(deleteAct, { id, at, withAnswers: kind === 'question' }));
   if (!answer.ok) return sayFailed('Could not remove', answer);
-  sayDone('Removed', 'Gone from the zone and here.');
+  sayDone('Removed', answer.staysThere ? 'Gone from here. Your partners keep it on the connected page.' : 'Gone from the zone and here.');
   await reload();
 }
 
@@ -102,7 +102,7 @@ export async function _saRiReply(id: string, at: string, button: HTMLButtonEleme
   const from = boxId('R', id, at);
   const text = boxOf(from)?.value.trim();
   if (!text) return sayFailed('Reply', { error: 'Write something first.' });
-  const answer = await pressing(button, 'Posting…', () => ask(replyInZone, { id, text }));
+  const answer = await pressing(button, 'Posting…', () => ask(replyInZone, { id, text, at }));
   if (!answer.ok) return sayFailed('Reply', answer);
   clearBox(boxOf(from));
   sayDone('Replied', `Posted to the room as ${answer.name || 'you'}.`);

@@ -24,15 +24,16 @@ const withoutAnswer = (content: ZonePayload, at: string): ZonePayload => ({
   qa: content.qa?.filter((entry) => entry.at !== at),
 });
 
-async function answeredThere(app: App, id: string, question: Act, text: string): Promise<boolean> {
-  for (const hooks of app.gather('zones')) if (await hooks.answerThere?.(id, question, text, app)) return true;
+/** Whether `said` stands on another page than the published one, where `text` then answers it. */
+async function answeredThere(app: App, id: string, said: Act | undefined, text: string): Promise<boolean> {
+  for (const hooks of said ? app.gather('zones') : []) if (await hooks.answerThere?.(id, said!, text, app)) return true;
   return false;
 }
 
 /** Publishes the answer to the question asked at `at`, in the place of an earlier one; an empty one withdraws it. */
 export async function publishAnswer(app: App, id: string, at: string, a: string): Promise<void> {
   const asked = zoneOn(app, id).activity?.find((act) => act?.kind === 'question' && act.at === at);
-  if (asked && (await answeredThere(app, id, asked, a))) return;
+  if (await answeredThere(app, id, asked, a)) return;
   if (a) refuseExpired(app, zoneOn(app, id));
   await app.use(publishing).republish(id, (content, zone) => {
     const { qa = [] } = content;
@@ -48,9 +49,11 @@ export async function publishAnswer(app: App, id: string, at: string, a: string)
   });
 }
 
-/** Gives the name that it stands under. */
-export async function reply(app: App, id: string, text: string): Promise<string> {
+/** Gives the name that it stands under. What was said at `to` is answered where it was said: readers of the published page may not know of it. */
+export async function reply(app: App, id: string, text: string, to?: string): Promise<string> {
   const zone = ownZone(app, id);
+  const said = to ? zone.activity?.find((act) => act?.at === to) : undefined;
+  if (await answeredThere(app, id, said, text)) return speaker(app);
   if (!isLive(zone)) throw new Refusal('This zone is not published. Publish it again first.');
   refuseExpired(app, zone);
   const [config, name] = [app.loadConfig(), speaker(app)];
@@ -60,8 +63,10 @@ export async function reply(app: App, id: string, text: string): Promise<string>
   return name;
 }
 
-export async function removeAct(app: App, id: string, at: string, withAnswers: boolean): Promise<void> {
+/** Gives whether it stays on another page than the published one. */
+export async function removeAct(app: App, id: string, at: string, withAnswers: boolean): Promise<boolean> {
   const zone = ownZone(app, id);
+  const said = zone.activity?.find((act) => act?.at === at);
   if (withAnswers && isLive(zone)) await publishAnswer(app, id, at, '');
   await app.use(turns)(actsTurn(id), async () => {
     await app.use(rooms)._roomFnCall(app.loadConfig(), { op: 'roomActivityDelete', room: zone.roomToken, at, withAnswers });
@@ -69,6 +74,7 @@ export async function removeAct(app: App, id: string, at: string, withAnswers: b
     const left = activity.filter((act) => act?.at !== at && !(withAnswers && act?.kind === 'answer' && act.qid === at));
     await app.store.patch('prospect_room', id, { activity: left, ...(withAnswers && content && { content: withoutAnswer(content, at) }) });
   });
+  return answeredThere(app, id, said, '');
 }
 
 /** What the owner typed in the agent console becomes the question's published answer. */
