@@ -20,6 +20,8 @@ export interface Inspection {
   who: string;
   result: InspectionResult | '';
   note: string;
+  /** The buyer or the Rudi Zadu that the note was written for; nothing where it is for everybody. */
+  noteFor?: string;
   items: Finding[];
   reportUrl: string;
   docId: string;

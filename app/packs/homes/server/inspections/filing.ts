@@ -10,6 +10,7 @@ import type { HomeCard } from '../../shared/home-card.ts';
 import type { Property } from '../../shared/home-records.ts';
 import type { Finding, Inspection, InspectedHome, InspectionResult } from '../../shared/inspection.ts';
 import { _siteLive, contactIdOf, homeLabel, propertyIdOf } from '../../shared/listing.ts';
+import { _bzBuyers } from '../buyers.ts';
 import { buyerPages, listings, personKeys } from '../door.ts';
 import type { FoundListing } from '../listings.ts';
 import { _bzFitRows, _bzListings } from '../zones/fits.ts';
@@ -71,6 +72,7 @@ export async function _inspFile(app: App, { home, row, pages = [], docId, zoneId
   const earlier = [...rowsOf(listing), ...rowsOf(property)].find((one) => one.key === key);
   const either = (given: unknown, before: string | undefined, most: number): string => (text(given) || (before ?? '')).slice(0, most);
   const kept = (pages.length ? pages : (row.pages ?? [])).slice(0, mostPages);
+  const note = either(row.note, earlier?.note, 2000);
   const filed: Inspection = {
     key,
     inspId: earlier?.inspId ?? newId('Insp-', 5),
@@ -78,7 +80,8 @@ export async function _inspFile(app: App, { home, row, pages = [], docId, zoneId
     when,
     who: either(row.who, earlier?.who, 120),
     result: isResult(row.result) ? row.result : (earlier?.result ?? ''),
-    note: either(row.note, earlier?.note, 2000),
+    note,
+    noteFor: note === earlier?.note ? (earlier.noteFor ?? '') : contactId || zoneId || '',
     items: (Array.isArray(row.items) ? row.items : (earlier?.items ?? [])).slice(0, mostItems),
     reportUrl: either(row.url || row.reportUrl, earlier?.reportUrl, 500),
     docId: either(docId, earlier?.docId, 80),
@@ -134,13 +137,17 @@ const asRow = (home: string, homeLabel: string, filed: Inspection): InspectionRo
   pagesOnFile: filed.pages,
 });
 
-/** The inspections on file for these homes, as rows of the editor. */
-export function inspectionsOn(app: App, homes: readonly Pick<HomeCard, 'id' | 'label'>[]): InspectionRow[] {
+/** The inspections on file for these homes, as rows of a Rudi Zadu. Advice that was written to one household is not another's to read. */
+export function inspectionsOn(app: App, homes: readonly Pick<HomeCard, 'id' | 'label'>[], zoneId: string): InspectionRow[] {
+  const household = new Set(['', zoneId, ..._bzBuyers(app, zoneId).map(({ id }) => id)]);
   return homes.flatMap(({ id, label }) => {
     const listing = app.use(listings)._bzFindListing(id);
     const property = listing && app.store.get('property', propertyIdOf(listing));
     const rows = new Map([...rowsOf(property), ...rowsOf(listing)].map((row) => [row.key, row]));
-    return [...rows.values()].map((row) => asRow(`listing:${id}`, label, row));
+    return [...rows.values()].map((row) => ({
+      ...asRow(`listing:${id}`, label, row),
+      ...(!household.has(row.noteFor ?? '') && { note: '' }),
+    }));
   });
 }
 
@@ -161,13 +168,14 @@ export function addReportPages({ store }: App, { blocks = [] }: ZonePayload): vo
 }
 
 /** Puts into a page the inspections of its homes that it lacks; gives how many. */
-export function _bzInspectionsMerge(app: App, payload: ZonePayload): number {
+export function _bzInspectionsMerge(app: App, payload: ZonePayload, zoneId: string): number {
   const block = payload.blocks?.find(({ kind }) => kind === 'bz_inspections');
   const rows = (block?.rows ?? []) as InspectionRow[];
   const known = new Map(rows.map((row) => [row.inspId || `${row.home}|${_inspKey(text(row.item), text(row.when))}`, row]));
   let added = 0;
-  for (const row of inspectionsOn(app, homesOn(payload))) {
+  for (const row of inspectionsOn(app, homesOn(payload), zoneId)) {
     const before = known.get(text(row.inspId)) ?? known.get(`${row.home}|${_inspKey(text(row.item), text(row.when))}`);
+    row.note ||= before?.note ?? '';
     if (!before) rows.push(row);
     else if (saidIn(before) === saidIn(row)) continue;
     else Object.assign(before, { ...row, url: row.url || before.url, pages: undefined });
@@ -187,7 +195,7 @@ export interface ZonesRefreshed {
 /** Shows a home's new inspections on the live pages that have it; the rest of each page stays. */
 export async function _bzInspectionsRefresh(app: App, listingId: string, why = ''): Promise<ZonesRefreshed> {
   const result: ZonesRefreshed = { refreshed: 0, rooms: [] };
-  for (const { roomId, token } of listingId ? app.use(buyerPages)._mqRooms() : []) {
+  for (const { roomId, token, zoneId } of listingId ? app.use(buyerPages)._mqRooms() : []) {
     const content = app.store.get('prospect_room', roomId)?.content;
     if (!content || !homesOn(content).some(({ id }) => id === listingId)) continue;
     try {
@@ -197,7 +205,7 @@ export async function _bzInspectionsRefresh(app: App, listingId: string, why = '
       await app.use(publishing).republish(
         roomId,
         (now) => {
-          added = _bzInspectionsMerge(app, now);
+          added = _bzInspectionsMerge(app, now, zoneId);
           if (added) addReportPages(app, now);
           return added ? { ...now, publishedAt: at } : undefined;
         },

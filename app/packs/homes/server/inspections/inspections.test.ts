@@ -83,10 +83,16 @@ test('an inspection stands on the listing and its property; filed again, it keep
   await _inspFile(app, { home: `listing:${home!.id}`, row: { kind: 'Roof', when: '2030-03-08' }, pages });
   const stop = { key: '1', at: '', label: '18 Juniper Lane', sub: '', said: [], home: { id: home!.id } as SeenHome };
   const payload: ZonePayload = { pastDays: [{ id: 'd', date: '', name: '', summary: '', stops: [stop] }] };
-  expect(_bzInspectionsMerge(app, payload)).toBe(1);
+  expect(_bzInspectionsMerge(app, payload, 'Z')).toBe(1);
   addReportPages(app, payload);
   expect(payload.blocks).toMatchObject([{ kind: 'bz_inspections', rows: [{ home: `listing:${home!.id}`, pages }] }]);
-  expect(_bzInspectionsMerge(app, payload)).toBe(0);
+  expect(_bzInspectionsMerge(app, payload, 'Z')).toBe(0);
+
+  // What the agent advises one household to ask for is not read by the next.
+  expect(payload.blocks).toMatchObject([{ rows: [{ note: 'Fixed' }] }]);
+  const other: ZonePayload = { pastDays: payload.pastDays! };
+  expect(_bzInspectionsMerge(app, other, 'Y')).toBe(1);
+  expect(other.blocks).toMatchObject([{ rows: [{ who: 'Lou', note: '' }] }]);
   await app.close();
 });
 

@@ -220,7 +220,7 @@ export const answerZones: Answered[] = [
       me: me ? { id: me.id, name: displayName('contact', me) } : false,
       listings: named(own),
       fits: named(fits),
-      inspections: inspectionsOn(app, [...own, ...fits]),
+      inspections: inspectionsOn(app, [...own, ...fits], recordId),
       steps: _bzProcessFor(config),
     };
   }),

@@ -35,7 +35,7 @@ export const zoneHooks: ZoneHooks = {
       throw new Refusal(keptElsewhere(zone, 'this Rudi Zadu', app.use(teammates).ownInstalls()));
     await addHomes(app, payload, body, app.store.get('prospect_room', fields.id ?? '')?.content, true);
     await _bzInspectionsFile(app, body.entityId, payload.blocks ?? []);
-    if (payload.blocks?.some(({ kind }) => kind === 'bz_inspections')) _bzInspectionsMerge(app, payload);
+    if (payload.blocks?.some(({ kind }) => kind === 'bz_inspections')) _bzInspectionsMerge(app, payload, body.entityId);
     addReportPages(app, payload);
   },
   actWords: _zaVerb,
