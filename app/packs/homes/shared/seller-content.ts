@@ -28,6 +28,8 @@ export interface SellerContent {
   note?: { text: string; at: string };
   /** Of each showing its day, and how many people said something of the home. */
   showings?: { date: string; answers: number }[];
+  /** The latest first; `came` is absent until the day is over. */
+  openHouses?: { date: string; time: string; came?: number }[];
   feedback?: PublicFeedback;
   questions?: { key: string; q: string; a: string; at: string }[];
   canAnswer?: boolean;

@@ -11,6 +11,7 @@ import type { FoundListing } from '../listings.ts';
 import { _sdAgentCard } from '../zones/zone-records.ts';
 import { around } from './around.ts';
 import { _szDocsPayload } from './documents.ts';
+import { openHousesAt } from './open-houses.ts';
 import { _szTimelineFor, saleSteps } from './sale.ts';
 import { _szThreadOf } from './thread.ts';
 import { market } from '../door.ts';
@@ -89,7 +90,7 @@ export async function _szPayload(app: App, config: Config, listing: FoundListing
         },
       }),
     ...(note && { note: { text: note, at: text(listing.sellerUpdateAt) } }),
-    ...(shows('showings') && { showings: await showingsOf(app, listing.id) }),
+    ...(shows('showings') && { showings: await showingsOf(app, listing.id), openHouses: await openHousesAt(app, listing) }),
     ...(feedback && { feedback }),
     ...(shows('questions') && {
       questions: questions.map((one) => ({ key: one.key ?? '', q: one.q ?? '', a: answerFor(one), at: one.at ?? '' })),

@@ -18,6 +18,8 @@ export function shortDay(day: string): string {
   return Number.isNaN(noon.getTime()) ? day : noon.toLocaleDateString('en-US', { month: 'short', day: 'numeric' });
 }
 
+export const cameWords = (came: number): string => (came ? `${counted(came, 'visitor')} signed in` : 'Nobody signed in');
+
 function table(id: string, title: string, columns: string[], rows: string[][], more: Partial<Block> = {}): Block[] {
   if (!rows.length) return [];
   const item = { id, kind: 'table' as const, title, provider: '', generatedAt: '', summary: '', data: { columns, rows } };
@@ -31,6 +33,7 @@ export function sellerBlocks(content: SellerContent): Block[] {
     deal,
     note,
     showings,
+    openHouses = [],
     feedback,
     questions = [],
     nearby = [],
@@ -86,6 +89,13 @@ export function sellerBlocks(content: SellerContent): Block[] {
           )
         : [{ id: 'sz-showings', kind: 'section', title: 'Showings', body: 'Nobody has seen the home yet.', tab: 'Showings' }]
       : []),
+    ...table(
+      'sz-open',
+      counted(openHouses.length, 'open house'),
+      ['Day', 'Hours', 'Who came'],
+      openHouses.map(({ date, time, came }) => [day(date), time, came === undefined ? 'Coming up' : cameWords(came)]),
+      { title: 'Open houses', tab: 'Showings' },
+    ),
     ...(chart
       ? [
           {

@@ -81,6 +81,7 @@ export function makeFollower(app: App): () => Promise<unknown> {
     const types = [
       ...tables,
       tableName('showing_day'),
+      tableName('open_house'),
       ...app
         .use(listings)
         .onOffer()

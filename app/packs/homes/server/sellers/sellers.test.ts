@@ -69,9 +69,17 @@ test('a seller’s page asks for its code, follows the listing and brings back w
     live: true,
     thread: [{ from: 'agent' }],
   });
+  const openHouse = { listingRef: `on_market:${listingId}`, startTime: '13:00', endTime: '16:00' };
+  await ida.store.put(tableName('open_house'), { id: 'past', date: '2026-01-03', ...openHouse } as object as { id: string });
+  await ida.store.put(tableName('open_house'), { id: 'next', date: '2999-01-03', ...openHouse } as object as { id: string });
+  await ida.store.put(tableName('open_house'), { id: 'off', date: '2999-01-04', status: 'Cancelled', ...openHouse } as object as {
+    id: string;
+  });
+  await ida.store.put('lead', { id: 'guest', eventId: 'past', attended: true });
   await ida.store.patch('on_market', listingId, { listPrice: 425_000 });
   expect([await followSellers(ida), await followSellers(ida)]).toEqual([1, 0]);
-  expect(await ask('roomGet', open)).toMatchObject({ payload: { seller: { home: { price: '$425,000' } } } });
+  const openHouses = [{ date: '2999-01-03' }, { date: '2026-01-03', came: 1 }];
+  expect(await ask('roomGet', open)).toMatchObject({ payload: { seller: { home: { price: '$425,000' }, openHouses } } });
 
   const form = { kind: 'form', formTitle: 'x', ...open };
   await ask('roomDelta', { ...form, ref: 'seller-note', fields: { 'Your note': 'Thank you!' } });
@@ -147,6 +155,11 @@ test('the week’s mail says when it was quiet, and escapes what buyers wrote', 
   expect(sellerWeek(quiet).text).toMatch(/quiet week/);
   expect(sellerWeek(quiet).html).not.toMatch(/deal/);
   const questions = [{ key: 'q', q: 'Is it <2 miles & flat?', a: '', at: '2030-01-09T12:00:00Z' }];
+  const openHouses = [
+    { date: '2030-01-12', time: '1:00 PM – 4:00 PM' },
+    { date: '2030-01-05', time: '', came: 3 },
+  ];
+  expect(sellerWeek({ ...quiet, openHouses }).text).toMatch(/Jan 5: 3 visitors signed in[^]+Jan 12, 1:00 PM – 4:00 PM/);
   const busy = sellerWeek({ ...quiet, questions, deal: { salePrice: 400_000, closingDate: '2030-02-01' } });
   expect(busy.html).toContain('Is it &lt;2 miles &amp; flat?');
   expect(busy.text).toMatch(/Where the deal stands\n- Sale price \$400,000/);

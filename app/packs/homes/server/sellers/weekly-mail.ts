@@ -4,7 +4,7 @@ import { phrase } from '#core/shared/phrase.ts';
 import type { SellerContent } from '../../shared/seller-content.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { _sdMoney } from '../../shared/zone-content.ts';
-import { shortDay } from './page.ts';
+import { cameWords, shortDay } from './page.ts';
 
 const weekMs = 7 * 86_400_000;
 const mostLines = 5;
@@ -18,7 +18,7 @@ interface Section {
 }
 
 function sectionsOf(content: SellerContent): { news: Section[]; more: Section[] } {
-  const { at, showings = [], feedback, questions = [], nearby = [], sold = [], steps, deal } = content;
+  const { at, showings = [], openHouses = [], feedback, questions = [], nearby = [], sold = [], steps, deal } = content;
   const since = new Date(Date.parse(at) - weekMs).toISOString();
   const seen = showings.filter(({ date }) => date > localDay(new Date(since)));
   const answers = seen.reduce((sum, one) => sum + number(one.answers), 0);
@@ -39,6 +39,12 @@ function sectionsOf(content: SellerContent): { news: Section[]; more: Section[] 
         'Showings this week',
         seen.length ? [`${counted(seen.length, 'showing')}: ${seen.map(({ date }) => shortDay(date)).join(', ')}`] : [],
       ),
+      ...section(
+        'Open house',
+        openHouses.flatMap(({ date, came }) =>
+          came !== undefined && date > localDay(new Date(since)) ? [`${shortDay(date)}: ${cameWords(came)}`] : [],
+        ),
+      ),
       ...section('What buyers said', answers ? [...words, ...(feedback?.notes ?? []).map((note) => `“${note}”`)] : []),
       ...section(
         'Buyers asked',
@@ -46,6 +52,10 @@ function sectionsOf(content: SellerContent): { news: Section[]; more: Section[] 
       ),
     ],
     more: [
+      ...section(
+        'Coming open houses',
+        openHouses.flatMap(({ date, time, came }) => (came === undefined ? [`${shortDay(date)}${phrase(', ', time)}`] : [])).toReversed(),
+      ),
       ...section('Asking nearby', homes(nearby)),
       ...section('Sold nearby', homes(sold.map((home) => ({ ...home, sub: home.sub && shortDay(home.sub) })))),
       ...section(
