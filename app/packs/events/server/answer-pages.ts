@@ -23,7 +23,7 @@ import {
 } from '../shared/routes.ts';
 import { eventRecords, registrations } from './door.ts';
 import { expected, tellOfChange, tellOfEnd as tellOfEndNow } from './guest-news.ts';
-import { registrantsOf } from './guests.ts';
+import { invitedTo, registrantsOf } from './guests.ts';
 import { _evFromName, _evPartnersFor, eventTeam, pageHostsOf } from './page-payload.ts';
 import { _evTypeIsEventish } from './records.ts';
 import { deletePage, publish, restartViews, unpublish } from './publish.ts';
@@ -57,7 +57,9 @@ export const answerPages: Answered[] = [
   answer(eventRegistrants, ofEvent, async ({ recordId }, app) => {
     const found = await registrantsOf(app, recordId);
     const of = (state: string): Lead[] => found.get(state) ?? [];
-    return { ok: true, registrants: of('registered'), waitlist: of('waitlist'), unregistered: of('unregistered') };
+    const event = app.use(eventRecords).byId(recordId)?.rec;
+    const invited = event ? invitedTo(app, event, found) : [];
+    return { ok: true, registrants: of('registered'), waitlist: of('waitlist'), unregistered: of('unregistered'), invited };
   }),
   answer(fromNameDefault, {}, (_, { loadConfig }) => ({ ok: true, fromName: _evFromName(loadConfig()) })),
   answer(eventAttendees, ofEvent, async ({ recordId }, app) => {

@@ -11,7 +11,7 @@ import { type EventRecord, isCalledOff } from '../shared/event.ts';
 import type { Expected, Told } from '../shared/routes.ts';
 import { noticeBody, type NoticeParts } from '../shared/notice-mail.ts';
 import { roomOf } from '../shared/room.ts';
-import { registrantsOf } from './guests.ts';
+import { invitedTo, registrantsOf } from './guests.ts';
 import { eventRecords, registrations } from './door.ts';
 import { cancelText } from './event-mail.ts';
 import { _evWhenWords, placeOf } from './mail-body.ts';
@@ -59,8 +59,9 @@ async function write(app: App, event: EventRecord, until?: string): Promise<Told
   let told = 0;
   let isNews = false;
   const untold: string[] = [];
-  for (const state of ['registered', 'waitlist'] as const)
-    for (const lead of guests.get(state) ?? []) {
+  const toTell = { registered: guests.get('registered'), waitlist: guests.get('waitlist'), invited: invitedTo(app, event, guests) };
+  for (const [state, people = []] of Object.entries(toTell))
+    for (const lead of people) {
       const changesCalendar = state === 'registered' && startsAt > 0;
       if (!lead.email || (until && (lead.registeredAt ?? '') > until)) continue;
       if (_doNotContact(app.store.get('contact', lead.contactId ?? '') ?? lead)) {
@@ -113,7 +114,8 @@ export async function expected(app: App, ids: readonly string[]): Promise<Expect
     if (!event || event.syncedFromInstall || _evWindowMs(event).startsAt <= app.now()) continue;
     if (isCalledOff(event) && !roomOf(app.loadConfig().eventRooms ?? [], event)?.guestsBehindAt) continue;
     const guests = await registrantsOf(app, recordId);
-    const { length } = ['registered', 'waitlist'].flatMap((state) => guests.get(state) ?? []).filter(({ email }) => email);
+    const registered = ['registered', 'waitlist'].flatMap((state) => guests.get(state) ?? []);
+    const { length } = [...registered, ...invitedTo(app, event, guests)].filter(({ email }) => email);
     if (length) found.push({ recordId, name: firstText(event, 'name', 'title'), guests: length });
   }
   return found;

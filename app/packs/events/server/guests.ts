@@ -26,6 +26,17 @@ export async function registrantsOf({ store }: App, eventId: string): Promise<Ma
   );
 }
 
+/** Who was asked to come by where nobody registers, and has not signed in. */
+export function invitedTo({ store }: App, { walkIn, _invited = [] }: EventRecord, guests: ReadonlyMap<string, readonly Lead[]>): Lead[] {
+  const known = new Set([...guests.values()].flat().flatMap(({ contactId, email = '' }) => [contactId, email.toLowerCase()]));
+  return (walkIn ? _invited : []).flatMap((id) => {
+    const contact = store.get('contact', id);
+    const email = firstText(contact ?? {}, 'email');
+    const isKnown = known.has(id) || known.has(email.toLowerCase());
+    return contact && email && !isKnown ? [{ id, contactId: id, name: displayName('contact', contact), email }] : [];
+  });
+}
+
 /** The contact with this address, unless one is known, and their company: a guest's lead leads there. */
 export function personOnFile({ store, use }: App, email: string, known = ''): Pick<Lead, 'contactId' | 'companyId'> {
   const contactId = known || (email && use(notes).getContactIdByEmail(email)) || '';

@@ -285,10 +285,13 @@ test('guests hear once that an event moved or was called off, with what changes 
   expect(notice?.inlineBody).toMatch(/^Hello Bo,[\s\S]*6:00 PM ET\nPier 9/);
   expect(mailTo('cy').calendar).toMatch(/METHOD:REQUEST[\s\S]*SEQUENCE:2\r\nDTSTART:20300310T220000Z/);
 
-  await ann.store.patch(events, 'dinner', { status: 'Cancelled' } as object);
+  // Where nobody registers, those who were asked to come by hear of it.
+  await ann.store.put('contact', { id: 'gus', firstName: 'Gus', email: 'gus@fir.example' });
+  await ann.store.patch(events, 'dinner', { status: 'Cancelled', walkIn: true, _invited: ['gus'] } as object);
   await expect.poll(() => guest('get', {})).toMatchObject({ calledOff: true });
   expect(await register('Eli')).toEqual({ ok: false, error: 'This event was called off.' });
-  expect(await told()).toBe(2);
+  expect(await told()).toBe(3);
+  expect(mailTo('gus').words).toMatch(/Subject: Called off: Harbor dinner/);
   expect(mailTo('dee').calendar).toMatch(/METHOD:CANCEL[\s\S]*SEQUENCE:5/);
   expect(await told()).toMatchObject({ ok: false });
   await ann.store.patch(events, 'dinner', { status: 'Planned' } as object);

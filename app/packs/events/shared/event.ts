@@ -24,6 +24,8 @@ export interface EventRecord extends AnyRecord {
   pageForm?: { fields?: FormField[] };
   /** People come by without registering. */
   walkIn?: boolean;
+  /** The contacts who were asked by mail to come by. */
+  _invited?: string[];
   inviteLook?: string;
   inviteTagline?: string;
   /** Whose name its mail bears, and where answers go. */

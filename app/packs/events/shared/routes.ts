@@ -65,6 +65,8 @@ export interface Registrants {
   /** The longest waiting first. */
   waitlist: Lead[];
   unregistered: Lead[];
+  /** Asked to come by where nobody registers. */
+  invited?: Lead[];
 }
 export const eventRegistrants: Route<ForEvent, Registrants> = route('GET', '/api/events/registrants');
 

@@ -23,8 +23,10 @@ test('a listing and the searches of a household follow the contract on the home 
   const { id, propertyRef = '' } = await listing();
   await store.put('offer', { id: 'hers', listingRef: `on_market:${id}`, buyerRef: search!.buyerRef!, offerStatus: 'Accepted' });
   const openHouse = tableName('open_house');
-  for (const [house, openHouseDate] of Object.entries({ held: '2020-02-02', coming: '2999-01-01' }))
-    await store.put(openHouse, { id: house, listingRef: `on_market:${id}`, openHouseDate, status: 'Scheduled' } as { id: string });
+  for (const [house, openHouseDate] of Object.entries({ held: '2020-02-02', coming: '2039-01-01' }))
+    await store.put(openHouse, { id: house, listingRef: `on_market:${id}`, openHouseDate, startTime: '2:00 PM', status: 'Scheduled' } as {
+      id: string;
+    });
 
   // The form names the records in a second write.
   await store.put('transaction', { id: 'sale', transactionStatus: 'Under contract', salePrice: 432_000, closingDate: '2999-02-01' });

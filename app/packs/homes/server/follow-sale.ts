@@ -4,6 +4,7 @@ import type { Write } from '#core/server/store.ts';
 import { tableName } from '#core/shared/records.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
+import { _evWindowMs } from '#day/calendar/shared/event-clock.ts';
 import { isCalledOff } from '#packs/events/shared/event.ts';
 import type { BuyerZone } from '../shared/home-records.ts';
 import { _siteLive, contactIdOf, idOf, isOnMarket, listingStatus, propertyIdOf } from '../shared/listing.ts';
@@ -61,8 +62,8 @@ async function followOnOffer({ store }: App, { listingRef, buyerRef }: Transacti
 export async function callOffOpenHouses({ store, use, now }: App, { action, table, record, previous }: Write): Promise<void> {
   if (action !== 'update' || isOnMarket(record) || !isOnMarket(previous ?? {}) || !use(listings).isOffered(table)) return;
   for (const house of await store.find(openHouses, { listingRef: `${table}:${record.id}` })) {
-    const starts = Date.parse(`${firstText(house, 'openHouseDate', 'date').slice(0, 10)}T${firstText(house, 'startTime') || '00:00'}`);
-    if (starts > now() && !isCalledOff(house))
+    const { startsAt } = _evWindowMs({ ...house, date: firstText(house, 'openHouseDate', 'date') });
+    if (startsAt > now() && !isCalledOff(house))
       await store.patch(openHouses, house.id, { status: 'Cancelled' } as object, { actor: 'system', reason: 'off the market' });
   }
 }

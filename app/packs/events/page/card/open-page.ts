@@ -1,5 +1,6 @@
 import type { Lead } from '#book/leads/shared/lead.ts';
 import type { EventRoom } from '../../shared/room.ts';
+import { whenLine } from '../../shared/when-line.ts';
 
 /** The page of the event that is open, and its guests. */
 export let _epRoom: EventRoom | null = null;
@@ -11,6 +12,11 @@ export function showsPage(room: EventRoom | null, guests: readonly Lead[]): void
   _epRoom = room;
   const since = room?.guestsBehindAt;
   untoldGuests = since ? guests.filter(({ registeredAt = '' }) => registeredAt <= since) : [];
+}
+/** The day and the place that they go by. */
+export function toldOf(when: string): string {
+  const registered = untoldGuests.some(({ registeredAt }) => registeredAt);
+  return `They ${registered ? 'registered for' : 'were asked to come'} ${whenLine(when)}.`;
 }
 export function guestsShown(guests: Lead[]): void {
   _epRegs = guests;

@@ -22,7 +22,7 @@ import { _epBgData, _epBgTouched, _epImgData, _epImgTouched, headerPreview, imag
 import { headerNow, senderAddress } from '../look/view.ts';
 import { draftOf, settleDraft } from './draft.ts';
 import { _epExtrasPatch, onlineFields } from './online.ts';
-import { _epRoom, showsPage, untoldGuests } from './open-page.ts';
+import { _epRoom, showsPage, toldOf, untoldGuests } from './open-page.ts';
 import { _epPartnersLoad, partnerFields } from './partners.ts';
 
 declare module '#core/page/sections.ts' {
@@ -132,7 +132,7 @@ function state(event: EventRecord, room: EventRoom | null | undefined, regs: rea
   if (!room) return html`<p class="muted">Publish the page to get its link. Guests register there, and come into your book.</p>`;
   const { id, url = '', views = 0, when, guestsKnow } = room;
   const isOff = isCalledOff(event);
-  const known = guestsKnow && guestsKnow !== when ? `They registered for ${whenLine(guestsKnow)}.` : 'They know the old date or place.';
+  const known = guestsKnow && guestsKnow !== when ? toldOf(guestsKnow) : 'They know the old date or place.';
   const untold =
     untoldGuests.length > 0 &&
     html`<p class="event-state">
@@ -253,7 +253,7 @@ registerSection({
     return {
       evRoom: roomOf(rooms.rooms, { ...record, id }) ?? null,
       evRegs: guests.ok ? guests.registrants : [],
-      evTold: guests.ok ? [...guests.registrants, ...guests.waitlist].filter(({ email }) => email) : [],
+      evTold: guests.ok ? [...guests.registrants, ...guests.waitlist, ...(guests.invited ?? [])].filter(({ email }) => email) : [],
       evFromDefault: from.ok ? from.fromName : '',
     };
   },

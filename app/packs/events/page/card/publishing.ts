@@ -7,11 +7,10 @@ import { counted } from '#core/shared/counted.ts';
 import type { Route } from '#core/shared/route.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { deleteEventPage, publishEvent, pullRegistrations, resetViews, tellGuests, unpublishEvent } from '../../shared/routes.ts';
-import { whenLine } from '../../shared/when-line.ts';
 import { _evtRooms, eventPagesChanged } from '../pages/list.ts';
 import { mailPicture, pendingPictures, settlePictures } from '../look/pictures.ts';
 import { wantNoMail } from './deleting.ts';
-import { _epRoom, untoldGuests } from './open-page.ts';
+import { _epRoom, toldOf, untoldGuests } from './open-page.ts';
 import { saveEventCard } from './page-card.ts';
 
 type Button = HTMLButtonElement | null;
@@ -136,7 +135,7 @@ export async function _epTellGuests(recordId: string, button: Button): Promise<v
   const known = _epRoom?.guestsKnow;
   const lines = [
     [...names.slice(0, mostNamed), more].filter(Boolean).join(', '),
-    known ? `They registered for ${whenLine(known)}.` : 'They registered before the change.',
+    known ? toldOf(known) : 'They registered before the change.',
   ];
   if (!(await on.showConfirm(`Email ${counted(names.length, 'guest')} what has changed?`, lines, 'Email them'))) return;
   const answer = await pressed(button, 'Writing…', 'Not told', tellGuests, { recordId });

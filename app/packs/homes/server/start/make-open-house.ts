@@ -14,6 +14,7 @@ import { personName } from '#book/records/shared/record-name.ts';
 import { homesForSale } from '#day/start/server/door.ts';
 import type { Part } from '#day/start/shared/walkthrough.ts';
 import { sendEmail } from '#mail/mailbox/shared/sending.ts';
+import type { EventRecord } from '#packs/events/shared/event.ts';
 import { publishEvent } from '#packs/events/shared/routes.ts';
 import { clockWords, openHouseFault, openHouseWhen } from '../../shared/open-house.ts';
 import { makeOpenHouse, type NewOpenHouse } from '../../shared/start-routes.ts';
@@ -56,12 +57,14 @@ async function mailAll(
 const missedPart = (missed: readonly string[]): Part[] =>
   missed.length ? [{ ok: false, text: `Not written to: ${missed.join(', ')}.` }] : [];
 
-/** An open house as it is stored, with the ids of the buyers who were written to. */
-type Held = AnyRecord & { _invited?: string[] };
-
 /** The one that was set up for these hours before, such as when its page could not go up. */
-async function heldThen({ store }: App, listingRef: string, { date, start, kind }: NewOpenHouse): Promise<Held | undefined> {
-  const same = (await store.find(openHouses, { listingRef, date, startTime: start, openHouseKind: kind } as Partial<AnyRecord>)) as Held[];
+async function heldThen({ store }: App, listingRef: string, { date, start, kind }: NewOpenHouse): Promise<EventRecord | undefined> {
+  const same = (await store.find(openHouses, {
+    listingRef,
+    date,
+    startTime: start,
+    openHouseKind: kind,
+  } as Partial<AnyRecord>)) as EventRecord[];
   return same.find(({ status }) => !/cancel/i.test(text(status)));
 }
 
@@ -124,7 +127,7 @@ async function hold(app: App, sent: NewOpenHouse): Promise<{ id: string; url: st
         ...(url ? [`All about it: ${url}`] : []),
       ],
     });
-    await store.patch(openHouses, id, { _invited: [...knowing, ...sentIds] } as Partial<Held>);
+    await store.patch(openHouses, id, { _invited: [...knowing, ...sentIds] } as Partial<EventRecord>);
     if (told.length) parts.push({ ok: true, text: `${counted(told.length, 'buyer')} got the invite: ${told.join(', ')}.` });
     parts.push(...missedPart(missed));
   }
