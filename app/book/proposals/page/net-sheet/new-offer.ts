@@ -58,7 +58,7 @@ export function _dmNewOffer(type: string, id: string): void {
         ${cell('downPayment', 'Down payment')}${cell('earnestMoney', 'Earnest money')}
         ${cell('sellerCredits', 'Credits asked of the seller')}${cell('closingDateRequested', 'Closing date asked for', { type: 'date' })}
         ${textArea({ name: 'notes', label: 'Terms and notes', over: true })}
-      </div><p class="offer-ticks"><span class="muted">Subject to</span>${Object.entries(contingencies).map(([name, label]) => checkbox({ name, label }))}</p>
+      </div><p class="offer-ticks"><span class="muted">Subject to</span>${Object.entries(contingencies).map(([name, label]) => checkbox({ name, label, checked: true }))}</p>
       <p id="dmOfferMsg" role="alert"></p>`,
     actions: [
       button({ label: 'Cancel', press: call('_dialogClose', element) }),
