@@ -28,10 +28,13 @@ test('a listing and the searches of a household follow the contract on the home 
       id: string;
     });
 
+  const contactId = search!.buyerRef!.replace('contact:', '');
+  await store.put('scheduled_email', { id: 'homes', contactId, kind: 'matches', status: 'pending' });
   // The form names the records in a second write.
   await store.put('transaction', { id: 'sale', transactionStatus: 'Under contract', salePrice: 432_000, closingDate: '2999-02-01' });
   await store.patch('transaction', 'sale', { listingRef: `on_market:${id}`, buyerRef: search!.buyerRef! });
   await expect.poll(states).toEqual(['Pending', 'Under contract', 'Under contract']);
+  await expect.poll(() => store.get('scheduled_email', 'homes')).toMatchObject({ status: 'paused', pauseReason: 'They are buying a home' });
   expect(store.get('transaction', 'sale')).toMatchObject({ property: '18 Juniper Lane', propertyRef: (await listing()).propertyRef });
   await store.patch('transaction', 'sale', { transactionStatus: 'Fell through' });
   await expect.poll(states).toEqual(['Active', 'Active', 'Active']);

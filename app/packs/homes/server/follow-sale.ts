@@ -12,6 +12,7 @@ import { _bzProcessFor } from '../shared/zone-content.ts';
 import { isClosed, isOpen, type Transaction } from '../shared/transaction.ts';
 import { _bzBuyers } from './buyers.ts';
 import { listings, sales } from './door.ts';
+import { holdHomesMails } from './mails/homes-mail.ts';
 import { searches } from './matching/searches.ts';
 
 const openHouses = tableName('open_house');
@@ -111,6 +112,7 @@ async function followOnSearches(app: App, buyerId: string, turn: Turn): Promise<
       if (!next) continue;
       isNews = true;
       await app.store.patch('buyer_need', need.id, next, { actor: 'system', reason: 'contract' });
+      if (state !== 'off') await holdHomesMails(app, id);
     }
   await followOnPages(app, pages, turn, isNews);
 }

@@ -5,7 +5,7 @@ import { firstText, text } from '#book/records/shared/first-text.ts';
 import { sendQueue } from '#outreach/sequences/server/door.ts';
 import { activeStatuses, hasStatus, type ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
 import { _bnCriteria } from '../../shared/criteria.ts';
-import { homeLabel, propertyIdOf } from '../../shared/listing.ts';
+import { homeLabel, listingStatus, propertyIdOf } from '../../shared/listing.ts';
 import { _bnScore, _lbWhyMiss } from '../../shared/score.ts';
 import { _sdMoney } from '../../shared/zone-content.ts';
 import { buyerPages, listings, market, type Home } from '../door.ts';
@@ -23,8 +23,9 @@ export function zoneOf(app: App, contactId: string): string {
 }
 
 /** A home as mails to buyers show it. */
-export function homeBlock({ id, address, town, price, property }: Home, why: string[], zoneUrl: string): string {
+export function homeBlock({ id, address, town, price, property, listing }: Home, why: string[], zoneUrl: string): string {
   const fact = (field: string): string => firstText(property ?? {}, field);
+  const isTaken = /pending|under contract|contingent/i.test(listingStatus(listing));
   const url = zoneUrl && `${zoneUrl}#home=${encodeURIComponent(id)}`;
   return _mqBlock({
     address,
@@ -33,7 +34,7 @@ export function homeBlock({ id, address, town, price, property }: Home, why: str
     beds: fact('beds'),
     baths: fact('baths'),
     sqft: fact('sqft'),
-    propertyType: fact('propertyType'),
+    propertyType: [fact('propertyType'), isTaken && 'under contract'].filter(Boolean).join(' · '),
     // What speaks against it is for the agent.
     why: why.filter((reason) => !_lbWhyMiss(reason) && !reason.startsWith('not seen')).map((reason) => reason.replace(/^has: /, '')),
     url,
@@ -71,6 +72,13 @@ export async function writeHomesMail(
   };
   const note = !composed && template && 'The New matches template has no {{homes}} in it, so the usual text was written.';
   return { inlineSubject: subject, inlineBody: body, subject, body, zone: zoneUrl !== '', ...(note && { note }) };
+}
+
+/** Whoever has found a home is sent no others until the agent says so. */
+export async function holdHomesMails({ store, use, now }: App, contactId: string): Promise<void> {
+  const held = { status: 'paused', pausedAt: new Date(now()).toISOString(), pauseReason: 'They are buying a home' } as const;
+  for (const row of await store.find('scheduled_email', { contactId, kind: 'matches' }))
+    if (hasStatus(row, activeStatuses)) await use(sendQueue).change(row.id, activeStatuses, held);
 }
 
 /** A home that was sold meanwhile leaves the mails that still wait, and a new price stands in them. One that the user edited is held, and says why. */
