@@ -138,12 +138,15 @@ test('a fact is proposed on its evidence, read once, and never written over a ne
 test('two people named in a note are two proposals, and an approved one is a confirmed contact', async () => {
   const app = await startAgentApp();
   await scriptAi(app, {
-    json: { people: ['Dana Castell', 'Tom Reed', 'Ann Lee', 'Elin Hale', 'Kim Berg'].map((name) => ({ name, side: 'customer' })) },
+    json: {
+      people: ['Dana Castell', 'Tom Reed', 'Ann Lee', 'Elin Hale', 'Kim Berg', 'Liv Aas'].map((name) => ({ name, side: 'customer' })),
+    },
   });
+  await app.store.put('contact', { id: 'liv', firstName: 'Liv', lastName: 'Aas', company: 'Harlow' });
   await app.store.put('note', {
     id: 'n',
     companyId: 'harlow',
-    text: `Dana Castell (CFO), Tom Reed, Ann Lee and Elin Hale met. ${'More. '.repeat(40)}`,
+    text: `Dana Castell (CFO), Tom Reed, Ann Lee, Liv Aas and Elin Hale met. ${'More. '.repeat(40)}`,
   });
   // A colleague is asked by their own agents.
   await app.store.put('note', {
