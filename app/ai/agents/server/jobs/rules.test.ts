@@ -117,6 +117,7 @@ test.each([
   ],
   ['Hello Ann\n\n\nWe sell\nthings.\n\nBye', 'We sell things.', 'Hello Ann\n\n\nA & B\n\nBye'],
   ['<div>We sell.</div>', '', '<div>We sell.</div>'],
+  ['<p>See <a href="https://quill.example">our offer</a>.</p>', '', '<p>See <a href="https://quill.example">our offer</a>.</p>'],
 ])('the opening of %j', (body, opening, replaced) => {
   expect([openingOf(body), replaceOpening(body, 'A & B'), replaceOpening(body, '')]).toEqual([opening, replaced, body]);
 });

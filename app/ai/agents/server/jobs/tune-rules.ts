@@ -86,12 +86,13 @@ const stripped = (html: string): string =>
 const isOpening = (words: string): boolean =>
   words !== '' && !/^(?:hi|hello|hey|dear|good \w+|\{\{)[^.?\n]{0,40}[,!:]$|^(?:hi|hello|hey|dear)\b[^.?,\n]{0,40}$/i.test(words);
 
-/** Where the first paragraph after the salutation stands; nowhere in HTML without paragraphs. */
+/** Where the first paragraph after the salutation stands; nowhere in HTML without paragraphs, or where it holds a link that new words would lose. */
 function openingIn(body: string): { start: number; end: number; isHtml: boolean } | undefined {
   const isHtml = /<[a-z][^<>]*>/i.test(body);
   const paragraphs = isHtml ? /(?<=<p(?:\s[^<>]*)?>)[^]*?(?=<\/p>)/gi : /\S[^]*?(?=\n\s*\n|$)/g;
   const found = [...body.matchAll(paragraphs)].find(([paragraph]) => isOpening(stripped(paragraph)));
-  return found && { start: found.index, end: found.index + found[0].length, isHtml };
+  if (!found || (isHtml && /<(?:a|img)\b/i.test(found[0]))) return undefined;
+  return { start: found.index, end: found.index + found[0].length, isHtml };
 }
 
 export function openingOf(body: string): string {
