@@ -173,6 +173,31 @@ test('a quote alone is no draft; the signature stands once, above it', async () 
   expect([sent('/api/drafts/save'), get('inbComposeOverlay')]).toEqual([[], null]);
 });
 
+test('mail from the private of two mailboxes is not signed with the signature of work, until the user inserts it', async () => {
+  const mailboxes = {
+    extraInboxes: [{ email: 'elin@gmail.com', appPassword: 'x' }],
+    gmailEmail: 'me@quill.example',
+    gmailAppPassword: 'x',
+  };
+  served.answers['/api/config'] = { ...answers['/api/config'], ...mailboxes };
+  const before = on._zvCfgCache;
+  on._zvCfgCache = { ...before, ...mailboxes };
+  const signed = (): boolean => get('inbCmpBody2').querySelector('[data-zv-sig]') !== null;
+  const pick = async (from: string): Promise<void> => {
+    on._mailFromPicked((get('inbCmpFrom2').value = from));
+    await on._mailArrived(get('inbCmpBody2'));
+  };
+  await on._mailCompose({ mode: 'reply', msgs: [message({ accountEmail: 'elin@gmail.com' })] });
+  await on._mailArrived(get('inbCmpBody2'));
+  const seen = [signed()];
+  for (const from of ['me@quill.example', 'elin@gmail.com']) seen.push((await pick(from), signed()));
+  await on._mailInsertSignature();
+  expect([...seen, signed()]).toEqual([false, true, false, true]);
+  await on._inboxComposeClose();
+  on._zvCfgCache = before;
+  on._mailFromSel = '';
+});
+
 test('Escape closes the composer beside an open section of the page', async () => {
   document.body.insertAdjacentHTML('beforeend', '<details open id="section"></details>');
   await on._mailCompose({ mode: 'new' });

@@ -145,6 +145,17 @@ test('a mail written by hand is tracked and told to the team too; without tracki
   expect(_unsubAppend({}, once, 'ann@x.io')).toBe(once);
 });
 
+test('a mail from the private of two mailboxes has no footer and is not tracked, unless it goes to many', async () => {
+  await app.saveConfig({ extraInboxes: [{ id: 'own', email: 'elin@gmail.com', appPassword: 'right' }] });
+  for (const purpose of ['personal', 'outreach'] as const)
+    await app.api(sendEmail, { purpose, to: 'ann@x.io', subject: purpose, html: '<p>Dinner?</p>', fromAccount: 'elin@gmail.com' });
+  expect(world.smtp.deliveries.map(({ from, source }) => [from, /<img|unsubscribe/i.test(String(source))])).toEqual([
+    ['elin@gmail.com', false],
+    ['elin@gmail.com', true],
+  ]);
+  expect((await app.store.find('email_track')).map(({ subject }) => subject)).toEqual(['outreach']);
+});
+
 test('a reply holds the rest, an absence moves it, and old mail does nothing', async () => {
   await startSequence(app, ['ann', 'ben', 'cy', 'dee']);
   const twin = { email: 'Dee@marsvik.example', firstName: 'Dee', lastName: 'Holm' };

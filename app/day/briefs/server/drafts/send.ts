@@ -8,6 +8,7 @@ import { nameIndex, type Names } from '#book/search/server/door.ts';
 import { _inboxTextToHtml } from '#mail/composer/shared/text.ts';
 import { markMessage } from '#mail/inbox/shared/routes.ts';
 import { sending } from '#mail/mailbox/server/door.ts';
+import { isPrivateSend } from '#mail/mailbox/shared/mailbox-side.ts';
 import type { EmailSend } from '#mail/mailbox/shared/message.ts';
 import { sendEmail } from '#mail/mailbox/shared/sending.ts';
 import { signatureHtml } from '#mail/mailbox/shared/signature.ts';
@@ -47,7 +48,8 @@ async function send(app: App, id: string): Promise<DraftSent | Reply> {
 
   const config = app.loadConfig();
   const { subject = '', contactId, companyId, cc, bcc, inReplyTo, references, accountEmail: fromAccount, kind, source } = draft;
-  const html = draft.html || draft.bodyHtml || `${_inboxTextToHtml(draft.bodyText || draft.body || '')}<br><br>${signatureHtml(config)}`;
+  const signature = isPrivateSend({ accountEmail: fromAccount }, config) ? '' : `<br><br>${signatureHtml(config)}`;
+  const html = draft.html || draft.bodyHtml || _inboxTextToHtml(draft.bodyText || draft.body || '') + signature;
   if (!app.use(sending)._resolveSendMethod(config).method)
     return { ok: true, eml: true, to: to.join(', '), subject, html, name: app.store.get('contact', contactId ?? '')?.name ?? '' };
 

@@ -258,7 +258,8 @@ export async function _inboxOpenDraft(id: string): Promise<void> {
   };
   // What the user saved is signed as they left it.
   const isPrepared = draft.kind !== 'user_draft' && !bodyHtml;
-  const html = isPrepared ? await signedText(body ?? '', on._inboxThreadData[hash]) : bodyHtml;
+  const thread = on._inboxThreadData[hash];
+  const html = isPrepared ? await signedText(body ?? '', thread, draft.fromAccount || mailboxFor(answeredIn(thread))) : bodyHtml;
   const kind = isReply(answers?.mode) ? 'reply' : draft.kind === 'followup' ? 'followup' : 'oneoff';
   await open(
     {

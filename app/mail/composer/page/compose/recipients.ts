@@ -12,6 +12,9 @@ import type { InboxMessage } from '#mail/inbox/shared/message.ts';
 import { _inboxAddrsIn } from '#mail/inbox/shared/turns/names.ts';
 import { orgRoster, type RosterPerson } from '#team/organization/shared/routes.ts';
 import { announceInput, byId } from '../editor/dom.ts';
+import { composer } from '../state.ts';
+import { bring } from './arriving.ts';
+import { signAgain } from './signature.ts';
 
 /** The mailboxes that can send, the primary first. */
 export function _mailFromOptions(): { email: string; label: string }[] {
@@ -49,6 +52,7 @@ export function _mailFromPickerHtml(style = '', wanted: string = mailboxFor()): 
 export function _mailFromPicked(address: string): void {
   on._mailFromSel = address;
   refreshPeople();
+  if (composer.writing) void bring(composer.writing.editor, signAgain(composer.writing, address));
 }
 
 function refreshPeople(): void {

@@ -2,12 +2,14 @@ import { ask } from '#core/page/ask.ts';
 import { cleanHtml } from '#core/page/clean-html.ts';
 import { on } from '#core/page/handlers.ts';
 import { showToast } from '#core/page/toast.ts';
+import type { Config } from '#core/shared/config.ts';
 import { readConfig } from '#frame/settings/shared/config-routes.ts';
+import { isPrivateSend } from '#mail/mailbox/shared/mailbox-side.ts';
 import { logoOf, logoToken, signatureHtml, type Signing } from '#mail/mailbox/shared/signature.ts';
 import { _inboxTextToHtml } from '../../shared/text.ts';
-import { announceInput, byId, composerBody } from '../editor/dom.ts';
+import { announceInput, byId, composerBody, inert } from '../editor/dom.ts';
 import { _zvComposerLook } from '../quote/island.ts';
-import type { ThreadContext } from '../state.ts';
+import { composer, envelopeOf, type ThreadContext, type Writing } from '../state.ts';
 
 declare module '#core/page/handlers.ts' {
   interface Handlers {
@@ -18,15 +20,21 @@ declare module '#core/page/handlers.ts' {
   }
 }
 
-/** Read anew for each insert; what can't be read stays as it was. */
-export async function readSigning(): Promise<Signing> {
+/** Read anew for each insert, with the mailboxes; what can't be read stays as it was. */
+export async function readSigning(): Promise<Config> {
   const config = await ask(readConfig, {});
   if (!('error' in config)) {
     on._cachedSignature = config.signature ?? '';
     on._cachedOrgLogo = config.orgLogo ?? '';
     on._cachedOrgLogoUrl = config.orgLogoUrl ?? '';
   }
-  return { signature: on._cachedSignature ?? '', orgLogo: on._cachedOrgLogo ?? '', orgLogoUrl: on._cachedOrgLogoUrl ?? '' };
+  const mailboxes = 'error' in config ? on._zvCfgCache : config;
+  return {
+    ...mailboxes,
+    signature: on._cachedSignature ?? '',
+    orgLogo: on._cachedOrgLogo ?? '',
+    orgLogoUrl: on._cachedOrgLogoUrl ?? '',
+  };
 }
 
 function blockOf(signing: Signing): string {
@@ -34,9 +42,13 @@ function blockOf(signing: Signing): string {
   return signature && `<div data-zv-sig="1"><br>${cleanHtml(signature).text}</div>`;
 }
 
-/** The signature block as it stands in a mail; empty when no signature is saved. */
-export async function _mailSignatureHtml(): Promise<string> {
-  return blockOf(await readSigning());
+/**
+ * The signature block of a mail that leaves from this mailbox. Empty when no signature is saved, and for the private one
+ * of two mailboxes: the signature tells of the user's work.
+ */
+export async function _mailSignatureHtml(from = ''): Promise<string> {
+  const signing = await readSigning();
+  return isPrivateSend({ accountEmail: from }, signing) ? '' : blockOf(signing);
 }
 
 /** The editor's own; a quoted mail may hold one too. */
@@ -52,16 +64,25 @@ function addAboveQuote(editor: HTMLElement, block: string): void {
 }
 
 /** A text that the app prepared, as the user's own mail: signed, where no style of its own closes it. */
-export async function signedText(body: string, thread: ThreadContext): Promise<string> {
-  return _inboxTextToHtml(body) + (_zvComposerLook(thread) === 'messages' ? '' : await _mailSignatureHtml());
+export async function signedText(body: string, thread: ThreadContext, from: string): Promise<string> {
+  return _inboxTextToHtml(body) + (_zvComposerLook(thread) === 'messages' ? '' : await _mailSignatureHtml(from));
 }
 
 /** Signs a reply or a forward that has just opened. */
 export async function _mailAutoSignature(): Promise<true> {
   const [editor, context] = [byId(composerBody), on._mailCtx];
   if (!editor || !context || context.source === 'drafts' || _zvComposerLook(on._inboxThreadData[context.hash]) === 'messages') return true;
-  const block = await _mailSignatureHtml();
+  const block = await _mailSignatureHtml(composer.writing ? envelopeOf(composer.writing).fromAccount : '');
   if (block && !signatureIn(editor)) addAboveQuote(editor, block);
+  return true;
+}
+
+/** An answer that is to leave from another mailbox is signed as one that began there, unless the user changed the signature. */
+export async function signAgain({ answers, editor }: Writing, from: string): Promise<true> {
+  const [wanted, usual] = [await _mailSignatureHtml(from), await _mailSignatureHtml()];
+  const earlier = signatureIn(editor);
+  if (!earlier && answers) await _mailAutoSignature();
+  else if (!wanted && earlier?.textContent === inert(usual).textContent) earlier.remove();
   return true;
 }
 

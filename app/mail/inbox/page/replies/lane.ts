@@ -268,7 +268,8 @@ export async function _zvRLSend(): Promise<void> {
     setBusy(false);
     return sayUnsent(id, to, known.error);
   }
-  const [signature, quote] = [await on._msgvSigParts(), quoteOf(message)];
+  const fromAccount = _zvSelfEmailFor([message]);
+  const [signature, quote] = [await on._msgvSigParts(fromAccount), quoteOf(message)];
   const answer = await on._mailSend(
     {
       to,
@@ -282,7 +283,7 @@ export async function _zvRLSend(): Promise<void> {
       source: 'inbox',
       inReplyTo: message.messageId ?? '',
       references: message.references ?? '',
-      fromAccount: _zvSelfEmailFor([message]),
+      fromAccount,
       draftId: item.draftId,
     },
     { answers: { id, mode: 'reply' } },

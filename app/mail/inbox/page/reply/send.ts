@@ -17,9 +17,9 @@ import { _zvCoLogoPrefetch } from './logos.ts';
 import { _qLocalStamp, _zvThreadQuoteHtml } from './quote.ts';
 import { _msgvCompanyId, fileNewPeople, newestOf } from './recipients.ts';
 
-/** The saved signature as the composer inserts it, and its plain twin. */
-export async function _msgvSigParts(): Promise<{ html: string; text: string }> {
-  const block = await on._mailSignatureHtml();
+/** The signature of a mailbox as the composer inserts it, and its plain twin. */
+export async function _msgvSigParts(from: string): Promise<{ html: string; text: string }> {
+  const block = await on._mailSignatureHtml(from);
   return { html: block, text: wordsOf(block) };
 }
 
@@ -53,7 +53,7 @@ export async function _msgvBuild(hash: string): Promise<BuiltReply | { ok: false
   // In the Messages look the user's details ride in the footer.
   const isSigned = style !== 'messages' && !note.html.includes('data-zv-sig');
   const [signature, richMap] = await Promise.all([
-    isSigned ? _msgvSigParts() : { html: '', text: '' },
+    isSigned ? _msgvSigParts(_zvSelfEmailFor(context.msgs)) : { html: '', text: '' },
     style === 'raw' ? {} : on._zvQuoteRichMap(context, 8),
     _zvCoLogoPrefetch(context.msgs),
     _zvEnrichPeople([...to, _zvSelfEmailFor(context.msgs)]),
