@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
-import { contacts } from './index.ts';
+import { features } from '#features.server.ts';
 
 test('finds people by name, address or company, those named so first', async () => {
-  const app = await startTestApp([contacts]);
+  const app = await startTestApp(features);
   await app.store.put('contact', { id: 'p1', firstName: 'Tomas', lastName: 'Whitlock', company: 'Marsvik Seafood' });
   await app.store.put('contact', { id: 'p2', firstName: 'Dana', lastName: 'Castell', email: 'dana@marsvik.example' });
   await app.store.put('contact', { id: 'p3', firstName: 'Mars', lastName: 'Partner', partnerId: 'x1' });

@@ -1,4 +1,5 @@
 import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { listOf, listReply } from '#core/server/list-reply.ts';
 import { eachInSteps } from '#core/server/pause.ts';
@@ -8,9 +9,11 @@ import { findable, searched } from '#core/shared/searched.ts';
 import { isOnePhone } from '#book/records/shared/phone-number.ts';
 import { nameInOne } from '#book/search/shared/unspaced.ts';
 import { _cmdkRank } from '#frame/navigation/shared/rank.ts';
+import { wall } from '#mail/filing/server/door.ts';
+import { showsIn } from '#mail/filing/shared/wall.ts';
 import { contactSearch, type ContactSearch } from '../shared/contact-search.ts';
 
-const fields = ['firstName', 'lastName', 'email', 'company', 'personState', 'partnerId'] as const;
+const fields = ['firstName', 'lastName', 'email', 'company', 'companyId', 'personState', 'partnerId'] as const;
 type Row = Lite<(typeof fields)[number]>;
 
 const usualSize = 50;
@@ -48,13 +51,15 @@ interface Match {
   rank: number;
 }
 
-async function matches(store: Store, { q = '', state, includePartner }: ContactSearch): Promise<Match[]> {
+async function matches({ store, use }: App, { q = '', state, includePartner, mode }: ContactSearch): Promise<Match[]> {
   const wanted = q.trim().toLowerCase();
   const words = searched(wanted).match(/[^\s,;"“”„]+/g) ?? [];
   const called = await withNumber(store, wanted);
+  const sideOf = await use(wall)._wallSideMap();
   const found: Match[] = [];
   await eachInSteps(await store.findLiteSoon('contact', fields), (row) => {
     if ((row.partnerId && !includePartner) || (state && row.personState !== state)) return;
+    if (!showsIn(sideOf(String(row.companyId ?? '')), mode)) return;
     const name = nameOf(row);
     const text = words.length ? findable(`${name}\n${row.email ?? ''}\n${row.company ?? ''}\n${nameInOne(row)}`) : '';
     if (called.has(row.id) || words.every((word) => text.includes(word)))
@@ -72,12 +77,14 @@ export const answerContactSearch: Answered = answer(
     state: z.string().optional(),
     sort: z.string().optional(),
     includePartner: z.coerce.number().optional(),
+    mode: z.string().optional(),
   },
-  async (sent, { store }, asked) => {
+  async (sent, app, asked) => {
+    const { store } = app;
     const { page = 1, pageSize = usualSize } = sent;
-    const version = `${store.tableVersion('contact')}.${asked.url.search}`;
+    const version = `${store.tableVersion('contact')}.${app.use(wall).version()}.${asked.url.search}`;
     const found = await sortInSteps(
-      await matches(store, sent),
+      await matches(app, sent),
       (a, b) => b.rank - a.rank || (a.name < b.name ? -1 : Number(a.name > b.name)),
     );
     // Who asks for so many wants all of them, however many there are.

@@ -11,6 +11,8 @@ export interface ContactSearch {
   sort?: string;
   /** 1 adds the people of partners. */
   includePartner?: number;
+  /** Leaves out the people of the other side's accounts. */
+  mode?: string;
 }
 
 /** Those whose name answers best come first, equal ones in the order of their names. */

@@ -43,12 +43,13 @@ const newestFirst = ({ lastActivityAt: a = '' }: DeepDiveRow, { lastActivityAt: 
 
 async function rowsOf(app: App, type: Table, mode: string | undefined): Promise<DeepDiveRow[]> {
   const { store, use } = app;
-  const sideOf = type === 'company' && isSide(mode) ? sideAmong(await use(wall).offWork()) : () => '' as const;
+  const sideOf = isSide(mode) ? sideAmong(await use(wall).offWork()) : () => '' as const;
   const [countOf, mailed] = [await peopleCounter(app, type), await latestMail(app, type)];
   const rows: DeepDiveRow[] = [];
-  await eachInSteps(await store.findLiteSoon(type, [...names, ...times]), (record) => {
+  await eachInSteps(await store.findLiteSoon(type, [...names, ...times, 'companyId']), (record) => {
     const { id, lastActivityAt, lastEmailed, updatedAt } = record;
-    if (!showsIn(sideOf(id), mode)) return;
+    const account = type === 'company' ? id : String(record['companyId'] ?? '');
+    if (account && !showsIn(sideOf(account), mode)) return;
     const count = countOf(id);
     const at =
       [mailed.get(id), lastActivityAt, lastEmailed]

@@ -53,7 +53,7 @@ export const startTranscribing: Route<NewCall, Done & { id: string; pending?: tr
 export const retryTranscribing: Route<{ id: string }, Done> = route('POST', '/api/transcribe/retry');
 
 export type Call = Omit<Transcript, 'text' | 'segments' | 'audioPath'>;
-export const listCalls: Route<object, Done & { calls: Call[] }> = route('GET', '/api/transcript/list');
+export const listCalls: Route<{ mode?: string }, Done & { calls: Call[] }> = route('GET', '/api/transcript/list');
 export const getCall: Route<{ id: string }, Done & { transcript: Transcript }> = route('GET', '/api/transcript/get');
 /** Gives the company's name. */
 export const fileCall: Route<{ id: string; companyId: string }, Done & { company: string }> = route('POST', '/api/transcript/file');

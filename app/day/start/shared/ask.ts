@@ -43,4 +43,7 @@ export interface FuzzyRow {
   score: number;
 }
 /** "Did you mean": asked once an exact search found nobody. */
-export const startFuzzy: Route<{ q: string; type?: string | undefined }, { ok: true; rows: FuzzyRow[] }> = route('GET', '/api/start/fuzzy');
+export const startFuzzy: Route<{ q: string; type?: string | undefined; mode?: string }, { ok: true; rows: FuzzyRow[] }> = route(
+  'GET',
+  '/api/start/fuzzy',
+);

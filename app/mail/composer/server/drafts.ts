@@ -8,6 +8,7 @@ import type { Write } from '#core/server/store.ts';
 import { newId } from '#core/shared/records.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { waitingDrafts } from '#day/briefs/server/door.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { mailFiles } from '#mail/mailbox/server/door.ts';
 import { wentAsFile, type EmailSend, type StoredFile } from '#mail/mailbox/shared/message.ts';
 import { type MailAttachment, replyStyles } from '../shared/compose.ts';
@@ -158,7 +159,7 @@ export const draftRoutes: Answered[] = [
     const row = app.store.get('email_send', id);
     return row && isDraft(row) ? { ok: true, draft: await whole(app, row) } : refuse(404, 'That draft was sent or discarded.');
   }),
-  answer(autoDrafts, {}, async (_, app) => {
+  answer(autoDrafts, { mode: text }, async ({ mode = '' }, app) => {
     const { store, use } = app;
     const [own, prepared] = [[] as EmailSend[], [] as EmailSend[]];
     await eachInSteps(
@@ -166,7 +167,12 @@ export const draftRoutes: Answered[] = [
       (row) => void (isDraft(row) && (row.kind === 'user_draft' ? own : prepared).push(row)),
     );
     const fresh = await use(waitingDrafts).notStale(prepared);
-    const drafts = [...own, ...fresh].map((row) => listed(app, row));
+    const isHere = await use(wall).mailOf(mode);
+    const drafts = [...own, ...fresh].flatMap((row) => {
+      const draft = listed(app, row);
+      const { accountEmail = row.fromAccount, from } = row;
+      return isHere({ accountEmail, from, companyId: draft.companyId }, 'out') ? draft : [];
+    });
     return { ok: true, drafts: drafts.toSorted((a, b) => b.updatedAt.localeCompare(a.updatedAt)) };
   }),
 ];

@@ -47,8 +47,8 @@ export interface WaitingDraft {
   body: string;
   updatedAt: string;
 }
-/** The mails that wait to be sent, written by the user or for them; the latest first. */
-export const autoDrafts: Route<object, { ok: true; drafts: WaitingDraft[] }> = route('GET', '/api/auto-drafts');
+/** The mails that wait to be sent, written by the user or for them; the latest first. A mode has its own side's. */
+export const autoDrafts: Route<{ mode?: string }, { ok: true; drafts: WaitingDraft[] }> = route('GET', '/api/auto-drafts');
 
 export interface WrittenMail {
   /** How it was written, where there are several to choose from. */

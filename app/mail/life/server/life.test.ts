@@ -6,6 +6,13 @@ import type { Refused } from '#core/shared/route.ts';
 import { tableName } from '#core/shared/records.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { features } from '#features.server.ts';
+import { contactSearch } from '#book/contacts/shared/contact-search.ts';
+import { morningBrief } from '#day/briefs/shared/morning-brief.ts';
+import { heldMeetings } from '#day/meetings/shared/after.ts';
+import { listCalls } from '#day/meetings/shared/calls.ts';
+import { startFuzzy } from '#day/start/shared/ask.ts';
+import { startList } from '#day/start/shared/records.ts';
+import { autoDrafts } from '#mail/composer/shared/routes.ts';
 import type { Email } from '#mail/mailbox/shared/message.ts';
 import * as routes from '../shared/commerce.ts';
 import * as places from '../shared/places.ts';
@@ -209,4 +216,54 @@ test('a payment service’s receipts are their shops’, money that came back is
   expect(await plans()).toBe(1);
   await receive('q4', 'hi@fernradio.example', ago(1), 'Your membership has been cancelled', 'Good bye.');
   expect(await plans()).toBe(0);
+});
+
+test('what belongs to a place of the user’s own life, or waits in their private mailbox, stands in no list of work', async () => {
+  await app.saveConfig({ gmailEmail: 'me@quill.example', extraInboxes: [{ email: 'elin@gmail.com', appPassword: 'x' } as never] });
+  const now = new Date().toISOString();
+  for (const [side, name] of [
+    ['life', 'Zorvane'],
+    ['work', 'Mirqual'],
+  ] as const) {
+    const [companyId, fromAccount] = [`Comp-${side}`, side === 'life' ? 'elin@gmail.com' : 'me@quill.example'];
+    await app.store.put('company', { id: companyId, companyName: name, space: side });
+    await app.store.put('contact', { id: `Cont-${side}`, companyId, firstName: name, lastName: 'Nurse', email: `n@${name}.example` });
+    await app.store.put('lead', { id: `Lead-${side}`, companyId, name, email: `l@${name}.example` });
+    await app.store.put('transcript', { id: `Call-${side}`, companyId, title: name, status: 'done', createdAt: now });
+    const held = { activityType: 'meeting', status: 'done', meetingStart: now, companyId } as const;
+    await app.store.put('activity', { id: `Held-${side}`, ...held, subject: name });
+    await app.store.put('email_send', {
+      id: `Prep-${side}`,
+      companyId,
+      status: 'pending',
+      kind: 'auto_draft',
+      subject: name,
+      to: 'a@b.example',
+    });
+    await app.store.put('email_send', {
+      id: `Own-${side}`,
+      fromAccount,
+      status: 'pending',
+      kind: 'user_draft',
+      subject: name,
+      to: 'a@b.example',
+    });
+  }
+  const mode = 'work';
+  const lists = {
+    people: await app.api(contactSearch, { q: 'Nurse', mode }),
+    typed: await app.api(startList, { type: 'contact', q: 'Nurse' }),
+    drafts: await app.api(autoDrafts, { mode }),
+    calls: await app.api(listCalls, { mode }),
+    held: await app.api(heldMeetings, {}),
+    brief: await app.api(morningBrief, {}),
+    near: [await app.api(startFuzzy, { q: 'Zorvame', mode }), await app.api(startFuzzy, { q: 'Mirqaul', mode })],
+  };
+  const told = Object.entries(lists).map(([list, answer]) => [list, ...new Set(JSON.stringify(answer).match(/Zorvane|Mirqual/g))]);
+  expect(told).toEqual(Object.keys(lists).map((list) => [list, 'Mirqual']));
+  expect(
+    granted(await app.api(autoDrafts, { mode: 'life' }))
+      .drafts.map(({ id }) => id)
+      .toSorted(),
+  ).toEqual(['Own-life', 'Prep-life']);
 });

@@ -42,7 +42,7 @@ export function _adOpen(place: HTMLElement): Promise<void> {
 
 export async function loadAutoDrafts({ quietly = false }: { quietly?: boolean } = {}): Promise<void> {
   if (!quietly && !document.getElementById('autoDraftList')?.childElementCount) fill('autoDraftList', empty({ text: 'Loading…' }));
-  const answer = await ask(autoDrafts, {});
+  const answer = await ask(autoDrafts, { mode: on._zvUiMode() });
   if (!answer.ok) return fill('autoDraftList', empty({ text: answer.error, action: tryAgain(call('loadAutoDrafts')), alert: true }));
   _autoDrafts = answer.drafts.filter(({ status, kind }) => !['sent', 'discarded', 'scheduled'].includes(status) && kind !== 'user_draft');
   renderAutoDrafts();

@@ -246,8 +246,8 @@ export const answerRules: Answered[] = [
     ok: true,
     pending: (await store.find('automation_pending', { status: 'pending' })).length,
   })),
-  answer(engagementSignals, {}, async (_, { store }) => {
-    const all = await store.findLiteSoon('engagement_signal', ['dismissed']);
+  answer(engagementSignals, {}, async (_, { store, use }) => {
+    const all = await use(wall).ofWork('engagement_signal', await store.findLiteSoon('engagement_signal', ['dismissed']));
     const latest: string[] = [];
     await eachInSteps(all.toReversed(), ({ id, dismissed }) => (dismissed ? latest.length : latest.push(id)) < mostSignals);
     return { ok: true, signals: store.findLeanIds('engagement_signal', latest).toReversed() };

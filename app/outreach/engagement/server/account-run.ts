@@ -10,6 +10,7 @@ import { businessTypeOf } from '#book/deals/shared/business-type.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { _closedDayOf, isClosed, isWon } from '#book/deals/shared/stages.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { compareOf, forPage, readOf, type Comparison } from '../shared/account-engagement.ts';
 import {
   accountReturns,
@@ -90,7 +91,8 @@ async function scoreAll(app: App): Promise<NamedReading[]> {
   const { engagementBaselines } = app.loadConfig();
   const passOver = (id: string) => (failure: unknown) => app.log(`[engagement] ${id} was passed over: ${reasonOf(failure)}`);
   const ids = new Set<string>();
-  await eachInSteps(await app.store.findLiteSoon('opportunity', ['companyId']), ({ companyId }) => ids.add(String(companyId ?? '')));
+  const deals = await app.use(wall).ofWork('opportunity', await app.store.findLiteSoon('opportunity', ['companyId']));
+  await eachInSteps(deals, ({ companyId }) => ids.add(String(companyId ?? '')));
   const readings: NamedReading[] = [];
   for (const id of ids) {
     await pause();
@@ -115,10 +117,11 @@ async function scoreAll(app: App): Promise<NamedReading[]> {
 }
 
 /** The scores that the last run left on file. */
-async function onFile({ store }: App, top: number): Promise<Accounts> {
+async function onFile({ store, use }: App, top: number): Promise<Accounts> {
   const scores: { id: string; score: number }[] = [];
+  const own = new Set((await use(wall).offWork()).life);
   await store.eachLite('account_engagement', ['score', 'hasOpenDeal', 'tracking'], ({ id, score, hasOpenDeal, tracking }) => {
-    if (hasOpenDeal || tracking) scores.push({ id, score: Number(score) });
+    if ((hasOpenDeal || tracking) && !own.has(id)) scores.push({ id, score: Number(score) });
   });
   const ids = scores
     .toSorted((a, b) => b.score - a.score)

@@ -15,6 +15,7 @@ import { labelOf } from '#book/records/shared/columns.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { type AccountBrief, factText, type Fact, untagged } from '#day/briefs/shared/account-brief.ts';
 import { openDeals, type OpenDeal } from '#mail/composer/shared/inserts.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { inboxLists } from '#mail/mailbox/server/door.ts';
 import { cut, firstOf } from '../shared/cut.ts';
 import { briefOf } from './material/components.ts';
@@ -127,7 +128,7 @@ export const answerOpenDeals: Answered = answer(openDeals, {}, async (_, app) =>
   }
 
   const rows: OpenDeal[] = [];
-  await eachInSteps(deals, ({ id, stage }) => {
+  await eachInSteps(await app.use(wall).ofWork('opportunity', deals), ({ id, stage }) => {
     const deal = isOpen({ stage: String(stage ?? '') }) && store.get('opportunity', id);
     if (deal) rows.push(rowOf(deal, accountOf(deal)));
   });

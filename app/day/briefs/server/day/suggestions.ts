@@ -8,6 +8,7 @@ import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { counted } from '#core/shared/counted.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { _tradeIds } from '#outreach/engagement/server/door.ts';
 import { _isTrade } from '#outreach/engagement/shared/trade.ts';
 import { _doNotContact, mailRuleFields } from '#outreach/sequences/shared/do-not-contact.ts';
@@ -29,7 +30,7 @@ export function makeUntouchedLeads(app: App): () => Promise<readonly string[]> {
   async function make(): Promise<readonly string[]> {
     const [{ byAddress }, trade] = [await use(lastTouch)(), await use(_tradeIds)()];
     const untouched: string[] = [];
-    await eachInSteps(await store.findLiteSoon('lead', leadFields), (row) => {
+    await eachInSteps(await use(wall).ofWork('lead', await store.findLiteSoon('lead', leadFields)), (row) => {
       const email = String(row.email ?? '')
         .toLowerCase()
         .trim();
@@ -37,7 +38,8 @@ export function makeUntouchedLeads(app: App): () => Promise<readonly string[]> {
     });
     return untouched;
   }
-  const version = (): string => (['lead', 'email', 'email_send'] as const).map((table) => store.tableVersion(table)).join('.');
+  const version = (): string =>
+    [use(wall).version(), ...(['lead', 'email', 'email_send'] as const).map((table) => store.tableVersion(table))].join('.');
   return keptBy(app, 'untouched leads', version, make);
 }
 
@@ -105,14 +107,17 @@ export function makeDealless(app: App): () => Promise<readonly (readonly [id: st
   const { store, use } = app;
   async function make(): Promise<readonly (readonly [id: string, read: Engaged])[]> {
     const [engaged, ties, trade] = [await use(engagedContacts)(), await use(dealTies)(), await use(_tradeIds)()];
+    const isErrand = await use(wall).errands();
     const found: [string, Engaged][] = [];
     await eachInSteps(engaged, ([id, read]) => {
       const contact = store.get('contact', id);
-      if (contact && !_doNotContact(contact) && !_isTrade(contact, trade) && !hasDeal(app, ties, contact)) found.push([id, read]);
+      if (contact && !isErrand({ contactId: id }) && !_doNotContact(contact) && !_isTrade(contact, trade) && !hasDeal(app, ties, contact))
+        found.push([id, read]);
     });
     return found.toSorted(([, a], [, b]) => b.w - a.w);
   }
-  const version = (): string => (['email_track', 'contact', 'opportunity'] as const).map((table) => store.tableVersion(table)).join('.');
+  const version = (): string =>
+    [use(wall).version(), ...(['email_track', 'contact', 'opportunity'] as const).map((table) => store.tableVersion(table))].join('.');
   return keptBy(app, 'engaged contacts without a deal', version, make);
 }
 

@@ -8,6 +8,7 @@ import type { Lead } from '#book/leads/shared/lead.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { nameIndex } from '#book/search/server/door.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { directionOf, wasSettled, type EmailSend } from '#mail/mailbox/shared/message.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { isStaleDraft, staleDraftKeys } from '../../shared/draft-skip.ts';
@@ -76,9 +77,10 @@ export async function draftsToReview(app: App): Promise<DraftRow[]> {
   ]);
   const proposed = new Set((await app.use(proposals).pending()).flatMap(({ action }) => action?.draftId ?? []));
   const each = new Map([...waiting, ...older].filter(isForReview).map((row) => [row.id, row]));
+  const [isErrand, isWork] = [await app.use(wall).errands(), await app.use(wall).mailOf('work')];
   const fresh = await notStale(
     app,
-    [...each.values()].filter(({ id }) => !proposed.has(id)),
+    [...each.values()].filter((row) => !proposed.has(row.id) && !isErrand(row) && isWork(row, 'out')),
   );
   const people = await contactsOf(app, fresh);
   return fresh.map((row) => draftRow(row, namedIn(app, row) ?? people.get(row)?.[0])).toSorted((a, b) => b.at.localeCompare(a.at));

@@ -123,7 +123,7 @@ function unsentRow([key, { title }]: [number, { title: string }]): Html {
 /** Draws the list of calls, where it is on screen. */
 export async function _txLoad(): Promise<void> {
   if (!document.getElementById('txCalls')) return;
-  const answer = await ask(listCalls, {});
+  const answer = await ask(listCalls, { mode: on._zvUiMode() });
   const waiting = [...unsent].map(unsentRow);
   if (!answer.ok)
     return rewriteInto('txCalls', html`${waiting}${empty({ text: answer.error, action: tryAgain(call('_txLoad')), alert: true })}`);

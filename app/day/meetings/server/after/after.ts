@@ -7,6 +7,7 @@ import { OPP_STAGES } from '#book/deals/shared/stages.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { createActivity } from '#day/calendar/shared/activity-routes.ts';
 import type { AfterView, Apply, DealUpdated, HeldMeeting, Plan, SavedRead, TaskMade } from '../../shared/after.ts';
 import { accountOf, gone } from '../log/log.ts';
@@ -157,9 +158,10 @@ export function makeAfterMeeting(app: App): AfterMeeting {
       const isOutdated = afterPlan && !afterPlan.recorded && (context.transcript ?? context.txNote) !== null;
       return viewOf(context, isOutdated ? undefined : afterPlan);
     },
-    list: async () =>
-      (await ownMeetingsBetween(app, now() - week, now()))
-        .filter(({ status, outcome }) => status === 'done' && outcome !== 'not_held')
+    async list() {
+      const isErrand = await app.use(wall).errands();
+      return (await ownMeetingsBetween(app, now() - week, now()))
+        .filter((meeting) => meeting.status === 'done' && meeting.outcome !== 'not_held' && !isErrand(meeting))
         .toSorted((a, b) => (b.meetingStart ?? '').localeCompare(a.meetingStart ?? ''))
         .slice(0, most.listed)
         .map((meeting): HeldMeeting => {
@@ -175,7 +177,8 @@ export function makeAfterMeeting(app: App): AfterMeeting {
             read: Boolean(meeting.afterPlan),
             followedUp: meeting.afterAt ?? '',
           };
-        }),
+        });
+    },
     async apply({ activityId, tasks = [], opp, email = false }) {
       const meeting = store.get('activity', activityId);
       if (!meeting) throw new Error(gone);

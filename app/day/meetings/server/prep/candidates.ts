@@ -13,6 +13,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { startingBetween } from '#day/calendar/server/door.ts';
 import { type Attendee, type Meeting, namesOfActivity, namesOfMeeting } from '#day/calendar/shared/meeting.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { _ownMailIdentity, type MailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { ownOnes } from '#team/sync/server/door.ts';
 import type { MeetingCandidate, MeetingPrep, RecordRef } from '../../shared/prep.ts';
@@ -30,6 +31,8 @@ export const ofActivity = 'act:';
 export interface Ahead {
   /** The meetings that are not over, up to the horizon and in the order of their start. */
   candidates(days: number): Promise<MeetingCandidate[]>;
+  /** Without those of the user's own life: nobody prepares for the dentist. */
+  ofWork(meetings: readonly MeetingCandidate[]): Promise<MeetingCandidate[]>;
   /** The same at once, with whom the last sweep found each to be with; others are left out. With `id`, only those that may be with that record. */
   known(days: number, id?: string): Promise<(Meeting & { rec: RecordRef })[]>;
   /** One meeting, matched again; `direct` is whom it is with, where that is known. */
@@ -208,6 +211,10 @@ export function makeAhead(app: App): Ahead {
         found.push(joined({ ...meetingOf(activity), attendees: peopleOn(app, activity) }, book, recordOf(activity)));
       }
       return inOrder(found);
+    },
+    async ofWork(meetings) {
+      const isErrand = await app.use(wall).errands();
+      return meetings.filter(({ rec }) => !rec || !isErrand({ companyId: rec.companyId, entityId: rec.id }));
     },
     async known(days, id) {
       const { rows, activities: all } = await ahead(days);

@@ -223,7 +223,7 @@ export function makeMeetingPrep(app: App): MeetingPreps {
       const start = Date.parse(startsAt);
       return worth && (!prep || (!prep.ok && retryable(prep, now()))) && start > now() && start <= now() + hours * hour;
     };
-    const due = meetings.filter(isDue);
+    const due = (await ahead.ofWork(meetings)).filter(isDue);
     const room = app.use(ai)._aiReady() ? Math.min(perSweep, perDay - (await preparedToday())) : 0;
     let prepped = 0;
     for (const candidate of due) {

@@ -36,11 +36,11 @@ const names = z.array(z.string()).optional();
 
 export const prepRoutes: Answered[] = [
   answer(routes.prepCandidates, {}, async (_, app) => {
-    const preps = app.use(_meetingPrep);
+    const [preps, ahead] = [app.use(_meetingPrep), app.use(aheadOf)];
     const { chosen, library } = preps.prompts();
     return {
       ok: true,
-      meetings: await app.use(aheadOf).candidates(horizonDays),
+      meetings: await ahead.ofWork(await ahead.candidates(horizonDays)),
       settings: preps.settings(),
       prompts: chosen.map(({ name }) => name),
       library,

@@ -26,6 +26,8 @@ import {
   type Call,
   type NewCall,
 } from '../../shared/calls.ts';
+import { wall } from '#mail/filing/server/door.ts';
+import { showsIn } from '#mail/filing/shared/wall.ts';
 import { liveWatch } from '../live/detected.ts';
 import { accountOf } from '../log/log.ts';
 import { transcribe } from './speech-to-text.ts';
@@ -257,8 +259,10 @@ export const callRoutes: Answered[] = [
     app.use(callQueue).add(call.id);
     return { ok: true };
   }),
-  answer(listCalls, {}, async (_, { store }) => {
-    const calls = (await store.find('transcript')).map(({ text: _text, segments: _segments, audioPath: _path, ...call }) => call);
+  answer(listCalls, { mode: z.string().optional() }, async ({ mode }, { store, use }) => {
+    const sideOf = await use(wall)._wallSideMap();
+    const here = (await store.find('transcript')).filter(({ companyId = '' }) => showsIn(sideOf(companyId), mode));
+    const calls = here.map(({ text: _text, segments: _segments, audioPath: _path, ...call }) => call);
     return {
       ok: true,
       calls: calls

@@ -77,7 +77,7 @@ async function find(q: string): Promise<Found | undefined> {
   if (!answer.ok) return undefined;
   const exact = answer.results.filter(({ id, otherSide }) => id && !otherSide).slice(0, mostRows);
   if (answer.results.length > 0 || (q.match(/[a-z]/gi) ?? []).length < 3) return { items: exact, isNear: false };
-  const near = await ask(startFuzzy, { q });
+  const near = await ask(startFuzzy, { q, mode: on._zvUiMode() });
   if (!near.ok) return undefined;
   const named = near.rows.slice(0, mostNear).map(({ type, ...row }) => ({
     ...row,

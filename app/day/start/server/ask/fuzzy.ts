@@ -8,12 +8,14 @@ import { keptBy, type TableWatch, watchFields } from '#core/server/perf/table-wa
 import { firstText } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import { osa } from '#book/records/shared/similarity.ts';
+import { wall } from '#mail/filing/server/door.ts';
+import { showsIn } from '#mail/filing/shared/wall.ts';
 import { zvSystemAddress } from '#mail/mailbox/shared/system-mail.ts';
 import { type FuzzyRow, startFuzzy } from '../../shared/ask.ts';
 
 const mostRows = 8;
 const fields = {
-  contact: ['firstName', 'lastName', 'email', 'company', 'jobTitle'],
+  contact: ['firstName', 'lastName', 'email', 'company', 'companyId', 'jobTitle'],
   company: ['name', 'companyName', 'companyUrl'],
 } as const;
 
@@ -44,7 +46,7 @@ export function nameFit(query: string, name: string): number {
   return total + left.length * 0.1;
 }
 
-type Named = Omit<FuzzyRow, 'score'>;
+type Named = Omit<FuzzyRow, 'score'> & { account: string };
 /** The names by the words in them: a query is compared with each word once, however many bear it. */
 type Names = LargeMap<Named[]>;
 
@@ -60,18 +62,20 @@ async function readNames({ store }: App): Promise<Names> {
   await eachInSteps(await store.findLiteSoon('contact', fields.contact), (row) => {
     const [name, email] = [personName(row), firstText(row, 'email')];
     const sub = [firstText(row, 'jobTitle'), firstText(row, 'company')].filter(Boolean).join(' · ');
-    if (name && !zvSystemAddress(email)) add({ type: 'contact', id: row.id, name, sub: sub || email });
+    if (name && !zvSystemAddress(email))
+      add({ type: 'contact', id: row.id, name, sub: sub || email, account: firstText(row, 'companyId') });
   });
   await eachInSteps(await store.findLiteSoon('company', fields.company), (row) => {
     const name = firstText(row, 'companyName', 'name');
-    if (name) add({ type: 'company', id: row.id, name, sub: firstText(row, 'companyUrl') || 'Company' });
+    if (name) add({ type: 'company', id: row.id, name, sub: firstText(row, 'companyUrl') || 'Company', account: row.id });
   });
   return names;
 }
 
 interface NearNames {
   watch: TableWatch;
-  find(query: string, type?: string): Promise<FuzzyRow[]>;
+  /** Of one side, which is work unless another is named. */
+  find(query: string, type?: string, mode?: string): Promise<FuzzyRow[]>;
 }
 export const nearNames: Service<NearNames> = service('names that are nearly right');
 
@@ -80,7 +84,7 @@ function makeNearNames(app: App): NearNames {
   const names = keptBy(app, 'names by their words', watch.version, () => readNames(app));
   return {
     watch,
-    async find(query, type) {
+    async find(query, type, mode = 'work') {
       if ((query.match(/[a-z]/gi) ?? []).length < 3) return [];
       const typed = wordsOf(query);
       // Every word must be there, so whoever bears the rarest is looked at.
@@ -93,19 +97,22 @@ function makeNearNames(app: App): NearNames {
         }
       });
       const fewest = near.toSorted((a, b) => a.count - b.count)[0]?.lists ?? [];
+      const sideOf = await app.use(wall)._wallSideMap();
       const scores = new Map<Named, number>();
       for (const bearers of fewest)
         await eachInSteps(bearers, (one) => {
-          if (!scores.has(one) && (!type || one.type === type)) scores.set(one, nameFit(query, one.name));
+          if (!scores.has(one) && (!type || one.type === type) && showsIn(sideOf(one.account), mode))
+            scores.set(one, nameFit(query, one.name));
         });
-      const rows = [...scores].flatMap(([one, score]) => (score < 0 ? [] : { ...one, score }));
+      const rows = [...scores].flatMap(([{ account: _, ...one }, score]) => (score < 0 ? [] : { ...one, score }));
       return rows.toSorted((a, b) => a.score - b.score || a.name.localeCompare(b.name)).slice(0, mostRows);
     },
   };
 }
 
 export const nearNamesService: Provided = provide(nearNames, makeNearNames);
-export const answerFuzzy: Answered = answer(startFuzzy, { q: z.string(), type: z.string().optional() }, async ({ q, type }, app) => ({
+const asked = { q: z.string(), type: z.string().optional(), mode: z.string().optional() };
+export const answerFuzzy: Answered = answer(startFuzzy, asked, async ({ q, type, mode }, app) => ({
   ok: true,
-  rows: await app.use(nearNames).find(q.trim(), type),
+  rows: await app.use(nearNames).find(q.trim(), type, mode),
 }));

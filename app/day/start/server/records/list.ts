@@ -99,9 +99,8 @@ async function listOf(app: App, type: Table, filter: ListFilter): Promise<Record
   const found: { row: Row; amount: number | undefined }[] = [];
   const stateOf = (row: Row): string => (stateField ? firstText(row, stateField) : '');
   let sum = 0;
-  const all = await app.store.findLiteSoon(type, fields);
-  // The shops and clinics of the user's own life are no accounts.
-  await eachInSteps(type === 'company' ? await app.use(wall)._wallFilter(type, all) : all, (row) => {
+  // The shops and clinics of the user's own life are no accounts, and their people no contacts.
+  await eachInSteps(await app.use(wall).ofWork(type, await app.store.findLiteSoon(type, fields)), (row) => {
     if (row['_pendingConfirm'] || (buying && !buying.has(row.id)) || (state && !isIn(row, type, stateOf(row), state))) return;
     const amount = worth ? readAmount(row[worth]) : undefined;
     if (min !== undefined && !(amount !== undefined && amount >= min)) return;

@@ -4,6 +4,7 @@ import { attributes, html } from '#core/page/html.ts';
 import { icon, type IconKey } from '#core/page/icons/icon.ts';
 import { contactSearch } from '#book/contacts/shared/contact-search.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { _zvUiMode } from '../mode.ts';
 import { finders } from '../palette/cache.ts';
 import { lineHtml } from '../palette/row.ts';
 
@@ -43,7 +44,7 @@ export function followMention(typed: string): void {
 }
 
 export async function searchCmdMentions(query: string): Promise<void> {
-  const answer = await ask(contactSearch, { page: 1, pageSize: 5, includePartner: 1, q: query, sort: 'name' });
+  const answer = await ask(contactSearch, { page: 1, pageSize: 5, includePartner: 1, q: query, sort: 'name', mode: _zvUiMode() });
   const people = 'contacts' in answer ? answer.contacts : [];
   // a later key has moved on
   if (!input()?.value.includes(query)) return;

@@ -19,7 +19,7 @@ const kindOf = ({ type, unsent }: SearchHit): string =>
 
 /** People, partners' included. */
 async function contactRows(term: string): Promise<Row[]> {
-  const answer = await ask(contactSearch, { page: 1, includePartner: 1, q: term, state: '', sort: 'name' });
+  const answer = await ask(contactSearch, { page: 1, includePartner: 1, q: term, state: '', sort: 'name', mode: _zvUiMode() });
   if (!('contacts' in answer)) return [];
   return answer.contacts.slice(0, most).map((contact) => {
     const { id, email, company } = contact;

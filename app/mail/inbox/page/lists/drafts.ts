@@ -11,7 +11,7 @@ import { _inboxFmtDT } from './loaded.ts';
 
 /** Reads the drafts that wait; gives the sentence of a failure. */
 export async function readDrafts(): Promise<string> {
-  const answer = await ask(autoDrafts, {});
+  const answer = await ask(autoDrafts, { mode: on._zvUiMode() });
   if (!('drafts' in answer)) return answer.error;
   inbox._inboxDraftsCache = answer.drafts.filter(({ status }) => status === 'pending' || status === 'draft');
   inbox._inboxDraftsN = inbox._inboxDraftsCache.length;
