@@ -104,7 +104,7 @@ function makeNearNames(app: App): NearNames {
           if (!scores.has(one) && (!type || one.type === type) && showsIn(sideOf(one.account), mode))
             scores.set(one, nameFit(query, one.name));
         });
-      const rows = [...scores].flatMap(([{ account: _, ...one }, score]) => (score < 0 ? [] : { ...one, score }));
+      const rows = [...scores].flatMap(([{ account: _account, ...one }, score]) => (score < 0 ? [] : { ...one, score }));
       return rows.toSorted((a, b) => a.score - b.score || a.name.localeCompare(b.name)).slice(0, mostRows);
     },
   };
