@@ -32,6 +32,7 @@ import { answerQuickFilters } from './grid/quick-filters.ts';
 import { answerLinks } from './links/answer-links.ts';
 import { findByIds } from './links/find-by-id.ts';
 import { answerReferences, dropStaleRefs } from './links/references.ts';
+import { placeAllAtAccounts, placeAtAccount } from './links/own-account.ts';
 import { answerRelatedIds } from './links/related-ids.ts';
 import { answerDupesMerge } from './merge/answer-merge.ts';
 import { forgetHeir, makeHeirs, makeMerges } from './merge/merge.ts';
@@ -99,6 +100,7 @@ export const records: ServerFeature = {
   beforeWrite(incoming, app) {
     app.use(fieldFormats)._fieldFmtNormRec(incoming.table, incoming.record);
     dropStaleRefs(incoming, app.store);
+    placeAtAccount(incoming, app);
   },
   onWrite: (write, app) =>
     Promise.all([
@@ -109,6 +111,7 @@ export const records: ServerFeature = {
     ]),
   start(app) {
     app.after('the record types that are in use', 0, () => switchOnUsed(app));
+    app.after('whose the records of own types are', 20_000, () => placeAllAtAccounts(app));
     app.after('the lists that are opened first', 1000, () => app.use(firstLists).readAhead());
     app.after('reading whom notes name, for the first record that is opened', 1000, () => readNamed(app.store));
     app.after('putting numbers in the form of their fields', 30_000, () => sweepWhenChanged(app));

@@ -1,8 +1,9 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
-import { tableName } from '#core/shared/records.ts';
+import { tableName, type Table } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { _refTypesOf, readRef, refSearch, setRef } from '../../shared/ref-routes.ts';
+import { saveType } from '../../shared/type-routes.ts';
 
 test('a field names the types it may point at, and a reference the record', () => {
   expect(['ref', 'ref:', 'ref:contact', 'ref:contact,company', undefined].map(_refTypesOf)).toEqual([
@@ -48,4 +49,27 @@ test('what a field shows, what it points at and the link change together', async
       { type: 'company', id: 'c1' },
     ],
   });
+});
+
+test('a record of the user’s own type belongs to the account that it names, itself or by another record', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const { store } = app;
+  const [machine, visit] = [tableName('machines'), tableName('visits')];
+  const fieldTypes = { customer: 'ref:company', technician: 'ref:contact' };
+  await app.api(saveType, { type: machine, fields: ['customer', 'technician'], fieldTypes });
+  await app.api(saveType, { type: visit, fields: ['machine'], fieldTypes: { machine: 'ref:machines' } });
+  await store.put('company', { id: 'c1', companyName: 'Marsvik Seafood' });
+  await store.put('contact', { id: 'p1', firstName: 'Ada', lastName: 'Berg', companyId: 'c2' });
+  await store.put(machine, { id: 'm1', name: 'Chiller' });
+  await store.put(visit, { id: 'v1', name: 'Spring check' });
+  const point = (entityType: Table, entityId: string, key: string, refType = '', refId = ''): Promise<object> =>
+    app.api(setRef, { entityType, entityId, key, refType, refId });
+  await point(machine, 'm1', 'technician', 'contact', 'p1');
+  expect(store.get(machine, 'm1')).not.toHaveProperty('companyId');
+  await point(machine, 'm1', 'customer', 'company', 'c1');
+  await point(visit, 'v1', 'machine', machine, 'm1');
+  expect([store.get(machine, 'm1'), store.get(visit, 'v1')]).toMatchObject([{ companyId: 'c1' }, { companyId: 'c1' }]);
+  await point(machine, 'm1', 'customer');
+  expect(store.get(machine, 'm1')).toMatchObject({ customer: '', companyId: '' });
 });
