@@ -36,6 +36,11 @@ export async function readTypes(): Promise<void> {
   for (const work of followers) work();
 }
 
+/** Ends once the registry was read; a page that needs the definitions may come before the menu has asked for them. */
+export async function knowTypes(): Promise<void> {
+  if (!isRead) await readTypes();
+}
+
 /** The tables whose records can be linked to others. */
 export const linkableTables = (): string[] => ['company', 'contact', 'opportunity', 'lead', 'product', ...Object.keys(_edtDefByType)];
 

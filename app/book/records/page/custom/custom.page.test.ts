@@ -5,6 +5,7 @@ import { SECTION_REGISTRY, type CardContext } from '#core/page/sections.ts';
 import { panel, showPanel } from '#core/page/panels.ts';
 import type { LayoutEntry } from '#book/record-page/shared/layout.ts';
 import { zoneWord } from '#day/calendar/shared/event-time.ts';
+import type { LinkEntry } from '../../shared/link-routes.ts';
 import { fields } from '../../shared/type-definition.ts';
 import { find, openLists } from '../testing.ts';
 
@@ -202,4 +203,13 @@ test('records go into the one list that is ticked', async () => {
   expect(find('dialog').textContent).toContain('Add records to Alma');
   [...document.querySelectorAll<HTMLElement>('dialog [role=row]')].find(({ textContent }) => textContent.includes('Contacts'))?.click();
   expect(on._zvAddToListTarget).toEqual({ id: 'b1', name: 'Alma' });
+});
+
+test('a person’s page lists the records of an own type that name them, once there is one', async () => {
+  expect((await on.loadEntityLayout('contact')).map((entry) => entry.type)).toEqual(['notes', 'rc-of-boat']);
+  expect((await on.loadEntityLayout('company')).map((entry) => entry.type)).toEqual(['notes']);
+  const card = SECTION_REGISTRY['rc-of-boat']!;
+  const drawn = (linkedRecords: LinkEntry[]): string => String(card.renderEntity?.({ linkedRecords } as unknown as CardContext));
+  expect([card.label, drawn(links as LinkEntry[])]).toEqual(['Boats', '']);
+  expect(drawn([{ id: 'b1', entityId: 'b1', entityType: 'boat', name: 'Alma', record: alma } as LinkEntry])).toContain('Alma');
 });

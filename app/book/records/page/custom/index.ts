@@ -1,6 +1,9 @@
 import { expose, later, type LaterOf, type Loader, loader, wrap } from '#core/page/handlers.ts';
-import { _edtDef } from '../types.ts';
+import { _refTypesOf, isRefType } from '../../shared/ref-routes.ts';
+import type { RelatedCard, TypeDefinition } from '../../shared/type-definition.ts';
+import { _edtDef, _edtDefByType, knowTypes } from '../types.ts';
 import * as handlers from './handlers.ts';
+import { namingCard } from './naming-card.ts';
 import { type CustomState, exposeState } from './state.ts';
 
 const functions: Loader<typeof import('./functions.ts')> = loader(() => import('./functions.ts'));
@@ -45,10 +48,25 @@ expose(handlers);
 expose(later(functions, loaded));
 exposeState();
 
-/** Each card that a type's definition asks for is one of its records' page. */
+/**
+ * The cards that list records of one type each: those that the type's definition asks for, and one for each type of the
+ * user's own whose fields name records of this one. A pack arranges its pages itself.
+ */
+function cardsOf(type: string): RelatedCard[] {
+  const asked = _edtDef(type)?.relatedCards ?? [];
+  const names = ({ vertical, fieldTypes = {} }: TypeDefinition): boolean =>
+    !vertical && Object.values(fieldTypes).some((kind) => isRefType(kind) && _refTypesOf(kind).includes(type));
+  const naming = Object.entries(_edtDefByType).flatMap(([targetType, definition]) => {
+    const isAsked = targetType === type || asked.some((card) => card.targetType === targetType);
+    return definition && !isAsked && names(definition) ? [{ id: namingCard(targetType), label: '', targetType }] : [];
+  });
+  return [...asked, ...naming];
+}
+
+/** Each of these cards is one of the records' page. */
 wrap('loadEntityLayout', 'relationship cards', (before) => async (type, scope) => {
-  const layout = await before(type, scope);
-  const cards = (!scope && _edtDef(type)?.relatedCards) || [];
+  const [layout] = await Promise.all([before(type, scope), knowTypes()]);
+  const cards = scope ? [] : cardsOf(type);
   const has = cards.length > 0 || layout.some((entry) => entry.type.startsWith('rc-'));
   return has ? (await functions()).withCards(type, layout, cards) : layout;
 });

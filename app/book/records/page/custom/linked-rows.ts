@@ -8,14 +8,15 @@ import { type LinkEntry, recordLinks } from '../../shared/link-routes.ts';
 function linkedRow({ entityType, entityId, name, record }: LinkEntry): Html {
   return row({
     title: html`<span class="cut">${name}</span>`,
-    detail: html`<span class="cut">${firstText(record, 'company', 'email', 'stage')}</span>`,
+    detail: html`<span class="cut">${firstText(record, 'company', 'email', 'stage', 'status')}</span>`,
     press: call('_ceOpenLinkedRecord', entityType, entityId, firstText(record, 'email')),
     actions: iconButton({ label: 'Unlink', icon: 'close', small: true, press: call('_customEntityUnlink', entityId) }),
   });
 }
 
 export function linkedRows(links: readonly LinkEntry[], targetType: string): Html {
-  const linked = links.filter(({ entityType }) => entityType === targetType);
+  const byName = (a: LinkEntry, b: LinkEntry): number => a.name.localeCompare(b.name, undefined, { numeric: true });
+  const linked = links.filter(({ entityType }) => entityType === targetType).toSorted(byName);
   return linked.length ? html`${linked.map(linkedRow)}` : empty({ text: 'None linked yet.' });
 }
 

@@ -1,6 +1,6 @@
 import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
-import { html, type Html } from '#core/page/html.ts';
+import { html } from '#core/page/html.ts';
 import { button, iconButton } from '#core/page/kit.ts';
 import { registerSection, type Section, SECTION_REGISTRY } from '#core/page/sections.ts';
 import { showToast } from '#core/page/toast.ts';
@@ -16,6 +16,7 @@ import { drillSearch } from './drill-search.ts';
 import { _ceGatherRecordsOfType } from './gather.ts';
 import { joinOpen } from './link-to-open.ts';
 import { linkedRows } from './linked-rows.ts';
+import { namingCard } from './naming-card.ts';
 import { openRecord } from './state.ts';
 
 declare module '#core/page/sections.ts' {
@@ -30,6 +31,7 @@ const listId = (card: string): string => `ceCustomList_${card}`;
 
 function sectionFor(type: string, card: RelatedCard): Section {
   const { id, targetType } = card;
+  const isByItself = id === namingCard(targetType);
   return {
     type: id,
     label: titleOf(card),
@@ -43,9 +45,11 @@ function sectionFor(type: string, card: RelatedCard): Section {
     },
     count: ({ linkedRecords = [] }) => linkedRecords.filter(({ entityType }) => entityType === targetType).length,
     headerActions: () => html`${button({ label: '+ Link', small: true, press: call('_ceCustomCardLink', targetType, listId(id)) })}
-      ${iconButton({ label: 'Remove this card', icon: 'close', small: true, press: call('_ceRemoveCustomCard', id) })}`,
-    renderEntity: ({ linkedRecords = [] }): Html =>
-      html`<div id="${listId(id)}">${linkedRows(linkedRecords, targetType)}</div>${drillSearch(targetType)}`,
+      ${!isByItself && iconButton({ label: 'Remove this card', icon: 'close', small: true, press: call('_ceRemoveCustomCard', id) })}`,
+    renderEntity({ linkedRecords = [] }) {
+      if (isByItself && !linkedRecords.some(({ entityType }) => entityType === targetType)) return '';
+      return html`<div id="${listId(id)}">${linkedRows(linkedRecords, targetType)}</div>${drillSearch(targetType)}`;
+    },
   };
 }
 
