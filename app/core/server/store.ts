@@ -29,7 +29,7 @@ export interface Write {
   record: AnyRecord;
   previous?: AnyRecord;
   actor: string;
-  /** Why it was deleted, where that was said. */
+  /** Why it was written or deleted, where that was said. */
   reason?: string;
   /** The record that a deleted one was merged into. */
   into?: string;

@@ -6,12 +6,16 @@ import type { ColumnFilters } from '../shared/column-filter.ts';
 import type { ColumnRegistry } from '../shared/column-registry.ts';
 import type { ColumnConfig } from '../shared/columns.ts';
 import type { FieldFormat } from '../shared/field-format.ts';
+import type { NewNames } from '../shared/new-names.ts';
 import type { TypeDefinition } from '../shared/type-definition.ts';
 import type { ValueKind } from '../shared/typed-field.ts';
 import { isUnderReview } from '../shared/under-review.ts';
 
 export { contentLines, escapeText } from './export/content-lines.ts';
 export { workbookFile } from './export/workbook-file.ts';
+
+/** Why a record is written whose fields only have other names: nothing was changed in it. */
+export const fieldsRenamed = 'fields-renamed';
 
 /** A write as it is to those who act on it or tell others: what waits for the user's review is no news, and what they confirm is new. */
 export function afterReview(write: Write): Write | undefined {
@@ -79,6 +83,8 @@ declare module '#core/server/feature.ts' {
     otherNames?(type: Table, id: string, app: App): string[];
     /** Tables that keep one row for a record, and that row's id: a merge gives it to the record that stays. */
     rowsByRecord?: { readonly [table: string]: (recordId: string, type: string) => string };
+    /** Fields of the user's own type got other names: what the feature keeps under the old ones follows. */
+    onFieldsRenamed?(type: string, names: NewNames, app: App): Promise<unknown>;
   }
 }
 

@@ -1,5 +1,6 @@
 import { route, type Route } from '#core/shared/route.ts';
 import type { CardDesign } from './card-design.ts';
+import type { NewNames } from './new-names.ts';
 import type { Done } from './record-routes.ts';
 import type { Capability, RelatedCard, TypeDefinition } from './type-definition.ts';
 
@@ -29,6 +30,8 @@ export interface TypeRequest {
   relatedCards?: Partial<RelatedCard>[];
   /** The custom cards that the pages of a new type start with. */
   ccCards?: string[];
+  /** The new names of fields, by the old ones: their values go along. */
+  renamed?: NewNames;
   /** Changes the type of this name, which must be there; else a new one is made, which must not. */
   edit?: boolean;
 }

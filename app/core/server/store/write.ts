@@ -84,7 +84,7 @@ export function makeWriter(db: Database, tables: Tables, kept: KeptReads, stamps
     beforeWrite?.(incoming);
     if (onlyChanges && isDeepStrictEqual(record, previous)) return null;
     stamp(incoming, writer);
-    const write: Write = { action: previous ? 'update' : 'create', ...incoming };
+    const write: Write = { action: previous ? 'update' : 'create', ...incoming, ...(reason && { reason }) };
     _rawPut(table, record);
     if (!unaudited.has(table.name)) audit(write, writer.installId, reason);
     return write;

@@ -6,7 +6,7 @@ import type { Write } from '#core/server/store.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { isTableName, newId, type AnyRecord } from '#core/shared/records.ts';
 import { isLost, isWon, stageName } from '#book/deals/shared/stages.ts';
-import { afterReview, rows } from '#book/records/server/door.ts';
+import { afterReview, fieldsRenamed, rows } from '#book/records/server/door.ts';
 import { DERIVED, fieldsOf } from '#book/records/shared/columns.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -162,9 +162,10 @@ function isNew({ record, actor }: Write, restoredAt: number): boolean {
 }
 
 function eventsOf(write: Write, restoredAt: number): string[] {
-  const { action, table, record, previous, actor } = write;
+  const { action, table, record, previous, actor, reason } = write;
   // What a colleague did raises the rules of the install where they did it.
-  if (action === 'delete' || actor === 'sync' || actor === 'privacy' || table.startsWith('automation')) return [];
+  if (action === 'delete' || reason === fieldsRenamed || actor === 'sync' || actor === 'privacy' || table.startsWith('automation'))
+    return [];
   if (!previous) return isNew(write, restoredAt) ? ['record.created'] : [];
   if (table !== 'opportunity' || stageName({ stage: record['stage'] }) === stageName({ stage: previous['stage'] }))
     return ['field.changed'];

@@ -10,6 +10,7 @@ import { makeDuplicateSweeps, sweepTick } from './duplicate-sweeps.ts';
 import { _engResolveEntity, _engRuleMatches, _engRulesEval, _engScopeOk, guardOf } from './engagement-rules.ts';
 import { _autoEvalEvent, lines, raiseFor } from './engine.ts';
 import { backfill, scanBackfill } from './own-side.ts';
+import { followFieldNames } from './renamed.ts';
 import { makeRulesFor, rulesFor, seedRules } from './rule-book.ts';
 import { tryUnsent } from './unsent.ts';
 
@@ -38,6 +39,7 @@ export const automations: ServerFeature = {
   ruleActions: ownActions,
   behaviours: outreachBehaviours,
   mail: { onInbound: autoRespond },
+  onFieldsRenamed: (type, names, app) => followFieldNames(app, type, names),
   tables: {
     unaudited: ['automation_run', 'automation_state', 'automation_mark', 'automation_unsent'],
     indexed: { automation_mark: ['ruleId'] },

@@ -1,9 +1,11 @@
 import { ask } from '#core/page/ask.ts';
 import { changedSince } from '#core/page/changed-fields.ts';
 import { call } from '#core/page/handlers.ts';
+import { showConfirm } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { changedList } from '#core/shared/changed-list.ts';
 import { isTableName } from '#core/shared/records.ts';
+import { type NewNames, renamedFields } from '../../shared/new-names.ts';
 import { _ceSlug } from '../../shared/slug.ts';
 import { saveType, typeList, type TypeRequest } from '../../shared/type-routes.ts';
 import { _etEditing, _etShown, find, typedType } from './editor.ts';
@@ -39,6 +41,18 @@ async function changesOf(type: string): Promise<TypeRequest> {
   };
 }
 
+/** Of the fields that have another name in their place: those that the user means by it, and doesn't want to lose. */
+async function newNamesOf(type: string): Promise<NewNames> {
+  const found = _etEditing ? renamedFields(_etShown?.fields ?? [], typedType(type).fields ?? []) : {};
+  const names: { [from: string]: string } = {};
+  for (const [from, to] of Object.entries(found)) {
+    const isSame = from.toLowerCase() === to.toLowerCase();
+    const lines = [`What the records hold under “${from}” then stands under “${to}”.`, 'As a new field it begins empty.'];
+    if (isSame || (await showConfirm(`Is “${to}” the new name of “${from}”?`, lines, 'Rename it', 'It’s a new field'))) names[from] = to;
+  }
+  return names;
+}
+
 /** Stores what was changed in the editor; it stays open when that fails. */
 export async function _etSave(): Promise<void> {
   refuse('');
@@ -50,7 +64,8 @@ export async function _etSave(): Promise<void> {
   const isNew = !_etEditing;
   const save = find<HTMLButtonElement>('etSaveBtn');
   if (save) save.disabled = true;
-  const answer = await ask(saveType, await changesOf(type));
+  const renamed = await newNamesOf(type);
+  const answer = await ask(saveType, { ...(await changesOf(type)), ...(Object.keys(renamed).length && { renamed }) });
   if (save) save.disabled = false;
   if (!answer.ok) return refuse(answer.error);
   find<HTMLDialogElement>('entityTypeModal')?.close();

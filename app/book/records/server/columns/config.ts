@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { fieldsOf, isProtected, labelOf, SHOWN_AT_FIRST, type Column, type ColumnConfig } from '../../shared/columns.ts';
+import { newNameOf, type NewNames } from '../../shared/new-names.ts';
 import { columns as columnsService } from '../door.ts';
 import { addedFields } from './available-fields.ts';
 
@@ -44,6 +45,17 @@ export async function saveEntityColumnConfig(app: App, type: string, columns: un
   };
   await app.store.put('entity_def', { ...config });
   return config;
+}
+
+/** A column whose field has another name keeps its place, and a label that the user wrote. */
+export async function renameColumns({ store }: App, type: string, names: NewNames): Promise<void> {
+  const stored = store.get('entity_def', idOf(type)) as ColumnConfig | null;
+  if (!Array.isArray(stored?.columns)) return;
+  const columns = stored.columns.map((column) => {
+    const key = newNameOf(names, column.key);
+    return { ...column, key, label: column.label === labelOf(column.key) ? labelOf(key) : column.label };
+  });
+  await store.put('entity_def', { ...stored, columns });
 }
 
 /** Goes back to the columns that the type began with. */

@@ -13,6 +13,7 @@ import { dropEntityColumnConfig } from '../columns/config.ts';
 import { customTypes } from '../door.ts';
 import { recordType } from '../record-type.ts';
 import { defineType, withFields } from './define-type.ts';
+import { followNewNames, withNewNames } from './rename-fields.ts';
 import { changeType, definitionOf, pageDefaultId, pageDefaultOf, startPage } from './registry.ts';
 
 const text = z.string().optional();
@@ -40,18 +41,23 @@ export const answerTypes: Answered[] = [
       capabilities: texts.optional() as z.ZodType<Capability[] | undefined>,
       relatedCards: z.array(card).optional(),
       ccCards: texts.optional(),
+      renamed: z.record(z.string(), z.string()).optional(),
       edit: z.boolean().optional(),
     },
-    async (sent, app) => {
+    async ({ renamed = {}, ...sent }, app) => {
       const { type, edit, ccCards } = sent;
       const stored = app.use(customTypes).all().get(type);
       if (isBuiltIn(type)) return refuse(400, `${type} is a built-in entity type`);
       if (edit && !stored) return noSuchType(type);
       if (stored && !edit) return refuse(409, `There is a type “${type}” already.`);
       const usual = stored ? null : pageDefaultOf(app);
-      const typeDef = defineType({ relatedCards: usual?.relatedCards, ...sent }, stored, new Date(app.now()).toISOString());
+      const before = stored && withNewNames(stored, renamed);
+      const kinds = Object.entries(before?.fieldTypes ?? {}).filter(([field]) => Object.values(renamed).includes(field));
+      const given = { ...sent, ...(sent.fieldTypes && { fieldTypes: { ...Object.fromEntries(kinds), ...sent.fieldTypes } }) };
+      const typeDef = defineType({ relatedCards: usual?.relatedCards, ...given }, before, new Date(app.now()).toISOString());
       await app.use(customTypes).change((types) => types.set(type, typeDef));
       app.store.ensureTable(tableName(type));
+      if (stored && Object.keys(renamed).length) await followNewNames(app, type, renamed);
       if (!stored) await startPage(app, typeDef, usual, ccCards);
       return { ok: true, typeDef };
     },

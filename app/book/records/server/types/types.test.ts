@@ -4,6 +4,10 @@ import { tableName } from '#core/shared/records.ts';
 import { readLayout } from '#book/record-page/shared/layout-routes.ts';
 import { features } from '#features.server.ts';
 import { writeConfig } from '#frame/settings/shared/config-routes.ts';
+import { type Column } from '../../shared/columns.ts';
+import { columnConfig, saveColumns } from '../../shared/column-routes.ts';
+import { renamedFields } from '../../shared/new-names.ts';
+import { saveRule } from '#outreach/automations/shared/routes.ts';
 import { saveView } from '../../shared/saved-view.ts';
 import { addTypeField, removeType, saveCardDesign, savePageDefault, saveType, saveTypeFields, typeList } from '../../shared/type-routes.ts';
 
@@ -51,6 +55,56 @@ test('a type is defined once, changed list by list, and goes with its records', 
   expect([await app.api(typeList, {}), app.store.count(tableName('boat'))]).toEqual([{ ok: true, types: {} }, 0]);
   // Nothing could open or delete a view of a list that is gone.
   expect(app.store.getAll('saved_view').map(({ entityType }) => entityType)).toEqual(['company']);
+});
+
+test('a field that gets another name keeps its values, its kind and its place, and so do views and rules', async () => {
+  const app = await startApp();
+  const [type, { store }] = [tableName('machine'), app];
+  const fields = ['name', 'installed', 'customer', 'note'];
+  await app.api(saveType, { type, fields, fieldTypes: { installed: 'date', customer: 'ref:company' } });
+  await store.put('company', { id: 'c1', companyName: 'Marsvik Seafood' });
+  await store.put(type, { id: 'm1', name: 'Chiller', installed: '2024-03-01', customer: 'Marsvik Seafood', customerRef: 'company:c1' });
+  const { columns } = (await app.api(columnConfig, { type })) as { columns: Column[] };
+  await app.api(saveColumns, { type, columns: columns.map((one) => (one.key === 'customer' ? { ...one, label: 'Who' } : one)) });
+  const view = { name: 'New', entityType: type, colFilters: { installed: 'x' }, sort: { field: 'installed', dir: 'asc' } } as const;
+  await app.api(saveView, { action: 'save', view });
+  const rule = {
+    name: 'Moved',
+    enabled: true,
+    trigger: { type: 'field.changed', entity: type, field: 'installed' },
+    actions: [{ type: 'task' }],
+  };
+  await app.api(saveRule, { op: 'save', rule });
+
+  const now = ['name', 'installed on', 'owner', 'note'];
+  const renamed = renamedFields(fields, now);
+  expect(renamed).toEqual({ installed: 'installed on', customer: 'owner' });
+  expect(await app.api(saveType, { type, fields: now, fieldTypes: {}, renamed, edit: true })).toMatchObject({
+    typeDef: { fields: now, fieldTypes: { 'installed on': 'date', owner: 'ref:company' } },
+  });
+  const record = store.get(type, 'm1');
+  expect(record).toMatchObject({ 'installed on': '2024-03-01', owner: 'Marsvik Seafood', ownerRef: 'company:c1', companyId: 'c1' });
+  for (const gone of ['installed', 'customer', 'customerRef']) expect(record).not.toHaveProperty(gone);
+  expect(store.getAll('saved_view')).toMatchObject([{ colFilters: { 'installed on': 'x' }, sort: { field: 'installed on' } }]);
+  const after = (await app.api(columnConfig, { type })) as { columns: Column[] };
+  expect(after.columns.slice(0, 3)).toMatchObject([
+    { key: 'name' },
+    { key: 'installed on', label: 'Installed on' },
+    { key: 'owner', label: 'Who' },
+  ]);
+  expect(store.getAll('automation').filter(({ name }) => name === 'Moved')).toMatchObject([{ trigger: { field: 'installed on' } }]);
+  expect(store.getAll('activity')).toEqual([]);
+});
+
+test('a field that moved, went or came is not taken for a renamed one', () => {
+  const before = ['name', 'a', 'b', 'c'];
+  for (const now of [
+    ['name', 'c', 'a', 'b'],
+    ['name', 'a', 'c'],
+    ['name', 'a', 'b', 'c', 'd'],
+    ['name', 'b', 'c', 'd'],
+  ])
+    expect(renamedFields(before, now)).toEqual({});
 });
 
 test('the first partner or event switches its type on, as it was arranged by then; others wait for the user', async () => {

@@ -1,0 +1,74 @@
+import type { App } from '#core/server/app.ts';
+import { pause } from '#core/server/pause.ts';
+import { tableName, type AnyRecord } from '#core/shared/records.ts';
+import { type NewNames, newNameOf, withNewKeys } from '../../shared/new-names.ts';
+import type { TypeDefinition } from '../../shared/type-definition.ts';
+import { renameColumns } from '../columns/config.ts';
+import { loadCustomColumnRegistry, saveCustomColumnRegistry } from '../columns/registry.ts';
+import { fieldsRenamed } from '../door.ts';
+
+/** The definition with other names for some of its fields. */
+export function withNewNames(definition: TypeDefinition, names: NewNames): TypeDefinition {
+  const { fields, hiddenFields, fieldTypes, fieldLabels, cardLayout } = definition;
+  const named = (list: readonly string[]): string[] => list.map((field) => newNameOf(names, field));
+  return {
+    ...definition,
+    ...(fields && { fields: named(fields) }),
+    ...(hiddenFields && { hiddenFields: named(hiddenFields) }),
+    ...(fieldTypes && { fieldTypes: withNewKeys(names, fieldTypes) }),
+    ...(fieldLabels && { fieldLabels: withNewKeys(names, fieldLabels) }),
+    ...(cardLayout && {
+      cardLayout: {
+        ...cardLayout,
+        hero: named(cardLayout.hero),
+        ...(cardLayout.sub && { sub: named(cardLayout.sub) }),
+        groups: cardLayout.groups.map((group) => ({
+          ...group,
+          fields: group.fields.map(([field, span]): [string, number] => [newNameOf(names, field), span]),
+        })),
+      },
+    }),
+  };
+}
+
+/** What one record holds under the old names, under the new ones; a value that stands there already stays where the old one is empty. */
+function moved(record: AnyRecord, names: NewNames): Partial<AnyRecord> {
+  const change: Partial<AnyRecord> = {};
+  for (const [from, to] of Object.entries(names))
+    for (const beside of ['', 'Ref']) {
+      const value = record[from + beside];
+      if (value === undefined) continue;
+      change[from + beside] = undefined;
+      if (value !== '' && value !== null) change[to + beside] = value;
+    }
+  return change;
+}
+
+/** Fields of the user's own type got other names: their values, and all that names them, follow. */
+export async function followNewNames(app: App, type: string, names: NewNames): Promise<void> {
+  const { store } = app;
+  await renameColumns(app, type, names);
+  await app.saveConfig(({ hiddenCardFields }) => {
+    const hidden = hiddenCardFields?.[type];
+    return hidden ? { hiddenCardFields: { ...hiddenCardFields, [type]: hidden.map((field) => newNameOf(names, field)) } } : {};
+  });
+  const { fieldDefs } = loadCustomColumnRegistry(app);
+  const ofType = Object.fromEntries(Object.entries(names).map(([from, to]) => [`${type}:${from}`, `${type}:${to}`]));
+  if (Object.keys(ofType).some((key) => Object.hasOwn(fieldDefs, key)))
+    await saveCustomColumnRegistry(app, { fieldDefs: withNewKeys(ofType, fieldDefs) });
+  for (const { id, entityType, colFilters, sort } of store.getAll('saved_view'))
+    if (entityType === type)
+      await store.patch('saved_view', id, {
+        colFilters: withNewKeys(names, colFilters),
+        sort: sort && { ...sort, field: newNameOf(names, sort.field) },
+      });
+  await Promise.all(app.gather('onFieldsRenamed').map((follow) => follow(type, names, app)));
+  const table = tableName(type);
+  for (const { id } of await store.findLiteSoon(table, [])) {
+    const record = store.get(table, id) as AnyRecord | null;
+    const change = record && moved(record, names);
+    if (change && Object.keys(change).length) await store.patch(table, id, change, { actor: 'system', reason: fieldsRenamed });
+    const due = pause();
+    if (due) await due;
+  }
+}

@@ -1,0 +1,21 @@
+/** The new names of fields, by the old ones. */
+export type NewNames = { readonly [from: string]: string };
+
+export function newNameOf(names: NewNames, field: string): string {
+  return Object.hasOwn(names, field) ? names[field]! : field;
+}
+
+export function withNewKeys<Value>(names: NewNames, given: { readonly [field: string]: Value }): { [field: string]: Value } {
+  return Object.fromEntries(Object.entries(given).map(([field, value]) => [newNameOf(names, field), value]));
+}
+
+/** The fields that stand under another name in the place where they stood; a field that only moved has its name still. */
+export function renamedFields(before: readonly string[], now: readonly string[]): NewNames {
+  const names: { [from: string]: string } = {};
+  before.forEach((field, at) => {
+    if (now.includes(field) || !at) return;
+    const to = now[now.indexOf(newNameOf(names, before[at - 1]!)) + 1];
+    if (to && !before.includes(to)) names[field] = to;
+  });
+  return names;
+}
