@@ -1,5 +1,6 @@
 import type { AnyRecord } from '#core/shared/records.ts';
 import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
+import { isCompanion, readRef } from '../../shared/ref-routes.ts';
 import { isFilled } from '../duplicates/find-groups.ts';
 
 /** What belongs to one record and means nothing on another. */
@@ -15,8 +16,11 @@ export interface Folded {
 /** Folds a record into the one that stays: its own values win, and blanks are filled. */
 export function foldRecord(keeper: AnyRecord, merged: AnyRecord): Folded {
   const folded: Folded = { fields: foldAddresses(keeper, merged), aside: {} };
+  const foreign = new Set(Object.keys(merged).filter((field) => namesAnother(keeper, merged, field)));
+  const accounts = new Set([...foreign].map((field) => readRef(merged[field])?.[1]));
   for (const [field, value] of Object.entries(merged)) {
-    if (ownFields.test(field) || !isFilled(value)) continue;
+    if (ownFields.test(field) || !isFilled(value) || foreign.has(field)) continue;
+    if (field === 'companyId' && accounts.has(String(value))) continue;
     if (!isFilled(keeper[field])) folded.fields[field] = value;
     else if (lists.has(field)) folded.fields[field] = united(keeper[field], value);
     else if (typeof value !== 'object' && !sameText(value, keeper[field])) folded.aside[field] = String(value);
@@ -24,6 +28,14 @@ export function foldRecord(keeper: AnyRecord, merged: AnyRecord): Folded {
   // Whoever asked for no more mail under one of the names gets none under the other.
   if (hasOptedOut(merged) && !hasOptedOut(keeper)) folded.fields['status'] = 'opt-out';
   return folded;
+}
+
+/** What a field points at belongs to the name in it: under the keeper's own it would open another record. */
+function namesAnother(keeper: AnyRecord, merged: AnyRecord, field: string): boolean {
+  const shown = field.slice(0, -'Ref'.length);
+  return (
+    isCompanion(field, merged[field]) && (isFilled(keeper[field]) || (isFilled(keeper[shown]) && !sameText(keeper[shown], merged[shown])))
+  );
 }
 
 /** What a record has several of: those of both stay. */

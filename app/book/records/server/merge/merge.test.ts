@@ -8,6 +8,7 @@ import { features } from '#features.server.ts';
 import { personKeys } from '#packs/homes/server/door.ts';
 import { companyOverview, saveOverview } from '#zones/work-zones/shared/written.ts';
 import { dupesMerge } from '../../shared/duplicates.ts';
+import { saveType } from '../../shared/type-routes.ts';
 import { heirs } from '../door.ts';
 
 const keep = 'Comp-aaaa1111';
@@ -85,7 +86,7 @@ test('a merge of two companies moves every reference, also when a write fails ha
   expect(audit).toHaveLength(1);
   expect(audit[0]).toMatchObject({
     entityId: keep,
-    text: expect.stringMatching(/“Harlow Inc”.*decided by the automation “Tidy”, on a match of the url[^]*companyPhone: 555 2000/),
+    text: expect.stringMatching(/“Harlow Inc”.*decided by the automation “Tidy”, on a match of the url[^]*Phone: 555 2000/),
   });
 });
 
@@ -157,4 +158,20 @@ test('what is kept by a record’s id goes to the one that stays: texts, photos,
   // A page that was published before still names the merged one.
   expect(['Cont-bbbb2222', keyOf('Cont-bbbb2222')].map(app.use(heirs))).toEqual(['Cont-aaaa1111', keyOf('Cont-aaaa1111')]);
   await expect.poll(() => app.loadConfig()).toMatchObject({ agentContactId: 'Cont-aaaa1111', starredCompanies: ['Harlow'] });
+});
+
+test('a record that only names its customer is not given to another one with a merge', async () => {
+  const fieldTypes = { customer: 'ref:company' };
+  await app.api(saveType, { type: tableName('machine'), fields: ['customer', 'serial'], fieldTypes });
+  await put('company', { id: 'c1', companyName: 'Marsvik Seafood' });
+  await put('machine', { id: 'm1', name: 'Pump', customer: 'Unknown Bakery' });
+  await put('machine', { id: 'm2', name: 'Pump', customer: 'Marsvik Seafood', customerRef: 'company:c1', serial: 'S-2' });
+  await put('machine', { id: 'm3', name: 'Pump' });
+  expect(get('machine', 'm2')).toMatchObject({ companyId: 'c1' });
+  await app.api(dupesMerge, { type: tableName('machine'), keepId: 'm1', mergeIds: ['m2'] });
+  expect(get('machine', 'm1')).toMatchObject({ customer: 'Unknown Bakery', serial: 'S-2' });
+  for (const field of ['customerRef', 'companyId']) expect(get('machine', 'm1')).not.toHaveProperty(field);
+  await put('machine', { id: 'm2', name: 'Pump', customer: 'Marsvik Seafood', customerRef: 'company:c1' });
+  await app.api(dupesMerge, { type: tableName('machine'), keepId: 'm3', mergeIds: ['m2'] });
+  expect(get('machine', 'm3')).toMatchObject({ customer: 'Marsvik Seafood', customerRef: 'company:c1', companyId: 'c1' });
 });

@@ -7,6 +7,7 @@ import { tableName, type AnyRecord, type Table } from '#core/shared/records.ts';
 import { notes } from '#book/notes/server/door.ts';
 import type { Heirs, Merged, MergeRequest, Merges } from '../door.ts';
 import { firstText } from '../../shared/first-text.ts';
+import { labelOf } from '../../shared/columns.ts';
 import { displayName } from '../../shared/record-name.ts';
 import { copiesOf } from '../follow-names.ts';
 import { foldRecord, foldRow } from './fold.ts';
@@ -101,7 +102,7 @@ async function foldInto({ store, use }: App, type: Table, keepId: string, record
       _mergedNames: namesAfterMerge(keeper, record),
     });
   await store.patch(type, keepId, fields, byMerge);
-  return Object.entries(aside).map(([field, text]) => `${field}: ${text}`);
+  return Object.entries(aside).map(([field, text]) => `${labelOf(field)}: ${text}`);
 }
 
 /** A company may be named by the ids it had before. Some imports left a domain there, which names other things too. */
