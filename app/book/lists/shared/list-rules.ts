@@ -2,6 +2,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { cellText } from '#book/records/shared/cell-value.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { namedBeside } from '#book/records/shared/ref-routes.ts';
 import { isOrder, isSame, passesOrder } from '#book/records/shared/order.ts';
 import type { ListCondition, ListRules } from './list.ts';
 
@@ -53,7 +54,9 @@ export function _recLite(record: AnyRecord, entityType: string): MatchedRecord {
   return {
     id: String(record.id ?? ''),
     name: displayName(entityType, record) || firstText(record, 'email', 'id') || '(record)',
-    sub: firstText(record, 'company', 'companyIndustry', 'industry', 'email', 'companyUrl', 'url', 'stage', 'companyCity'),
+    sub:
+      firstText(record, 'company', 'companyIndustry', 'industry', 'email', 'companyUrl', 'url', 'stage', 'companyCity') ||
+      namedBeside(record),
     entityType,
   };
 }

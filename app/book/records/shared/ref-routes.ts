@@ -38,6 +38,13 @@ export function isCompanion(key: string, value: unknown): boolean {
   return key.endsWith('Ref') && /^[a-z][a-z\d_]*:./.test(String(value ?? ''));
 }
 
+/** The name of the account that a record's fields point at, else of the first record that they do. */
+export function namedBeside(record: { readonly [field: string]: unknown }): string {
+  const fields = Object.keys(record).filter((key) => isCompanion(key, record[key]));
+  const field = fields.find((key) => readRef(record[key])?.[0] === 'company') ?? fields[0];
+  return field ? String(record[field.slice(0, -'Ref'.length)] ?? '') : '';
+}
+
 interface OwnId {
   type: string;
   field: string;
