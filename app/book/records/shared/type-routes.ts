@@ -24,6 +24,7 @@ export interface TypeRequest {
   description?: string;
   fields?: string[];
   fieldTypes?: { [field: string]: string };
+  matchKey?: string;
   /** Chosen by the type's name and description when absent. */
   capabilities?: Capability[];
   /** One that the type has already comes with its id. */

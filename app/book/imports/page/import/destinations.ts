@@ -37,7 +37,6 @@ const letters = (text: string): string => text.toLowerCase().replace(/[^\p{L}\p{
 
 /** Proposes a field for each column, no field twice. What nobody can tell is left out. */
 export function propose(headers: readonly string[], rows: readonly unknown[][], type: string): { [column: string]: string } {
-  const { matchKey } = definitionOf(type);
   const free = new Map(destinations(type).map((field) => [letters(field), field]));
   const mapping: { [column: string]: string } = {};
   const take = (column: string, field: string): void => {
@@ -63,7 +62,7 @@ export function propose(headers: readonly string[], rows: readonly unknown[][], 
   if (type === 'contact' || type === 'lead')
     for (const header of headers) if (isOptOutName(header) && !Object.hasOwn(mapping, header)) mapping[header] = KEEP + header;
   const named = Object.hasOwn(upload._uploadCustomDefs, type) && nameColumn(headers, rows, mapping);
-  if (named) take(named, matchKey);
+  if (named) take(named, 'name');
   return mapping;
 }
 

@@ -81,6 +81,19 @@ test('a field that names a company is joined to it, unless two have the name', a
   for (const id of ['Co-1', 'Co-2', 'Co-3']) await app.store.remove('company', id);
 });
 
+test('records of one name are known by the field that their type says, such as a serial number', async () => {
+  const type = tableName('pump');
+  await app.api(saveType, { type, fields: ['serial', 'status'], matchKey: 'serial' });
+  const rows = ['S-1', 'S-2'].map((serial) => ({ name: 'P1', serial, status: 'Running' }));
+  await upload(type, rows);
+  expect(await upload(type, [{ ...rows[0]!, status: 'Stopped' }, rows[1]!, { ...rows[1]!, serial: 'S-3' }])).toMatchObject({
+    created: 1,
+    updated: 1,
+    duplicate: 1,
+  });
+  expect(stored(type)).toMatchObject([{ serial: 'S-1', status: 'Stopped' }, { serial: 'S-2' }, { serial: 'S-3' }]);
+});
+
 test('people are known by their e-mail, and by name and company where one side has none', async () => {
   await upload('contact', [
     { firstName: 'Ann', lastName: 'Lee', company: 'Harlow Inc' },

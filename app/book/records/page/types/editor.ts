@@ -3,7 +3,7 @@ import { call, element } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { isIcon } from '#core/page/icons/icon.ts';
 import { _etRenderIconPicker } from '#core/page/icons/picker.ts';
-import { button, checkbox, field, icon, openDialog, openFloat, textArea } from '#core/page/kit.ts';
+import { button, checkbox, field, icon, openDialog, openFloat, select, textArea } from '#core/page/kit.ts';
 import { keepsTyped } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { _ceSlug } from '../../shared/slug.ts';
@@ -21,6 +21,8 @@ export let _etAiRelatedCards: CardOfType[] | null = null;
 /** What the fields of the open type are known to hold. */
 let kinds: { [field: string]: string } = {};
 let targets: Target[] = [];
+/** The field by which an import finds the records of the open type. */
+let matchKey = '';
 
 /** As for a company, so that a new type's records have the same cards. */
 const usual = capabilities.filter((each) => each !== 'related_records' && each !== 'event');
@@ -73,6 +75,7 @@ function bodyOf(def: TypeDefinition | null): Html {
       ${field({ label: 'Singular name', value: labelSingular, over: true, more: { id: 'etLabelSingular', placeholder: 'Boat' } })}
       ${textArea({ label: 'Fields, parted by commas', value: fields.join(', '), over: true, input: call('_etShowKinds'), more: list })}
       <div id="etKinds" role="group" aria-label="What each field holds"></div>
+      <div id="etMatch"></div>
       ${iconCell(def?.icon)}${keyField(type)}
       ${textArea({ label: 'Description', value: description, over: true, more: { id: 'etDesc' } })}
     </div>
@@ -120,7 +123,19 @@ export function _etSuggest(): void {
 
 export function _etShowKinds(): void {
   const place = find<HTMLElement>('etKinds');
-  if (place) drawKinds(place, find('etFields')?.value ?? '', kinds, targets);
+  const fields = fieldsIn(find('etFields')?.value ?? '');
+  if (place) drawKinds(place, fields, kinds, targets);
+  const match = find<HTMLElement>('etMatch');
+  const chosen = match?.querySelector('select')?.value ?? matchKey;
+  const title = 'Two machines may have one name, but not one serial number';
+  const choice = {
+    label: 'Imports know a record by',
+    value: fields.includes(chosen) ? chosen : fields[0]!,
+    choices: fields,
+    over: true,
+    more: { title },
+  };
+  if (match) match.innerHTML = select(choice).text;
 }
 
 /** The custom cards that a new type's pages start with; those of a type that is there are arranged on its pages. */
@@ -155,6 +170,7 @@ export function typedType(type: string): TypeRequest {
     description: find('etDesc')?.value.trim() ?? '',
     fields: fieldsIn(find('etFields')?.value ?? ''),
     fieldTypes: Object.fromEntries(Object.entries(kinds ? readKinds(kinds) : {}).filter(([, kind]) => kind)),
+    matchKey: find<HTMLElement>('etMatch')?.querySelector('select')?.value ?? '',
     capabilities: ticked('etCapability') as Capability[],
     ...(_etAiRelatedCards && { relatedCards: _etAiRelatedCards }),
     ...(_etEditing ? { edit: true } : { ccCards: ticked('etCcCard') }),
@@ -170,6 +186,7 @@ export async function _etModalOpen(def?: TypeDefinition | null): Promise<void> {
   targets = targetsOf(answer.ok ? answer.types : {});
   _etEditing = Boolean(def);
   kinds = { ...def?.fieldTypes };
+  matchKey = def?.matchKey ?? '';
   const opened = openDialog({
     id: 'entityTypeModal',
     look: 'drawer',

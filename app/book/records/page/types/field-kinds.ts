@@ -35,9 +35,9 @@ function kindOf(field: string, chosen: string, targets: readonly Target[]): Html
 }
 
 /** Asks of each field but the name what it holds; what was chosen for a field stays while the list is typed. */
-export function drawKinds(place: HTMLElement, text: string, stored: Kinds, targets: readonly Target[]): void {
+export function drawKinds(place: HTMLElement, fields: readonly string[], stored: Kinds, targets: readonly Target[]): void {
   const chosen = { ...stored, ...readKinds(place) };
-  const rows = fieldsIn(text).filter((field) => field.toLowerCase() !== 'name');
+  const rows = fields.filter((field) => field.toLowerCase() !== 'name');
   place.innerHTML = html`${rows.map((field) => kindOf(field, chosen[field] ?? '', targets))}`.text;
 }
 

@@ -38,6 +38,7 @@ export const answerTypes: Answered[] = [
       description: text,
       fields: texts.optional(),
       fieldTypes,
+      matchKey: text,
       capabilities: texts.optional() as z.ZodType<Capability[] | undefined>,
       relatedCards: z.array(card).optional(),
       ccCards: texts.optional(),

@@ -4,8 +4,10 @@ import type { TypeFields, TypeRequest } from '../../shared/type-routes.ts';
 
 /** A new definition, or the stored one with what the request changes. */
 export function defineType(sent: TypeRequest, stored: TypeDefinition | undefined, now: string): TypeDefinition {
-  const { type, label, labelSingular, icon, description, fieldTypes } = sent;
-  const given = Object.entries({ label, labelSingular, icon, description, fieldTypes }).filter(([, value]) => value !== undefined);
+  const { type, label, labelSingular, icon, description, fieldTypes, matchKey } = sent;
+  const given = Object.entries({ label, labelSingular, icon, description, fieldTypes, matchKey }).filter(
+    ([, value]) => value !== undefined,
+  );
   return {
     createdAt: now,
     icon: 'grid',

@@ -9,7 +9,7 @@ import { fieldsRenamed } from '../door.ts';
 
 /** The definition with other names for some of its fields. */
 export function withNewNames(definition: TypeDefinition, names: NewNames): TypeDefinition {
-  const { fields, hiddenFields, fieldTypes, fieldLabels, cardLayout } = definition;
+  const { fields, hiddenFields, fieldTypes, fieldLabels, matchKey, cardLayout } = definition;
   const named = (list: readonly string[]): string[] => list.map((field) => newNameOf(names, field));
   return {
     ...definition,
@@ -17,6 +17,7 @@ export function withNewNames(definition: TypeDefinition, names: NewNames): TypeD
     ...(hiddenFields && { hiddenFields: named(hiddenFields) }),
     ...(fieldTypes && { fieldTypes: withNewKeys(names, fieldTypes) }),
     ...(fieldLabels && { fieldLabels: withNewKeys(names, fieldLabels) }),
+    ...(matchKey && { matchKey: newNameOf(names, matchKey) }),
     ...(cardLayout && {
       cardLayout: {
         ...cardLayout,
