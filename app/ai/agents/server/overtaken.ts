@@ -85,7 +85,7 @@ export async function isOvertaken(app: App, proposal: Proposal): Promise<boolean
 /** Ends the wait of a proposal that was overtaken, or leaves what is still to be done of it. */
 export async function settleOvertaken(app: App, proposal: Proposal): Promise<void> {
   const rest = lostItsRecord(app, proposal) ? undefined : jobOf(app, proposal)?.besidesMail?.(proposal, app);
-  if (!rest) return void (await app.use(proposals).end(proposal.id, 'it was settled by hand'));
+  if (!rest) return void (await app.use(proposals).end(proposal.id, 'it no longer applies'));
   const row = stored(app, proposal.id);
   if (row?.status !== 'pending' || row.claimedAt) return;
   await change(app, proposal.id, rest);
