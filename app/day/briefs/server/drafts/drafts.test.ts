@@ -67,6 +67,11 @@ test('a follow-up is written once, follows the guidance, and goes out once as it
   await app.store.put('email_send', { id: 'mail', subject: 'Sensors', status: 'sent', sentAt: '2100-01-01' });
   await settleLeaving(app, '2099-01-01');
   expect([await draftIds(app), app.store.get('email_send', 'went')?.status]).toEqual([['open'], 'superseded']);
+  // The first press tells that it may have gone, the second sends it.
+  expect([await app.api(sendDraft, { id: 'open' }), await app.api(sendDraft, { id: 'open' })]).toMatchObject([
+    { ok: false, error: expect.stringContaining('may have gone') },
+    { ok: true },
+  ]);
 });
 
 test('people who share an address get a draft each, and none that answers a settled mail', async () => {

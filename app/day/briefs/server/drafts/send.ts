@@ -16,7 +16,16 @@ import { sendQueue } from '#outreach/sequences/server/door.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { discardDraft, isWaitingDraft, sendDraft, type DraftSent } from '../../shared/send-draft.ts';
 
+declare module '#mail/mailbox/shared/message.ts' {
+  interface EmailSend {
+    /** The app stopped while this draft was leaving. */
+    mayHaveGone?: boolean;
+  }
+}
+
 const gone = 'That draft is not waiting any more.';
+const mayHaveGone =
+  'zovira stopped while this was being sent, so it may have gone. Look into your Sent folder; Send again sends it anyway.';
 
 export async function discard({ store, use }: App, id: string): Promise<number | null> {
   if (!isWaitingDraft(store.get('email_send', id))) return null;
@@ -40,6 +49,11 @@ async function send(app: App, id: string): Promise<DraftSent | Reply> {
   if (draft?.status === 'superseded' && draft.sentAt) return { ok: true, already: true };
   if (draft?.status === 'sent') return { ok: true, already: true };
   if (!draft || !isWaitingDraft(draft)) return refuse(409, draft?.status === 'queued' ? 'That draft is being sent right now.' : gone);
+
+  if (draft.mayHaveGone) {
+    await app.store.patch('email_send', id, { mayHaveGone: undefined });
+    return refuse(409, mayHaveGone);
+  }
 
   const to = _emailHeaderAddrs(String(draft.to || draft.contactEmail || '')).map(({ email }) => email);
   if (!to.length) return refuse(400, 'That draft has no recipient.');
@@ -67,12 +81,12 @@ async function send(app: App, id: string): Promise<DraftSent | Reply> {
   return { ok: true };
 }
 
-/** A draft that was leaving when the app stopped would wait for ever, in no list. One whose mail is on file went; any other waits again. */
+/** A draft that was leaving when the app stopped would wait for ever, in no list. One whose mail is on file went; any other waits again, and warns. */
 export async function settleLeaving({ store }: App, before: string): Promise<void> {
   for (const { id, subject = '', updatedAt = '' } of await store.find('email_send', { status: 'queued' })) {
     if (updatedAt >= before) continue;
     const sent = (await store.find('email_send', { subject })).find(({ status, sentAt = '' }) => status === 'sent' && sentAt >= updatedAt);
-    await store.patch('email_send', id, sent ? { status: 'superseded', sentAt: sent.sentAt } : { status: 'generated' });
+    await store.patch('email_send', id, sent ? { status: 'superseded', sentAt: sent.sentAt } : { status: 'generated', mayHaveGone: true });
   }
 }
 
