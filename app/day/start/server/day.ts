@@ -73,7 +73,9 @@ async function sentOn({ use, store, loadConfig }: App, date: string): Promise<Se
   const fields = ['contactName', 'to', 'contactEmail', 'email', 'subject', 'contactId', 'companyId'] as const;
   const when = ['sentAt', 'date', 'createdAt', 'sequenceName'] as const;
   const rows = (['email', 'email_send'] as const).flatMap((table) => store.findLiteIds(table, [...fields, ...when], wanted[table]));
-  return rows.map((row) => sentRow(store, row)).toSorted((a, b) => b.at.localeCompare(a.at));
+  const sent: SentRow[] = [];
+  await eachInSteps(rows, (row) => void sent.push(sentRow(store, row)));
+  return sent.toSorted((a, b) => b.at.localeCompare(a.at));
 }
 
 function sentRow({ get }: Store, mail: { id: string }): SentRow {

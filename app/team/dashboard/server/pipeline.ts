@@ -47,8 +47,9 @@ async function actuals(app: App, year: FiscalYear, metric: Metric, { all }: Numb
   for (const [at, { since, until }] of year.quarters.entries()) {
     if (since > app.now()) break;
     if (metric === 'revenue' || metric === 'won') {
-      for (const { rep, outcome, closedAt, amount } of all.deals)
+      await eachInSteps(all.deals, ({ rep, outcome, closedAt, amount }) => {
         if (outcome === 'won' && closedAt >= since && closedAt <= until) add(rep.name, at, metric === 'revenue' ? amount : 1);
+      });
     } else {
       const { reps } = await gather(app, { since, until: Math.min(until, endOfDay(app.now())), label: '' });
       for (const row of reps) add(row.name, at, valueOf(row, metric));
@@ -69,14 +70,14 @@ export async function forecastAnswer(app: App, numbers: Numbers): Promise<Foreca
   const quarterOf = (at: number): number => year.quarters.findIndex(({ since, until }) => at >= since && at <= until);
   const now = quarterOf(app.now());
   const weighted = new Map<string, number[]>();
-  for (const { rep, stage, amount, closeDate } of open) {
+  await eachInSteps(open, ({ rep, stage, amount, closeDate }) => {
     const closes = closeDate ? new Date(`${closeDate}T12:00`).getTime() : app.now();
     // What should have closed is still to come, in this quarter at the earliest.
     const at = closes < app.now() ? now : quarterOf(closes);
     const row = weighted.get(rep.name) ?? [0, 0, 0, 0];
     if (at >= 0) row[at] = (row[at] ?? 0) + (amount * _tsStageWeight(stage, weights)) / 100;
     weighted.set(rep.name, row);
-  }
+  });
   const synced = new Set([...all.reps.filter(({ lastAt }) => lastAt).map(({ name }) => name), ...reached.keys(), ...weighted.keys()]);
   const names = new Set([
     ...all.reps.map(({ name }) => name),

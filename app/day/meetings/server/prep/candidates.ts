@@ -185,7 +185,9 @@ export function makeAhead(app: App): Ahead {
   /** The user's activities that stand on no calendar. */
   function alone(rows: readonly Meeting[], activities: readonly Activity[]): Activity[] {
     const isOwn = ownOnes(app);
-    return activities.filter((one) => isOwn(one) && isAhead(meetingOf(one)) && !rows.some((row) => isSame(one, row)));
+    const [events, names] = [new Set(rows.flatMap(({ gcalId }) => gcalId || [])), new Set(rows.flatMap(namesOfMeeting))];
+    const isListed = (one: Activity): boolean => events.has(one.gcalEventId ?? '') || namesOfActivity(one).some((name) => names.has(name));
+    return activities.filter((one) => isOwn(one) && isAhead(meetingOf(one)) && !isListed(one));
   }
   const inOrder = <One extends Meeting | MeetingCandidate>(all: readonly One[]): Promise<One[]> =>
     sortInSteps(all, (a, b) => Date.parse(a.startsAt ?? '') - Date.parse(b.startsAt ?? ''));
