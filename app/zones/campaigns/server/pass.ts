@@ -3,6 +3,8 @@ import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
+import { enteredAt } from '#book/deals/shared/closed-at.ts';
+import { isLost, isOpen } from '#book/deals/shared/stages.ts';
 import { wasDeleted } from '#zones/hub/server/door.ts';
 import { personalLink } from '#zones/hub/shared/addresses.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
@@ -16,7 +18,7 @@ import { canLeave, dueAt, flushCancel, handStep, logSent, pullCloud, sendStep, s
 import { addSignal, scanCase, scanSignals } from './signals.ts';
 import { campaignTurns, passSoon } from './turns.ts';
 import { keepTexts, lettersFor, recall, skipFor, stopTrack, takeBack, takeLetters, textsOf, trackOf } from './write.ts';
-import { change, eligible, people, sectionsFor, world } from './world.ts';
+import { accountOf, change, eligible, people, sectionsFor, world } from './world.ts';
 
 const dayMs = 86_400_000;
 /** While a computer that woke has no line yet. */
@@ -84,11 +86,31 @@ async function heed(app: App, roomId: string, { ref, email, steps, answeredAt = 
     const track = now.tracks[ref];
     if (!track) return;
     track.answeredAt = new Date(last).toISOString();
-    for (const step of track.steps) {
-      if (step.claim || !['approved', 'queued', 'handed'].includes(step.status)) continue;
-      recall(now, step);
-      Object.assign(step, { status: 'held', heldWhy: 'They have answered' });
-    }
+    holdRest(now, track, 'They have answered');
+  });
+}
+
+function holdRest(campaign: Campaign, { steps }: Track, heldWhy: string): void {
+  for (const step of steps) {
+    if (step.claim || !['approved', 'queued', 'handed'].includes(step.status)) continue;
+    recall(campaign, step);
+    Object.assign(step, { status: 'held', heldWhy });
+  }
+}
+
+/** Once the last open deal with them is lost, what would go by itself waits until the owner brings it back. */
+async function heedLoss(app: App, zone: Zone, roomId: string): Promise<void> {
+  const { entityType, entityId = '' } = zone;
+  const about =
+    entityType === 'opportunity' ? { id: entityId } : entityType === 'contact' ? { contactId: entityId } : { companyId: accountOf(zone) };
+  const deals = Object.values(about)[0] ? await app.store.find('opportunity', about) : [];
+  const last = deals.toSorted((a, b) => enteredAt(a).localeCompare(enteredAt(b))).at(-1);
+  if (!last || !isLost(last) || deals.some(isOpen)) return;
+  const lostAt = enteredAt(last);
+  await change(app, roomId, (campaign) => {
+    if (lostAt <= (campaign.lostAt ?? campaign.startedAt ?? '')) return;
+    campaign.lostAt = lostAt;
+    for (const track of Object.values(campaign.tracks)) holdRest(campaign, track, 'Their deal was lost');
   });
 }
 
@@ -194,8 +216,9 @@ async function passOver(app: App, { roomId }: Campaign, report: PassReport, line
   if (isRunning && eligible(zone, app)) {
     await part(app, read()!);
     await welcome(app, read()!);
-    await flushCancel(app, roomId);
     await change(app, roomId, (campaign) => holdUntold(app, campaign));
+    await heedLoss(app, zone, roomId);
+    await flushCancel(app, roomId);
     await sendDue(app, read()!, report, lines);
     const at = new Date(app.now()).toISOString();
     await change(app, roomId, (campaign) => {
