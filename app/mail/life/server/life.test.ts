@@ -201,6 +201,9 @@ test('people and bills keep to the mailboxes of the mode, and an empty page tell
   const names = async (mode: string): Promise<boolean> =>
     granted(await app.api(places.listPeople, { mode })).people.some(({ id }) => id.includes('harbourlight'));
   expect([await names('work'), await names('life')]).toEqual([true, false]);
+  await receive('h2', 'jonas@outlook.com', ago(1), 'Dinner', 'On Saturday?', { from: 'Jonas Brekke <jonas@outlook.com>' });
+  const { people } = granted(await app.api(places.listPeople, {}));
+  expect(people.find(({ id }) => id === 'em:jonas@outlook.com')).toMatchObject({ name: 'Jonas Brekke', detail: 'jonas@outlook.com' });
   expect(granted(await app.api(routes.billsBrief, { mode: 'work' }))).toMatchObject({ count: 0, elsewhere: true });
 });
 

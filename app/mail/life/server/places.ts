@@ -5,6 +5,7 @@ import { LargeMap } from '#core/server/large-map.ts';
 import { eachInSteps, mapInSteps, pause } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
+import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { request } from '#core/shared/route.ts';
 import { type AnyRecord, tableName } from '#core/shared/records.ts';
 import { companyLogo } from '#book/companies/shared/logo.ts';
@@ -59,17 +60,31 @@ async function listPlaces(app: App, mode?: string): Promise<routes.PlaceCard[]> 
   return sortInSteps(cards, newestFirst);
 }
 
+/** What people who are not on file call themselves in their latest mails. */
+async function namesInMail(app: App, wanted: ReadonlySet<string>): Promise<ReadonlyMap<string, string>> {
+  const names = new Map<string, string>();
+  if (!wanted.size) return names;
+  await eachInSteps(await app.use(mailIndex).mails(), ({ pty, dir, who }) => {
+    const [person] = dir === 'in' && wanted.has(pty) && !names.has(pty) ? _emailHeaderAddrs(who) : [];
+    if (person?.name) names.set(pty, person.name);
+    return names.size < wanted.size;
+  });
+  return names;
+}
+
 /** Those with unread mail first, then whoever wrote last. */
 async function listPeople(app: App, mode?: string): Promise<routes.PlaceCard[]> {
   const writers = (await app.use(inboxLists).parties(accountsOf(app, mode))).filter(({ inCount }) => inCount > 0);
   const inOrder = await sortInSteps(writers, (a, b) => Number(b.unread > 0) - Number(a.unread > 0) || b.lastInAt.localeCompare(a.lastInAt));
-  return mapInSteps(inOrder.slice(0, routes.mostPeople), ({ key, name, url, unread, lastInAt }) => {
+  const shown = inOrder.slice(0, routes.mostPeople);
+  const names = await namesInMail(app, new Set(shown.map(({ key }) => key).filter((key) => key.startsWith('em:'))));
+  return mapInSteps(shown, ({ key, name, url, unread, lastInAt }) => {
     const isKnown = !key.startsWith('em:');
     const detail = isKnown ? firstText(app.store.get('contact', key) ?? {}, 'company', 'email') : key.slice(3);
     return {
       id: key,
       type: isKnown ? 'contact' : '',
-      name: name || key.slice(3),
+      name: names.get(key) || name || key.slice(3),
       detail: detail || url,
       logo: '',
       kind: '',

@@ -1,6 +1,6 @@
 /** Tells once of each closed account that is active again, and offers to score it without a new deal. */
 import { ask } from '#core/page/ask.ts';
-import { call, element } from '#core/page/handlers.ts';
+import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { button, empty, field, openDialog, sectionHead, tryAgain } from '#core/page/kit.ts';
@@ -16,6 +16,8 @@ const toastId = 'zvEngageBack';
 const inWords = (day = ''): string => new Date(`${day}T12:00`).toLocaleDateString(undefined, { month: 'long', day: 'numeric' });
 
 export async function _zvEngageCheck(): Promise<void> {
+  // Told once the user is back at work.
+  if (on._zvUiMode() === 'life') return;
   const answer = await ask(accountReturns, {});
   const [first, ...others] = answer.ok ? answer.back : [];
   if (!first) return;
