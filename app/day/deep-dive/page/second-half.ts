@@ -1,4 +1,4 @@
-import { announce, call, expose } from '#core/page/handlers.ts';
+import { announce, call, expose, on } from '#core/page/handlers.ts';
 import { addToHead } from '#core/page/head-actions.ts';
 import { button } from '#core/page/kit.ts';
 import * as handlers from './handlers.ts';
@@ -10,7 +10,9 @@ declare module '#core/page/handlers.ts' {
 expose(handlers);
 
 addToHead(({ type, id }) =>
-  type === 'company' ? button({ label: 'Deep Dive', icon: 'layers', small: true, press: call('_ddOpenFor', type, id) }) : '',
+  type === 'company' && on._zvUiMode() !== 'life'
+    ? button({ label: 'Deep Dive', icon: 'layers', small: true, press: call('_ddOpenFor', type, id) })
+    : '',
 );
 
 /** The workspace is large and seldom open, so it comes with the first call of one of these. */

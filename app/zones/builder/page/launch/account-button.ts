@@ -37,7 +37,8 @@ async function read(companyId: string): Promise<void> {
 
 /** The button comes once it is known that there is no live zone. */
 export function launchAction({ type, id }: { type: string; id: string }): Html | '' {
-  if (type !== 'company') return '';
+  // A place of the user's own life is sold nothing.
+  if (type !== 'company' || on._zvUiMode() === 'life') return '';
   if (!live.has(id)) void read(id);
   return html`<span class="zl-acct" data-co="${id}">${content(id)}</span>`;
 }
