@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { PageView } from '../../shared/page-design.ts';
 import { zvEventBlocks } from './blocks.ts';
 import { registrationForm } from './form.ts';
-import { richText } from './render.ts';
+import { logoStrip, richText } from './render.ts';
 
 const { defaults, normalize, render, tick, videoEmbed } = zvEventBlocks;
 const brand = { primary: '', accent: '#9333ea', font: '', logo: '', footer: '' };
@@ -51,6 +51,15 @@ test('the page of a new event shows day, description, place and hosts, each as i
   const page = { virtual, orgLogo: '', orgName: '', partners: [], hostLogos: {}, hostGroups: [] };
   const online = drawn([], { location: '', brand: { ...brand, page } });
   expect(online.querySelector('[data-kind=map]')?.textContent?.trim()).toBe('Online · Zoom');
+});
+
+test('a sponsor without a logo stands on the page by name, beside whose event it is', () => {
+  const partners = [{ name: 'Frost & Co', logo: '', url: '' }];
+  const page = { virtual: null, orgLogo: '', orgName: 'Quill', partners, hostLogos: {}, hostGroups: [] };
+  const place = drawn([{ kind: 'partners' }], { brand: { ...brand, page } });
+  expect(place.querySelector('[data-kind=partners]')?.textContent?.trim()).toBe('Frost & Co');
+  place.innerHTML = String(logoStrip({ page }));
+  expect(place.textContent?.trim().split(/\s{2,}/)).toEqual(['Quill', 'with', 'Frost & Co']);
 });
 
 test('a form that lists the company too asks for it once, and may require it', () => {

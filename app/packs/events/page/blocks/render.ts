@@ -1,6 +1,6 @@
 // Draws the blocks of a registration page, for its guests and for the previews in the app.
 import { attributes, escape, html, trusted, type Html } from '#core/page/html.ts';
-import type { BlockKind, EventBrand, HostGroup, PageBlock, PageView } from '../../shared/page-design.ts';
+import type { BlockKind, EventBrand, HostGroup, PageBlock, PageView, PartnerLogo } from '../../shared/page-design.ts';
 import { marked, richParts } from '../../shared/rich-text.ts';
 import { whenLine } from '../../shared/when-line.ts';
 
@@ -63,15 +63,19 @@ export function joinButton({ page }: Partial<EventBrand>, url = ''): Html | '' {
   return html`<p>${shown}</p><p class="ev-quiet">The link is also in the confirmation and the reminders.</p>`;
 }
 
+/** A firm's logo, or its name where it has none. */
+const mark = ({ name, logo }: Pick<PartnerLogo, 'name' | 'logo'>): Html =>
+  logo ? html`<img src="${logo}" alt="${name}" title="${name}" />` : html`<b>${name}</b>`;
+
 /** The host's logo, and with it those of the partners. `own` stands where the host has none. */
-export function logoStrip({ page, logo }: Partial<EventBrand>, own = ''): Html | '' {
-  const mine = page?.orgLogo || logo || '';
-  const partners = (page?.partners ?? []).filter((partner) => partner.logo);
-  if (!mine && !own && !partners.length) return '';
+export function logoStrip({ page, logo: kitLogo }: Partial<EventBrand>, own = ''): Html | '' {
+  const [logo, name, partners] = [page?.orgLogo || kitLogo || '', page?.orgName ?? '', page?.partners ?? []];
+  const isNamed = Boolean(logo || (name && partners.length));
+  if (!isNamed && !own && !partners.length) return '';
   return html`<div class="logos">
-    ${mine ? html`<img src="${mine}" alt="${page?.orgName ?? ''}" />` : own && html`<span class="no-logo">${own}</span>`}
-    ${partners.length > 0 && (mine || own) && html`<small>with</small>`}
-    ${partners.map(({ name, logo: src }) => html`<img src="${src}" alt="${name}" title="${name}" />`)}
+    ${!logo && own ? html`<span class="no-logo">${own}</span>` : isNamed && mark({ name, logo })}
+    ${partners.length > 0 && (isNamed || own) && html`<small>with</small>`}
+    ${partners.map(mark)}
   </div>`;
 }
 
@@ -152,14 +156,11 @@ const drawers: { readonly [Kind in BlockKind]: Drawer<Kind> } = {
       })}
     </ul>`,
   partners: (_, { brand }) => {
-    const shown = (brand.page?.partners ?? []).filter(({ logo }) => logo);
+    const shown = brand.page?.partners ?? [];
     return (
       shown.length > 0 &&
       html`<div class="logos">
-        ${shown.map(({ name, logo, url }) => {
-          const picture = html`<img src="${logo}" alt="${name}" title="${name}" />`;
-          return /^https?:/i.test(url) ? html`<a href="${url}" target="_blank" rel="noreferrer">${picture}</a>` : picture;
-        })}
+        ${shown.map((one) => (/^https?:/i.test(one.url) ? html`<a href="${one.url}" target="_blank" rel="noreferrer">${mark(one)}</a>` : mark(one)))}
       </div>`
     );
   },

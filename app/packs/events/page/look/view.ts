@@ -77,7 +77,7 @@ export function evFromCard(record: EventRecord = openEvent()): PageView {
         virtual: online ? virtual : null,
         orgLogo: own.logo,
         orgName: own.name,
-        partners: _epPartnersNow.flatMap(({ name, logo }) => (logo ? [{ name, logo, url: '' }] : [])),
+        partners: _epPartnersNow.map(({ name, logo }) => ({ name, logo, url: '' })),
         hostLogos: isLoaded ? _epHostLogosNow : {},
         hostGroups: isLoaded ? _epHostGroupsNow : [],
       },
