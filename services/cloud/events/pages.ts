@@ -163,10 +163,21 @@ function remove({ eventToken }: EventOperations['delete'][0], cloud: Cloud, call
   return {};
 }
 
-/** What everybody may know: the link to an online event comes with the seat. */
-export function guestPage(cloud: Cloud, token: string): GuestPage {
+/** How a guest's mail names them in its link to cancel. */
+export interface OwnLink {
+  cancel?: string | undefined;
+  key?: string | undefined;
+}
+function isGuests({ db }: Cloud, token: string, { cancel, key }: OwnLink): boolean {
+  if (!cancel || !key) return false;
+  return db.prepare('SELECT 1 FROM event_registrations WHERE token = ? AND id = ? AND key = ?').get(token, cancel, key) !== undefined;
+}
+
+/** What everybody may know: the link to an online event comes with the seat. A page that is down still lets its guests cancel. */
+export function guestPage(cloud: Cloud, token: string, link: OwnLink = {}): GuestPage {
   const page = findPage(cloud, token);
-  if (!page || page.downAt) throw new Refusal(404, 'This event page is not there any more. Ask your host for a fresh link.');
+  if (!page || (page.downAt && !isGuests(cloud, token, link)))
+    throw new Refusal(404, 'This event page is not there any more. Ask your host for a fresh link.');
   const content = contentOf(page);
   const {
     title,
@@ -294,8 +305,10 @@ export const pageEndpoints: Endpoint[] = [
         .run(sent.eventToken, sent.ref, isoNow(cloud).slice(0, 10));
     return {};
   }),
-  forAnyone({ method: 'GET', path: `${cloudPaths.siteBaseUrl}/e/:token` }, { token: z.string() }, (sent, cloud) =>
-    pageOrWord(cloud, sent.token),
+  forAnyone(
+    { method: 'GET', path: `${cloudPaths.siteBaseUrl}/e/:token` },
+    { token: z.string(), cancel: z.string().optional(), key: z.string().optional() },
+    (sent, cloud) => pageOrWord(cloud, sent.token, sent),
   ),
   forAnyone({ method: 'GET', path: `${base}/img/:token/:h` }, { token, h: z.string() }, (sent, { db }): Reply => {
     const found = db
@@ -307,8 +320,8 @@ export const pageEndpoints: Endpoint[] = [
 ];
 
 /** The page as a document with the event in it, so that it stands without another request and a shared link shows what it is. */
-export function pageDocument(cloud: Cloud, eventToken: string): Reply {
-  const page = guestPage(cloud, eventToken);
+export function pageDocument(cloud: Cloud, eventToken: string, link?: OwnLink): Reply {
+  const page = guestPage(cloud, eventToken, link);
   const { title, when, description, headerImage } = page;
   const facts = {
     'og:title': title,
@@ -328,9 +341,9 @@ export function pageDocument(cloud: Cloud, eventToken: string): Reply {
 }
 
 /** For a browser, which shows a page in place of an answer. */
-export function pageOrWord(cloud: Cloud, eventToken: string): Reply {
+export function pageOrWord(cloud: Cloud, eventToken: string, link?: OwnLink): Reply {
   try {
-    return pageDocument(cloud, eventToken);
+    return pageDocument(cloud, eventToken, link);
   } catch (error) {
     if (error instanceof Refusal)
       return plainPage(error.status, 'This event page is not there any more', 'Ask your host for a fresh link.');

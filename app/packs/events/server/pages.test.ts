@@ -188,6 +188,17 @@ test('a guest who cancels gets the same calendar entry taken off, and a deleted 
   expect(eventToken).toMatch(/^[0-9a-f]{32}$/);
 });
 
+test('a page that was taken down is gone for all but its guests, who can still cancel', async () => {
+  const { world, ann, published, register, mailTo } = await start();
+  await using _ = world;
+  await register('Cy');
+  const [link = ''] = /\?cancel=3D[0-9a-f]+&key=3D[0-9a-f]+/.exec(mailTo('cy').words) ?? [];
+  expect(await ann.api(unpublishEvent, { id: published.room.id })).toEqual(ok);
+  const status = async (query: string): Promise<number> => (await fetch(published.url + query)).status;
+  const own = link.replaceAll('=3D', '=');
+  expect([await status(''), await status(own), await status(own.replace(/key=.*/, 'key=guessed'))]).toEqual([404, 200, 404]);
+});
+
 test('only its owner may ask about a page, and what the service has not confirmed is asked for again', async () => {
   const { world, ann, ben, eventToken, register, guest, published } = await start();
   await using _ = world;
