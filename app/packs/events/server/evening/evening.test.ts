@@ -199,7 +199,11 @@ test('what two hosts mark at the door and what a guest says comes into the book,
   expect(recap.ok && recap.html).toContain('It cost $1,200.50');
   expect(await app.api(logRecap, { recordId, includeCosts: false })).toMatchObject({ result: 'created' });
   expect(await app.api(logRecap, { recordId, includeCosts: false })).toMatchObject({ result: 'same' });
-  expect(await app.api(sendRecap, { recordId, to: 'x, cy@fir.example', message: 'Hi', includeCosts: false })).toMatchObject({ sent: 1 });
+  const to = 'bo@elm, Cy Fir <cy@fir.example>';
+  expect(await app.api(sendRecap, { recordId, to, message: 'Hi', includeCosts: false })).toMatchObject({
+    sent: 1,
+    failed: ['bo@elm: not an email address'],
+  });
   expect(await app.api(sendSummaryNow, { recordId })).toMatchObject({ sent: 2, failed: [] });
   expect(mailTo('el@elm.example')).toContain('?ref=el');
   expect(mailTo('el@elm.example')).not.toContain('?ref=bo');

@@ -146,6 +146,18 @@ export async function buildRecap(app: App, { rec }: FoundEvent, withCosts: boole
   };
 }
 
+/** A name may stand before its address; what holds none is told, and not passed over. */
+function recipientsIn(typed: string): { to: string[]; wrong: string[] } {
+  const [to, wrong] = [new Set<string>(), new Set<string>()];
+  for (const part of typed.split(/[,;\n]+/).flatMap((one) => one.trim() || [])) {
+    const words = part.split(/\s+/).map((one) => one.replace(/^<|>$/g, '').toLowerCase());
+    const found = words.filter((one) => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(one));
+    for (const one of found) to.add(one);
+    for (const one of found.length ? words.filter((word) => word.includes('@') && !found.includes(word)) : [part]) wrong.add(one);
+  }
+  return { to: [...to], wrong: [...wrong] };
+}
+
 const gone = 'That event is not on file any more.';
 const recordId = z.string();
 
@@ -167,8 +179,7 @@ export const answerRecap: Answered[] = [
   answer(sendRecap, { recordId, to: z.string(), message: z.string().max(10_000), includeCosts: z.boolean() }, async (sent, app) => {
     const event = app.use(eventRecords).byId(sent.recordId);
     if (!event) return refuse(404, gone);
-    const given = new Set(sent.to.split(/[\s,;]+/).map((one) => one.replace(/^<|>$/g, '').toLowerCase()));
-    const to = [...given].filter((one) => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(one));
+    const { to, wrong } = recipientsIn(sent.to);
     if (!to.length) return refuse(400, 'Add at least one email address.');
     if (to.length > 50) return refuse(400, 'A recap goes to at most 50 people at once.');
     const { subject, html, text: words } = await buildRecap(app, event, sent.includeCosts, sent.message);
@@ -177,6 +188,6 @@ export const answerRecap: Answered[] = [
       event.rec,
       to.map((one) => ({ purpose: 'personal', to: one, subject, html, text: words })),
     );
-    return { ok: true, sent: reached.length, failed };
+    return { ok: true, sent: reached.length, failed: [...wrong.map((one) => `${one}: not an email address`), ...failed] };
   }),
 ];
