@@ -78,14 +78,31 @@ async function waitingSteps({ store }: App, contactId: string): Promise<Schedule
 
 /** After so long without its next mail, a colleague's sequence is taken to have ended. */
 const colleaguesRestMs = 14 * dayMs;
+const inColleagues = 'in a colleague’s sequence';
 
-/** The steps of a colleague's sequence wait on their computer; what has gone out tells of it here. */
-async function isInColleagues({ store, now }: App, contactId: string): Promise<boolean> {
+/** Since when a colleague's sequence writes to this person; nothing where none does. Its steps wait on their computer, but what has gone out tells of it here. */
+async function colleaguesSince({ store, now }: App, contactId: string): Promise<string | undefined> {
   const theirs = (await store.find('email_send', { contactId })).filter(
     ({ syncedFromInstall, sequenceId, sentAt = '' }) => syncedFromInstall && sequenceId && now() - Date.parse(sentAt) < colleaguesRestMs,
   );
-  const steps = Map.groupBy(theirs, ({ sequenceId }) => sequenceId);
-  return [...steps.values()].some((sent) => sent.every(({ stepNum, totalSteps }) => Number(stepNum) < Number(totalSteps)));
+  const running = [...Map.groupBy(theirs, ({ sequenceId }) => sequenceId).values()].filter((sent) =>
+    sent.every(({ stepNum, totalSteps }) => Number(stepNum) < Number(totalSteps)),
+  );
+  return running.flatMap((sent) => sent.map(({ sentAt = '' }) => sentAt)).toSorted()[0];
+}
+
+/** Two who enrol a person in the same hour don't know of each other yet: whoever's first mail left later ends their run before its next one. */
+export async function giveWay(app: App, { contactId = '', sequenceId, enrolledAt }: ScheduledEmail): Promise<boolean> {
+  const sequence = app.store.get('sequence', sequenceId ?? '');
+  // Whoever is invited to an event may be in another sequence.
+  if (!sequence || sequence.eventId) return false;
+  const theirs = await colleaguesSince(app, contactId);
+  if (!theirs) return false;
+  const run = (await app.store.find('scheduled_email', { contactId, sequenceId })).filter((row) => row.enrolledAt === enrolledAt);
+  const [ours] = run.flatMap(({ sentAt }) => sentAt || []).toSorted();
+  if (ours && ours <= theirs) return false;
+  await app.use(sendQueue).cancel(run, inColleagues);
+  return true;
 }
 
 /** `force` lets a person be in two sequences, but never twice in one. */
@@ -97,7 +114,7 @@ async function whyNot(app: App, contact: Contact, { id: sequenceId, enrollRules 
   if (noMail) return noMail;
   if (hasCallBooked(contact) && enrollRules?.stopOnCallBooked !== false) return 'call booked';
   if ((await waitingSteps(app, contact.id)).some((row) => !force || row.sequenceId === sequenceId)) return 'already in a sequence';
-  if (!force && (await isInColleagues(app, contact.id))) return 'in a colleague’s sequence';
+  if (!force && (await colleaguesSince(app, contact.id))) return inColleagues;
   // Of a couple each may be a guest of an event.
   for (const other of force ? [] : await sharingAddress(app, contact))
     if ((await waitingSteps(app, other.id)).some((row) => row.sequenceId === sequenceId))

@@ -60,6 +60,21 @@ test('whom a colleague’s sequence still writes to is held back until its last 
   expect([await enrolled(1), await enrolled(2)]).toMatchObject([{ enrolled: 0 }, { enrolled: 1 }]);
 });
 
+test('of two colleagues who enrol one person in the same hour, the one whose first mail left first goes on', async () => {
+  await startSequence(app, ['ann', 'ben']);
+  await sendStep(app, 1);
+  const theirs = { syncedFromInstall: 'inst_ben', sequenceId: 'theirs', status: 'sent', stepNum: 1, totalSteps: 2 };
+  const sentAt = (agoMs: number): string => new Date(app.now() - agoMs).toISOString();
+  await app.store.put('email_send', { id: 'Mail-a', ...theirs, contactId: 'ann', sentAt: sentAt(60_000) });
+  await app.store.put('email_send', { id: 'Mail-b', ...theirs, contactId: 'ben', sentAt: sentAt(-60_000) });
+  await sendStep(app, 2);
+  expect([await statusesOf(app, 'ann'), await statusesOf(app, 'ben')]).toEqual([
+    ['sent', 'cancelled', 'cancelled'],
+    ['sent', 'sent', 'pending'],
+  ]);
+  expect(app.store.get('contact', 'ann')?.currentSequence).toBe('');
+});
+
 test('unenrolling and deleting cancel held mails too, and an opt-out stays one', async () => {
   const id = await startSequence(app, ['ann', 'ben', 'cy']);
   await Promise.all([hold('ann'), hold('ben'), app.store.patch('contact', 'cy', { status: 'opt-out' })]);
