@@ -147,19 +147,30 @@ async function applyFields(app: App, incoming: FieldsChange, sender: string, vie
     passOn(app, type, stored, sender, view, (to) =>
       _rsQueue(app, { k: 'rec', type, rid, f: fields, ft: times, t: incoming.t, aud: to, of: sender }),
     );
+  const other = isBack && clock.instead ? (app.store.get(type, clock.instead) as AnyRecord | null) : null;
+  if (other) await giveUp(app, type, other, { t: app.now(), sender, view, into: rid, wasChanged: true });
   return true;
 }
 
-async function applyDeletion(app: App, { type, rid, into, t }: Deletion, sender: string, view: RecSyncView): Promise<boolean> {
+async function applyDeletion(app: App, { type, rid, into: named, t }: Deletion, sender: string, view: RecSyncView): Promise<boolean> {
   if (!isTaking(app, type, view)) return false;
   const record = app.store.get(type, rid) as AnyRecord | null;
   const clock = _rsClockGet(app, type, rid);
   if (record?.teamSyncOff) return false;
   if (!record) {
-    if (t > (clock?.deletedAt ?? 0)) _rsClockPut(app, type, rid, { f: clock?.f ?? {}, deletedAt: t });
+    if (t > (clock?.deletedAt ?? 0)) _rsClockPut(app, type, rid, { ...clock, f: clock?.f ?? {}, deletedAt: t });
     return false;
   }
   const latest = Math.max(...Object.values(clock?.f ?? { any: timeOf(record) }));
+  // What it was merged into may have been merged here, too.
+  const heir = named && !app.store.get(type, named) ? app.use(heirs)(named) : named;
+  const into = heir === rid ? named : heir;
+  if (named && heir === rid && named < rid) {
+    // Each was merged into the other. All keep the same one, and whoever has that sends it again.
+    const gone = _rsClockGet(app, type, named);
+    _rsClockPut(app, type, named, { ...gone, f: gone?.f ?? {}, instead: rid });
+    return false;
+  }
   // Two who merged the same records, each into the other's, would be left with none.
   const isLast = into !== undefined && !app.store.get(type, into) && Boolean(_rsClockGet(app, type, into)?.deletedAt);
   // A merge holds, also for whoever worked on the record meanwhile: back beside its heir, it would be a duplicate again.
@@ -172,12 +183,27 @@ async function applyDeletion(app: App, { type, rid, into, t }: Deletion, sender:
     if (aud) _rsQueueRecord(app, type, record, aud, { def: definitionOf(app, type), ...own });
     return false;
   }
-  passOn(app, type, record, sender, view, (aud) => _rsQueue(app, { k: 'del', type, rid, into, t, aud, of: sender }));
-  // Mail, tasks and queued sends never left this install, so only it can move them.
-  if (isMerged) await app.use(merges).follow(type, record, into, latest >= t);
-  await app.store.remove(type, rid, { actor: 'sync', ...(isMerged && { into }) });
-  _rsClockPut(app, type, rid, { f: clock?.f ?? {}, deletedAt: t, aud: clock?.aud });
+  await giveUp(app, type, record, { t, sender, view, ...(isMerged && { into }), wasChanged: latest >= t });
   return true;
+}
+
+interface GivenUp {
+  t: number;
+  sender: string;
+  view: RecSyncView;
+  /** The record that it was merged into. */
+  into?: string;
+  wasChanged: boolean;
+}
+async function giveUp(app: App, type: TableName, record: AnyRecord, { t, sender, view, into, wasChanged }: GivenUp): Promise<void> {
+  const clock = _rsClockGet(app, type, record.id);
+  passOn(app, type, record, sender, view, (aud) =>
+    _rsQueue(app, { k: 'del', type, rid: record.id, ...(into && { into }), t, aud, of: sender }),
+  );
+  // Mail, tasks and queued sends never left this install, so only it can move them.
+  if (into) await app.use(merges).follow(type, record, into, wasChanged);
+  await app.store.remove(type, record.id, { actor: 'sync', ...(into && { into }) });
+  _rsClockPut(app, type, record.id, { f: clock?.f ?? {}, deletedAt: t, aud: clock?.aud });
 }
 
 async function applyLink(app: App, { k, a, b, t }: LinkMove, sender: string, view: RecSyncView): Promise<boolean> {

@@ -68,8 +68,14 @@ export function _rsAudSame(a: unknown, b: unknown): boolean {
 
 const clockId = (type: string, id: string): string => `${type}:${id}`;
 export const _rsClockGet = ({ store }: App, type: string, id: string): Clock | null => store.get('rec_clock', clockId(type, id));
-export function _rsClockPut({ store }: App, type: string, id: string, { f, deletedAt, aud }: Omit<Clock, keyof BaseRecord>): void {
-  void store.put('rec_clock', { id: clockId(type, id), f, ...(deletedAt && { deletedAt }), ...(aud && { aud }) });
+export function _rsClockPut({ store }: App, type: string, id: string, { f, deletedAt, instead, aud }: Omit<Clock, keyof BaseRecord>): void {
+  void store.put('rec_clock', {
+    id: clockId(type, id),
+    f,
+    ...(deletedAt && { deletedAt }),
+    ...(instead && { instead }),
+    ...(aud && { aud }),
+  });
 }
 
 /** When a record was last written, for fields that have no clock yet. */

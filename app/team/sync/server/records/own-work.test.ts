@@ -273,19 +273,12 @@ test('colleagues who merge the same people keep one, and what only one install h
   await everyone();
   await everyone();
   const owners = ({ store }: TestApp) => store.getAll('contact').map(({ id, syncedFromInstall = '' }) => [id, syncedFromInstall !== '']);
-  expect([a, b].map((app) => owners(app).toSorted())).toEqual([
-    [
-      ['Contact-ann', false],
-      ['Contact-ben', true],
-    ],
-    [
-      ['Contact-ann', true],
-      ['Contact-ben', false],
-    ],
-  ]);
+  expect([a, b].map(owners)).toEqual([[['Contact-ann', false]], [['Contact-ann', true]]]);
 
+  await b.store.put('contact', { id: 'Contact-new', ...dee });
+  await everyone();
   const waiting = { status: 'pending', dueAt: '2999-01-01T00:00:00Z' };
-  for (const contactId of ['Contact-ann', 'Contact-ben']) {
+  for (const contactId of ['Contact-ann', 'Contact-new']) {
     for (const app of [a, b]) await app.store.put('scheduled_email', { id: `Sch-${contactId}`, contactId, ...waiting });
   }
   const rule = {
@@ -319,6 +312,27 @@ test('a merge holds for a colleague who worked on the account meanwhile, and wha
   for (const { store } of [a, b]) {
     expect(store.getAll('company')).toMatchObject([{ id: 'Comp-1', companyCity: 'Ilwaco' }]);
     expect(store.getAll('opportunity')).toMatchObject([{ companyId: 'Comp-1', company: 'Harbor' }]);
+  }
+});
+
+test.each([
+  ['Comp-1', 'Comp-2'],
+  ['Comp-2', 'Comp-1'],
+])('of a colleague’s accounts that one merged into %s and another into %s, all keep the same one', async (bens, cleos) => {
+  await using team = await startTeam(['ann@quill.example', 'ben@quill.example', 'cleo@quill.example']);
+  const [ann, ben, cleo] = team.installs;
+  for (const id of ['Comp-1', 'Comp-2', 'Comp-3']) {
+    await ann.store.put('company', { id, companyName: `Harbor ${id}`, space: 'work' });
+    await ann.store.put('contact', { id: `Contact-${id}`, firstName: id, companyId: id });
+  }
+  await exchange(ann, ben, cleo);
+  await ben.api(dupesMerge, { type: 'company', keepId: bens, mergeIds: [cleos, 'Comp-3'] });
+  await cleo.api(dupesMerge, { type: 'company', keepId: cleos, mergeIds: [bens] });
+  await cleo.store.patch('company', cleos, { companyCity: 'Astoria' });
+  for (const _ of [1, 2, 3, 4]) await exchange(ann, ben, cleo);
+  for (const { store } of [ann, ben, cleo]) {
+    expect(store.getAll('company')).toMatchObject([{ id: 'Comp-1', companyCity: 'Astoria' }]);
+    expect(store.getAll('contact').map(({ companyId }) => companyId)).toEqual(['Comp-1', 'Comp-1', 'Comp-1']);
   }
 });
 
