@@ -3,6 +3,7 @@ import { startTestApp } from '#core/server/testing.ts';
 import { quickFilters } from '#book/records/shared/quick-filters.ts';
 import { features } from '#features.server.ts';
 import { memberMail } from '#insight/reports/shared/activity.ts';
+import { renameSelf } from './account-team.ts';
 import { addTeamMember, changeAccountTeam, membersFromLog, teamNames } from '../shared/account-team.ts';
 
 test('an account’s team keeps the names it had as a text, has nobody twice and at most one owner', async () => {
@@ -38,6 +39,23 @@ test('an account’s team keeps the names it had as a text, has nobody twice and
   expect(await app.api(memberMail, { member: 'ann lee' })).toMatchObject({
     accounts: [{ name: 'Marsvik', sent: 1, received: 1, lastAt: '2026-02-04T09:00:00Z' }],
     totals: { sent: 1, received: 1 },
+  });
+  await app.close();
+});
+
+test('whoever has another name owns their accounts under it', async () => {
+  const app = await startTestApp(features);
+  await app.saveConfig({ userEmail: 'cleo@quill.example', userName: 'Cleo Marsh' });
+  const accountTeam = [
+    { id: 'a', name: 'Cleo Marsh', email: 'cleo@quill.example', isOwner: true },
+    { id: 'b', name: 'Cleo Marsh', email: 'another@quill.example' },
+  ];
+  await app.store.put('company', { id: 'Comp-1', companyName: 'Marsvik', accountOwner: 'Cleo Marsh', accountTeam });
+  await app.saveConfig({ userName: 'Cleo Ashe' });
+  await renameSelf(app);
+  expect(app.store.get('company', 'Comp-1')).toMatchObject({
+    accountOwner: 'Cleo Ashe',
+    accountTeam: [{ name: 'Cleo Ashe' }, { name: 'Cleo Marsh' }],
   });
   await app.close();
 });

@@ -5,6 +5,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { isTableName, newId } from '#core/shared/records.ts';
+import { ownName } from '#core/shared/self.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { nameKey } from '#book/contacts/shared/name-key.ts';
 import {
@@ -90,6 +91,20 @@ export async function readdressMember(app: App, { from, to }: { from: string; to
     await app.saveConfig(({ localOrgRoster = [] }) => ({
       localOrgRoster: localOrgRoster.map((one) => (isThem(one) ? { ...one, email: to } : one)),
     }));
+}
+
+/** The user has another name: the accounts that they work on, or own, name them by it. */
+export async function renameSelf(app: App): Promise<void> {
+  const config = app.loadConfig();
+  const [name, own, former] = [ownName(config), plain(config.userEmail), config.formerNames ?? []];
+  const isStale = (one: TeamMember): boolean => plain(one.email) === own && former.includes(one.name ?? '');
+  if (!own || !former.length) return;
+  for (const { id, accountTeam } of await app.store.findLiteSoon('company', ['accountTeam'])) {
+    if (!former.some((one) => String(accountTeam ?? '').includes(one)) || !teamOf(app.store.get('company', id)?.accountTeam).some(isStale))
+      continue;
+    await pause();
+    await changeTeam(app, 'company', id, (team) => team.map((one) => (isStale(one) ? { ...one, name } : one)));
+  }
 }
 
 const text = z.string().max(1000).optional();

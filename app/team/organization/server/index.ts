@@ -1,5 +1,5 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
-import { accountTeamRoutes, readdressMember } from './account-team.ts';
+import { accountTeamRoutes, readdressMember, renameSelf } from './account-team.ts';
 import { organizationRoutes } from './answer-organization.ts';
 import { pairingRoutes } from './answer-pairing.ts';
 import { companyDirectory, makeDirectory } from './directory.ts';
@@ -26,5 +26,6 @@ export const organization: ServerFeature = {
     app.every('a request to join the organization', checkedMs, async () => {
       if (pendingOf(app.loadConfig())) await checkAgain(app);
     });
+    app.every('the user’s name on their accounts', 3_600_000, () => renameSelf(app));
   },
 };
