@@ -47,9 +47,17 @@ function stepsOf(app: App, talks: boolean): Step[] {
       title: 'Bring in your companies and people',
       done: companies > 0 || store.count('contact') > 0 || store.count('lead') > 0,
       detail: companies ? counted(companies, 'company', 'companies') : '',
-      why: 'Everything else hangs on them. A spreadsheet is imported from the Companies page, another CRM is brought over under Settings, Integrations.',
-      ask: 'Where do you keep your customers today?',
-      at: { page: 'companies' },
+      ...(config.orgSyncKey && !config.recSync?.enabled
+        ? {
+            why: 'Your colleagues have them already. They come once you switch on “Share my records with my team”, under Settings, Integrations, Team.',
+            ask: 'Shall your colleagues’ records come here?',
+            at: { page: 'config', tab: 'integrations', sub: 'team' },
+          }
+        : {
+            why: 'Everything else hangs on them. A spreadsheet is imported from the Companies page, another CRM is brought over under Settings, Integrations.',
+            ask: 'Where do you keep your customers today?',
+            at: { page: 'companies' },
+          }),
     },
     {
       title: 'Choose your line of work',

@@ -67,6 +67,10 @@ test('the setup is measured by what the install holds, and its next step is the 
   expect(await next()).toEqual([0, false, 'Connect your mailbox']);
   await app.saveConfig({ gmailEmail: 'me@gmail.com', gmailAppPassword: 'secret', backupSchedule: 'daily' });
   expect(await next()).toEqual([2, false, 'Bring in your companies and people']);
+  // Whoever joined their organization has them from there, and imports none twice.
+  await app.saveConfig({ orgSyncKey: 'key' });
+  expect(await app.api(setupState, {})).toMatchObject({ next: { at: { sub: 'team' } } });
+  await app.saveConfig({ orgSyncKey: '' });
   await app.store.put('company', { id: 'c', companyName: 'Marsvik' });
   expect(await next()).toEqual([3, false, 'Choose your line of work']);
 

@@ -186,17 +186,20 @@ async function ofTheirComputer(): Promise<string> {
 }
 
 /** What they shared stays with the team; the rest needs somebody who carries on. */
-const ofTheirWork =
-  'Their live pages and open tasks stay with them. “Lost…” beside their name hands these to a colleague, and erases that computer.';
+const ofTheirWork = [
+  'Their accounts stay with the team: choose another owner on each, and its open deals go along.',
+  'Their live pages and open tasks stay with them. “Lost…” beside their name hands these to a colleague, and erases that computer.',
+];
 
 export async function _orgAdminSetStatus(installId: string, status: 'active' | 'inactive'): Promise<void> {
-  const asks = async (): Promise<boolean> => showConfirm('Deactivate this member?', [await ofTheirComputer(), ofTheirWork], 'Deactivate');
+  const asks = async (): Promise<boolean> =>
+    showConfirm('Deactivate this member?', [await ofTheirComputer(), ...ofTheirWork], 'Deactivate');
   if (status === 'inactive' && !(await asks())) return;
   await settle(ask(routes.setMemberStatus, { installId, status }), 'Failed');
 }
 
 export async function _orgAdminRemoveMember(installId: string, name: string): Promise<void> {
-  const lines = ['They drop out of every team.', await ofTheirComputer(), ofTheirWork];
+  const lines = ['They drop out of every team.', await ofTheirComputer(), ...ofTheirWork];
   if (!(await showConfirm(`Remove ${name || 'this person'} from the org?`, lines, 'Remove'))) return;
   const answer = await ask(routes.setMemberStatus, { installId, status: 'inactive' });
   if (answer.ok) tell('success', 'Removed from the org', `${name || 'They'} no longer see the org’s data.`);
