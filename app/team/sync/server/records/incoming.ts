@@ -183,7 +183,7 @@ async function applyDeletion(app: App, { type, rid, into: named, t }: Deletion, 
     if (aud) _rsQueueRecord(app, type, record, aud, { def: definitionOf(app, type), ...own });
     return false;
   }
-  await giveUp(app, type, record, { t, sender, view, ...(isMerged && { into }), wasChanged: latest >= t });
+  await giveUp(app, type, record, { t, sender, view, into, wasChanged: latest >= t });
   return true;
 }
 
@@ -191,18 +191,17 @@ interface GivenUp {
   t: number;
   sender: string;
   view: RecSyncView;
-  /** The record that it was merged into. */
-  into?: string;
+  /** The record that it was merged into, which may not be on this install. */
+  into: string | undefined;
   wasChanged: boolean;
 }
 async function giveUp(app: App, type: TableName, record: AnyRecord, { t, sender, view, into, wasChanged }: GivenUp): Promise<void> {
   const clock = _rsClockGet(app, type, record.id);
-  passOn(app, type, record, sender, view, (aud) =>
-    _rsQueue(app, { k: 'del', type, rid: record.id, ...(into && { into }), t, aud, of: sender }),
-  );
+  const isMerged = into !== undefined && app.store.get(type, into) !== null;
+  passOn(app, type, record, sender, view, (aud) => _rsQueue(app, { k: 'del', type, rid: record.id, into, t, aud, of: sender }));
   // Mail, tasks and queued sends never left this install, so only it can move them.
-  if (into) await app.use(merges).follow(type, record, into, wasChanged);
-  await app.store.remove(type, record.id, { actor: 'sync', ...(into && { into }) });
+  if (isMerged) await app.use(merges).follow(type, record, into, wasChanged);
+  await app.store.remove(type, record.id, { actor: 'sync', ...(isMerged && { into }) });
   _rsClockPut(app, type, record.id, { f: clock?.f ?? {}, deletedAt: t, aud: clock?.aud });
 }
 
