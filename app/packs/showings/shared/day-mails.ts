@@ -20,7 +20,7 @@ export function dayLabel(day = ''): string {
 }
 
 function stopLines({ at, address, town, headline, price }: Stop, index: number): string[] {
-  const about = [headline, money(price)].filter(Boolean).join(' · ');
+  const about = [headline, money(price) || price].filter(Boolean).join(' · ');
   return [`${index + 1}. ${phrase('', hm(at), ' — ')}${address || 'A stop'}${phrase(', ', town)}`, ...(about ? [`   ${about}`] : [])];
 }
 

@@ -64,7 +64,11 @@ function sectionsOf(content: SellerContent): { news: Section[]; more: Section[] 
           ? [
               ...(number(deal.salePrice) ? [`Sale price ${_sdMoney(deal.salePrice)}`] : []),
               ...(deal.closingDate ? [`Closing ${shortDay(deal.closingDate)}`] : []),
-              ...now.map(({ label, state, detail }) => `${label}: ${state === 'now' ? 'under way' : state}${phrase(' (', detail, ')')}`),
+              ...now.map(({ label, state, detail }) =>
+                state === 'waived'
+                  ? `${label}: ${detail}`
+                  : `${label}: ${state === 'now' ? 'under way' : state}${phrase(' (', detail, ')')}`,
+              ),
             ]
           : [],
       ),

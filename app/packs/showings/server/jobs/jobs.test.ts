@@ -5,6 +5,7 @@ import { tableName } from '#core/shared/records.ts';
 import { proposals } from '#ai/agents/server/door.ts';
 import { startAgentApp } from '../../../../../tests/kit/agents.ts';
 import { dayFrom } from '#ai/agents/shared/days.ts';
+import { installPack } from '#packs/registry/shared/pack.ts';
 import { confirmText, itineraryText } from '../../shared/day-mails.ts';
 import { summaryPreview } from '../../shared/showing-day.ts';
 
@@ -45,6 +46,14 @@ test('a stop that moves by an hour earns fresh mails, in place of those that wai
     [1, 2].map(() => ({ preview: { body: expect.stringContaining('4:00 PM') } })),
   );
   expect(await app.use(proposals).pending()).toHaveLength(3);
+
+  // The buyer reads what the home costs by now.
+  await app.api(installPack, { id: 'real_estate' });
+  await app.store.put('on_market', { id: 'elm', listPrice: 1_190_000, listingStatus: 'Active' });
+  await app.store.patch(table, 'day', { stops: [{ ...stop, listingId: 'elm' }] });
+  expect(await app.runFor('itinerary')).toMatchObject([{ preview: { body: expect.stringContaining('$1,190,000') } }]);
+  await app.store.patch('on_market', 'elm', { listPrice: 1_150_000 });
+  expect(await app.runFor('itinerary')).toMatchObject([{ preview: { body: expect.stringContaining('$1,150,000') } }]);
 });
 
 test('a rated day of the last three is recapped, and again when somebody else waits', async () => {
