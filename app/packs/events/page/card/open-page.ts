@@ -16,7 +16,7 @@ export function showsPage(room: EventRoom | null, guests: readonly Lead[]): void
 /** The day and the place that they go by. */
 export function toldOf(when: string): string {
   const registered = untoldGuests.some(({ registeredAt }) => registeredAt);
-  return `They ${registered ? 'registered for' : 'were asked to come'} ${whenLine(when)}.`;
+  return `They ${registered ? 'registered for' : 'were asked to come on'} ${whenLine(when)}.`;
 }
 export function guestsShown(guests: Lead[]): void {
   _epRegs = guests;

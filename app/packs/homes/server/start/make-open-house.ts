@@ -19,6 +19,8 @@ import { publishEvent } from '#packs/events/shared/routes.ts';
 import { clockWords, openHouseFault, openHouseWhen } from '../../shared/open-house.ts';
 import { makeOpenHouse, type NewOpenHouse } from '../../shared/start-routes.ts';
 import { listings } from '../door.ts';
+import { _bzListingCard } from '../zones/home-cards.ts';
+import { _bzHeroPhoto } from '../zones/photos.ts';
 
 const openHouses = tableName('open_house');
 
@@ -79,6 +81,7 @@ async function hold(app: App, sent: NewOpenHouse): Promise<{ id: string; url: st
   const held = hosts.filter((id) => store.get('contact', id));
   const listingRef = `${listing._type}:${listingId}`;
   const before = await heldThen(app, listingRef, sent);
+  const { sub: facts } = await _bzListingCard(app, listing);
   const { id } = await store.put(openHouses, {
     ...before,
     id: before?.id ?? newId('Open_house-'),
@@ -93,7 +96,7 @@ async function hold(app: App, sent: NewOpenHouse): Promise<{ id: string; url: st
     timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone,
     status: 'Scheduled',
     openHouseKind: kind,
-    description: note,
+    description: [note, facts, text(listing.description)].filter(Boolean).join('\n\n'),
     address: [home.addr, home.town].filter(Boolean).join(', '),
     walkIn: true,
     fromName,
@@ -102,8 +105,11 @@ async function hold(app: App, sent: NewOpenHouse): Promise<{ id: string; url: st
   for (const other of [listingId, ...held]) await store.link(id, other);
   const parts: Part[] = [{ ok: true, text: `${what} for ${home.addr}: ${when}.` }];
 
+  const photo = publish ? await _bzHeroPhoto(app, listing._type, listingId) : '';
   const page = publish
-    ? await app.api(publishEvent, { recordId: id }).catch((error: unknown) => ({ ok: false as const, error: reasonOf(error) }))
+    ? await app
+        .api(publishEvent, { recordId: id, ...(photo && { headerImage: photo }) })
+        .catch((error: unknown) => ({ ok: false as const, error: reasonOf(error) }))
     : undefined;
   const url = page?.ok ? page.url : '';
   if (page?.ok) parts.push({ ok: true, text: 'Its page is live.' }, ...(page.warning ? [{ ok: false, text: page.warning }] : []));

@@ -17,7 +17,7 @@ test('an agent’s homes come with their sellers, pages and coming open houses, 
   const mine = { listingAgentRef: 'contact:me', listPrice: 500_000 };
   await put('on_market', { id: 'sold', address: '1 A Street', name: '1 A Street', listingStatus: 'Sold', ...mine });
   await put('on_market', { id: 'other', name: '2 B Street', listingStatus: 'Active', seller: 'sam@home.example' });
-  await put('on_market', { id: 'own', name: '3 C Street', listingStatus: 'Active', ...mine });
+  await put('on_market', { id: 'own', name: '3 C Street', listingStatus: 'Active', description: 'A yard with an old oak.', ...mine });
   const day = (days: number): string => new Date(app.now() + days * 86_400_000).toISOString().slice(0, 10);
   await put('open_house', { id: 'past', listing: 'own', openHouseDate: day(-2) });
   await put('open_house', { id: 'off', listing: 'own', openHouseDate: day(2), status: 'Cancelled' });
@@ -33,7 +33,15 @@ test('an agent’s homes come with their sellers, pages and coming open houses, 
   expect(await app.api(openHouseSetup, { listing: 'gone' })).toEqual({ ok: false, error: 'listing not found' });
   expect(await app.api(startZone, { id: 'gone' })).toMatchObject({ ok: false });
 
-  const plan = { listingId: 'own', kind: 'open', date: day(4), start: '13:00', end: '15:00', note: '', fromName: '' } as const;
+  const plan = {
+    listingId: 'own',
+    kind: 'open',
+    date: day(4),
+    start: '13:00',
+    end: '15:00',
+    note: 'Coffee and cake.',
+    fromName: '',
+  } as const;
   const asked = { ...plan, hosts: ['me', 'gone'], publish: true, signIn: true, invite: ['me'] };
   expect(await app.api(makeOpenHouse, { ...asked, end: '13:00' })).toMatchObject({ error: 'The end time has to be after the start.' });
   // Without the services nothing is out, and the record stands all the same.
@@ -43,6 +51,7 @@ test('an agent’s homes come with their sellers, pages and coming open houses, 
   expect(made.ok && app.store.get(tableName('open_house'), made.id)).toMatchObject({
     listingRef: 'on_market:own',
     teamRoles: { me: 'host' },
+    description: 'Coffee and cake.\n\nA yard with an old oak.',
   });
   // Pressed again for the same hours, it goes on with that record, and whoever got the invite gets no other.
   await app.store.patch(tableName('open_house'), made.ok ? made.id : '', { _invited: ['me'] } as object);

@@ -12,7 +12,7 @@ import { isOnMarket } from '#packs/homes/shared/listing.ts';
 import { offerRead, offerReadHtml } from '#packs/values/shared/home-reads.ts';
 import { confirmText, dayLabel, itineraryText } from '../../shared/day-mails.ts';
 import { publishDay, type ShowingDay, type Stop } from '../../shared/showing-day.ts';
-import { priceOn } from '../flow/summary.ts';
+import { priceOf, priceOn } from '../flow/summary.ts';
 import { nameOfDay, showingDays } from './days.ts';
 
 const OFFER_STALE_DAYS = 7;
@@ -56,10 +56,10 @@ const offerReads: Work = async function* ({ app, queue, attempt, now }, day) {
 
 const itineraries: Work = async function* (ctx, { stops: planned, ...plan }) {
   const day = { ...plan, stops: planned.map((stop) => ({ ...stop, price: priceOn(ctx.app, { ...plan, stops: planned }, stop) })) };
-  const prices = day.stops.map(({ price }) => price).join();
+  const news = day.stops.flatMap(({ price }, at) => (price === priceOf(planned[at]!) ? [] : `:${at}=${price}`)).join('');
   const people = ctx.app.use(buyers)._bzBuyers(day.id);
   for (const buyer of ctx.people(people.map(({ id }) => ({ contactId: id })))) {
-    const stamp = `showing_prep:itinerary:${day.id}:${buyer.contactId}:${day.date}:${stopsVersion(day.stops)}:${prices}`;
+    const stamp = `showing_prep:itinerary:${day.id}:${buyer.contactId}:${day.date}:${stopsVersion(day.stops)}${news}`;
     if (await ctx.queue.seen(stamp)) continue;
     const body = itineraryText(day, buyer.firstName, ownName(ctx.app.loadConfig()));
     yield {
