@@ -21,6 +21,7 @@ export let _etAiRelatedCards: CardOfType[] | null = null;
 /** What the fields of the open type are known to hold. */
 let kinds: { [field: string]: string } = {};
 let targets: Target[] = [];
+let stored: readonly string[] = [];
 /** The field by which an import finds the records of the open type. */
 let matchKey = '';
 
@@ -121,9 +122,15 @@ export function _etSuggest(): void {
   if (singular) singular.placeholder = label ? label.replace(/ies$/i, 'y').replace(/(?<!s)s$/i, '') : 'Boat';
 }
 
+/** The fields as the list names them. One that only has other capitals is the one that records hold already. */
+function typedFields(): string[] {
+  const known = new Map(stored.map((field) => [field.toLowerCase(), field]));
+  return fieldsIn(find('etFields')?.value ?? '').map((field) => known.get(field.toLowerCase()) ?? field);
+}
+
 export function _etShowKinds(): void {
   const place = find<HTMLElement>('etKinds');
-  const fields = fieldsIn(find('etFields')?.value ?? '');
+  const fields = typedFields();
   if (place) drawKinds(place, fields, kinds, targets);
   const match = find<HTMLElement>('etMatch');
   const chosen = match?.querySelector('select')?.value ?? matchKey;
@@ -168,7 +175,7 @@ export function typedType(type: string): TypeRequest {
     labelSingular: said('etLabelSingular'),
     icon: find('etIcon')?.value ?? 'grid',
     description: find('etDesc')?.value.trim() ?? '',
-    fields: fieldsIn(find('etFields')?.value ?? ''),
+    fields: typedFields(),
     fieldTypes: Object.fromEntries(Object.entries(kinds ? readKinds(kinds) : {}).filter(([, kind]) => kind)),
     matchKey: find<HTMLElement>('etMatch')?.querySelector('select')?.value ?? '',
     capabilities: ticked('etCapability') as Capability[],
@@ -187,6 +194,7 @@ export async function _etModalOpen(def?: TypeDefinition | null): Promise<void> {
   _etEditing = Boolean(def);
   kinds = { ...def?.fieldTypes };
   matchKey = def?.matchKey ?? '';
+  stored = def?.fields ?? [];
   const opened = openDialog({
     id: 'entityTypeModal',
     look: 'drawer',

@@ -46,9 +46,8 @@ async function newNamesOf(type: string): Promise<NewNames> {
   const found = _etEditing ? renamedFields(_etShown?.fields ?? [], typedType(type).fields ?? []) : {};
   const names: { [from: string]: string } = {};
   for (const [from, to] of Object.entries(found)) {
-    const isSame = from.toLowerCase() === to.toLowerCase();
     const lines = [`What the records hold under “${from}” then stands under “${to}”.`, 'As a new field it begins empty.'];
-    if (isSame || (await showConfirm(`Is “${to}” the new name of “${from}”?`, lines, 'Rename it', 'It’s a new field'))) names[from] = to;
+    if (await showConfirm(`Is “${to}” the new name of “${from}”?`, lines, 'Rename it', 'It’s a new field')) names[from] = to;
   }
   return names;
 }
