@@ -196,6 +196,16 @@ export function noteDeletion(app: App, { table, record, reason, into }: Deleted,
     _rsQueue(app, { k: 'del', type: table, rid: record.id, t, aud, ...(into && { into }) });
 }
 
+/** What waits to leave of a record that reaches nobody any more: a new one may name its account only with its second write. */
+function callOff(app: App, table: string, id: string): void {
+  const waiting = app.store.get('rec_outbox', clockId(table, id))?.change;
+  if (waiting?.k !== 'rec' || waiting.qid) return;
+  void app.store.remove('rec_outbox', clockId(table, id));
+  // Nobody has anything of it yet: once it is shared, it goes whole.
+  const clock = _rsClockGet(app, table, id);
+  if (clock && Object.keys(clock.f).every((field) => field in waiting.ft)) void app.store.remove('rec_clock', clock.id);
+}
+
 /** Turns a write into a change for those whom the record reaches. Never fails the write. */
 export function _rsFromWrite(app: App, write: Write): void {
   const { action, table, record, previous, actor } = write;
@@ -218,6 +228,7 @@ export function _rsFromWrite(app: App, write: Write): void {
     if (isReopened && !record.syncedFromInstall) return noteDeletion(app, { table, record: previous }, view);
     // Whose it is gets it back as their own.
     const aud = isReopened ? _rsAudOf(app, table, record, view) : leavesFor(app, table, record, view);
+    if (!aud && previous) callOff(app, table, record.id);
     noteChange(app, write, view, aud);
   } catch (error) {
     app.log(`[recsync] a change waits, as its account can’t be told: ${reasonOf(error)}`);

@@ -1,5 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import type { TestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
+import { setRef } from '#book/records/shared/ref-routes.ts';
+import { saveType } from '#book/records/shared/type-routes.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
 import { teamMail } from '#outreach/tracking/server/door.ts';
 import type { World } from '../../../../../services/cloud/testing.ts';
@@ -297,4 +300,23 @@ test('sharing begins with all that is on file; where everyone shares, new record
     await exchange(a, b);
     expect(['Comp-2', 'Comp-3'].map((id) => b.store.get('company', id)?.companyName)).toEqual(['Quill', undefined]);
   }, 10_000);
+});
+
+test('a new machine of a customer that is kept to oneself reaches nobody, though it names the customer only at last', async () => {
+  await using team = await startTeam([ann, ben]);
+  const [a, b] = team.installs;
+  const machine = tableName('machines');
+  await a.api(saveType, { type: machine, fields: ['customer'], fieldTypes: { customer: 'ref:company' } });
+  await a.store.put('company', { id: 'Comp-1', companyName: 'Harbor Freight', shareWith: 'none' });
+  await a.store.put('company', { id: 'Comp-2', companyName: 'Marsvik' });
+  for (const id of ['m1', 'm2']) await a.store.put(machine, { id, name: 'Chiller', customer: 'Harbor Freight' });
+  const point = (refId: string): Promise<object> =>
+    a.api(setRef, { entityType: machine, entityId: 'm1', key: 'customer', refType: 'company', refId });
+  await point('Comp-1');
+  await exchange(a, b);
+  expect([b.store.get(machine, 'm1'), b.store.get(machine, 'm2')]).toMatchObject([null, { name: 'Chiller' }]);
+  // Sold to another one, it comes whole.
+  await point('Comp-2');
+  await exchange(a, b);
+  expect(b.store.get(machine, 'm1')).toMatchObject({ name: 'Chiller', customer: 'Marsvik', companyId: 'Comp-2' });
 });
