@@ -26,6 +26,8 @@ export interface EventRecord extends AnyRecord {
   walkIn?: boolean;
   /** The contacts who were asked by mail to come by. */
   _invited?: string[];
+  /** Those of them who were written to before the page was up, and lack its link. */
+  _withoutLink?: string[];
   inviteLook?: string;
   inviteTagline?: string;
   /** Whose name its mail bears, and where answers go. */

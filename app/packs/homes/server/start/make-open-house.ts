@@ -115,10 +115,24 @@ async function hold(app: App, sent: NewOpenHouse): Promise<{ id: string; url: st
   if (page?.ok) parts.push({ ok: true, text: 'Its page is live.' }, ...(page.warning ? [{ ok: false, text: page.warning }] : []));
   else if (page) parts.push({ ok: false, text: page.error });
 
-  const knowing = before?._invited ?? [];
+  const [knowing, unlinked] = [before?._invited ?? [], before?._withoutLink ?? []];
   const asked = invite.filter((buyer) => !knowing.includes(buyer));
   if (asked.length < invite.length)
     parts.push({ ok: null, text: `${counted(invite.length - asked.length, 'buyer')} had the invite before.` });
+  if (url && unlinked.length) {
+    const {
+      sent: told,
+      sentIds,
+      missed,
+    } = await mailAll(app, unlinked, {
+      purpose: 'outreach',
+      subject: `${what}: ${home.addr}, ${when}`,
+      lines: () => [`The open house I wrote to you about has its page now: ${url}`],
+    });
+    await store.patch(openHouses, id, { _withoutLink: unlinked.filter((buyer) => !sentIds.includes(buyer)) } as Partial<EventRecord>);
+    if (told.length) parts.push({ ok: true, text: `${counted(told.length, 'buyer')} got the link that was missing: ${told.join(', ')}.` });
+    parts.push(...missedPart(missed));
+  }
   if (asked.length) {
     const {
       sent: told,
@@ -133,7 +147,8 @@ async function hold(app: App, sent: NewOpenHouse): Promise<{ id: string; url: st
         ...(url ? [`All about it: ${url}`] : []),
       ],
     });
-    await store.patch(openHouses, id, { _invited: [...knowing, ...sentIds] } as Partial<EventRecord>);
+    const invited = { _invited: [...knowing, ...sentIds], ...(!url && { _withoutLink: [...unlinked, ...sentIds] }) };
+    await store.patch(openHouses, id, invited as Partial<EventRecord>);
     if (told.length) parts.push({ ok: true, text: `${counted(told.length, 'buyer')} got the invite: ${told.join(', ')}.` });
     parts.push(...missedPart(missed));
   }

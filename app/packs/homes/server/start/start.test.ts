@@ -4,12 +4,14 @@ import { type AnyRecord, tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { makeOpenHouse, openHouseSetup, sellerHomes, startZone } from '../../shared/start-routes.ts';
+import { startWorld } from '../../../../../services/cloud/testing.ts';
 import { feedbackRow } from './zone.ts';
+
+const fields = { listingAgent: 'ref:contact', seller: 'ref:contact', listingStatus: 'pill' };
+const listing = { type: 'on_market', label: 'Listings', isPlace: true, fields: Object.keys(fields), fieldTypes: fields };
 
 test('an agent’s homes come with their sellers, pages and coming open houses, and say who may hold them open', async () => {
   const app = await startTestApp(features);
-  const fields = { listingAgent: 'ref:contact', seller: 'ref:contact', listingStatus: 'pill' };
-  const listing = { type: 'on_market', label: 'Listings', isPlace: true, fields: Object.keys(fields), fieldTypes: fields };
   await app.use(customTypes).change((types) => types.set('on_market', listing as never));
   const put = (type: string, record: object): Promise<unknown> => app.store.put(tableName(type), record as AnyRecord);
   await app.saveConfig({ userEmail: 'me@agent.example' });
@@ -59,6 +61,23 @@ test('an agent’s homes come with their sellers, pages and coming open houses, 
   expect(again.ok && [again.id, again.parts.map(({ ok }) => ok)]).toEqual([made.ok && made.id, [true, false, null]]);
   expect(await app.store.find(tableName('open_house'), {})).toHaveLength(4);
   await app.close();
+});
+
+test('buyers invited while the page of an open house was down get its link once it is up, and nothing a third time', async () => {
+  await using world = await startWorld(features, ['me@agent.example']);
+  const [app] = world.installs;
+  const openHouse = { type: 'open_house', label: 'Open houses', capabilities: ['event'], fields: [] };
+  await app.use(customTypes).change((types) => types.set('on_market', listing as never).set('open_house', openHouse as never));
+  await app.store.put(tableName('on_market'), { id: 'own', name: '3 C Street', listingStatus: 'Active' } as AnyRecord);
+  await app.store.put('contact', { id: 'ana', firstName: 'Ana', email: 'ana@buyer.example' });
+  const date = new Date(app.now() + 4 * 86_400_000).toISOString().slice(0, 10);
+  const plan = { listingId: 'own', kind: 'open', date, start: '13:00', end: '15:00', note: '', fromName: '' } as const;
+  const hold = (): Promise<unknown> => app.api(makeOpenHouse, { ...plan, hosts: [], publish: true, signIn: false, invite: ['ana'] });
+  await world.restartCloud(hold);
+  await hold();
+  await hold();
+  const mails = world.smtp.deliveries.map(({ source }) => String(source).replaceAll('=\r\n', ''));
+  expect(mails.map((mail) => mail.includes(world.cloud.address))).toEqual([false, true]);
 });
 
 test('what a buyer answered after a showing reads in the words of its questions', () => {
