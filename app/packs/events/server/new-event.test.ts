@@ -4,6 +4,7 @@ import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { calendarFeeds } from '#day/calendar/shared/feeds.ts';
 import { eventSetup, evWhenErr, makeEvent, type NewEvent } from '../shared/new-event.ts';
+import { startWorld } from '../../../../services/cloud/testing.ts';
 import { eventTable } from './new-event.ts';
 
 const plan: NewEvent = {
@@ -72,4 +73,21 @@ test('without the page’s service the event and its invite list stand, nobody i
   expect(again.ok && again.id).toBe(made.ok && made.id);
   expect(await app.api(makeEvent, { ...plan, type: 'contact' })).toMatchObject({ ok: false });
   await app.close();
+});
+
+test('an event that is live stays one when it is set up again, and nobody is written to twice', async () => {
+  await using world = await startWorld(features, ['me@us.example']);
+  const [app] = world.installs;
+  for (const id of ['ann', 'ben', 'host']) await app.store.put('contact', { id, firstName: id, email: `${id}@b.example` });
+  const setup = await app.api(eventSetup, {});
+  const team = [{ kind: 'contact', id: 'host', role: 'host' } as const];
+  const asked = { ...plan, type: setup.ok ? setup.type : '', date: '2039-01-07', description: 'With music', team, inviteNow: true };
+  const first = await app.api(makeEvent, { ...asked, invite: ['ann'] });
+  const again = await app.api(makeEvent, { ...asked, description: '', invite: ['ann', 'ben'] });
+  expect(again).toMatchObject({ ok: true, id: first.ok && first.id, url: first.ok && first.url });
+  expect(again.ok && app.store.get(tableName(again.type), again.id)).toMatchObject({ description: 'With music' });
+  expect(await app.api(makeEvent, { ...asked, location: 'Pier 3', team: [] })).not.toMatchObject({ id: first.ok && first.id });
+  const invites = (await app.store.find('scheduled_email', {})).filter(({ stepNum }) => stepNum === 1);
+  expect(invites.map(({ contactId }) => contactId).toSorted()).toEqual(['ann', 'ben']);
+  expect(world.smtp.deliveries.map(({ to }) => to)).toEqual([['host@b.example']]);
 });

@@ -17,7 +17,7 @@ import type { Part } from '#day/start/shared/walkthrough.ts';
 import { sendEmail } from '#mail/mailbox/shared/sending.ts';
 import { enrollContacts } from '#outreach/sequences/shared/enrolment.ts';
 import { _evTimeCompose, zoneWord } from '#day/calendar/shared/event-time.ts';
-import type { EventRecord } from '../shared/event.ts';
+import { type EventRecord, isCalledOff } from '../shared/event.ts';
 import { changeProspects } from '../shared/prospects.ts';
 import { sendKickoff } from '../shared/kickoff.ts';
 import { eventSetup, evWhenErr, makeEvent, type NewEvent, summaryTo, type TeamMember } from '../shared/new-event.ts';
@@ -53,21 +53,34 @@ const isRefused = (answered: object): answered is Refused => 'ok' in answered &&
 async function invite(app: App, event: EventRecord, people: readonly string[], isNow: boolean): Promise<Part[]> {
   const listed = await tried(app.api(changeProspects, { recordId: event.id, add: [...people] }));
   if (isRefused(listed)) return [{ ok: false, text: `The invite list was not saved: ${listed.error}` }];
-  const onList: Part = { ok: true, text: `${counted(people.length, 'person is', 'people are')} on the invite list.` };
-  if (!isNow) return [onList];
+  const parts: Part[] = [{ ok: true, text: `${counted(people.length, 'person is', 'people are')} on the invite list.` }];
+  if (!isNow) return parts;
   const { inviteSeqId = '' } = event;
-  if (!inviteSeqId) return [onList, { ok: false, text: 'The invite did not go out: the event has no invite yet.' }];
-  const sent = await tried(app.api(enrollContacts, { contactIds: [...people], sequenceId: inviteSeqId, force: true }));
-  if (isRefused(sent)) return [onList, { ok: false, text: `The invite did not go out: ${sent.error}` }];
+  if (!inviteSeqId) return [...parts, { ok: false, text: 'The invite did not go out: the event has no invite yet.' }];
+  const rows = await app.store.find('scheduled_email', { sequenceId: inviteSeqId });
+  const had = new Set(rows.flatMap(({ status, contactId }) => (status === 'cancelled' ? [] : contactId)));
+  const fresh = people.filter((id) => !had.has(id));
+  if (fresh.length < people.length)
+    parts.push({ ok: null, text: `${counted(people.length - fresh.length, 'person', 'people')} had the invite before.` });
+  if (!fresh.length) return parts;
+  const sent = await tried(app.api(enrollContacts, { contactIds: fresh, sequenceId: inviteSeqId, force: true }));
+  if (isRefused(sent)) return [...parts, { ok: false, text: `The invite did not go out: ${sent.error}` }];
   const { enrolled = 0, blocked = 0 } = sent;
   const left = blocked ? `; ${blocked} may not be written to` : '';
-  return [onList, { ok: enrolled > 0, text: `The invite goes out to ${counted(enrolled, 'person', 'people')}${left}.` }];
+  return [...parts, { ok: enrolled > 0, text: `The invite goes out to ${counted(enrolled, 'person', 'people')}${left}.` }];
 }
 
-/** The same event whose page could not go up: setting it up again goes on with that one. */
-async function unpublished({ store }: App, type: TableName, name: string, date: string, time: string): Promise<AnyRecord | undefined> {
-  const same = await store.find(type, { name, date, time } as Partial<AnyRecord>);
-  return same.find((event) => !firstText(event, 'eventUrl'));
+/** An event as it is stored, with the ids of those on its team who were sent their own link. */
+type Held = EventRecord & { _haveLink?: string[] };
+
+/**
+ * The event that was set up before, such as when its page could not go up: setting it up again goes on with it. One that is live
+ * has guests, so another place makes another event.
+ */
+async function sameEvent({ store }: App, type: TableName, sent: NewEvent, time: string): Promise<Held | undefined> {
+  const same = (await store.find(type, { name: sent.name.trim(), date: sent.date, time } as Partial<AnyRecord>)) as Held[];
+  const place = sent.kind === 'online' ? '' : sent.location.trim() || sent.address.trim();
+  return same.find((event) => !isCalledOff(event) && (!event.eventUrl || firstText(event, 'location', 'address') === place));
 }
 
 async function setUp(app: App, sent: NewEvent): Promise<{ id: string; type: string; url: string; parts: Part[] }> {
@@ -77,7 +90,7 @@ async function setUp(app: App, sent: NewEvent): Promise<{ id: string; type: stri
   const known = team.filter((one) => isTableName(one.kind) && store.get(tableName(one.kind), one.id));
   const withRole = known.filter(({ role }) => role !== 'partner');
   const time = `${_evTimeCompose(start, null)} – ${_evTimeCompose(end, zoneWord() || null)}`;
-  const before = await unpublished(app, type, name.trim(), date, time);
+  const before = await sameEvent(app, type, sent, time);
   const { id } = await store.put(type, {
     ...before,
     id: before?.id ?? newId('Event-'),
@@ -89,7 +102,7 @@ async function setUp(app: App, sent: NewEvent): Promise<{ id: string; type: stri
     location: kind === 'online' ? '' : sent.location.trim(),
     address: kind === 'online' ? '' : sent.address.trim(),
     joinUrl: kind === 'in_person' ? '' : sent.joinUrl.trim(),
-    description: sent.description.trim(),
+    description: sent.description.trim() || text(before?.description),
     ...(capacity > 0 && { capacity }),
     fromName: sent.fromName.trim(),
     replyTo: sent.replyTo.trim(),
@@ -109,8 +122,9 @@ async function setUp(app: App, sent: NewEvent): Promise<{ id: string; type: stri
   const found = _evRecById(app, id);
   if (found && sent.invite.length) parts.push(...(await invite(app, found.rec, sent.invite, sent.inviteNow && url !== '')));
   const people = withRole.map((one) => one.id);
-  if (url && sent.kickoff && people.length) {
-    const told = await tried(app.api(sendKickoff, { recordId: id, personIds: people }));
+  const toTell = people.filter((one) => !before?._haveLink?.includes(one));
+  if (url && sent.kickoff && toTell.length) {
+    const told = await tried(app.api(sendKickoff, { recordId: id, personIds: toTell }));
     if (isRefused(told)) parts.push({ ok: false, text: `The team was not told: ${told.error}` });
     else if (told.sent) parts.push({ ok: true, text: `${counted(told.sent, 'person', 'people')} of the team got their own link.` });
     if (!isRefused(told) && told.failed.length) parts.push({ ok: false, text: `Not told: ${told.failed.join('; ')}.` });
@@ -178,7 +192,7 @@ export const answerNewEvent: Answered[] = [
     const event = found.rec;
     const when = [whenLine(text(event['date'])), text(event['time'])].filter(Boolean).join(', ');
     const failed: string[] = [];
-    let sent = 0;
+    const sent: string[] = [];
     for (const id of personIds) {
       const person = (app.store.get('contact', id) ?? app.store.get(tableName('partner'), id)) as AnyRecord | null;
       const to = firstText(person ?? {}, 'email', 'contactEmail');
@@ -201,8 +215,10 @@ export const answerNewEvent: Answered[] = [
         }),
       );
       if (isRefused(told)) failed.push(`${to}: ${told.error}`);
-      else sent += 1;
+      else sent.push(id);
     }
-    return { ok: true, sent, failed };
+    const { _haveLink = [] } = (app.store.get(found.type, recordId) ?? {}) as Partial<Held>;
+    await app.store.patch(found.type, recordId, { _haveLink: [...new Set([..._haveLink, ...sent])] } as Partial<AnyRecord>);
+    return { ok: true, sent: sent.length, failed };
   }),
 ];
