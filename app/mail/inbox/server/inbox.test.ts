@@ -166,6 +166,18 @@ describe('states', () => {
     expect(await rows()).toEqual(['snd_1']);
   });
 
+  test('a mail to oneself stands among what was received and what was sent', async () => {
+    const own = 'me@quill.example';
+    for (const [id, to] of [
+      ['note', own],
+      ['copy', `${dana}, ${own}`],
+    ] as const) {
+      await app.store.put('email_send', { id: `snd_${id}`, status: 'sent', to, messageId: `<${id}@mail.example>`, sentAt: '2024-03-01' });
+      await receive(id, own, { to });
+    }
+    expect([await rows({ tab: 'received' }), (await rows({ tab: 'sent' })).toSorted()]).toEqual([['note'], ['snd_copy', 'snd_note']]);
+  });
+
   test('a muted sender’s mail is hidden, and comes back without what was deleted', async () => {
     for (const id of ['a', 'gone']) await receive(id, dana);
     await receive('tom', 'tom@marsvik.example');

@@ -4,8 +4,9 @@ import { eachInSteps, pause } from '#core/server/pause.ts';
 import { keptBy, watchFields, type TableWatch } from '#core/server/perf/table-watch.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import type { Store } from '#core/server/store.ts';
+import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { plainAddress } from '../../shared/account-query.ts';
-import { _mailHappened, type AnyMail, type MailTable } from '../../shared/message.ts';
+import { _mailHappened, type AnyMail, type MailTable, wasSent } from '../../shared/message.ts';
 import { mailFiling } from '../door.ts';
 import { companyFields } from '../filing/company-maps.ts';
 import { contactAt, contactFields, filingSettings, partnerSites, ruleFields, type MailContext } from '../filing/context.ts';
@@ -62,6 +63,12 @@ async function ownSends(store: Store, among?: readonly AnyMail[]): Promise<Set<s
   return known;
 }
 
+/** Whoever writes to themselves alone has both sent and received it. */
+function cameToOneself(mail: SourceMail): boolean {
+  const own = plainAddress(mail.accountEmail);
+  return !wasSent(mail) && _emailHeaderAddrs([mail.to, mail.cc].flat().join(', ')).every(({ email }) => email === own);
+}
+
 /** Does something, in steps, with each mail of a table in its order, or with those of them that have these ids. */
 export async function eachMail(
   store: Store,
@@ -72,7 +79,8 @@ export async function eachMail(
   const some = ids && (await leanMails(store, table, ids));
   const sent = table === 'email' ? await ownSends(store, some) : new Set();
   function tell(mail: SourceMail): void {
-    work(mail.messageId && sent.has(bareMessageId(String(mail.messageId))) ? { ...mail, isOwnCopy: true } : mail);
+    const isCopy = mail.messageId && sent.has(bareMessageId(String(mail.messageId))) && !cameToOneself(mail);
+    work(isCopy ? { ...mail, isOwnCopy: true } : mail);
   }
   if (some) await eachInSteps(some, (mail) => tell(sourceMail(mail.id, (field) => mail[field as keyof AnyMail])));
   else await everyMail(store, table, tell);
