@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { tellShell } from '#core/server/tell-shell.ts';
 import { newId } from '#core/shared/records.ts';
+import { ownName } from '#core/shared/self.ts';
 import { accountWith } from '#book/companies/server/door.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
@@ -45,6 +46,12 @@ export function nameIn(windowTitle: string): string {
     .trim();
 }
 
+/** Words of titles that tell nothing of whom a meeting is with or what it is about. */
+const vague = new Set(
+  'a an and at call chat in meeting my of on online our personal room s team teams the video weekly with zoom'.split(' '),
+);
+const wordsIn = (text: string): string[] => (text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []).filter((word) => !vague.has(word));
+
 export interface LiveWatch {
   /** Takes in what the desktop shell saw. */
   observe(notice: MeetingNotice): Promise<Observed>;
@@ -66,20 +73,30 @@ export function makeLiveWatch(app: App): LiveWatch {
   const change = (id: string, fields: Partial<DetectedMeeting>): Promise<DetectedMeeting | null> =>
     store.patch('detected_meeting', id, fields, system);
 
-  /** The meeting that is on now: the one that the window names, else the one whose start is nearest. */
+  /**
+   * The meeting that is on now: the one that the window names, else the one whose start is nearest. A window whose title has
+   * nothing in common with a meeting, its people or its account shows another call.
+   */
   function nowOn<One extends { subject?: string }>(
     all: readonly One[],
     name: string,
     spanOf: (one: One) => Span | null,
     linkOf: (one: One) => string | undefined,
+    aboutOf: (one: One) => readonly string[],
   ): One | undefined {
     const code = codeIn(name);
+    const own = wordsIn(ownName(app.loadConfig()));
+    const telling = code ? [] : wordsIn(name).filter((word) => !own.includes(word));
+    const isAbout = (one: One): boolean => {
+      const about = new Set(wordsIn([one.subject ?? '', ...aboutOf(one)].join(' ')));
+      return !telling.length || !about.size || telling.some((word) => about.has(word));
+    };
     const isNamed = (one: One): boolean =>
       code ? codeIn(linkOf(one)) === code : Boolean(name) && one.subject?.trim().toLowerCase() === name.toLowerCase();
     const isOther = (one: One): boolean => Boolean(code && codeIn(linkOf(one))) && !isNamed(one);
     const apart = (one: One): number => Math.abs((spanOf(one)?.start ?? 0) - app.now());
     return all
-      .filter((one) => (spanOf(one)?.end ?? 0) > app.now() - early && !isOther(one))
+      .filter((one) => (spanOf(one)?.end ?? 0) > app.now() - early && !isOther(one) && (isNamed(one) || isAbout(one)))
       .toSorted((a, b) => Number(isNamed(b)) - Number(isNamed(a)) || apart(a) - apart(b))[0];
   }
   const [opensFrom, opensTo] = [(): number => app.now() - late, (): number => app.now() + early];
@@ -91,7 +108,11 @@ export function makeLiveWatch(app: App): LiveWatch {
       ({ id, source, loggedAs, startsAt = '' }) => source === 'outlook' && !loggedAs && !taken.has(id) && !booked.has(Date.parse(startsAt)),
     );
     const spanOfRow = ({ startsAt = '', endsAt = '' }: Meeting): Span | null => windowOf({ meetingStart: startsAt, meetingEnd: endsAt });
-    const row = nowOn(rows, name, spanOfRow, ({ url }) => url);
+    const aboutRow = (one: Meeting): string[] => [
+      one.rec?.name ?? '',
+      ...everyoneAt(one).map(({ name: called, email }) => called || email),
+    ];
+    const row = nowOn(rows, name, spanOfRow, ({ url }) => url, aboutRow);
     if (!row) return { title: name, activityId: '', companyId: '', companyName: '', participants: [] };
     const { subject, id: calendarId } = row;
     const rec = row.isPrivate ? undefined : row.rec;
@@ -113,7 +134,8 @@ export function makeLiveWatch(app: App): LiveWatch {
     const isOver = ({ status, completedAt = '' }: Activity): boolean =>
       status === 'cancelled' || (status === 'done' && app.now() - Date.parse(completedAt) > reopened);
     const activities = onBooks.filter((one) => !isOver(one) && !taken.has(one.id));
-    const activity = nowOn(activities, name, windowOf, ({ joinUrl, meetingUrl }) => joinUrl || meetingUrl);
+    const aboutActivity = (one: Activity): string[] => [nameOf(accountOf(one)), ..._meetInvitedList(one).map(({ name: called }) => called)];
+    const activity = nowOn(activities, name, windowOf, ({ joinUrl, meetingUrl }) => joinUrl || meetingUrl, aboutActivity);
     if (!activity) return fromCalendar(name, onBooks, taken);
     const companyId = accountOf(activity);
     return {

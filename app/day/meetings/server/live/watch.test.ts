@@ -134,6 +134,12 @@ test('a customer meeting of the calendar is logged without a question; a call th
   const answers = [1, 2].map(() => app.api(confirmMeeting, { sessionId: asked?.id ?? '', log: true }));
   expect(await Promise.all(answers)).toEqual([1, 2].map(() => ({ ok: true, logged: true })));
   expect(await app.store.find('activity')).toMatchObject([{ subject: 'Zoom call', outcome: 'held', heldVia: 'user' }]);
+
+  // A call during a meeting is that meeting where its title names the subject, the people or the account.
+  await app.store.remove('activity', app.store.getAll('activity')[0]?.id ?? '');
+  await app.store.put('meeting', { id: 'cal_2', source: 'outlook', subject: 'Prices', startsAt, uid: 'u2', rec });
+  expect(await last('Quick chat | Microsoft Teams')).toMatchObject({ offer: { title: 'Quick chat', onCalendar: false } });
+  expect(await last('Harlow, weekly | Microsoft Teams')).toMatchObject({ offer: { title: 'Prices' }, ended: { logged: true } });
   await app.close();
 });
 
