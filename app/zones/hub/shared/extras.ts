@@ -60,4 +60,6 @@ export interface BookingPart {
   location?: string;
   note?: string;
   slots?: Slot[];
+  /** The marks of bookings whose slot somebody else had already. */
+  lost?: string[];
 }

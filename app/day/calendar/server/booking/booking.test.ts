@@ -38,7 +38,7 @@ test('two visitors book one slot: one meeting and its invitation, one apology, a
   const dueAt = new Date(Date.now() + 3_600_000).toISOString();
   await app.store.put('scheduled_email', { id: 'step', contactId: 'elin', sequenceId: 's', status: 'pending', dueAt });
   await book('Elin Moe', 'elin@marsvik.example', { guests: 'jon.berg@marsvik.example, x\r\nBcc: all@evil.example' });
-  await book('Ben', 'ben@harlow.example');
+  await book('Ben', 'ben@harlow.example', { ref: 'bens', note: 'About the cold room' });
   await book('Eve', 'eve@evil.example', { slot: new Date(Date.parse(second) + 1_800_000).toISOString() });
   await app.use(bookingSweep).run();
   expect(app.use(bookingSweep).state()).toMatchObject({ ok: true, found: 3, booked: 1, lost: 2 });
@@ -54,8 +54,13 @@ test('two visitors book one slot: one meeting and its invitation, one apology, a
     ['elin@marsvik.example', 'jon.berg@marsvik.example'],
     ['ann@quill.example'],
     ['ben@harlow.example'],
+    ['ann@quill.example'],
     ['eve@evil.example'],
+    ['ann@quill.example'],
   ]);
+  // The user hears who came too late, and that visitor's browser no longer calls it booked.
+  expect(mails[3]!.source).toMatch(/Subject: Came too late: Ben[^]*About the cold room/);
+  expect(page().content?.booking?.lost).toEqual(['bens']);
   const [, coded = ''] = /method=REQUEST\r\nContent-Transfer-Encoding: base64\r\n\r\n([\w+/=\r\n]+)/i.exec(mails[0]!.source) ?? [];
   const event = new ICAL.Event(ICAL.Component.fromString(Buffer.from(coded, 'base64').toString()).getFirstSubcomponent('vevent')!);
   expect([event.startDate.toJSDate().toISOString(), event.organizer, event.attendees.length]).toEqual([
@@ -67,14 +72,14 @@ test('two visitors book one slot: one meeting and its invitation, one apology, a
   expect([slots().includes(slot), slots().includes(second)]).toEqual([false, true]);
 
   await app.use(bookingSweep).run();
-  expect([app.use(bookingSweep).state()?.skipped, world.smtp.deliveries.length]).toEqual([3, 4]);
+  expect([app.use(bookingSweep).state()?.skipped, world.smtp.deliveries.length]).toEqual([3, 6]);
 
   // A backup from before is put back: the meeting returns, and nobody is mailed again.
   await app.store.remove('activity', meetings[0]!.id, { reason: 'restored' });
   await app.store.patch('prospect_room', page().id, { bookingLog: {}, activity: [], pulledUntil: '2020-01-01T00:00:00.000Z' });
   Object.assign(app.store, { restoredAt: Date.now() });
   await app.use(bookingSweep).run();
-  expect([app.use(bookingSweep).state()?.booked, app.store.count('activity'), world.smtp.deliveries.length]).toEqual([1, 1, 4]);
+  expect([app.use(bookingSweep).state()?.booked, app.store.count('activity'), world.smtp.deliveries.length]).toEqual([1, 1, 6]);
 
   // What the user puts on the calendar leaves the page at the next look.
   await app.store.put('activity', { id: 'own', meetingStart: second });

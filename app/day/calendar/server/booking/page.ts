@@ -19,6 +19,8 @@ export interface Handled {
   slot: string;
   state: 'booked' | 'lost';
   activityId?: string;
+  /** By which the visitor's browser knows it again. */
+  ref?: string;
   /** Its mail: to be sent, on its way or gone, or refused for good. */
   mail: 'due' | 'sent' | 'failed';
 }
@@ -65,7 +67,13 @@ export async function _bookingSlots(app: App, config: Config): Promise<Open> {
   return { bk, slots: _bookingSlotsCore(bk, spans, now).map(asTexts), isPartial };
 }
 
-function payloadOf(config: Config, { bk, slots }: Open): ZonePayload {
+/** Whose slot went to somebody else: their browser had told them that it is booked. */
+function refsOfLost(app: App, page: Zone | undefined): string[] {
+  const all = Object.values(page?.bookingLog ?? {});
+  return all.flatMap(({ state, ref, slot }) => (state === 'lost' && ref && Date.parse(slot) > app.now() ? ref : []));
+}
+
+function payloadOf(config: Config, { bk, slots }: Open, lost: string[]): ZonePayload {
   const { name, org } = hostOf(config);
   const { slotMin, location, note, title } = bk;
   const tz = Intl.DateTimeFormat().resolvedOptions().timeZone || '';
@@ -80,7 +88,7 @@ function payloadOf(config: Config, { bk, slots }: Open): ZonePayload {
     sections: [],
     qa: [],
     blocks: [],
-    booking: { host: name, org, slotMin, tz, location, note, slots },
+    booking: { host: name, org, slotMin, tz, location, note, slots, lost },
   };
 }
 
@@ -97,8 +105,8 @@ export function _bookingPublishCore(app: App): Promise<Published> {
 async function publishPage(app: App): Promise<Published> {
   const config = app.loadConfig();
   const open = await _bookingSlots(app, config);
-  const [payload, { name, org }] = [payloadOf(config, open), hostOf(config)];
   const page = await bookingPage(app);
+  const [payload, { name, org }] = [payloadOf(config, open, refsOfLost(app, page)), hostOf(config)];
   const { zone } = await app.use(publishing).publish({
     payload,
     fields: {

@@ -40,6 +40,7 @@ interface Booking {
   email: string;
   note: string;
   zone: string;
+  ref: string;
   guests: Person[];
 }
 
@@ -66,6 +67,7 @@ function bookingOf({ at, fields = {}, name = '' }: Act, nameAt: (email: string) 
     name: given.includes('@') ? nameAt(email) : given || nameAt(email),
     note: (fields['note'] ?? '').trim().slice(0, 2000),
     zone: line(fields['tz'], 60),
+    ref: line(fields['ref'], 40),
     guests: [...new Set(guests)]
       .filter((guest) => guest !== email && isFullAddress(guest))
       .slice(0, mostGuests)
@@ -226,16 +228,25 @@ function apology(app: App, booking: Booking, url = ''): MailToSend {
   return { purpose: 'service', to: [booking.email], subject: 'That time was just taken', text, track: false };
 }
 
-function notice(app: App, booking: Booking, meeting: Activity): MailToSend {
-  const { email, note, guests } = booking;
+/** Without a meeting it tells who came too late. */
+function notice(app: App, booking: Booking, meeting: Activity | null): MailToSend {
+  const { name, email, note, guests, start } = booking;
   const words = [
-    `${booking.name} (${email}) booked ${whenIn(meeting.meetingStart ?? '', '')}.`,
+    meeting
+      ? `${name} (${email}) booked ${whenIn(meeting.meetingStart ?? '', '')}.`
+      : `${name} (${email}) wanted ${Number.isNaN(start) ? 'a time' : whenIn(start, '')} that was not free any more.`,
     guests.length > 0 && `With: ${guests.map((guest) => guest.email).join(', ')}`,
     note,
-    'The meeting is on your calendar in zovira.',
+    meeting ? 'The meeting is on your calendar in zovira.' : 'They were asked to pick another time.',
   ];
   const to = [hostOf(app.loadConfig()).email];
-  return { purpose: 'service', to, subject: `New booking: ${booking.name}`, text: words.filter(Boolean).join('\n\n'), track: false };
+  return {
+    purpose: 'service',
+    to,
+    subject: `${meeting ? 'New booking' : 'Came too late'}: ${name}`,
+    text: words.filter(Boolean).join('\n\n'),
+    track: false,
+  };
 }
 
 export interface BookingSweep {
@@ -272,7 +283,7 @@ export function makeBookingSweep(app: App): BookingSweep {
       await note(page.id, booking.key, { ...entry, mail: sent.outcome === 'later' ? 'due' : 'failed' });
       return `the mail to ${booking.email} did not go out: ${sent.error}`;
     }
-    if (meeting) await app.use(sending)._sendEmailDirect(app.loadConfig(), notice(app, booking, meeting));
+    await app.use(sending)._sendEmailDirect(app.loadConfig(), notice(app, booking, meeting));
     return '';
   }
 
@@ -285,7 +296,7 @@ export function makeBookingSweep(app: App): BookingSweep {
     if (meeting) await holdSequences(app, booking);
     // Whoever booked before a backup was put back has had their mail.
     const wasTold = Date.parse(at) < store.restoredAt;
-    const about = { at, slot: new Date(booking.start || 0).toISOString(), mail: wasTold ? 'sent' : 'due' } as const;
+    const about = { at, ref: booking.ref, slot: new Date(booking.start || 0).toISOString(), mail: wasTold ? 'sent' : 'due' } as const;
     const entry: Handled = meeting ? { ...about, state: 'booked', activityId: meeting.id } : { ...about, state: 'lost' };
     await note(page.id, key, entry);
     return entry;
@@ -335,7 +346,7 @@ export function makeBookingSweep(app: App): BookingSweep {
       if (error) errors.push(error);
     }
     const latest = store.get('prospect_room', page.id);
-    if (latest && isLive(latest) && (counts.booked > 0 || (await isStale(latest)))) await _bookingPublishCore(app);
+    if (latest && isLive(latest) && (counts.booked + counts.lost > 0 || (await isStale(latest)))) await _bookingPublishCore(app);
     _bookingMark('up to date', { ...counts, error: errors.join('; ') });
   }
 

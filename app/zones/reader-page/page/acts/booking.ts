@@ -9,7 +9,7 @@ import { busy, byId, readsAsAddress, say } from '../base/controls.ts';
 import { monthAndDay, timeOfDay, weekDay } from '../base/dates.ts';
 import { sendAct } from '../base/live.ts';
 import { _linkify, button, chip, dotted, errorLine, form, inRow, input, noteLine, submit, textBox } from '../base/markup.ts';
-import { _whoName, holdPayload, inBrowser, query, redraw, zone } from '../base/state.ts';
+import { _whoName, holdPayload, inBrowser, query, randomId, redraw, zone } from '../base/state.ts';
 
 const link = readBookingLink(query.get('bk') ?? '');
 const timeZone = Intl.DateTimeFormat().resolvedOptions().timeZone;
@@ -24,6 +24,8 @@ const booking: {
 } = {};
 
 const bookedMarker = ({ s }: Slot): string => `zvbk_${zone.TOKEN}_${s}`;
+/** Somebody else had it first: the host's computer tells so when it looks. */
+const wasLost = (slot: Slot): boolean => zone.PAYLOAD?.booking?.lost?.includes(inBrowser.get(bookedMarker(slot)) ?? '') ?? false;
 const labelOf = ({ s }: Slot): string => `${weekDay(s)} · ${timeOfDay(s)}`;
 const isOpen = ({ s }: Slot): boolean => _bkSlotsNow().some(({ ms }) => ms === Date.parse(s));
 
@@ -66,6 +68,7 @@ function bookingForm(): Html {
 }
 
 export function renderBookingPage({ title, booking: { host, org, slotMin, location, note } = {} }: ZonePayload): Html {
+  if (booking.booked && wasLost(booking.booked.slot)) Object.assign(booking, { booked: undefined, failure: takenMeanwhile });
   const { booked, isBookingFromLink, failure } = booking;
   if (booked)
     return html`<main class="zp-screen" role="status">${chip('✓ Booked', 'good')}<h1>${labelOf(booked.slot)}</h1>${noteLine(`The confirmation and a calendar invite go to ${booked.email}.`)}</main>`;
@@ -80,10 +83,11 @@ export function renderBookingPage({ title, booking: { host, org, slotMin, locati
 /** Gives the sentence of a refusal, or nothing once the slot is booked. */
 async function book(slot: Slot, email: string, name: string, more: Record<string, string>, fallback: string): Promise<string | undefined> {
   const further = Object.entries({ ...more, tz: timeZone }).filter(([, value]) => value);
-  const fields = { slot: slot.s, end: slot.e ?? '', name, email, ...Object.fromEntries(further) };
+  const ref = randomId();
+  const fields = { slot: slot.s, end: slot.e ?? '', name, email, ref, ...Object.fromEntries(further) };
   const answer = await sendAct({ kind: 'form', formTitle: 'booking', fields, name }, fallback);
   if (!answer.ok) return answer.error;
-  inBrowser.set(bookedMarker(slot), '1');
+  inBrowser.set(bookedMarker(slot), ref);
   booking.booked = { slot, email };
   return undefined;
 }

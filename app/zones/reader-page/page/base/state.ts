@@ -89,7 +89,7 @@ export interface ZoneState {
 }
 
 export const query: URLSearchParams = new URLSearchParams(location.search);
-const randomId = (): string => Array.from(crypto.getRandomValues(new Uint32Array(4)), (part) => part.toString(36)).join('');
+export const randomId = (): string => Array.from(crypto.getRandomValues(new Uint32Array(4)), (part) => part.toString(36)).join('');
 const token = findToken(document.querySelector<HTMLMetaElement>('meta[name="zv-link"]')?.content ?? '', new URL(location.href));
 const previewKey = query.get('pk') ?? '';
 
