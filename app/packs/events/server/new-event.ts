@@ -70,15 +70,12 @@ async function invite(app: App, event: EventRecord, people: readonly string[], i
   return [...parts, { ok: enrolled > 0, text: `The invite goes out to ${counted(enrolled, 'person', 'people')}${left}.` }];
 }
 
-/** An event as it is stored, with the ids of those on its team who were sent their own link. */
-type Held = EventRecord & { _haveLink?: string[] };
-
 /**
  * The event that was set up before, such as when its page could not go up: setting it up again goes on with it. One that is live
  * has guests, so another place makes another event.
  */
-async function sameEvent({ store }: App, type: TableName, sent: NewEvent, time: string): Promise<Held | undefined> {
-  const same = (await store.find(type, { name: sent.name.trim(), date: sent.date, time } as Partial<AnyRecord>)) as Held[];
+async function sameEvent({ store }: App, type: TableName, sent: NewEvent, time: string): Promise<EventRecord | undefined> {
+  const same = (await store.find(type, { name: sent.name.trim(), date: sent.date, time } as Partial<AnyRecord>)) as EventRecord[];
   const place = sent.kind === 'online' ? '' : sent.location.trim() || sent.address.trim();
   return same.find((event) => !isCalledOff(event) && (!event.eventUrl || firstText(event, 'location', 'address') === place));
 }
@@ -217,7 +214,7 @@ export const answerNewEvent: Answered[] = [
       if (isRefused(told)) failed.push(`${to}: ${told.error}`);
       else sent.push(id);
     }
-    const { _haveLink = [] } = (app.store.get(found.type, recordId) ?? {}) as Partial<Held>;
+    const { _haveLink = [] } = (app.store.get(found.type, recordId) ?? {}) as Partial<EventRecord>;
     await app.store.patch(found.type, recordId, { _haveLink: [...new Set([..._haveLink, ...sent])] } as Partial<AnyRecord>);
     return { ok: true, sent: sent.length, failed };
   }),

@@ -28,6 +28,8 @@ export interface EventRecord extends AnyRecord {
   _invited?: string[];
   /** Those of them who were written to before the page was up, and lack its link. */
   _withoutLink?: string[];
+  /** Those on its team who were sent a link of their own. */
+  _haveLink?: string[];
   inviteLook?: string;
   inviteTagline?: string;
   /** Whose name its mail bears, and where answers go. */
