@@ -8,6 +8,7 @@ import { transport } from '#team/sharing/server/door.ts';
 import { enroll, verify } from '#team/sharing/shared/transport-routes.ts';
 import { zoneDesk } from '#zones/hub/server/door.ts';
 import { answerQuestion, publishZone, replyInZone } from '#zones/hub/shared/zone.ts';
+import { postQuote, pricingRequests } from '#zones/quotes/shared/routes.ts';
 import { startWorld, type World } from '../../../../services/cloud/testing.ts';
 import {
   acceptZone,
@@ -236,6 +237,12 @@ test('what a partner asks is answered on the connected page, and stands on no ho
   expect(await listed(ben)).toMatchObject({ news: { kind: 'comment', name: 'Ann', text: 'Monday it is' } });
   const room = ann.store.get('prospect_room', hosted.id)?.roomToken;
   expect(await world.post('/transport', { op: 'roomGet', room })).toMatchObject({ ok: true, comments: [] });
+
+  await askSelf(ben, netZoneFn, { zoneId: id, op: 'roomDelta', kind: 'quote', fields: { Seats: '40' }, request: true });
+  await hear(ann);
+  const [asked] = (await askSelf(ann, pricingRequests, {})).list;
+  const priced = await ann.api(postQuote, { roomId: hosted.id, at: asked?.at ?? '', oppId: 'Deal-1', email: false });
+  expect(priced).toMatchObject({ error: expect.stringContaining('A partner asked this') });
 });
 
 test('after a backup is restored, a partner and the owner get back what they lack, and what they write since is taken', async () => {

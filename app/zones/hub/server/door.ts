@@ -20,7 +20,7 @@ import type { Refreshed, Zone, ZoneRow } from '../shared/zone.ts';
 export { accountOf } from './account-of.ts';
 export { referenced } from './build/references.ts';
 export { nextBuild } from './next-build.ts';
-export { refuseExpired, wasDeleted } from './readers.ts';
+export { answeredThere, refuseExpired, wasDeleted } from './readers.ts';
 export { type InTurn, makeTurns, turns } from './turns.ts';
 
 export interface FunctionAnswer {

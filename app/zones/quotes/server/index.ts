@@ -10,7 +10,7 @@ import { totalsOf } from '#book/proposals/shared/totals.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { _rbId } from '#zones/builder/shared/blocks.ts';
-import { nextBuild, publishing, refuseExpired, turns, zoneDesk } from '#zones/hub/server/door.ts';
+import { answeredThere, nextBuild, publishing, refuseExpired, turns, zoneDesk } from '#zones/hub/server/door.ts';
 import type { Block, BlockRow } from '#zones/hub/shared/blocks.ts';
 import type { PublishOptions } from '#zones/hub/shared/operations.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
@@ -108,6 +108,11 @@ async function answerRequest(
 ): Promise<NonNullable<typeof postQuote.answer>> {
   const asked = (await app.use(quoteRequests)()).find((one) => one.roomId === roomId && one.at === at);
   if (!asked) throw new Refusal('That request has already been answered.');
+  const act = app.store.get('prospect_room', roomId)?.activity?.find((one) => one?.at === at && one.kind === 'quote');
+  if (await answeredThere(app, roomId, act, ''))
+    throw new Refusal(
+      'A partner asked this on the connected page, and the customer would read a price that is posted here. Write to the partner, then close this without posting.',
+    );
   const isMailed = email && asked.ref !== '';
   const { v } = await post(app, roomId, oppId, { ref: asked.ref, told: isMailed ? [asked.email] : [] });
   await markHandled(app, roomId, at);

@@ -2,7 +2,6 @@
 import type { App } from '#core/server/app.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { ownName } from '#core/shared/self.ts';
-import type { Act } from '../../shared/acts.ts';
 import { byConsole } from '../../shared/operations.ts';
 import type { ZonePayload } from '../../shared/payload.ts';
 import { authorOf } from '../../shared/threads.ts';
@@ -10,7 +9,7 @@ import { isLive } from '../../shared/zone.ts';
 import { publishing, rooms, zoneActivity, type Arrival } from '../door.ts';
 import { nextBuild } from '../next-build.ts';
 import { ownZone, zoneOn } from '../publishing.ts';
-import { refuseExpired } from '../readers.ts';
+import { answeredThere, refuseExpired } from '../readers.ts';
 import { turns } from '../turns.ts';
 import { actsTurn } from './pull.ts';
 
@@ -23,12 +22,6 @@ const withoutAnswer = (content: ZonePayload, at: string): ZonePayload => ({
   ...content,
   qa: content.qa?.filter((entry) => entry.at !== at),
 });
-
-/** Whether `said` stands on another page than the published one, where `text` then answers it. */
-async function answeredThere(app: App, id: string, said: Act | undefined, text: string): Promise<boolean> {
-  for (const hooks of said ? app.gather('zones') : []) if (await hooks.answerThere?.(id, said!, text, app)) return true;
-  return false;
-}
 
 /** Publishes the answer to the question asked at `at`, in the place of an earlier one; an empty one withdraws it. */
 export async function publishAnswer(app: App, id: string, at: string, a: string): Promise<void> {
