@@ -5,7 +5,17 @@ import type { Company } from '#book/companies/shared/company.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { ImportedFile } from '../shared/import.ts';
 import type { AnyMail, Email, EmailSend } from '../shared/message.ts';
-import type { Accepted, MailToSend, MailToWrite, NotSent, OutgoingMessage, SendAnswer, SendChoice, Sent } from '../shared/outgoing.ts';
+import type {
+  Accepted,
+  Leaving,
+  MailToSend,
+  MailToWrite,
+  NotSent,
+  OutgoingMessage,
+  SendAnswer,
+  SendChoice,
+  Sent,
+} from '../shared/outgoing.ts';
 import type { MailHtml } from '../shared/mail-html.ts';
 import type { LoginTest } from '../shared/sending.ts';
 import type { SyncAnswer } from '../shared/sync.ts';
@@ -152,6 +162,8 @@ export const googleCalendar: Service<GoogleCalendar> = service('Google calendar'
 
 export interface Sending {
   _resolveSendMethod(config: Config, requested?: string): SendChoice;
+  /** The mailbox that a message will leave from, in lower case; empty when the settings name none. */
+  leavesFrom(config: Config, message: Leaving): string;
   /** Sends from the user's own mailbox; never fails. Puts nothing on file. */
   _sendEmailDirect(config: Config, message: MailToSend): Promise<SendAnswer>;
   /** The message as a file that a mail program opens for sending. */

@@ -65,6 +65,9 @@ export interface MailToWrite extends Omit<OutgoingMessage, 'from'> {
   onLeaving?(message: MailToWrite): unknown;
 }
 
+/** What decides the mailbox that a message leaves from. */
+export type Leaving = Pick<MailToWrite, 'method' | 'fromAccount'>;
+
 /**
  * What a mail is to those who get it, which every sender says. `personal`: the user presses Send for this one, and any warning
  * stood on their screen. `service`: it answers what they did, or they count on it. `outreach`: it goes by itself, or to many with

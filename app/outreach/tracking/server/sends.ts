@@ -9,8 +9,8 @@ import { address } from '#core/shared/addresses.ts';
 import type { Config } from '#core/shared/config.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
-import type { MailHooks } from '#mail/mailbox/server/door.ts';
-import { connectedMailboxes, isPrivateSend } from '#mail/mailbox/shared/mailbox-side.ts';
+import { type MailHooks, sending } from '#mail/mailbox/server/door.ts';
+import { isPrivateSend } from '#mail/mailbox/shared/mailbox-side.ts';
 import type { Tracked } from '#mail/mailbox/shared/outgoing.ts';
 import { _trackClickBase, isTracking, unsubscribePage } from '../shared/hosted.ts';
 import type { EmailTrack } from '../shared/track.ts';
@@ -163,8 +163,8 @@ export const sendHooks: MailHooks = {
     if (!message.html) return message;
     const config = app.loadConfig();
     // Friends and dentists are on no list, and nobody counts what they open.
-    const mailbox = message.fromAccount || connectedMailboxes(config)[0];
-    if (message.purpose === 'personal' && isPrivateSend({ accountEmail: mailbox }, config)) return message;
+    const accountEmail = app.use(sending).leavesFrom(config, message);
+    if (message.purpose === 'personal' && isPrivateSend({ accountEmail }, config)) return message;
     const withFooter = _unsubAppend(config, message.html, message.to);
     const { html, trk } =
       message.track === false ? { html: withFooter, trk: null } : await app.use(trackedSends)._trackPrepare(config, withFooter);

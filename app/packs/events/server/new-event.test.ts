@@ -71,6 +71,9 @@ test('without the page’s service the event and its invite list stand, nobody i
   expect(await app.api(calendarFeeds, { from: '2039-02-01', to: '2039-02-28' })).toMatchObject({ feeds: [], events: [] });
   const again = await app.api(makeEvent, { ...plan, date: '2039-01-07', type, team, invite: ['ann'], inviteNow: true });
   expect(again.ok && again.id).toBe(made.ok && made.id);
+  if (made.ok) await app.store.patch(tableName(made.type), made.id, { status: 'Cancelled' } as object);
+  const anew = await app.api(makeEvent, { ...plan, date: '2039-01-07', type });
+  expect(anew.ok && anew.id).not.toBe(made.ok && made.id);
   expect(await app.api(makeEvent, { ...plan, type: 'contact' })).toMatchObject({ ok: false });
   await app.close();
 });

@@ -1,5 +1,6 @@
 // The answers that the dashboard's screens are drawn from.
 import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { recordSync, teammates } from '#team/sync/server/door.ts';
 import { panel as callsPanel } from '../shared/calls.ts';
@@ -52,22 +53,26 @@ export function makeNumbers(app: App): (asked: RangeAsked) => Promise<Numbers> {
 }
 
 /** What was won in each of the last twelve months. */
-function wonByMonth(deals: readonly TeamDeal[], now: number): MonthPoint[] {
+async function wonByMonth(deals: readonly TeamDeal[], now: number): Promise<Pick<ManagerAnswer, 'months' | 'monthsOf'>> {
   const today = new Date(now);
   const months = Array.from({ length: 12 }, (_, back) =>
     localDay(new Date(today.getFullYear(), today.getMonth() - 11 + back, 1)).slice(0, 7),
   );
-  const points = new Map(months.map((month) => [month, { month, amount: 0, count: 0 }]));
-  for (const { outcome, closedAt, amount } of deals) {
-    const point = outcome === 'won' ? points.get(localDay(new Date(closedAt)).slice(0, 7)) : undefined;
-    if (!point) continue;
-    point.amount += amount;
-    point.count += 1;
-  }
-  return [...points.values()];
+  const none = (): MonthPoint[] => months.map((month) => ({ month, amount: 0, count: 0 }));
+  const [team, byRep] = [none(), new Map<string, MonthPoint[]>()];
+  await eachInSteps(deals, ({ rep, outcome, closedAt, amount }) => {
+    const own = byRep.get(rep.name) ?? none();
+    byRep.set(rep.name, own);
+    const at = outcome === 'won' ? months.indexOf(localDay(new Date(closedAt)).slice(0, 7)) : -1;
+    for (const point of at < 0 ? [] : [team[at]!, own[at]!]) {
+      point.amount += amount;
+      point.count += 1;
+    }
+  });
+  return { months: team, monthsOf: Object.fromEntries(byRep) };
 }
 
-export function managerAnswer(app: App, { window, all }: Numbers): ManagerAnswer {
+export async function managerAnswer(app: App, { window, all }: Numbers): Promise<ManagerAnswer> {
   const { paired, hub } = app.use(recordSync).cfg();
   return {
     ok: true,
@@ -77,10 +82,7 @@ export function managerAnswer(app: App, { window, all }: Numbers): ManagerAnswer
     hasRoster: app.store.count('team_member') > 0,
     reps: all.reps,
     calls: all.calls.slice(0, mostCalls),
-    months: wonByMonth(all.deals, window.until),
-    monthsOf: Object.fromEntries(
-      [...Map.groupBy(all.deals, ({ rep }) => rep.name)].map(([name, deals]) => [name, wonByMonth(deals, window.until)]),
-    ),
+    ...(await wonByMonth(all.deals, window.until)),
   };
 }
 

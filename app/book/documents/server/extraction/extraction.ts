@@ -1,8 +1,9 @@
-import { existsSync } from 'node:fs';
+import { existsSync, type Stats } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { Reply } from '#core/server/reply.ts';
+import { pause } from '#core/server/pause.ts';
 import type { Lite } from '#core/server/store.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Document } from '../../shared/document.ts';
@@ -104,17 +105,25 @@ export function makeExtractionQueue(app: App): ExtractionQueue {
   };
 }
 
-type ReadFile = Readonly<Lite<'textExtractedAt' | 'textFileAt'>> | Pick<Document, 'id' | 'textExtractedAt' | 'textFileAt'>;
+type ReadFile =
+  | Readonly<Lite<'textExtractedAt' | 'textFileAt' | 'absPath'>>
+  | Pick<Document, 'id' | 'textExtractedAt' | 'textFileAt' | 'absPath'>;
 
 /** Reads anew what another program has written on since. Nobody waits for it. */
 export function readChanged(app: App, documents: readonly ReadFile[]): void {
   const queue = app.use(extractionQueue);
   app.after('files that another program has written on', 0, async () => {
-    for (const { id, textExtractedAt, textFileAt } of documents) {
-      const file = textExtractedAt && !queue.has(id) ? await findFile(app, id) : undefined;
-      if (!file || file instanceof Reply) continue;
-      const { mtimeMs } = await stat(file.path);
-      if (textFileAt ? mtimeMs !== textFileAt : mtimeMs > Date.parse(String(textExtractedAt))) queue.add(id);
+    for (const { id, textExtractedAt, textFileAt, absPath } of documents) {
+      const due = pause();
+      if (due) await due;
+      if (!textExtractedAt || queue.has(id)) continue;
+      const isChanged = ({ mtimeMs }: Stats): boolean =>
+        textFileAt ? mtimeMs !== textFileAt : mtimeMs > Date.parse(String(textExtractedAt));
+      // Most are as they were: their records, which hold the whole text, need not be read.
+      const there = absPath ? await stat(String(absPath)).catch(() => undefined) : undefined;
+      if (there && !isChanged(there)) continue;
+      const file = await findFile(app, id);
+      if (!(file instanceof Reply) && isChanged(await stat(file.path))) queue.add(id);
     }
   });
 }

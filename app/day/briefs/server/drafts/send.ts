@@ -62,7 +62,8 @@ async function send(app: App, id: string): Promise<DraftSent | Reply> {
 
   const config = app.loadConfig();
   const { subject = '', contactId, companyId, cc, bcc, inReplyTo, references, accountEmail: fromAccount, kind, source } = draft;
-  const signature = isPrivateSend({ accountEmail: fromAccount }, config) ? '' : `<br><br>${signatureHtml(config)}`;
+  const accountEmail = app.use(sending).leavesFrom(config, { fromAccount });
+  const signature = isPrivateSend({ accountEmail }, config) ? '' : `<br><br>${signatureHtml(config)}`;
   const html = draft.html || draft.bodyHtml || _inboxTextToHtml(draft.bodyText || draft.body || '') + signature;
   if (!app.use(sending)._resolveSendMethod(config).method)
     return { ok: true, eml: true, to: to.join(', '), subject, html, name: app.store.get('contact', contactId ?? '')?.name ?? '' };

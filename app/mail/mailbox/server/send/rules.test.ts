@@ -5,6 +5,7 @@ import { _sanitizeAtts } from './attachments.ts';
 import { _zvImgFitCaps } from './fit-images.ts';
 import { _inlineImagePrep } from './inline-images.ts';
 import { _smtpWhy } from './refusal.ts';
+import { leavesFrom } from './send-direct.ts';
 import { _resolveSendMethod, wayOfMailbox } from './send-method.ts';
 
 const smtp: Config = { gmailEmail: 'Me@gmail.com', gmailAppPassword: 'x' };
@@ -47,6 +48,12 @@ test.each<[string, Config, string]>([
   ['me@outlook.com', { sendMethod: 'gmail' }, ''],
 ])('an answer from %s with %j takes that mailbox’s own way: %s', (account, more, way) => {
   expect(wayOfMailbox({ ...smtp, ...gmailapi, ...graph, ...more }, account)).toBe(way);
+});
+
+test('a mail leaves from the preferred mailbox, whichever of them stands first', () => {
+  const config: Config = { ...smtp, ...graph, sendMethod: 'outlook' };
+  expect([leavesFrom(config, {}), leavesFrom(config, { fromAccount: 'me@gmail.com' })]).toEqual(['me@outlook.com', 'me@outlook.com']);
+  expect(leavesFrom({ ...smtp, ...graph }, { fromAccount: 'me@outlook.com' })).toBe('me@outlook.com');
 });
 
 test('a mail carries 5 MB a file and 10 MB in all', () => {

@@ -2,7 +2,17 @@ import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Config } from '#core/shared/config.ts';
 import { ownName } from '#core/shared/self.ts';
-import type { Accepted, MailToSend, MailToWrite, NotSent, OutgoingMessage, SendAnswer, SendMethod } from '../../shared/outgoing.ts';
+import type {
+  Accepted,
+  Leaving,
+  MailToSend,
+  MailToWrite,
+  NotSent,
+  OutgoingMessage,
+  SendAnswer,
+  SendChoice,
+  SendMethod,
+} from '../../shared/outgoing.ts';
 import { mailAccounts } from '../accounts.ts';
 import { sendByGmail } from '../gmail/send.ts';
 import { _graphSend } from '../graph/send.ts';
@@ -57,10 +67,19 @@ export async function _sendEmailDirect(app: App, config: Config, asked: MailToSe
   return answer;
 }
 
+function wayOf(config: Config, { method, fromAccount }: Leaving): SendChoice['method'] {
+  return _resolveSendMethod(config, method || wayOfMailbox(config, fromAccount)).method;
+}
+
+/** The mailbox that a message will leave from, in lower case; empty when the settings name none. */
+export function leavesFrom(config: Config, message: Leaving): string {
+  return accountEmail(config, wayOf(config, message), message.fromAccount);
+}
+
 async function transmit(app: App, config: Config, asked: MailToSend): Promise<SendAnswer> {
   const {
-    method: requested,
-    fromAccount,
+    method: _method,
+    fromAccount: _fromAccount,
     fromName,
     purpose: _purpose,
     about: _about,
@@ -69,12 +88,12 @@ async function transmit(app: App, config: Config, asked: MailToSend): Promise<Se
     onLeaving,
     ...message
   } = asked;
-  const { method } = _resolveSendMethod(config, requested || wayOfMailbox(config, fromAccount));
+  const method = wayOf(config, asked);
   if (!method) return noMailbox;
   if (!isTransport(method)) return { ok: false, error: `There is no way of sending called “${method}”.` };
   if (![...message.to, ...(message.cc ?? []), ...(message.bcc ?? [])].some(Boolean)) return { ok: false, error: 'No recipients' };
 
-  const account = accountEmail(config, method, fromAccount);
+  const account = leavesFrom(config, asked);
   const from = message.from || named(account, fromName || ownName(config));
   let hasLeft = false;
   const leaving = async (): Promise<void> => {

@@ -5,7 +5,7 @@ import type { Sending } from '../door.ts';
 import { tellFeatures } from '../hooks.ts';
 import { _graphTeamsMeeting } from '../graph/teams-meeting.ts';
 import { _smtpTestGmail, loginTestRoute } from './login-test.ts';
-import { _sendEmailDirect, asFile } from './send-direct.ts';
+import { _sendEmailDirect, asFile, leavesFrom } from './send-direct.ts';
 import { _resolveSendMethod } from './send-method.ts';
 import { _smtpSend } from './smtp.ts';
 import { sendRoutes } from './send-route.ts';
@@ -13,6 +13,7 @@ import { sendRoutes } from './send-route.ts';
 export function makeSending(app: App): Sending {
   return {
     _resolveSendMethod,
+    leavesFrom,
     _sendEmailDirect: (config, message) => _sendEmailDirect(app, config, message),
     asFile,
     draftSent: (id) => tellFeatures(app, (hooks) => hooks.onDraftSent?.(id, app)),

@@ -14,7 +14,7 @@ import { personName } from '#book/records/shared/record-name.ts';
 import { homesForSale } from '#day/start/server/door.ts';
 import type { Part } from '#day/start/shared/walkthrough.ts';
 import { sendEmail } from '#mail/mailbox/shared/sending.ts';
-import type { EventRecord } from '#packs/events/shared/event.ts';
+import { type EventRecord, isCalledOff } from '#packs/events/shared/event.ts';
 import { publishEvent } from '#packs/events/shared/routes.ts';
 import { clockWords, openHouseFault, openHouseWhen } from '../../shared/open-house.ts';
 import { makeOpenHouse, type NewOpenHouse } from '../../shared/start-routes.ts';
@@ -67,7 +67,7 @@ async function heldThen({ store }: App, listingRef: string, { date, start, kind 
     startTime: start,
     openHouseKind: kind,
   } as Partial<AnyRecord>)) as EventRecord[];
-  return same.find(({ status }) => !/cancel/i.test(text(status)));
+  return same.find((house) => !isCalledOff(house));
 }
 
 async function hold(app: App, sent: NewOpenHouse): Promise<{ id: string; url: string; parts: Part[] } | undefined> {
