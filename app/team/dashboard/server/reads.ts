@@ -3,6 +3,7 @@ import { randomInt } from 'node:crypto';
 import { ai, providers } from '#ai/models/server/door.ts';
 import { answerObject } from '#ai/models/shared/answer-object.ts';
 import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
 import { indexedValue } from '#core/server/store/field-sql.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Refused } from '#core/shared/route.ts';
@@ -190,15 +191,17 @@ const time = (value: unknown): number => Date.parse(String(value ?? '')) || 0;
 
 /** The deals that closed, or changed while they are open, after a moment. */
 async function isDealNewer(app: App, after: number, closedOnly: boolean): Promise<boolean> {
+  // Without `closedDay`: what counts is the moment.
   const fields = ['stage', 'stageHistory', 'closeDate', 'closedAt', 'wonAt', 'lostAt', 'stageEnteredAt', 'updatedAt', 'createdAt'] as const;
-  for (const row of await app.store.findLiteSoon('opportunity', fields)) {
+  let isNewer = false;
+  await eachInSteps(await app.store.findLiteSoon('opportunity', fields), (row) => {
     const deal = row as unknown as Opportunity;
     const isTouched = time(deal.updatedAt || deal.createdAt) > after;
     const isOver = isClosed(deal);
-    if (!isOver && !closedOnly && isTouched) return true;
-    if (isOver && (closedOnly || isTouched) && time(closedAt(deal) || deal.closeDate) > after) return true;
-  }
-  return false;
+    isNewer = isOver ? (closedOnly || isTouched) && time(closedAt(deal) || deal.closeDate) > after : !closedOnly && isTouched;
+    return !isNewer;
+  });
+  return isNewer;
 }
 
 /** What the upkeep of a manager's zone asks of these reads. */

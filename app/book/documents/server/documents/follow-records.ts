@@ -5,6 +5,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { ownerOf } from '../../shared/document.ts';
 import { followDocument } from '../files/expenses.ts';
+import { mailTables } from '../files/groups.ts';
 import { fileMoves, relocate } from './moving.ts';
 import { findFile } from './stored-file.ts';
 
@@ -22,8 +23,9 @@ async function follow(app: App, id: string): Promise<void> {
 
 /** Takes the files of a record that was renamed, merged or given to another company to where its new ones go. */
 export function followRecord({ action, table, record, previous }: Write, app: App): void {
-  // Whoever renames a folder of the user's own, or refiles a document, takes the files along.
-  if (!previous || action !== 'update' || table === 'folder') return;
+  // Whoever renames a folder of the user's own, or refiles a document, takes the files along. No file lies with a mail,
+  // and thousands of those are filed anew at once.
+  if (!previous || action !== 'update' || table === 'folder' || mailTables.some((one) => one === table)) return;
   const isMoved =
     table === 'document'
       ? differs(['entityType', 'entityId'], record, previous) && !differs(['absPath'], record, previous)
