@@ -46,6 +46,8 @@ test('what hangs on a field of a deal changes with it, whoever writes', async ()
   await set('stage', 'Closed Won');
   const won = store.get('opportunity', 'd1')!;
   expect(won.closedDay).toBe(localDay(new Date(won.stageEnteredAt!)));
+  const made = await store.put('opportunity', { id: 'd2', stage: 'Closed Won' });
+  expect(made.closedDay).toBe(localDay(new Date(made.stageEnteredAt!)));
   const elsewhere = { ...won, stageEnteredAt: '2027-01-01T01:15:00Z', closedDay: '2026-12-31' };
   const history = { stageHistory: [{ stage: 'Closed Won', at: elsewhere.stageEnteredAt }] };
   expect([_closedDayOf(elsewhere), closedAt({ ...elsewhere, ...history })]).toEqual(['2026-12-31', '2026-12-31']);

@@ -1,6 +1,6 @@
 import { Refusal } from '#core/server/reply.ts';
 import type { Incoming } from '#core/server/store.ts';
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import type { Opportunity } from '../shared/opportunity.ts';
 import { historyOf, isClosing, spelledStage, stageName } from '../shared/stages.ts';
@@ -16,7 +16,7 @@ function keepClosed(deal: Opportunity, before: Opportunity): void {
 /** Whoever moves a deal, by whatever way: when its stage began and how it came there are noted, unless the writer did that. */
 function noteStage(deal: Opportunity, before: Opportunity, at: string, by: string): void {
   if (!deal.stage || deal.stage === before.stage) return;
-  // That of an earlier closing, in the system that holds it.
+  // The system that holds a deal may have reopened it: this day is that of its earlier closing.
   if (deal.closedDay === before.closedDay) delete deal.closedDay;
   if (deal.stageEnteredAt !== before.stageEnteredAt) return;
   deal.stageEnteredAt = at;
@@ -32,7 +32,10 @@ function dropOldProducts(deal: Opportunity, before: Opportunity): void {
 
 /** One that is put on file as won or lost was closed then, unless somebody says when: else it counts for no quarter. */
 function noteClosed(deal: Opportunity, at: string): void {
-  if (isClosing(deal.stage) && !deal.closeDate && !deal.stageEnteredAt) deal.stageEnteredAt = deal.createdAt || at;
+  if (!isClosing(deal.stage)) return;
+  if (!deal.closeDate && !deal.stageEnteredAt) deal.stageEnteredAt = deal.createdAt || at;
+  const day = _cfDayOf(String(deal.stageEnteredAt ?? ''));
+  if (day) deal.closedDay ??= day;
 }
 
 /** Brings what hangs on a deal's fields in step with a change to them. */
