@@ -38,6 +38,20 @@ test('a contact keeps what was known of the lead, also that they want no mail', 
   expect(await app.api(recordNotes, { id: contactId })).toMatchObject({ notes: [{ text: more.notes, date: more.createdAt }] });
 });
 
+test('what a visitor wrote in a web form is their note, and not the user’s', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  await app.store.put('lead', {
+    id: 'l2',
+    name: 'Bea Brand',
+    email: 'bea@brand.example',
+    webLeadId: 'web-1',
+    notes: 'Two reels in March?',
+  });
+  await app.api(convertLead, { leadId: 'l2' });
+  expect(await app.store.find('note')).toMatchObject([{ text: 'Two reels in March?', sentBy: 'Bea Brand' }]);
+});
+
 test('tags, clicks and a drafted answer go along, also to a contact who was there', async () => {
   const app = await startTestApp(features);
   onTestFinished(() => app.close());

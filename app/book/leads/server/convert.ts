@@ -158,7 +158,13 @@ async function convert(app: App, lead: Lead, owner: string): Promise<LeadConvert
   if (hasOptedOut(lead) && !hasOptedOut(contact)) await store.patch('contact', contact.id, { status: 'opt-out' });
   const { hot, hotAt, hotReason } = lead;
   if (hot) await store.patch('contact', contact.id, { hot, hotAt, hotReason }, { actor: 'system' });
-  const said = { text: lead.notes?.trim() ?? '', date: lead.createdAt ?? convertedAt, convertedFromLead: lead.id };
+  const sentBy = lead.webLeadId && (lead.name || email);
+  const said = {
+    text: lead.notes?.trim() ?? '',
+    date: lead.createdAt ?? convertedAt,
+    convertedFromLead: lead.id,
+    ...(sentBy && { sentBy }),
+  };
   if (said.text && !lead.converted) await app.use(notes).addNoteToEntity('contact', contact.id, said);
   const done = {
     converted: true,

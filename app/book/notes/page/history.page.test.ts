@@ -24,7 +24,14 @@ const notes = [
     mentions: [{ type: 'contact', id: 'c1', label: 'Dana' }],
   },
   { id: 'n3', kind: 'ai_summary', text: 'All is well', date: day(2) },
-  { id: 'n4', text: 'Old one', date: new Date(2025, 1, 3).toISOString(), previousText: 'Older' },
+  {
+    id: 'n4',
+    text: 'Old one',
+    date: new Date(2025, 1, 3).toISOString(),
+    previousText: 'Older',
+    createdBy: 'Elin Hale',
+    sentBy: 'Bea Brand',
+  },
   { id: 'n5', text: 'One-off email: The quote', emlPath: 'out/quote.eml', date: day(3), system: true },
 ];
 const activities = [
@@ -67,6 +74,7 @@ beforeEach(async () => {
 test('notes, what was done and their months stand in one history, without mails that were noted; filters never undo one another', async () => {
   expect(shown()).toEqual(['APRIL 2025', 'Budget is set', 'We were there', 'Send the quote', 'FEBRUARY 2025', 'Old one']);
   expect([...document.querySelectorAll<HTMLElement>('[data-ntrow]:has(img)')].map(({ dataset }) => dataset['ntrow'])).toEqual(['n1']);
+  expect(document.querySelector('[data-ntrow=n4]')?.textContent).toContain('Bea Brand');
   document.querySelector<HTMLElement>('[title=Filter]')?.click();
   chip('Team').click();
   expect(shown()).toEqual(['APRIL 2025', 'We were there']);

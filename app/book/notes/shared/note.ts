@@ -43,6 +43,8 @@ export interface Note extends BaseRecord {
   /** In place of `mentions` on older notes: people, or their names alone. */
   taggedContacts?: (TaggedContact | string)[];
   opportunityName?: string;
+  /** Who sent it by a form or a page of ours; nobody here wrote it. */
+  sentBy?: string;
   /** Written by the system and not by a person. */
   system?: boolean;
   imported?: boolean;
@@ -79,7 +81,7 @@ export interface Note extends BaseRecord {
 }
 
 /** A note that bears one of these was written by the app, an import, the reader of a page or a colleague, and not by the user. */
-export const notByUser = ['system', 'imported', 'readerName', 'syncedFromInstall'] as const;
+export const notByUser = ['system', 'imported', 'sentBy', 'readerName', 'syncedFromInstall'] as const;
 
 /** Older notes keep their words under other names. */
 export function textOf({ text, content, body }: Pick<Note, 'text' | 'content' | 'body'>): string {

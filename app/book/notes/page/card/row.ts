@@ -23,7 +23,9 @@ function wordsOf(row: HistoryRow): [headline: string, rest: string] {
 function whoOf(row: HistoryRow): { name: string; address: string } {
   const mail = row._mail?.msgs.at(-1);
   const made = row._act ?? row;
-  // What a reader of a page sent, or the app noted, nobody here wrote.
+  const sender = row.sentBy || made.readerName;
+  if (!mail && sender) return { name: sender, address: '' };
+  // What the app noted, nobody here wrote.
   if (!mail) return row.system ? { name: '', address: '' } : { name: made.createdBy ?? '', address: addressOfMaker(made) };
   const address = on._zvMailAddrOf(mail.from);
   return { name: on._zvMailHeaderName(mail.from) || (mail.direction === 'inbound' && mail.contactName) || address, address };

@@ -46,8 +46,8 @@ function writeValue(key: string, value: unknown, type: string): Html {
   if (type === 'percent' && number !== undefined) return figure(`${_trim(number)}%`);
   if (type === 'number' && number !== undefined) return figure(_grp(number));
   if (type === 'pill') return pill(text, 'muted');
-  // What kind of event it is was stored as one word in small letters.
-  if (key === 'event_type') return html`<span>${capital(text)}</span>`;
+  // What kind of event it is, and how it is held, are stored as keys in small letters.
+  if (key === 'event_type' || key === 'eventFormat') return html`<span>${capital(text.replaceAll('_', ' '))}</span>`;
   const date = type === 'date' ? _rcDate(key, value) : undefined;
   const tone = date?.color === '#dc2626' ? 'late' : date?.color ? 'soon' : '';
   return date ? html`<span title="${date.rel}">${figure(date.text, tone)}</span>` : html`<span title="${text}">${clockText(text)}</span>`;
@@ -56,7 +56,8 @@ function writeValue(key: string, value: unknown, type: string): Html {
 /** A value can be changed where it stands on the record's own page, when it is a plain one that people set. */
 function isEditable(key: string, value: unknown): boolean {
   const here = _detCellCtx();
-  return here !== null && typeof value !== 'object' && !isSystemField(here.t, key, on._edtRefCtx ?? {});
+  // How an event is held is chosen on its page card, beside the link to join by.
+  return here !== null && key !== 'eventFormat' && typeof value !== 'object' && !isSystemField(here.t, key, on._edtRefCtx ?? {});
 }
 
 /** The marks by which a value is changed where it stands, for the element that holds it. */

@@ -33,6 +33,12 @@ test('a field is changed where it stands, and nothing else is sent', async () =>
   expect(sent()).toEqual([{ entityType: 'company', entityId: 'b-1', key: 'companyCity', value: 'Ilwaco' }]);
 });
 
+test('how an event is held stands in words, and its key is not to be typed', () => {
+  const row = String(on._edtRenderFieldVal('eventFormat', 'in_person', 'text'));
+  expect(row).toContain('In person');
+  expect(row).not.toContain('in_person');
+});
+
 test('a typed amount is stored as its number', async () => {
   type('companyRevenue', 'Over $100 million annually', 'Enter');
   await vi.waitFor(() => expect(cell('companyRevenue').textContent?.trim()).toBe('$100,000,000'));

@@ -166,7 +166,10 @@ test('what two hosts mark at the door and what a guest says comes into the book,
   await ask('feedbackSubmit', { e: eventToken, r: id, rating: 5, again: 'yes' });
   await app.api(pullRegistrations, {});
   expect(await app.store.find('event_feedback')).toMatchObject([{ rating: 5, contactId: 'cy', eventId: 'dinner' }]);
-  expect(app.store.get('note', `Note-evfb-${id}`)?.text).toBe('Feedback after Dinner: rated it 5 of 5 · would come again: yes.');
+  expect(app.store.get('note', `Note-evfb-${id}`)).toMatchObject({
+    text: 'Feedback after Dinner: rated it 5 of 5 · would come again: yes.',
+    sentBy: expect.stringMatching(/^cy/i),
+  });
   expect(await _evFeedbackFor(app, { ...row, anchor: 'event_three_days_after' }, cy)).toBeNull();
   expect(await _evFeedbackFor(app, row, cy)).toContain('data-zv-feedback');
 

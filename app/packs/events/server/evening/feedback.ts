@@ -6,6 +6,7 @@ import type { Contact } from '#book/contacts/shared/contact.ts';
 import { addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import type { ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
 import {
   clean,
@@ -117,14 +118,22 @@ export async function _evFeedbackStore(app: App, list: readonly unknown[]): Prom
     const event = events.get(token);
     if (!event) continue;
     const contactId = (email && app.use(notes).getContactIdByEmail(email)) || '';
-    const { companyId = '' } = app.store.get('contact', contactId) ?? {};
+    const contact = app.store.get('contact', contactId);
+    const { companyId = '' } = contact ?? {};
     const now = new Date(app.now()).toISOString();
     const receivedAt = before?.receivedAt ?? now;
     const own = { id, eventId: event.rec.id, eventType: event.type, contactId, companyId, receivedAt, updatedAtIso: now };
     await app.store.put('event_feedback', { ...before, ...said, changedAt, ...own }, { actor: 'system' });
-    if (contactId) {
+    if (contact) {
       const text = noteText(answer, firstText(event.rec, 'name', 'title'));
-      const note = { id: `Note-evfb-${safe(rid)}`, noteType: 'info', kind: 'event_feedback', eventId: event.rec.id, text };
+      const note = {
+        id: `Note-evfb-${safe(rid)}`,
+        noteType: 'info',
+        kind: 'event_feedback',
+        eventId: event.rec.id,
+        text,
+        sentBy: displayName('contact', contact),
+      };
       await app.use(notes).addNoteToEntity('contact', contactId, { ...note, companyId, createdAt: receivedAt });
     }
     fresh += 1;

@@ -251,7 +251,14 @@ export async function fileRow(app: App, answer: BuyerAnswer): Promise<FindInbox>
   if (last.trim() && last !== words && !earlier.includes(last)) earlier.push(last);
   const noteId = before?.noteId || `Note-find-${answer.id.slice(-12)}`;
   const at = answer.at || now;
-  const note = { id: noteId, text: noteText(answer, earlier), date: at, source: SOURCE, kind: 'find_my_home' };
+  const note = {
+    id: noteId,
+    text: noteText(answer, earlier),
+    date: at,
+    source: SOURCE,
+    kind: 'find_my_home',
+    sentBy: displayName('contact', contact),
+  };
   await app.use(notes).addNoteToEntity('contact', contact.id, note);
   const hasSentMore = Boolean(before && (answer.count || 1) > before.count);
   const row = await store.put('find_inbox', {

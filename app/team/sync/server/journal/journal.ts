@@ -178,8 +178,8 @@ function dealEntries(deal: AnyRecord, previous?: AnyRecord): Told[] {
 function eventsOf({ table, record, previous }: Write): Told[] {
   if (table === 'contact' || table === 'lead') return personEntries(record, previous, table);
   if (table === 'opportunity') return dealEntries(record, previous);
-  // What the reader of a page left there is no work of the user's.
-  if (record['readerName']) return [];
+  // What the reader of a page left there, or a visitor sent, is no work of the user's.
+  if (record['readerName'] || record['sentBy']) return [];
   if (table === 'note') return previous || record['system'] || record['imported'] ? [] : [noteEntry(record)];
   if (table !== 'activity' || isOwnTask(table, record) || (previous && !isOwnTask(table, previous))) return [];
   const { activityType, type = '', subject = '', title = subject, outcome = '' } = record as Record<string, string | undefined>;
