@@ -100,9 +100,10 @@ export async function renameSelf(app: App): Promise<void> {
   const isStale = (one: TeamMember): boolean => plain(one.email) === own && former.includes(one.name ?? '');
   if (!own || !former.length) return;
   for (const { id, accountTeam } of await app.store.findLiteSoon('company', ['accountTeam'])) {
+    const due = pause();
+    if (due) await due;
     if (!former.some((one) => String(accountTeam ?? '').includes(one)) || !teamOf(app.store.get('company', id)?.accountTeam).some(isStale))
       continue;
-    await pause();
     await changeTeam(app, 'company', id, (team) => team.map((one) => (isStale(one) ? { ...one, name } : one)));
   }
 }

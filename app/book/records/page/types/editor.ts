@@ -21,6 +21,7 @@ export let _etAiRelatedCards: CardOfType[] | null = null;
 /** What the fields of the open type are known to hold. */
 let kinds: { [field: string]: string } = {};
 let targets: Target[] = [];
+/** The fields of the open type, as its records hold them. */
 let stored: readonly string[] = [];
 /** The field by which an import finds the records of the open type. */
 let matchKey = '';
