@@ -37,7 +37,7 @@ export const TOOLS: OutsideTool[] = [
     presses: [activityList],
     async run(_, io) {
       const due = ({ dueDate }: ShownActivity): string => dueDate || '9999';
-      const open = (await io.api(activityList, { open: '1' })).activities.sort((a, b) => due(a).localeCompare(due(b)));
+      const open = (await io.api(activityList, { open: '1', mode: 'work' })).activities.sort((a, b) => due(a).localeCompare(due(b)));
       const today = _zvTodayLocal();
       const more = open.length > mostTasks && `…and ${open.length - mostTasks} more, due later.`;
       return (

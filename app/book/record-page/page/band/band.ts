@@ -114,7 +114,8 @@ function actions({ type, id, scope, record }: PageState, name: string): Html | '
   const offered = headActions({ type, id, record }).filter(Boolean);
   const title = 'All that is on file about this account, told in one piece';
   const report = button({ label: 'Report', icon: 'file', small: true, press: call('_companyReport', id, name), more: { title } });
-  return type === 'company' || offered.length ? html`<span class="rcx-acts">${offered}${type === 'company' && report}</span>` : '';
+  const isAccount = type === 'company' && on._zvUiMode() !== 'life';
+  return isAccount || offered.length ? html`<span class="rcx-acts">${offered}${isAccount && report}</span>` : '';
 }
 
 function writeBand(state: PageState): Html {

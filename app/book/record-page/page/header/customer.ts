@@ -26,7 +26,9 @@ export function customerPill(companyId: string): Html {
   return html`<span${attributes(own)}>Customer</span>`;
 }
 
-export function customerButton(companyId: string): Html {
+/** A place of the user's own life is no customer. */
+export function customerButton(companyId: string): Html | '' {
+  if (on._zvUiMode() === 'life') return '';
   const status = known.get(companyId);
   const label = status?.isCustomer ? '✓ Customer' : status?.override === 'off' ? 'Not a customer' : 'Mark customer';
   const more = {
@@ -49,7 +51,7 @@ export async function _edLoadCustomerStatus(companyId: string): Promise<void> {
   if (on._entityDetailState?.id !== companyId) return;
   const [pill, toggle] = [document.getElementById('edCustPill'), document.getElementById('edCustBtn')];
   if (pill) pill.outerHTML = customerPill(companyId).text;
-  if (toggle) toggle.outerHTML = customerButton(companyId).text;
+  if (toggle) toggle.outerHTML = String(customerButton(companyId));
 }
 
 const next: { readonly [Now in CustomerOverride]: CustomerOverride } = { '': 'on', on: 'off', off: '' };

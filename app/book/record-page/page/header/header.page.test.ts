@@ -55,6 +55,17 @@ test('the word on a customer goes round: on, off, and what the data says', async
   ).toEqual(['on', 'off', '']);
 });
 
+test('a place of the user’s own life is offered neither customer status nor a report', async () => {
+  const offered = async (): Promise<boolean[]> => {
+    await openBoard([], 'company');
+    return ['#edCustBtn', '.rcx-acts'].map((part) => document.querySelector(part) !== null);
+  };
+  expect(await offered()).toEqual([true, true]);
+  const mode = vi.spyOn(on, '_zvUiMode').mockReturnValue('life');
+  expect(await offered()).toEqual([false, false]);
+  mode.mockRestore();
+});
+
 test('Ask opens the chat on the record, else the card that answers, wherever it is', async () => {
   section('ai_insights', { label: 'AI Insights', renderEntity: () => on._raw('<textarea></textarea>') });
   const pages = {

@@ -1,3 +1,4 @@
+import { ask } from '#core/page/ask.ts';
 import { request } from '#core/shared/route.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { companyList, type CompanyRow } from '#book/companies/shared/company-list.ts';
@@ -5,6 +6,7 @@ import { dealList } from '#book/deals/shared/deal-routes.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import { recordList } from '#book/records/shared/record-routes.ts';
+import { companySides, showsIn, sideAmong } from '#mail/filing/shared/wall.ts';
 import { type Finder, finder } from '../../shared/rank.ts';
 import { _navItems } from '../items.ts';
 import { _zvUiMode } from '../mode.ts';
@@ -58,11 +60,20 @@ export function refill(): Promise<void> {
   return (running ??= readAll().finally(() => (running = undefined)));
 }
 
+/** Leads and deals stand on the side of their account, and on both without one. */
+async function makeSideTest(): Promise<(row: { companyId?: string }) => boolean> {
+  const [mode, sides] = [_zvUiMode(), await ask(companySides, {})];
+  if (!sides.ok) return () => true;
+  const sideOf = sideAmong(sides);
+  return ({ companyId }) => !companyId || showsIn(sideOf(companyId), mode);
+}
+
 async function readAll(): Promise<void> {
   const types = [...new Set(_navItems.filter(({ id }) => id.startsWith('custom:')).map(({ id }) => id.slice(7)))].filter(
     (type) => type && type !== 'lead',
   );
-  const [companies, opps, leads, ...records] = await Promise.all([
+  const [isOnSide, companies, opps, leads, ...records] = await Promise.all([
+    makeSideTest(),
     readRows<CompanyRow>(request(companyList, { mode: _zvUiMode() }).path, 'companies'),
     readRows<Opportunity>(request(dealList, {}).path, 'opps'),
     readRows<Lead>(request(recordList, { type: 'lead' }).path, 'records'),
@@ -70,8 +81,9 @@ async function readAll(): Promise<void> {
   ]);
   const next: Cache = {
     companies,
-    opps,
-    leads: leads.filter((lead) => !lead.converted && !lead.contactId),
+    // The same list as before needs no new finder.
+    opps: opps.every(isOnSide) ? opps : opps.filter(isOnSide),
+    leads: leads.filter((lead) => !lead.converted && !lead.contactId && isOnSide(lead)),
     custom: records.flatMap((some, at) => some.map((rec) => ({ type: types[at] ?? '', rec }))),
   };
   finders = {

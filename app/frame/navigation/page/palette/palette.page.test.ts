@@ -101,3 +101,17 @@ test('nothing that answers says so, and Escape closes; no key leads away from un
   await userEvent.keyboard('{Escape}');
   expect(await answer).toBe(false);
 });
+
+test('a lead or deal of a place of the user’s own life stays out of the rows of work', async () => {
+  served.answers['/api/company-sides'] = { ok: true, life: ['dentist'], both: [] };
+  served.answers['/api/entity/lead'] = {
+    records: [
+      { id: 'l1', name: 'Bolton Private', companyId: 'dentist' },
+      { id: 'l2', name: 'Bolton Work', companyId: 'c1' },
+      { id: 'l3', name: 'Bolton Nowhere' },
+    ],
+  };
+  await on._cmdkWarmCache();
+  type('bolton');
+  await vi.waitFor(() => expect(rows()).toEqual(['Bolton Nowhere', 'Bolton Work', 'Ask zovira: bolton']));
+});
