@@ -9,7 +9,7 @@ import { shownPanel } from '#core/page/panels.ts';
 import { counted } from '#core/shared/counted.ts';
 import { CHAT_TOOL, CLAUDE_DRAFT, kindOf, mayBeAutomatic } from '../shared/kinds.ts';
 import type { Proposal } from '../shared/proposal.ts';
-import { proposalQueue } from '../shared/queue-routes.ts';
+import { proposalQueue, type Queue } from '../shared/queue-routes.ts';
 import { agentStatus, qvlTrouble, workDone, type AgentStatus, type Rollup } from '../shared/runs.ts';
 import { ranges } from '../shared/settings.ts';
 import { drawPill } from './presence.ts';
@@ -19,7 +19,7 @@ import { agentsAgo, doneLabel, worthHtml } from './words.ts';
 type Tab = 'waiting' | 'done' | 'settings';
 interface Loaded {
   status: AgentStatus;
-  queue: { pending: Proposal[]; resolved: Proposal[] };
+  queue: Omit<Queue, 'ok'>;
   worth: Rollup | { ok: false };
 }
 
@@ -39,20 +39,28 @@ function groupsHtml(pending: readonly Proposal[], dry: boolean): Html {
   return html`${groups}`;
 }
 
-function waitingHtml({ status: { dry, last }, queue: { pending } }: Loaded): Html {
-  if (pending.length) return groupsHtml(pending, dry);
+/** What was approved and could not leave: its draft still can. */
+function unsentHtml(unsent: readonly Proposal[]): Html | '' {
+  const rows = unsent.map((one) =>
+    doneHtml(one, button({ label: 'Open the draft', small: true, press: call('_inboxOpenDraft', one.action?.draftId ?? '') })),
+  );
+  return rows.length > 0 ? html`${partHead({ title: 'Approved, not sent', count: rows.length })}${rows}` : '';
+}
+
+function waitingHtml({ status: { dry, last }, queue: { pending, unsent } }: Loaded): Html {
+  if (pending.length || unsent.length) return html`${unsentHtml(unsent)}${groupsHtml(pending, dry)}`;
   const text = last
     ? 'Nothing is waiting on you.'
     : 'The agents read your mail, deals and meetings, and leave drafts and tasks here. Nothing acts without your yes.';
   return empty({ text, action: button({ label: dry ? 'Try a dry run' : 'Run now', small: true, press: call('_qvlRunNow', element) }) });
 }
 
-function doneHtml(proposal: Proposal): Html {
+function doneHtml(proposal: Proposal, action?: Html): Html {
   const { title, kind, error, expiredReason, status, resolvedAt, at } = proposal;
   return html`<div class="qvl-done">
     <span>${pill(doneLabel(proposal), status === 'ran' ? 'green' : status === 'failed' ? 'red' : 'muted')}</span>
     <span class="grow">${title || kindOf(kind).label}${error && html` — <span class="qvl-failed">${error}</span>`}${expiredReason && html` <span class="muted">— ${expiredReason}</span>`}</span>
-    <span class="num muted">${agentsAgo(resolvedAt ?? at)}</span>
+    <span class="num muted">${agentsAgo(resolvedAt ?? at)}</span>${action}
   </div>`;
 }
 
@@ -65,7 +73,7 @@ function workDoneHtml({ worth, queue: { resolved } }: Loaded): Html {
   return html`<p class="qvl-worth">${worthHtml(worth)}</p>
     <p class="qvl-note muted">Hours are an estimate: a fixed number of minutes per kind of action (reply 6, itinerary 5, confirmation 3, offer read 4, publish 2).</p>
     ${recent}
-    ${resolved.length > 0 && [partHead({ title: 'Settled lately', count: resolved.length }), resolved.map(doneHtml)]}`;
+    ${resolved.length > 0 && [partHead({ title: 'Settled lately', count: resolved.length }), resolved.map((one) => doneHtml(one))]}`;
 }
 
 function policyRow(kind: string, label: string, policy = ''): Html {

@@ -5,6 +5,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import type { Route } from '#core/shared/route.ts';
+import { isWaitingDraft } from '#day/briefs/shared/send-draft.ts';
 import { needsClick } from '../shared/kinds.ts';
 import { isProposal, type Outcome, type Proposal } from '../shared/proposal.ts';
 import { actOnProposal, proposalQueue, type Act, type Acted, type BulkActed, type Verb } from '../shared/queue-routes.ts';
@@ -23,6 +24,12 @@ async function lastResolved({ store }: App): Promise<Proposal[]> {
   return newest.map(({ id }) => store.get('automation_pending', id)).filter(isProposal);
 }
 
+async function unsent({ store }: App): Promise<Proposal[]> {
+  return (await store.find('automation_pending', { status: 'failed' }))
+    .filter(isProposal)
+    .filter(({ action }) => isWaitingDraft(store.get('email_send', action?.draftId ?? '')));
+}
+
 /** An outside assistant acts on what changes the book; what reaches others waits for the user. */
 async function act(app: App, id: string, verb: Verb): Promise<Acted> {
   const proposal = callerMark() === 'mcp' && verb !== 'skip' && proposalOf(app, id);
@@ -36,6 +43,7 @@ export const answerQueue: Answered[] = [
   answer(proposalQueue, {}, async (_, app) => ({
     ok: true,
     pending: await app.use(proposals).pending(),
+    unsent: await unsent(app),
     resolved: await lastResolved(app),
   })),
   answer(

@@ -72,6 +72,9 @@ test('a send that fails counts nothing, and one that is handed off waits for the
   mailbox = { ok: false, error: 'The mailbox said no.' };
   expect(await queue.resolve(failing, 'approve')).toEqual(mailbox);
   expect(row(failing)).toMatchObject({ status: 'failed', error: 'The mailbox said no.' });
+  expect(await app.api(proposalQueue, {})).toMatchObject({ unsent: [{ id: failing }] });
+  await app.store.patch('email_send', 'd1', { status: 'superseded' });
+  expect(await app.api(proposalQueue, {})).toMatchObject({ unsent: [] });
   mailbox = { ok: true, eml: true, to: '', subject: '', html: '', name: '' };
   expect(await app.api(approveProposals, { verb: 'bulk', ids: [handed] })).toMatchObject({ results: [{ ok: true, handoff: true }] });
   expect([row(handed).status, app.store.count('work_done')]).toEqual(['pending', 0]);

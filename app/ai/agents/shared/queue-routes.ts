@@ -1,8 +1,15 @@
 import { route, type Refused, type Route } from '#core/shared/route.ts';
 import type { Outcome, Proposal } from './proposal.ts';
 
-/** What waits, and what was settled last, the newest first. */
-export const proposalQueue: Route<object, { ok: true; pending: Proposal[]; resolved: Proposal[] }> = route('GET', '/api/qvl/queue');
+export interface Queue {
+  ok: true;
+  pending: Proposal[];
+  /** Approved, and failed as their mail was to leave: it is still a draft. */
+  unsent: Proposal[];
+  /** What was settled last, the newest first. */
+  resolved: Proposal[];
+}
+export const proposalQueue: Route<object, Queue> = route('GET', '/api/qvl/queue');
 
 /** `edit` and `eml` tell that the proposal's mail has left from the composer, or went to the user's mail app. */
 export type Verb = 'approve' | 'skip' | 'edit' | 'eml';

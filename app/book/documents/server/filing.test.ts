@@ -88,6 +88,7 @@ test('files lie with their account after it was renamed or merged, and are found
   mkdirSync(join(dirname(path), 'Signed'));
   renameSync(path, join(dirname(path), 'Signed', 'Plan, signed.txt'));
   expect([await bytesOf(own), placeOf(own)]).toEqual(['one', expect.stringMatching(/Signed.Plan, signed\.txt$/)]);
+  expect(app.store.get('document', own)?.filename).toBe('Plan, signed.txt');
 });
 
 test('the text of a file is that which another program has written since', async () => {

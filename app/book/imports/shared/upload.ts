@@ -13,6 +13,8 @@ export interface Upload {
   source: string;
   /** The number of records that the body brings, each as JSON on a line of its own. */
   total: number;
+  /** Records on file keep what they say, and take only what they lack. */
+  fill?: 1 | undefined;
 }
 export interface Uploaded {
   ok: true;

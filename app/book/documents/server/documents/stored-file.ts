@@ -86,7 +86,10 @@ async function movedByHand(app: App, { id, size, textFileAt, syncedFromInstall }
     for (const { path } of alike) if (!(await app.store.find('document', { absPath: path })).length) free.push(path);
     const [path, another] = free;
     if (!path || another) continue;
-    await app.store.patch('document', id, pathFields(app, path), { actor: 'system' });
+    const found = basename(path).normalize();
+    // Where its name was taken, the app itself had put a suffix to it.
+    const isRenamed = found !== name && found !== withSuffix(name, id.slice(-6));
+    await app.store.patch('document', id, { ...pathFields(app, path), ...(isRenamed && { filename: found }) }, { actor: 'system' });
     return path;
   }
   return null;
@@ -103,7 +106,9 @@ export async function findFile(app: App, id: string): Promise<StoredFile | Reply
   const document = app.store.get('document', id);
   if (!document) return refuse(404, 'This document was deleted.');
   const path = await pathOf(app, document);
-  return path ? { document, path, name: nameOf(document) } : refuse(404, 'The file of this document is no longer on this computer.');
+  // It may have been renamed by hand.
+  const now = app.store.get('document', id) ?? document;
+  return path ? { document: now, path, name: nameOf(now) } : refuse(404, 'The file of this document is no longer on this computer.');
 }
 
 /** Whether another document names the same file, which then must stay as it is. */

@@ -79,13 +79,14 @@ export async function saveUploadRows(): Promise<boolean> {
 /** Gives the sentence of a refusal, or an empty text. */
 async function send(file: File, type: string): Promise<string> {
   // The user may choose another type or file meanwhile.
-  const [columns, offer] = [mappedColumns(), upload._zvSheetCur];
+  const [columns, offer, fillsOnly] = [mappedColumns(), upload._zvSheetCur, find<HTMLInputElement>('uploadFill')?.checked];
   const rows = await wholeFile();
   if (typeof rows === 'string') return rows;
   const records = _applyHeaderMapping(rows, columns);
   if (!records.length) return 'No column goes to a field yet, so there is nothing to save.';
   const lines = records.map((record) => JSON.stringify(record)).join('\n');
-  const answer = await askWith(saveUpload, { type: tableName(type), source: file.name, total: records.length }, lines);
+  const about = { type: tableName(type), source: file.name, total: records.length, ...(fillsOnly && { fill: 1 as const }) };
+  const answer = await askWith(saveUpload, about, lines);
   if (!answer.ok) return answer.error;
   if (offer) void ask(resolveSheet, { id: offer, status: 'imported' });
   tellOutcome(file, type, answer);

@@ -28,6 +28,9 @@ function modeCard([mode, name, says]: (typeof modes)[number]): Html {
   return html`<label class="li"><input${attributes(own)} /><span class="two"><span>${name}</span><span>${says}</span></span></label>`;
 }
 
+/** A list that comes again would else undo what was corrected since. */
+const fillCard = html`<label class="li"><input type="checkbox" class="chk" id="uploadFill" /><span class="two"><span>Keep what is on file</span><span>Fills only what is empty</span></span></label>`;
+
 function headOf(): Html {
   return html`<header class="head">
     <h1>Import <span class="muted" id="uploadTypeLabel"></span></h1>
@@ -42,7 +45,7 @@ function aside(): Html {
   const start = button({ label: 'Upload', small: true, disabled: true, press: call('runUpload'), more: { id: 'uploadRunBtn' } });
   return html`<aside>
     ${card({ title: html`<span id="uploadFieldsTitle"></span>`, body: html`<div class="facts" id="uploadColRef" role="list"></div>` })}
-    ${card({ title: 'Upload mode', actions: start, body: html`<div role="radiogroup" aria-label="Upload mode">${modes.map(modeCard)}</div>` })}
+    ${card({ title: 'Upload mode', actions: start, body: html`<div role="radiogroup" aria-label="Upload mode">${modes.map(modeCard)}</div>${fillCard}` })}
   </aside>`;
 }
 

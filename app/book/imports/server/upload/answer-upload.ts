@@ -37,7 +37,7 @@ export const answerUpload: Answered[] = [
 
   answer(
     saveUpload,
-    { type: recordType, source: z.string(), total: z.coerce.number() },
+    { type: recordType, source: z.string(), total: z.coerce.number(), fill: z.coerce.number().pipe(z.literal(1)).optional() },
     async (upload, app, { req }) => {
       const { importStart, importEnd, importProgress: now } = app.use(importProgress);
       if (now().running) return refuse(409, 'Another import is running. Start this one when it is done.');
@@ -55,7 +55,7 @@ export const answerUpload: Answered[] = [
   ),
 ];
 
-async function save(app: App, { type, source }: Upload, sent: Row[]): Promise<Uploaded | Reply> {
+async function save(app: App, { type, source, fill }: Upload, sent: Row[]): Promise<Uploaded | Reply> {
   const { matchKey } = importDefinition(type, app.use(customTypes).all().get(type));
   const read = rowReader(sent, { type, matchKey, kindOf: (field) => app.use(fieldFormats).valueKind(type, field) });
   const rows: Row[] = [];
@@ -70,7 +70,11 @@ async function save(app: App, { type, source }: Upload, sent: Row[]): Promise<Up
   if (sent.length && !rows.length)
     return refuse(400, 'None of the rows has a name, so all were left out. Choose the column that names them.');
   app.store.ensureTable(type);
-  const { summary, items, ids } = await takeRows(app, { type, matchKey, rows }, app.use(importProgress).importTick);
+  const { summary, items, ids } = await takeRows(
+    app,
+    { type, matchKey, rows, onFile: fill ? 'fill' : 'update' },
+    app.use(importProgress).importTick,
+  );
   await app.use(refsByName)(type, ids);
   const reason = items[0]?.error;
   if (reason && summary.failed === items.length) return refuse(500, reason);

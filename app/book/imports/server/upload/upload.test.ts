@@ -300,3 +300,13 @@ test('a company that was merged into another does not come back with the list th
   await upload('contact', [{ firstName: 'Ann', lastName: 'Tolle', company: 'Orme Castings' }]);
   expect((await app.store.find('contact', { lastName: 'Tolle' })).map(({ companyId }) => companyId)).toEqual(['plant']);
 });
+
+test('a list that comes again may leave what was corrected since, and fill only what is empty', async () => {
+  const row = { companyName: 'Tern Cold', companyCity: 'Toledo', companyUrl: 'tern-cold.example' };
+  await upload('company', [row]);
+  const [tern] = await app.store.find('company', { companyName: 'Tern Cold' });
+  await app.store.patch('company', tern!.id, { companyCity: 'Gary' });
+  const body = JSON.stringify({ ...row, companyPhone: '555 0100' });
+  await app.request('/api/save-upload?type=company&source=book.csv&total=1&fill=1', { method: 'POST', body });
+  expect(app.store.get('company', tern!.id)).toMatchObject({ companyCity: 'Gary', companyPhone: '555 0100' });
+});
