@@ -145,7 +145,7 @@ export function drawCuts(id: string, { cuts, parent }: Cuts): Html {
 }
 
 function drawDue(due: readonly (Deadline & { money?: DealMoney })[]): Html {
-  if (!due.length) return empty({ text: 'Nothing is owed or late.' });
+  if (!due.length) return empty({ text: 'Nothing is due or late.' });
   const listed = new Set<string>();
   return html`<div class="creator-card">${due.map(({ kind, label, rec, days, money: of }) => {
     const type = kind === 'unpublished' ? 'content_piece' : 'brand_deal';

@@ -10,6 +10,7 @@ const { _crDeliv } = await import('./handlers.ts');
 test('ticks made faster than they are saved are all kept; what is paid is not late', async () => {
   openFrame();
   document.body.insertAdjacentHTML('beforeend', drawDeal('d1', dealMoneyOf(deal, '2026-03-05')).text);
+  document.body.insertAdjacentHTML('beforeend', '<div data-crdue="d1"><input type="checkbox" data-cdi="1" /></div>');
   const card = (): HTMLElement => document.querySelector('[data-crdeal]')!;
   expect(card().textContent).toMatch(/\$900\.50 agreed/);
   expect(card().textContent).not.toContain('late');
@@ -35,4 +36,5 @@ test('ticks made faster than they are saved are all kept; what is paid is not la
   await Promise.all([second, third]);
   expect(card().querySelectorAll(':checked')).toHaveLength(3);
   expect(asked.at(-1)?.body).toMatchObject({ patch: { deliverablesDone: [0, 1, 2] } });
+  expect(document.querySelector<HTMLInputElement>('[data-crdue] input')!.checked).toBe(true);
 });

@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { on } from '#core/page/handlers.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
@@ -16,6 +17,12 @@ async function change(id: string, patch: object, title: string): Promise<DealMon
 function show(id: string, money: DealMoney): void {
   const place = card('crdeal', id);
   if (place) place.outerHTML = drawDeal(id, money).text;
+  // The card of what is due has the same ticks, and the next one is counted from those beside it.
+  const due = card('crdue', id);
+  for (const { i, done } of money.deliverables) {
+    const box = due?.querySelector<HTMLInputElement>(`[data-cdi="${i}"]`);
+    if (box) box.checked = done;
+  }
 }
 
 /** What is done of each deal whose ticks are on their way: the answer to an earlier one doesn't know the later. */
@@ -46,6 +53,7 @@ export async function _crDealMark(dealId: string, as: string): Promise<void> {
   if (!money) return;
   show(dealId, money);
   showToast({ kind: 'success', title: isPaid ? 'Marked paid' : 'Marked invoiced' });
+  await on._entityDetailRefresh();
 }
 
 const paper = { border: '#e5e7eb', dim: '#6a7285', muted: '#6a7285', text: '#1a1f2b', surface2: '#f1f3f7' };
