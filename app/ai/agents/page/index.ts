@@ -5,6 +5,6 @@ panel({
   key: 'qvl',
   label: 'Waiting on you',
   icon: 'check',
-  tables: ['automation_pending', 'qvl_run', 'work_done'],
+  tables: ['automation_pending', 'email_send', 'qvl_run', 'work_done'],
   open: (place) => on._qvlOpen(place),
 });
