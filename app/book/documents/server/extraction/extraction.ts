@@ -105,25 +105,28 @@ export function makeExtractionQueue(app: App): ExtractionQueue {
   };
 }
 
-type ReadFile =
-  | Readonly<Lite<'textExtractedAt' | 'textFileAt' | 'absPath'>>
-  | Pick<Document, 'id' | 'textExtractedAt' | 'textFileAt' | 'absPath'>;
+type Known = 'textExtractedAt' | 'textFileAt' | 'absPath' | 'size';
+type ReadFile = Readonly<Lite<Known>> | Pick<Document, 'id' | Known>;
+
+type IsChanged = (file: Stats, known: ReadFile) => boolean;
+/** Every file that is copied to another computer has a new time; such an archive is not read again, as the AI may have a part in it. */
+const hasNewSize: IsChanged = (file, { size }) => size !== undefined && file.size !== Number(size);
+const hasNewTime: IsChanged = (file, known) => (known.textFileAt ? file.mtimeMs !== known.textFileAt : hasNewSize(file, known));
 
 /** Reads anew what another program has written on since. Nobody waits for it. */
-export function readChanged(app: App, documents: readonly ReadFile[]): void {
+export function readChanged(app: App, documents: readonly ReadFile[], isChanged: IsChanged = hasNewTime): void {
   const queue = app.use(extractionQueue);
   app.after('files that another program has written on', 0, async () => {
-    for (const { id, textExtractedAt, textFileAt, absPath } of documents) {
+    for (const known of documents) {
       const due = pause();
       if (due) await due;
+      const { id, textExtractedAt, absPath } = known;
       if (!textExtractedAt || queue.has(id)) continue;
-      const isChanged = ({ mtimeMs }: Stats): boolean =>
-        textFileAt ? mtimeMs !== textFileAt : mtimeMs > Date.parse(String(textExtractedAt));
       // Most are as they were: their records, which hold the whole text, need not be read.
       const there = absPath ? await stat(String(absPath)).catch(() => undefined) : undefined;
-      if (there && !isChanged(there)) continue;
+      if (there && !isChanged(there, known)) continue;
       const file = await findFile(app, id);
-      if (!(file instanceof Reply) && isChanged(await stat(file.path))) queue.add(id);
+      if (!(file instanceof Reply) && isChanged(await stat(file.path), known)) queue.add(id);
     }
   });
 }
@@ -131,10 +134,10 @@ export function readChanged(app: App, documents: readonly ReadFile[]): void {
 /** Reads what was filed just before the last quit, and what earlier versions could not read. */
 export async function readWaiting(app: App): Promise<void> {
   const queue = app.use(extractionQueue);
-  const documents = await app.store.findLiteSoon('document', ['textExtractedAt', 'textFileAt', 'absPath']);
+  const documents = await app.store.findLiteSoon('document', ['textExtractedAt', 'textFileAt', 'absPath', 'size']);
   // What was filed since the start is on its way already.
   for (const { id, textExtractedAt, absPath } of documents) if (absPath && !textExtractedAt && !queue.has(id)) queue.add(id);
-  readChanged(app, documents);
+  readChanged(app, documents, hasNewSize);
 }
 
 export function makeTextExtraction(app: App): TextExtraction {
