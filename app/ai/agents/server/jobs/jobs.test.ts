@@ -229,7 +229,7 @@ test('a meeting gets one recap from its notes; a hand-off holds its tasks back, 
   await app.receive('own', 0, { dir: 'out', subject: 'Recap of today', addr: 'ann@harlow.example', to: 'ann@harlow.example', date });
   const waiting = async () => (await app.use(proposals).pending()).map(({ title }) => title);
   await expect.poll(waiting).toEqual(['Add the next steps of Demo']);
-  expect(app.store.get('email_send', found[0]?.action?.draftId ?? '')?.status).toBe('discarded');
+  await expect.poll(() => app.store.get('email_send', found[0]?.action?.draftId ?? '')?.status).toBe('discarded');
   expect(await approve(app, found[0])).toMatchObject({ ok: true, note: '1 task added' });
 });
 

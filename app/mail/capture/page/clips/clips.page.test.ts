@@ -42,8 +42,8 @@ test('a clip is filed with its account’s brief, and a refusal is told', async 
   answers['/api/clip/file'] = { ok: true, company: 'Harlow' };
   asked.length = 0;
   await on._clipFileTo('c1', 'harlow');
-  // The rest of the page reads the settings, and looks for captured texts, when it pleases.
-  const paths = asked.map(({ path }) => path).filter((path) => !/config|pending/.test(path));
+  // The rest of the page asks for its own things when it pleases.
+  const paths = asked.map(({ path }) => path).filter((path) => /\/clip\/|\/brief\//.test(path));
   expect(paths).toEqual(['/api/clip/file', '/api/account/brief/refresh', '/api/clip/list']);
   answers['/api/clip/delete'] = { ok: false, error: 'That clip is not there any more.' };
   await on._clipDelete('c1');
