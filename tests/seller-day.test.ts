@@ -63,7 +63,12 @@ test('a seller’s day, from the brief to the wrap-up: what is done in one place
   await page.getByTitle('Marsvik Seafood').first().click();
   await page.getByRole('textbox', { name: 'Your reply' }).fill('I come on Thursday.');
   await page.keyboard.press('Control+Enter');
-  await page.locator('.toast', { hasText: 'Tomas Whitlock — filed under Marsvik Seafood' }).waitFor();
+  // Whoever is answered becomes a contact of the account that their mail was filed at.
+  const tomas = async (): Promise<unknown> => {
+    const { records } = (await (await app.request('/api/entity/contact')).json()) as { records: { email?: string; companyId?: string }[] };
+    return records.find(({ email }) => email === 'tomas@northquay.example')?.companyId;
+  };
+  await expect.poll(tomas, { timeout: 60_000 }).toBe('sea');
 
   await openFromList(page, 'Companies', 'Marsvik Seafood');
   await page.getByText('I come on Thursday.').filter({ visible: true }).first().waitFor();
