@@ -1,10 +1,10 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
-import { callerMark } from '#core/server/caller-mark.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import type { Route } from '#core/shared/route.ts';
+import { isFromOutside, keptFromOutside } from '#ai/mcp/server/door.ts';
 import { isWaitingDraft } from '#day/briefs/shared/send-draft.ts';
 import { needsClick } from '../shared/kinds.ts';
 import { isProposal, type Outcome, type Proposal } from '../shared/proposal.ts';
@@ -32,7 +32,7 @@ async function unsent({ store }: App): Promise<Proposal[]> {
 
 /** An outside assistant acts on what changes the book; what reaches others waits for the user. */
 async function act(app: App, id: string, verb: Verb): Promise<Acted> {
-  const proposal = callerMark() === 'mcp' && verb !== 'skip' && proposalOf(app, id);
+  const proposal = isFromOutside() && verb !== 'skip' && proposalOf(app, id);
   if (proposal && needsClick(proposal)) return { ok: false, error: 'Only the user approves this, from Waiting on you in zovira.' };
   return app.use(proposals).resolve(id, verb);
 }
@@ -40,12 +40,12 @@ async function act(app: App, id: string, verb: Verb): Promise<Acted> {
 const anyAct: Route<Act, Outcome | BulkActed> = { method: actOnProposal.method, path: actOnProposal.path };
 
 export const answerQueue: Answered[] = [
-  answer(proposalQueue, {}, async (_, app) => ({
-    ok: true,
-    pending: await app.use(proposals).pending(),
-    unsent: await unsent(app),
-    resolved: await lastResolved(app),
-  })),
+  answer(proposalQueue, {}, async (_, app) => {
+    const isKept = await keptFromOutside(app);
+    const shown = (some: readonly Proposal[]): Proposal[] => some.filter((one) => !isKept(one));
+    const pending = shown(await app.use(proposals).pending());
+    return { ok: true, pending, unsent: shown(await unsent(app)), resolved: shown(await lastResolved(app)) };
+  }),
   answer(
     anyAct,
     { verb: z.enum(['approve', 'skip', 'edit', 'eml', 'bulk']), id: z.string().optional(), ids: z.array(z.string()).optional() },

@@ -4,6 +4,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { newId } from '#core/shared/records.ts';
+import { keptFromOutside } from '#ai/mcp/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { mailReading } from '#mail/mailbox/server/door.ts';
 import { signatureHtml } from '#mail/mailbox/shared/signature.ts';
@@ -34,7 +35,8 @@ async function make(input: OutsideDraft, app: App): Promise<Drafted | Reply> {
     .map((item) => item.trim())
     .filter(Boolean)
     .slice(0, most.recipients);
-  const unknown = items.filter((item) => !item.includes('@') && !app.store.get('contact', item));
+  const isKept = await keptFromOutside(app);
+  const unknown = items.filter((item) => !item.includes('@') && (!app.store.get('contact', item) || isKept({ id: item })));
   const fault =
     faultOf(subject, written, items) ||
     (unknown.length && `no contact has the id ${unknown.join(', ')}: find it with search_records, or give the address`);

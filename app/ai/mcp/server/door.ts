@@ -1,8 +1,19 @@
 import type { App } from '#core/server/app.ts';
+import { callerMark } from '#core/server/caller-mark.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import type { ToolDefinition } from '#ai/tools/shared/tool.ts';
 import type { WaitingJob } from '#book/notes/shared/internal-routes.ts';
+import { wall } from '#mail/filing/server/door.ts';
+import { outsideMark } from '../shared/allow.ts';
 import type { JobKind } from '../shared/writing-jobs.ts';
+
+/** Whether the running work is done for an outside assistant. */
+export const isFromOutside = (): boolean => callerMark() === outsideMark;
+
+/** Tells what is not on file for an outside assistant: the records of the user's own life. The app's own AI finds them by name. */
+export async function keptFromOutside({ use }: App): Promise<(record: { id: string }) => boolean> {
+  return isFromOutside() ? use(wall).errands() : () => false;
+}
 
 /** The tools of the servers that the user connected, named `mcp__<server>__<tool>`. */
 export interface ConnectedTools {

@@ -8,7 +8,7 @@ import { claudeDesktop, openClaudeDesktop } from './client/claude-desktop.ts';
 import { makeMcpClient, mcpClient } from './client/client.ts';
 import { answerConnections } from './client/routes.ts';
 import { connectedTools, outsideWriting } from './door.ts';
-import { answerGate, connector, connectorKey, leaveKey, newKey, switches } from './outside/gate.ts';
+import { answerGate, connector, connectorKey, leaveKey, newKey, switches, workAlone } from './outside/gate.ts';
 import { answerPrompts } from './outside/prompts.ts';
 import { answerSummary, bookCounts, makeSummary } from './outside/summary.ts';
 import { _cfSweep, answerWritingJobs, makeOutsideWriting, resumeJobs } from './outside/writing-jobs.ts';
@@ -33,7 +33,7 @@ export const mcp: ServerFeature = {
     provide(outsideWriting, makeOutsideWriting),
   ],
   routes: [...answerConnections, ...answerGate, ...answerPrompts, answerSummary, ...answerWritingJobs, ...otherMethods],
-  hooks: [switches],
+  hooks: [switches, workAlone],
   guest: connector,
   config: { secrets: ['mcpServers[].env'], fromPage: withoutSwitches },
   tables: { unaudited: ['claude_job'] },

@@ -10,6 +10,7 @@ import { readDay } from '#book/records/shared/calendar-day.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { dayAndTime } from '#book/records/shared/typed-field.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { clean } from '../shared/close-reason.ts';
 import { createDeal, type DealFields, dealList, type Updated } from '../shared/deal-routes.ts';
 import { renews } from '../shared/money.ts';
@@ -138,15 +139,17 @@ const changes = z.discriminatedUnion('action', [
 const change: Route<z.output<typeof changes>, object> = { method: createDeal.method, path: createDeal.path };
 
 export const answerDeals: Answered[] = [
-  answer(dealList, { all: text, contactId: text }, async ({ all, contactId }, { store }, asked) => {
+  answer(dealList, { all: text, contactId: text, mode: text }, async ({ all, contactId, mode = 'both' }, { store, use }, asked) => {
     if (contactId !== undefined) return { ok: true, opps: contactId ? await store.find('opportunity', { contactId }) : [] };
     const version = store.tableVersion('opportunity');
     if (all) return listReply(asked, 'opps', `all.${version}`, () => store.texts('opportunity'));
     const proposed = new Set(
       (await store.findLiteSoon('opportunity', ['_pendingConfirm'])).flatMap((row) => (row._pendingConfirm ? row.id : [])),
     );
-    const rows = await store.findLiteSoon('opportunity', listed);
-    return listReply(asked, 'opps', version, () => listOf(proposed.size ? rows.filter(({ id }) => !proposed.has(id)) : rows));
+    const rows = await use(wall)._wallFilter('opportunity', await store.findLiteSoon('opportunity', listed), mode);
+    return listReply(asked, 'opps', `${version}.${use(wall).version()}.${mode}`, () =>
+      listOf(proposed.size ? rows.filter(({ id }) => !proposed.has(id)) : rows),
+    );
   }),
   answer(change, changes, (sent, app) => {
     if (sent.action === 'create') return create(app, sent.opp);

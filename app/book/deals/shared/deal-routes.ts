@@ -3,8 +3,8 @@ import type { Opportunity } from './opportunity.ts';
 
 const path = '/api/opportunities';
 
-/** What a list of deals shows, for every deal; `all` sends them whole, and so does `contactId` for one person's. */
-export const dealList: Route<{ all?: string; contactId?: string }, { ok: true; opps: Opportunity[] }> = route('GET', path);
+/** What a list of deals shows, for every deal of a `mode`; `all` sends them whole, and so does `contactId` for one person's. */
+export const dealList: Route<{ all?: string; contactId?: string; mode?: string }, { ok: true; opps: Opportunity[] }> = route('GET', path);
 
 export type DealFields = Partial<Omit<Opportunity, 'id'>>;
 

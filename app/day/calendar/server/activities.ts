@@ -220,7 +220,16 @@ export const answerActivities: Answered[] = [
         const between = await activitiesBetween(app, query.from, query.to);
         return { ok: true, activities: await named(app, await onSide(app, between, query.mode)) };
       }
-      if (query.open) return { ok: true, activities: await named(app, await openActivities(app)) };
+      if (query.open) {
+        const isErrand = query.mode === 'work' ? await app.use(wall).errands() : () => false;
+        return {
+          ok: true,
+          activities: await named(
+            app,
+            (await openActivities(app)).filter((one) => !isErrand(one)),
+          ),
+        };
+      }
       if (query.companyId || query.contactId || query.oppId || query.entityId)
         return { ok: true, activities: await activitiesOf(app, query) };
       return listReply(asked, 'activities', `activity.${store.tableVersion('activity')}`, () => store.texts('activity'));

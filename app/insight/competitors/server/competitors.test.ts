@@ -4,6 +4,7 @@ import { provide } from '#core/server/feature.ts';
 import { startTestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { customTypes, type CustomTypes } from '#book/records/server/door.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { findDeals, isCompetitorType, linkDeals, researchCompetitor } from '../shared/competitor.ts';
 import { competitors } from './index.ts';
 import { names } from './known.ts';
@@ -40,6 +41,7 @@ test('the deals that mention a competitor are linked to it, and its profile is f
   const services = [
     provide(assistant, () => ({ answer: (question: Asked) => (asked.push(question), said) })),
     provide(customTypes, () => ({ all: () => new Map() }) as unknown as CustomTypes),
+    provide(wall, () => ({ errands: async () => () => false }) as never),
   ];
   const app = await startTestApp([{ services }, competitors]);
   const { store } = app;

@@ -6,24 +6,25 @@ import { _oppCompetitionText } from '#book/deals/shared/competition.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { _oppOutcome, isLost, isOpen, isWon } from '#book/deals/shared/stages.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import type { CandidateDeal, Competitor, Counts } from '../shared/competitor.ts';
 import { names } from './known.ts';
 
-/** The notes whose text names it. */
-export async function notesNaming({ store }: App, isNamed: (text: string) => boolean): Promise<Note[]> {
+/** The notes whose text names it; those of the user's own life are about no competitor. */
+export async function notesNaming({ store, use }: App, isNamed: (text: string) => boolean): Promise<Note[]> {
   const texts = (await store.findLiteSoon('note', ['text', 'content', 'body'])) as readonly Note[];
-  return store.findLeanIds(
-    'note',
-    texts.filter((note) => isNamed(textOf(note))).map(({ id }) => id),
-  );
+  const named = texts.filter((note) => isNamed(textOf(note))).map(({ id }) => id);
+  const isErrand = await use(wall).errands();
+  return store.findLeanIds('note', named).filter((note) => !isErrand(note));
 }
 
 const dealFields = ['stage', 'competition', 'competitor', 'dealSummary', 'name'] as const;
 export type DealRow = Readonly<Lite<(typeof dealFields)[number]>>;
 
-/** What a recount needs of every deal; one read serves many. */
-export function dealRows({ store }: App): Promise<readonly DealRow[]> {
-  return store.findLiteSoon('opportunity', dealFields);
+/** What a recount needs of every deal of the work side; one read serves many. */
+export async function dealRows({ store, use }: App): Promise<readonly DealRow[]> {
+  const isErrand = await use(wall).errands();
+  return (await store.findLiteSoon('opportunity', dealFields)).filter((deal) => !isErrand(deal));
 }
 
 function candidate(deal: Opportunity): CandidateDeal {
@@ -44,7 +45,8 @@ export async function dealsNaming(
   const noted = new Set(
     notes.flatMap(({ opportunityId, entityType, entityId }) => [opportunityId, entityType === 'opportunity' && entityId]),
   );
-  const deals = await store.find('opportunity');
+  const isErrand = await app.use(wall).errands();
+  const deals = (await store.find('opportunity')).filter((deal) => !isErrand(deal));
   const found = deals.filter(
     (deal) => noted.has(deal.id) || isNamed([deal.name, _oppCompetitionText(deal), ...Object.values(deal.dealSummary ?? {})].join('\n')),
   );

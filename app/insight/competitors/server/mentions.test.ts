@@ -69,6 +69,8 @@ test('a note links who is on file, an unknown name waits for a yes, and a lost d
   await expect.poll(waiting).toMatchObject([{ kind: 'competitor_new', payload: { name: 'Frostek' }, entityId: 'harlow' }]);
   expect([app.store.getLinked('plus').toSorted(), app.store.getLinked('nord')]).toEqual([['deal', 'n1'], []]);
   expect(app.store.get(type, 'plus')).toMatchObject({ dealsFaced: 1, status: 'In play' });
+  await app.store.put('company', { id: 'gym', companyName: 'Gym', space: 'life' });
+  await app.store.put('note', { id: 'own', text: 'Evaluating Liftek, or Nordlight Plus.', companyId: 'gym', entityId: 'gym' });
   await write('n2', 'Again: evaluating Frostek.');
   expect(app.store.findLite(type, [])).toHaveLength(2);
   expect(await app.api(actOnProposal, { id: waiting()[0]!.id, verb: 'approve' })).toMatchObject({ ok: true });

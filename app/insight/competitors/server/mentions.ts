@@ -6,6 +6,7 @@ import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { nameIndex } from '#book/search/server/door.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { genericName, nameKey, nameLike } from '../shared/company-name.ts';
 import { addCompetitor } from '../shared/setup.ts';
 import { _compRecount } from './deals.ts';
@@ -77,7 +78,7 @@ async function proposeNew(app: App, note: Note, known: readonly { lc: string }[]
 const isWritten = ({ kind = '', promptName, system }: Note): boolean => !kind.startsWith('ai_') && !promptName && !system;
 
 export async function _compNoteScan(app: App, note: Note): Promise<void> {
-  if (!isWritten(note) || !_compTypes(app).length) return;
+  if (!isWritten(note) || !_compTypes(app).length || (await app.use(wall).errands())(note)) return;
   const { store } = app;
   const index = _compKnownIndex(app);
   const found = _compScanText(textOf(note), index);

@@ -34,8 +34,8 @@ export interface Wall {
   offWork(): Promise<OffWork>;
   /** Changes whenever a company may have changed its side. */
   version(): number;
-  /** Tells the activities that are about places of the user's own life, or about people and deals there: they are no work. */
-  errands(): Promise<(activity: Linked) => boolean>;
+  /** Tells the places of the user's own life, the people and deals there, and what is about any of them: they are no work. */
+  errands(): Promise<(record: Linked & { id?: string }) => boolean>;
   _zvSideResolver(): Promise<{ coSide: SideOf; mailSide(mail: Partial<MailRow>, dir: 'in' | 'out'): Side | '' }>;
   /** Tells the mail of a mode: that about its accounts, whichever mailbox it came to, and else that of its mailboxes. */
   mailOf(mode: string): Promise<(mail: Partial<MailRow>, dir: 'in' | 'out') => boolean>;
@@ -156,7 +156,7 @@ export function makeWall(app: App): Wall {
     offWork,
     async errands() {
       const own = await ownLife();
-      return (activity) => own.has(linkOf(activity));
+      return (record) => own.has(linkOf(record)) || own.has(record.id ?? '');
     },
     async ofWork(type, records) {
       const [own, under] = [await ownLife(), new Set<string>()];

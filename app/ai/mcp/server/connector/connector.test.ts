@@ -4,6 +4,7 @@ import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js'
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { withCallerMark } from '#core/server/caller-mark.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { aiTools } from '#ai/tools/server/door.ts';
 import { deleteRecord } from '#book/records/shared/record-routes.ts';
 import { features } from '#features.server.ts';
 import { writeConfig } from '#frame/settings/shared/config-routes.ts';
@@ -76,6 +77,30 @@ test('an assistant searches and drafts a mail, and can’t send it', async () =>
   expect(waiting).toContain('\n    to dana@harlow.example · Rooms\n    Hello, ten?');
   expect(await call('zovira_qvl_act', { id: /\[(.+?)\]/.exec(waiting)?.[1], verb: 'approve' })).toMatch(/^!/);
   expect(await app.store.find('email_send')).toMatchObject([{ status: 'generated' }]);
+});
+
+test('the places of the user’s own life, their people, deals and tasks are not on file for it', async () => {
+  const of = { companyId: 'Comp-own' };
+  await app.store.put('company', { id: 'Comp-own', companyName: 'Brightsmile Clinic', space: 'life' });
+  await app.store.put('contact', { id: 'Cont-own', ...of, firstName: 'Brightsmile', lastName: 'Dentist', email: 'd@teeth.example' });
+  await app.store.put('opportunity', { id: 'Opp-own', ...of, name: 'Cold Brightsmile', stage: 'Proposal', amount: 5 });
+  await app.store.put('activity', { id: 'Act-own', contactId: 'Cont-own', subject: 'Brightsmile at ten', status: 'open' });
+  const proposal = { kind: 'qvl.task', entityType: 'contact', entityId: 'Cont-own', status: 'pending', who: 'Brightsmile' } as const;
+  await app.store.put('automation_pending', { id: 'Prop-own', ...proposal });
+  const answers = [
+    ...(await Promise.all(['Brightsmile', 'teeth'].map((query) => call('search_records', { query })))),
+    await call('get_record_context', { entity_type: 'contact', entity_id: 'Cont-own' }),
+    await call('after_meeting_read', { activity_id: 'Act-own' }),
+    await call('get_proposal', { deal: 'Opp-own' }),
+    await call('get_proposal', { deal: 'cold' }),
+    await call('draft_email', { to: ['Cont-own'], subject: 'Rooms', body: 'Hello' }),
+    ...(await Promise.all(['list_tasks', 'zovira_waiting', 'list_pending_approvals'].map((name) => call(name)))),
+  ];
+  expect(answers.filter((text) => /Brightsmile|@teeth/.test(text) && !text.startsWith('No record matches'))).toEqual([]);
+  // The user's own AI finds them where it is asked about them.
+  expect((await app.use(aiTools).executeAiTool('search_records', { query: 'Brightsmile' })).result).toContain('Comp-own');
+  await Promise.all([app.store.remove('company', 'Comp-own'), app.store.remove('contact', 'Cont-own')]);
+  await Promise.all([app.store.remove('opportunity', 'Opp-own'), app.store.remove('automation_pending', 'Prop-own')]);
 });
 
 test('its key is the user’s alone, bears the mark whatever is sent, and opens only the connector’s routes', async () => {

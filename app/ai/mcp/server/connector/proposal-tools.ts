@@ -23,7 +23,7 @@ async function sheetOf(io: Io, args: ToolInput): Promise<Sheet> {
   const byId = /^opp?-[a-z0-9]+$/i.test(wanted) && (await io.api(proposalSheet, { oppId: wanted, version }).catch(() => undefined));
   if (byId) return byId;
 
-  const { opps } = await io.api(dealList, {});
+  const { opps } = await io.api(dealList, { mode: 'work' });
   const key = wanted.toLowerCase();
   const exact = opps.filter((deal) => [deal.id, labelOf(deal), deal.name].some((text) => text?.toLowerCase() === key));
   const found = exact.length ? exact : opps.filter((deal) => labelOf(deal).toLowerCase().includes(key));
@@ -168,7 +168,7 @@ export const TOOLS: OutsideTool[] = [
       };
       if (!draft.lines.length) throw new Error('lines is required: at least one line with a name');
       const { totals, warnings } = await io.api(renderProposal, draft);
-      const stage = (await io.api(dealList, {})).opps.find(({ id }) => id === opportunity.id)?.stage ?? '';
+      const stage = (await io.api(dealList, { mode: 'work' })).opps.find(({ id }) => id === opportunity.id)?.stage ?? '';
       const text = totalsText(totals, /closed|won|lost/i.test(stage) ? [...warnings, `This deal is closed (${stage}).`] : warnings);
       if (args['preview'] === true) return `Preview for ${opportunity.name}; nothing is saved.\n${text}`;
       const saved = await io.api(saveProposal, { ...draft, version: textOf(args['version']), ...(label && { label }) });

@@ -3,13 +3,14 @@ import { randomBytes } from 'node:crypto';
 import { rmSync, writeFileSync } from 'node:fs';
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
-import { callerMark, withCallerMark } from '#core/server/caller-mark.ts';
+import { withCallerMark } from '#core/server/caller-mark.ts';
 import { answer, service, type Answered, type Guest, type Hook, type Service } from '#core/server/feature.ts';
 import { write } from '#core/server/http/write.ts';
-import { refuse } from '#core/server/reply.ts';
+import { refuse, type Asked } from '#core/server/reply.ts';
 import { aiTools } from '#ai/tools/server/door.ts';
 import { allowList, groupKeys, groupOf, GROUPS, isOn, outsideMark, setAllowed, state, switchedOff } from '../../shared/allow.ts';
 import { callAppTool, dryRunAutomation, NOT_OFFERED, testAutomation, usableTools } from '../../shared/app-tools.ts';
+import { isFromOutside, keptFromOutside } from '../door.ts';
 import { keyFileIn } from '../connector/io.ts';
 import { connectorRoutes, outsideTools } from '../connector/tool-sets.ts';
 
@@ -25,12 +26,10 @@ export function leaveKey(app: App): void {
 
 export const connector: Guest = { mark: outsideMark, key: (app) => app.use(connectorKey), routes: connectorRoutes };
 
-const isOutside = (): boolean => callerMark() === outsideMark;
-
 /** Holds also for what a tool asks further on, since the mark travels with it. */
 export const switches: Hook = {
   handle({ req, res, url }, app) {
-    if (!isOutside() || req.method !== 'POST') return false;
+    if (!isFromOutside() || req.method !== 'POST') return false;
     const key = groupKeys.find((one) => GROUPS[one].paths.includes(url.pathname));
     if (!key || isOn(app.loadConfig(), key)) return false;
     void write(res, refuse(403, switchedOff(key)));
@@ -38,11 +37,22 @@ export const switches: Hook = {
   },
 };
 
+async function refuseKept({ res, url }: Asked, app: App): Promise<boolean> {
+  const isKept = await keptFromOutside(app);
+  const named = [...url.pathname.split('/'), ...url.searchParams.values()];
+  if (!named.some((id) => isKept(app.store.get('activity', id) ?? { id }))) return false;
+  await write(res, refuse(404, 'Not found. Find it with search_records first.'));
+  return true;
+}
+
+/** What is not on file for an outside assistant is not read out by its id either. */
+export const workAlone: Hook = { handle: (asked, app) => isFromOutside() && refuseKept(asked, app) };
+
 export const answerGate: Answered[] = [
   answer(allowList, {}, (_, app, { fromLan }) => (fromLan ? refuse(403, 'not found') : { ok: true, groups: state(app.loadConfig()) })),
   answer(setAllowed, { key: z.string().catch(''), on: z.unknown().optional() }, async (sent, app, { fromLan }) => {
     if (fromLan) return refuse(403, 'not found');
-    if (isOutside()) return refuse(403, 'an MCP client cannot change what it is allowed to do; switch it in zovira');
+    if (isFromOutside()) return refuse(403, 'an MCP client cannot change what it is allowed to do; switch it in zovira');
     const key = groupKeys.find((one) => one === sent.key);
     if (!key) return refuse(400, 'unknown group');
     const on = sent.on === true;

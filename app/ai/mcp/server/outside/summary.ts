@@ -19,17 +19,16 @@ async function countPeople(app: App): Promise<Pick<Counts, 'people' | 'accounts'
   const { store } = app;
   const run = await app.use(orphans).matchOrphans();
   const counts = await app.use(orphans).contactCounts();
+  const contacts = await app.use(wall)._wallFilter('contact', await store.findLiteSoon('contact', ['hot', 'companyId']));
+  const leads = await app.use(wall)._wallFilter('lead', await store.findLiteSoon('lead', ['companyId']));
   const people = {
-    contacts: store.count('contact'),
+    contacts: contacts.length,
     hot: 0,
     noAccount: run.orphans,
     placeable: run.matches.length,
-    leads: store.count('lead'),
+    leads: leads.length,
   };
-  await eachInSteps(
-    await store.findLiteSoon('contact', ['hot']),
-    ({ hot }) => void (people.hot += Number(Boolean(hot) && hot !== 'false')),
-  );
+  await eachInSteps(contacts, ({ hot }) => void (people.hot += Number(Boolean(hot) && hot !== 'false')));
   const companies = await app.use(wall)._wallFilter('company', await store.findLiteSoon('company', ['customerOverride']));
   const buyers = await app.use(customers).ids();
   const accounts = { total: companies.length, customers: 0, withPeople: 0, withoutPeople: 0 };
@@ -40,9 +39,10 @@ async function countPeople(app: App): Promise<Pick<Counts, 'people' | 'accounts'
   return { people, accounts };
 }
 
-async function countDeals({ store }: App): Promise<Counts['deals']> {
+async function countDeals({ store, use }: App): Promise<Counts['deals']> {
   const deals = { open: 0, openValue: 0, won: 0, wonValue: 0, lost: 0 };
-  await eachInSteps(await store.findLiteSoon('opportunity', ['stage', 'amount', 'value']), (deal) => {
+  const fields = ['stage', 'amount', 'value', 'companyId'] as const;
+  await eachInSteps(await use(wall)._wallFilter('opportunity', await store.findLiteSoon('opportunity', fields)), (deal) => {
     const stage = String(deal.stage ?? '');
     const standing = _oppOutcome({ stage }) || 'open';
     deals[standing] += 1;
@@ -73,7 +73,7 @@ export function makeSummary(app: App): () => Promise<Counts> {
     };
   }
   const people = kept(['contact', 'company', 'lead', tableName('contract')], countPeople);
-  const deals = kept(['opportunity'], countDeals);
+  const deals = kept(['opportunity', 'company'], countDeals);
   const waiting = kept(['automation_pending'], countWaiting);
   return async () => ({ ...(await people()), deals: await deals(), waiting: await waiting() });
 }

@@ -12,6 +12,7 @@ import { dealReports } from '#book/deals/server/door.ts';
 import { dealReport } from '#book/deals/shared/report.ts';
 import { internalSummary } from '#book/notes/shared/internal-routes.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { mailSummaries } from '#mail/inbox/server/door.ts';
 import { outsideMark } from '../../shared/allow.ts';
 import {
@@ -40,7 +41,8 @@ export function makeOutsideWriting(app: App): OutsideWriting {
   return {
     async _cfHold(kind, entityId, label) {
       const { on, waitMin } = settingOf(app.loadConfig());
-      const fresh = on && newJob(kind, entityId, label, app.now(), waitMin, newId('cj_', 5));
+      const isOfLife = await app.use(wall).errands();
+      const fresh = on && !isOfLife({ id: entityId }) && newJob(kind, entityId, label, app.now(), waitMin, newId('cj_', 5));
       if (!fresh) return null;
       const job = jobsFor(app, kind, fresh.entityId).find(isPending) ?? (await app.store.put('claude_job', fresh, system));
       return { ok: true, waiting: true, jobId: job.id, kind, dueAt: job.dueAt, waitMin: job.waitMin };

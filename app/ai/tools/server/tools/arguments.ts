@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { isTableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
+import { keptFromOutside } from '#ai/mcp/server/door.ts';
 import { companies } from '#book/companies/server/door.ts';
 import { _coNameCanon } from '#book/companies/shared/company-name.ts';
 import { customTypes } from '#book/records/server/door.ts';
@@ -61,17 +62,18 @@ export interface Target {
   label: string;
 }
 
-export function recordWith(app: App, typeName: string, id: string): Target {
+export async function recordWith(app: App, typeName: string, id: string): Promise<Target> {
+  const isKept = await keptFromOutside(app);
   const types = typeName ? [typeNamed(app, typeName)] : bookTypes(app);
   for (const type of id ? types : []) {
     const record = app.store.get(type, id);
-    if (record) return { type, record, label: displayName(type, record) || id };
+    if (record && !isKept(record)) return { type, record, label: displayName(type, record) || id };
   }
   throw new ToolRefusal(`Not found: no ${typeName || 'record'} with id ${id || '(none)'}. Find it with search_records first.`);
 }
 
 /** The record that the arguments name; where they name none, the one that the conversation is about. */
-export function recordIn(input: ToolInput, { app, entityType, entityId }: ToolCall): Target {
+export function recordIn(input: ToolInput, { app, entityType, entityId }: ToolCall): Promise<Target> {
   const [type, id] = [typeIn(input), firstText(input, 'entity_id', 'entityId', 'id')];
   return id ? recordWith(app, type, id) : recordWith(app, type || entityType, entityId);
 }

@@ -6,6 +6,7 @@ import { route, type Route } from '#core/shared/route.ts';
 import { proposals } from '#ai/agents/server/door.ts';
 import { isProposal, type Approval } from '#ai/agents/shared/proposal.ts';
 import { actOnProposal } from '#ai/agents/shared/queue-routes.ts';
+import { keptFromOutside } from '#ai/mcp/server/door.ts';
 import { _oppStageOf, OPP_STAGES } from '#book/deals/shared/stages.ts';
 import { cellText } from '#book/records/shared/cell-value.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
@@ -274,9 +275,11 @@ const listApprovals: AiTool = {
   description: 'Lists all that waits for the user’s approval, with the ids that resolve_approval and zovira_qvl_act take.',
   input_schema: inputOf(),
   async run(_, { app }) {
-    const ofRules = (await app.store.find('automation_pending', { status: 'pending' })).filter((row) => !isProposal(row));
+    const isKept = await keptFromOutside(app);
+    const ofRules = (await app.store.find('automation_pending', { status: 'pending' })).filter((row) => !isProposal(row) && !isKept(row));
+    const proposed = (await app.use(proposals).pending()).filter((row) => !isKept(row));
     const lines = [
-      ...(await app.use(proposals).pending()).map(({ id, title, who }) => `- [${id}] ${title}${phrase(' (', who, ')')}`),
+      ...proposed.map(({ id, title, who }) => `- [${id}] ${title}${phrase(' (', who, ')')}`),
       ...ofRules.map((row) => `- [${row.id}] ${_pendLabel(row)}`),
     ];
     return lines.length

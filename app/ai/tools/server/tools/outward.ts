@@ -25,7 +25,7 @@ const enrollInSequence: AiTool = {
   needs: enroll,
   async run(input, { app, actions, entityType, entityId }) {
     const ids = textsOf(input['contact_ids'] ?? (entityType === 'contact' ? entityId : ''));
-    const people = [...new Set(ids)].map((id) => recordWith(app, 'contact', id));
+    const people = await Promise.all([...new Set(ids)].map((id) => recordWith(app, 'contact', id)));
     if (!people.length) throw new ToolRefusal('Say whom to enrol: contact_ids, from search_records or query_records.');
     const [named, sequences] = [firstText(input, 'sequence'), (await app.store.find('sequence')).filter(({ archived }) => !archived)];
     const { id, name = id } = sequences.find((one) => one.id === named) ?? _aiResolveByName(sequences, named, 'sequence');

@@ -4,6 +4,7 @@ import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { isTableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { memorySearch } from '#book/memory/shared/memory.ts';
+import { isFromOutside } from '#ai/mcp/server/door.ts';
 import { recordContext } from '#ai/models/server/door.ts';
 import { columns, customTypes } from '#book/records/server/door.ts';
 import { fieldsOf, isProtected, SUPERSEDED } from '#book/records/shared/columns.ts';
@@ -65,7 +66,8 @@ const searchRecords: AiTool = {
     const type = !named || named === 'all' || named === 'any' ? '' : named.startsWith('email') ? 'email' : typeNamed(app, named);
     const tables = fieldsOf(writings, type);
     if (tables) return searchWritings(app, q, tables);
-    const { results } = await askSelf(app, recordSearch, { q, type });
+    const found = await askSelf(app, recordSearch, { q, type, mode: isFromOutside() ? 'work' : 'both' });
+    const results = found.results.filter(({ otherSide }) => !otherSide);
     if (!results.length) return `No ${type || 'record'} matches "${q}". Try fewer or other words.`;
     const records = results.map(({ id, entityType, name, sub, email, company }) => ({
       id,
@@ -90,7 +92,7 @@ const getRecordContext: AiTool = {
     'Reads one record with all that is known of it: fields, people, deals, mail, notes, tasks and documents. Call it before you write about a record.',
   input_schema: inputOf(aRecord, 'entity_type', 'entity_id'),
   async run(input, call) {
-    const { type, record } = recordIn(input, call);
+    const { type, record } = await recordIn(input, call);
     await scrubDenormalisedKeys(call.app, type, record);
     return `${type} id: ${record.id}\n${await call.app.use(recordContext)(type, record.id)}`;
   },

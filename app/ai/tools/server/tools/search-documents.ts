@@ -3,6 +3,7 @@ import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { searched } from '#core/shared/searched.ts';
+import { isFromOutside } from '#ai/mcp/server/door.ts';
 import { accountIdOf } from '#book/companies/server/door.ts';
 import { textSearch } from '#book/search/server/door.ts';
 import { isUnspaced } from '#book/search/shared/unspaced.ts';
@@ -66,7 +67,8 @@ export const searchDocuments: AiTool = {
       const { filename = '', extractedText = '', entityType: type = '', entityId: on = '', companyId } = store.get('document', id) ?? {};
       // What is filed with a place of the user's own life, or its people, is read only where that record is asked about.
       const score =
-        (on === entityId || sideOf(accountIdOf(store, { id, entityType: type, entityId: on, companyId })) !== 'life') &&
+        ((on === entityId && !isFromOutside()) ||
+          sideOf(accountIdOf(store, { id, entityType: type, entityId: on, companyId })) !== 'life') &&
         scoreText(extractedText, terms);
       const owner = score && isTableName(type) && store.get(type, on);
       if (score)

@@ -3,7 +3,7 @@ import { askSelf } from '#core/server/own-route.ts';
 import { callerMark } from '#core/server/caller-mark.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { newId, type AnyRecord, type TableName } from '#core/shared/records.ts';
-import { outsideMark } from '#ai/mcp/shared/allow.ts';
+import { isFromOutside, keptFromOutside } from '#ai/mcp/server/door.ts';
 import { aiAudit } from '#ai/models/server/door.ts';
 import { accountWith, companies } from '#book/companies/server/door.ts';
 import { isJoined } from '#book/companies/shared/joined.ts';
@@ -109,8 +109,11 @@ const createRecord: AiTool = {
     const repeats = await app.use(duplicates)._findDuplicates(type, fields);
     const id = newId(`${type.slice(0, 1).toUpperCase()}${type.slice(1, 4)}-`, 8);
     // The review card belongs to the chat. An outside assistant asks in its own window, before it calls.
-    const staged = callerMark() !== outsideMark;
-    const known = repeats.map((one) => `${displayName(type, one.record)} (id: ${one.id})`).join(', ');
+    const staged = !isFromOutside();
+    const isKept = await keptFromOutside(app);
+    const nameOf = ({ id: known, record }: (typeof repeats)[number]): string =>
+      isKept({ ...record, id: known }) ? 'in the user’s own life' : `${displayName(type, record)} (id: ${known})`;
+    const known = repeats.map(nameOf).join(', ');
     if (!staged && known && input['anyway'] !== true)
       throw new ToolRefusal(
         `Nothing was added: ${label} may be on file already: ${known}. Ask the user, then change that one or give anyway.`,
@@ -157,7 +160,7 @@ const updateRecord: AiTool = {
   async run(input, call) {
     const fields = fieldsIn(input);
     const dealId = /^(opportunity|deal)$/i.test(typeIn(input)) ? firstText(input, 'entity_id', 'entityId', 'id') : '';
-    const target = dealId && !call.app.store.get('opportunity', dealId) ? undefined : recordIn(input, call);
+    const target = dealId && !call.app.store.get('opportunity', dealId) ? undefined : await recordIn(input, call);
     if (!target || target.type === 'opportunity') {
       const { ok, msg, updates } = await _aiUpdateOpportunity(call.app, target?.record.id ?? dealId, fields);
       if (!ok || !target) throw new ToolRefusal(msg);
@@ -218,7 +221,7 @@ const addNote: AiTool = {
   description: 'Adds a note to a record.',
   input_schema: inputOf({ ...aRecord, text: aText('The note.') }, 'text'),
   async run(input, call) {
-    const [target, words] = [recordIn(input, call), firstText(input, 'text', 'note')];
+    const [target, words] = [await recordIn(input, call), firstText(input, 'text', 'note')];
     if (!words) throw new ToolRefusal('What should the note say? Give its text.');
     const note = await call.app
       .use(notes)
@@ -236,7 +239,7 @@ const createTask: AiTool = {
   async run(input, call) {
     const [subject, dueDate] = [firstText(input, 'subject'), _oppDate(input['due_date'], new Date(call.app.now()))];
     if (!subject || dueDate === null) throw new ToolRefusal('No task was added: give a subject, and the due date as YYYY-MM-DD.');
-    const target = firstText(input, 'entity_id', 'entityId') || call.entityId ? recordIn(input, call) : undefined;
+    const target = firstText(input, 'entity_id', 'entityId') || call.entityId ? await recordIn(input, call) : undefined;
     const activity = {
       activityType: 'task',
       subject,
@@ -260,7 +263,7 @@ const logEmailSend: AiTool = {
     'subject',
   ),
   async run(input, call) {
-    const target = recordWith(call.app, 'contact', firstText(input, 'contact_id', 'entity_id') || call.entityId);
+    const target = await recordWith(call.app, 'contact', firstText(input, 'contact_id', 'entity_id') || call.entityId);
     const [subject, to, companyId] = [
       firstText(input, 'subject'),
       firstText(target.record, 'email').toLowerCase(),
@@ -289,7 +292,10 @@ function linking(action: 'link' | 'unlink', description: string): AiTool {
     description,
     input_schema: inputOf({ from_id: aText('The id of one record.'), to_id: aText('The id of the other.') }, 'from_id', 'to_id'),
     async run(input, call) {
-      const [from, to] = [recordWith(call.app, '', firstText(input, 'from_id')), recordWith(call.app, '', firstText(input, 'to_id'))];
+      const [from, to] = [
+        await recordWith(call.app, '', firstText(input, 'from_id')),
+        await recordWith(call.app, '', firstText(input, 'to_id')),
+      ];
       if (from.record.id === to.record.id) throw new ToolRefusal('Give two different records.');
       await askSelf(call.app, linkRecords, { type: from.type, action, fromId: from.record.id, toId: to.record.id });
       touched(call, 'link', from, { [action]: to.record.id });
@@ -304,7 +310,7 @@ const removeRecord: AiTool = {
   input_schema: inputOf(aRecord, 'entity_type', 'entity_id'),
   async run(input, { app }) {
     // Never the record of the conversation for want of an id.
-    const target = recordWith(app, typeIn(input), firstText(input, 'entity_id', 'entityId', 'id'));
+    const target = await recordWith(app, typeIn(input), firstText(input, 'entity_id', 'entityId', 'id'));
     await askSelf(app, deleteRecord, { entityType: target.type, entityId: target.record.id });
     audit(app, 'delete', target);
     return `✓ Deleted the ${target.type} ${target.label}.`;
