@@ -94,8 +94,17 @@ export function takenSeats({ db }: Cloud, token: string): number {
   return (own.get(token) as number) + (db.prepare('SELECT held FROM event_pages WHERE token = ?').pluck().get(token) as number);
 }
 
+export function waitingGuests({ db }: Cloud, token: string): number {
+  return db.prepare("SELECT count(*) FROM event_registrations WHERE token = ? AND status = 'waitlist'").pluck().get(token) as number;
+}
+
 export function isFull(cloud: Cloud, token: string, { capacity }: PublishedPage): boolean {
   return capacity > 0 && takenSeats(cloud, token) >= capacity;
+}
+
+/** Whoever registers now has to wait: a seat that comes free is for those who wait already, and their host gives it out. */
+export function isSpokenFor(cloud: Cloud, token: string, { capacity }: PublishedPage): boolean {
+  return capacity > 0 && takenSeats(cloud, token) + waitingGuests(cloud, token) >= capacity;
 }
 
 export function pageAddress({ address }: Cloud, token: string): string {
@@ -213,7 +222,7 @@ export function guestPage(cloud: Cloud, token: string, link: OwnLink = {}): Gues
     brand: { ...brand, ...(brand.page && { page: { ...brand.page, virtual: virtual ? { ...virtual, joinUrl: '' } : null } }) },
     headerImage: page.headerImage,
     background: page.background,
-    full: isFull(cloud, token, content),
+    full: isSpokenFor(cloud, token, content),
     closed: isClosed(cloud, page, content),
     ...(calledOff && { calledOff }),
   };

@@ -12,7 +12,20 @@ import type { Caller } from '../callers.ts';
 import { Refusal, type Cloud, type Endpoint } from '../cloud.ts';
 import { cutTo, hour, mailAddress, randomHex, spend } from '../rooms/room.ts';
 import { mailCancelled, mailConfirmation, mailWaiting } from './guest-mail.ts';
-import { contentOf, findPage, forGuests, forHosts, isFull, openPage, ownPage, ref, takenSeats, token } from './pages.ts';
+import {
+  contentOf,
+  findPage,
+  forGuests,
+  forHosts,
+  isFull,
+  isSpokenFor,
+  openPage,
+  ownPage,
+  ref,
+  takenSeats,
+  token,
+  waitingGuests,
+} from './pages.ts';
 
 export const registrationTables = `CREATE TABLE IF NOT EXISTS event_registrations (
     token TEXT NOT NULL, id TEXT NOT NULL, email TEXT NOT NULL, name TEXT NOT NULL, company TEXT NOT NULL, answers TEXT NOT NULL,
@@ -81,7 +94,7 @@ function signUp(cloud: Cloud, page: string, content: PublishedPage, sent: SignUp
   return db.transaction(() => {
     const before = guestBy(cloud, page, 'email', sent.email);
     if (before && before.status !== 'unregistered') return { guest: before, isNew: false };
-    const status = onlyWaiting || isFull(cloud, page, content) ? 'waitlist' : 'registered';
+    const status = onlyWaiting || isSpokenFor(cloud, page, content) ? 'waitlist' : 'registered';
     const row = {
       ...sent,
       answers: JSON.stringify(sent.answers),
@@ -154,8 +167,6 @@ function ownGuest(cloud: Cloud, caller: Caller, eventToken: string, id: string):
 type Stats = Omit<PageStats, 'cursor' | 'more'>;
 function statsOf(cloud: Cloud, page: string): Stats {
   const { db, now } = cloud;
-  const count = (status: RegistrationStatus): number =>
-    db.prepare('SELECT count(*) FROM event_registrations WHERE token = ? AND status = ?').pluck().get(page, status) as number;
   const sums = (by: 'ref' | 'day', since = ''): [string, number][] =>
     db.prepare(`SELECT ${by}, sum(count) FROM event_views WHERE token = ? AND day >= ? GROUP BY ${by}`).raw().all(page, since) as [
       string,
@@ -165,7 +176,7 @@ function statsOf(cloud: Cloud, page: string): Stats {
   return {
     eventToken: page,
     regCount: takenSeats(cloud, page),
-    waiting: count('waitlist'),
+    waiting: waitingGuests(cloud, page),
     views: byRef.reduce((sum, [, views]) => sum + views, 0),
     viewsByRef: Object.fromEntries(byRef.filter(([person]) => person)),
     viewsByDay: Object.fromEntries(sums('day', new Date(now() - 7 * 24 * hour).toISOString().slice(0, 10))),

@@ -17,12 +17,13 @@ import {
   publishEvent,
   pullRegistrations,
   resetViews,
+  sendPageLink,
   tellGuests,
   tellOfEnd,
   unpublishEvent,
 } from '../shared/routes.ts';
 import { eventRecords, registrations } from './door.ts';
-import { expected, tellOfChange, tellOfEnd as tellOfEndNow } from './guest-news.ts';
+import { expected, sendMissingLink, tellOfChange, tellOfEnd as tellOfEndNow } from './guest-news.ts';
 import { invitedTo, registrantsOf } from './guests.ts';
 import { _evFromName, _evPartnersFor, eventTeam, pageHostsOf } from './page-payload.ts';
 import { _evTypeIsEventish } from './records.ts';
@@ -47,6 +48,7 @@ export const answerPages: Answered[] = [
   answer(pullRegistrations, {}, (_, app) => app.use(registrations).pull()),
   answer(unpublishEvent, { id: z.string() }, ({ id }, app) => unpublish(app, id)),
   answer(deleteEventPage, { id: z.string(), keepRecord: z.boolean().optional() }, ({ id }, app) => deletePage(app, id)),
+  answer(sendPageLink, ofEvent, ({ recordId }, app) => sendMissingLink(app, recordId)),
   answer(tellGuests, ofEvent, ({ recordId }, app) => tellOfChange(app, recordId)),
   answer(expectedEvents, { type: z.string(), ids: z.array(z.string()) }, async ({ type, ids }, app) => ({
     ok: true,

@@ -29,3 +29,5 @@ export const registrations: Service<Registrations> = service('the registrations 
 
 export const waitingList: Service<EventWaitlist> = service('the waiting list of events');
 export const eventSequences: Service<EventSequences> = service('the sequences of events');
+
+export { writeToPeople } from './write-to-people.ts';

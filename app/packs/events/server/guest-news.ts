@@ -2,13 +2,14 @@
 import { createHash } from 'node:crypto';
 import type { App } from '#core/server/app.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
-import { firstText } from '#book/records/shared/first-text.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
+import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { sendQueue } from '#outreach/sequences/server/door.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { _evWindowMs } from '#day/calendar/shared/event-clock.ts';
 import { type EventRecord, isCalledOff } from '../shared/event.ts';
-import type { Expected, Told } from '../shared/routes.ts';
+import type { Expected, LinkSent, Told } from '../shared/routes.ts';
 import { noticeBody, type NoticeParts } from '../shared/notice-mail.ts';
 import { roomOf } from '../shared/room.ts';
 import { invitedTo, registrantsOf } from './guests.ts';
@@ -18,6 +19,7 @@ import { _evWhenWords, placeOf } from './mail-body.ts';
 import { _evBrandFor } from './page-payload.ts';
 import { saveRoom } from './publish.ts';
 import { _evNotifyLinked } from './sequences.ts';
+import { writeToPeople } from './write-to-people.ts';
 
 /** The subject, and what stands in the mail under the event's name. */
 function wordsOf(event: EventRecord, hasEntry: boolean): { subject: string; eyebrow: string; lines: NoticeParts['lines'] } {
@@ -127,4 +129,25 @@ export async function tellOfEnd(app: App, recordId: string): Promise<({ ok: true
   const event = app.use(eventRecords).byId(recordId)?.rec;
   if (!event) return refuse(404, 'This event is not on file any more.');
   return { ok: true, ...(await write(app, { ...event, status: 'Cancelled' } as EventRecord)) };
+}
+
+/** The page's link for those who were asked to come before it was up. */
+export async function sendMissingLink(app: App, recordId: string): Promise<LinkSent | Reply> {
+  const event = app.use(eventRecords).byId(recordId);
+  const url = text(event?.rec.eventUrl);
+  if (!event || !url) return refuse(404, 'Publish the event first.');
+  const { type, rec } = event;
+  const { _withoutLink: people = [] } = rec;
+  const lack = (ids: readonly string[]): unknown => app.store.patch(type, recordId, { _withoutLink: ids } as Partial<AnyRecord>);
+  // Taken off first, so that a second press writes to nobody twice.
+  await lack([]);
+  const title = firstText(rec, 'name', 'title');
+  const { sent, sentIds, missed } = await writeToPeople(app, people, {
+    purpose: 'outreach',
+    source: 'event-link',
+    subject: [title, _evWhenWords(rec)].filter(Boolean).join(', '),
+    lines: () => [`“${title}”, which I wrote to you about, has its page now: ${url}`],
+  });
+  if (missed.length) await lack(people.filter((id) => !sentIds.includes(id)));
+  return { ok: true, sent, missed };
 }

@@ -84,11 +84,12 @@ test('an event that is live stays one when it is set up again, and nobody is wri
   for (const id of ['ann', 'ben', 'host']) await app.store.put('contact', { id, firstName: id, email: `${id}@b.example` });
   const setup = await app.api(eventSetup, {});
   const team = [{ kind: 'contact', id: 'host', role: 'host' } as const];
-  const asked = { ...plan, type: setup.ok ? setup.type : '', date: '2039-01-07', description: 'With music', team, inviteNow: true };
+  const fields = ['diet', 'title'].map((key) => ({ key, label: key, type: 'text' as const, required: false }));
+  const asked = { ...plan, type: setup.ok ? setup.type : '', date: '2039-01-07', description: 'With music', fields, team, inviteNow: true };
   const first = await app.api(makeEvent, { ...asked, invite: ['ann'] });
-  const again = await app.api(makeEvent, { ...asked, description: '', invite: ['ann', 'ben'] });
+  const again = await app.api(makeEvent, { ...asked, description: '', fields: fields.slice(1), invite: ['ann', 'ben'] });
   expect(again).toMatchObject({ ok: true, id: first.ok && first.id, url: first.ok && first.url });
-  expect(again.ok && app.store.get(tableName(again.type), again.id)).toMatchObject({ description: 'With music' });
+  expect(again.ok && app.store.get(tableName(again.type), again.id)).toMatchObject({ description: 'With music', pageForm: { fields } });
   expect(await app.api(makeEvent, { ...asked, location: 'Pier 3', team: [] })).not.toMatchObject({ id: first.ok && first.id });
   const invites = (await app.store.find('scheduled_email', {})).filter(({ stepNum }) => stepNum === 1);
   expect(invites.map(({ contactId }) => contactId).toSorted()).toEqual(['ann', 'ben']);

@@ -24,7 +24,7 @@ import { eventSetup, evWhenErr, makeEvent, type NewEvent, summaryTo, type TeamMe
 import { fieldTypes } from '../shared/page-design.ts';
 import { publishEvent } from '../shared/routes.ts';
 import { whenLine } from '../shared/when-line.ts';
-import { _evBrandFor, _evFromName, orgLogo } from './page-payload.ts';
+import { _evBrandFor, _evFormFieldsClean, _evFromName, orgLogo } from './page-payload.ts';
 import { _evRecById } from './records.ts';
 
 /** The table that new events go into, by the types that this install has. */
@@ -103,7 +103,8 @@ async function setUp(app: App, sent: NewEvent): Promise<{ id: string; type: stri
     ...(capacity > 0 && { capacity }),
     fromName: sent.fromName.trim(),
     replyTo: sent.replyTo.trim(),
-    pageForm: { fields: sent.fields },
+    // Guests may have answered what a live page asks: those questions stay, and new ones come after them.
+    pageForm: { fields: _evFormFieldsClean([...((before?.eventUrl && before.pageForm?.fields) || []), ...sent.fields]) },
     teamRoles: Object.fromEntries(withRole.map((one) => [one.id, one.role])),
   } as AnyRecord);
   for (const one of known) await store.link(id, one.id);

@@ -13,6 +13,7 @@ import {
   eventRegistrants,
   eventRooms,
   expectedEvents,
+  promoteGuest,
   publishEvent,
   pullRegistrations,
   resetViews,
@@ -144,7 +145,7 @@ test('who was given a seat by hand keeps it when they register on the full page,
   ]);
 });
 
-test('a seat that is given up in a list is free on the page, without a mail', async () => {
+test('a seat that is given up in a list goes to those who wait, before whoever registers next, and without a mail', async () => {
   const { world, ann, eventToken, register, guest } = await start();
   await using _ = world;
   await register('Cy');
@@ -162,6 +163,9 @@ test('a seat that is given up in a list is free on the page, without a mail', as
   expect(await figures()).toBe(3);
   await expect.poll(figures, { timeout: 10_000 }).toBe(2);
   expect(world.smtp.deliveries).toHaveLength(mails);
+  expect(await register('Fay')).toMatchObject({ status: 'waitlist', position: 2 });
+  const [eli] = await ann.store.find('lead', { email: next.email });
+  expect(await ann.api(promoteGuest, { leadId: eli!.id, over: false })).toMatchObject({ ok: true, confirmed: true, over: false });
 });
 
 test('a guest who cancels gets the same calendar entry taken off, and a deleted lead never returns', async () => {

@@ -181,7 +181,8 @@ export async function publish(app: App, { recordId, headerImage, background, mai
     .ensure({ type, rec: (rec ?? event) as EventRecord })
     .then(() => '')
     .catch((error: unknown) => `The page is live, but its emails could not be made: ${reasonOf(error)}`);
-  return { ok: true, room, url, ...(mails && { warning: mails }) };
+  const { length: withoutLink } = event._withoutLink ?? [];
+  return { ok: true, room, url, ...(mails && { warning: mails }), ...(withoutLink > 0 && { withoutLink }) };
 }
 
 /** The page of an event that is called off says so and takes no more guests, until it is on again. */

@@ -32,7 +32,7 @@ export const sendAttendeeList: Route<ForEvent & { to: string[]; message: string 
 
 const headings = ['Name', 'First name', 'Last name', 'Email', 'Company', 'Status'];
 
-const titled = (key: string): string => key.replaceAll('_', ' ').replace(/^./, (letter) => letter.toUpperCase());
+export const titled = (key: string): string => key.replaceAll('_', ' ').replace(/^./, (letter) => letter.toUpperCase());
 
 /** A column for each question that was asked beyond those, by its key. */
 function questionsOf(fields: readonly Partial<FormField>[]): Map<string, string> {

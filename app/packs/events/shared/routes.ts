@@ -16,11 +16,26 @@ export interface PublishEvent extends ForEvent {
   /** The header picture once more, small, for the mails. */
   mailImage?: { d: string; w: number; h: number } | undefined;
 }
-/** Puts the event's page up, or brings it up to date. `warning` tells what did not follow. */
-export const publishEvent: Route<PublishEvent, { ok: true; room: EventRoom; url: string; warning?: string }> = route(
-  'POST',
-  '/api/events/publish',
-);
+export interface PublishedEvent {
+  ok: true;
+  room: EventRoom;
+  url: string;
+  /** What did not follow. */
+  warning?: string;
+  /** How many were asked to come before there was a page, and lack its link. */
+  withoutLink?: number;
+}
+/** Puts the event's page up, or brings it up to date. */
+export const publishEvent: Route<PublishEvent, PublishedEvent> = route('POST', '/api/events/publish');
+export interface LinkSent {
+  ok: true;
+  /** By name. */
+  sent: string[];
+  /** By name, each with the reason. */
+  missed: string[];
+}
+/** Writes to those who lack the page's link. */
+export const sendPageLink: Route<ForEvent, LinkSent> = route('POST', '/api/events/send-link');
 
 export interface PulledRegistrations {
   ok: true;

@@ -6,7 +6,15 @@ import { on } from '#core/page/handlers.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { Route } from '#core/shared/route.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { deleteEventPage, publishEvent, pullRegistrations, resetViews, tellGuests, unpublishEvent } from '../../shared/routes.ts';
+import {
+  deleteEventPage,
+  publishEvent,
+  pullRegistrations,
+  resetViews,
+  sendPageLink,
+  tellGuests,
+  unpublishEvent,
+} from '../../shared/routes.ts';
 import { _evtRooms, eventPagesChanged } from '../pages/list.ts';
 import { mailPicture, pendingPictures, settlePictures } from '../look/pictures.ts';
 import { wantNoMail } from './deleting.ts';
@@ -61,6 +69,17 @@ export async function _epPublish(button: Button): Promise<void> {
     msg: answer.warning ?? 'Copy its link from the card, and send it to your guests.',
   });
   void redraw();
+  if (answer.withoutLink) await sendLink(recordId, answer.withoutLink);
+}
+
+async function sendLink(recordId: string, count: number): Promise<void> {
+  const line = `You invited ${counted(count, 'person', 'people')} before the page was up.`;
+  if (!(await on.showConfirm('Email them its link?', [line], 'Email them'))) return;
+  const answer = await pressed(null, '', 'Not sent', sendPageLink, { recordId });
+  if (!answer) return;
+  const { sent, missed } = answer;
+  if (sent.length) on.showToast({ kind: 'success', title: 'The link is sent', msg: `To ${sent.join(', ')}.` });
+  if (missed.length) on.showToast({ kind: 'warning', title: 'Not written to', msg: missed.join(', ') });
 }
 
 async function pull(button: Button, after: () => unknown): Promise<void> {

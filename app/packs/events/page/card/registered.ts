@@ -7,6 +7,7 @@ import { button, empty, pill, row, sectionHead } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { titled } from '../../shared/attendee-list.ts';
 import { _evRollupRating, rlOf, ZV_RATE_LABEL } from '../../shared/evening/ratings.ts';
 import type { EventRecord } from '../../shared/event.ts';
 import { alwaysAsked } from '../../shared/page-design.ts';
@@ -24,10 +25,11 @@ declare module '#core/page/sections.ts' {
 
 const detailOf = ({ email, company }: Lead): string => [email, company].filter(Boolean).join(' · ');
 
-/** What a guest answered to the page's own questions. */
+/** What a guest answered to the page's own questions, those included that it asks no more. */
 function answersOf({ answers = {} }: Lead, { pageForm }: EventRecord): string[] {
-  const asked = (pageForm?.fields ?? []).filter(({ key }) => !alwaysAsked.includes(key));
-  return asked.flatMap(({ key, label }) => (answers[key] ? `${label}: ${answers[key]}` : []));
+  const labels = new Map(pageForm?.fields?.map(({ key, label }) => [key, label]));
+  const own = Object.entries(answers).filter(([key, said]) => said && !alwaysAsked.includes(key));
+  return own.map(([key, said]) => `${labels.get(key) ?? titled(key)}: ${said}`);
 }
 
 function guestRow(lead: Lead, event: EventRecord): Html {

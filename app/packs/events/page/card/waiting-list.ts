@@ -20,10 +20,14 @@ export function _evWlHead({ evSeats }: Partial<CardContext>): Html | '' {
   if (!_evWlSeats?.cap) return '';
   const { cap, taken, full, waiting, invitesQueued } = _evWlSeats;
   const queued = invitesQueued ? ` (${counted(invitesQueued, 'invite')} still queued)` : '';
-  const more = `The page takes names for the waiting list now, and every invite that goes out is the waiting-list version until a seat opens${queued}. Move someone up below when a seat frees.`;
+  const open = Math.max(0, cap - taken);
+  const kept = Math.min(open, waiting);
+  const more = full
+    ? `The page takes names for the waiting list now, and every invite that goes out is the waiting-list version until a seat opens${queued}. Move someone up below when a seat frees.`
+    : kept > 0 && `The page keeps ${counted(kept, 'free seat')} for those who wait. Move someone up below.`;
   return html`<div class="${full ? 'event-seats soon' : 'event-seats'}">
-    <b>${taken} of ${cap}</b> seats taken ${full ? pill('Full', 'amber') : `· ${Math.max(0, cap - taken)} open`}
-    ${waiting > 0 && `· ${waiting} waiting`}${full && html`<p>${more}</p>`}
+    <b>${taken} of ${cap}</b> seats taken ${full ? pill('Full', 'amber') : `· ${open} open`}
+    ${waiting > 0 && `· ${waiting} waiting`}${more && html`<p>${more}</p>`}
   </div>`;
 }
 

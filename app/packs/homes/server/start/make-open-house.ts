@@ -6,16 +6,13 @@ import { refuse } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { counted } from '#core/shared/counted.ts';
 import { type AnyRecord, newId, tableName } from '#core/shared/records.ts';
-import { ownName } from '#core/shared/self.ts';
-import type { Contact } from '#book/contacts/shared/contact.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { text } from '#book/records/shared/first-text.ts';
-import { personName } from '#book/records/shared/record-name.ts';
 import { homesForSale } from '#day/start/server/door.ts';
 import type { Part } from '#day/start/shared/walkthrough.ts';
-import { sendEmail } from '#mail/mailbox/shared/sending.ts';
+import { writeToPeople } from '#packs/events/server/door.ts';
 import { type EventRecord, isCalledOff } from '#packs/events/shared/event.ts';
-import { publishEvent } from '#packs/events/shared/routes.ts';
+import { publishEvent, sendPageLink } from '#packs/events/shared/routes.ts';
 import { clockWords, openHouseFault, openHouseWhen } from '../../shared/open-house.ts';
 import { makeOpenHouse, type NewOpenHouse } from '../../shared/start-routes.ts';
 import { listings } from '../door.ts';
@@ -23,39 +20,8 @@ import { _bzListingCard } from '../zones/home-cards.ts';
 import { _bzHeroPhoto } from '../zones/photos.ts';
 
 const openHouses = tableName('open_house');
+const source = 'open-house';
 
-interface Told {
-  purpose: 'personal' | 'outreach';
-  subject: string;
-  lines(person: Contact): string[];
-}
-/** Writes to people one by one; gives who got it, with their ids, and who didn't and why. */
-async function mailAll(
-  app: App,
-  ids: readonly string[],
-  { purpose, subject, lines }: Told,
-): Promise<{ sent: string[]; sentIds: string[]; missed: string[] }> {
-  const [sent, sentIds, missed]: [string[], string[], string[]] = [[], [], []];
-  for (const contactId of new Set(ids)) {
-    const person = app.store.get('contact', contactId);
-    const name = (person && personName(person)) || 'Somebody';
-    const to = text(person?.email);
-    if (!person || !to) {
-      missed.push(`${name} (no email address)`);
-      continue;
-    }
-    const body = [`Hi ${text(person.firstName) || 'there'},`, ...lines(person), ownName(app.loadConfig())].join('\n\n');
-    const about = { contactId, contactEmail: to, kind: 'oneoff', source: 'open-house' };
-    const answered = await app
-      .api(sendEmail, { purpose, to: [to], subject, text: body, ...about })
-      .catch((error: unknown) => ({ ok: false as const, error: reasonOf(error) }));
-    if (answered.ok) {
-      sent.push(name);
-      sentIds.push(contactId);
-    } else missed.push(`${name} (${answered.error})`);
-  }
-  return { sent, sentIds, missed };
-}
 const missedPart = (missed: readonly string[]): Part[] =>
   missed.length ? [{ ok: false, text: `Not written to: ${missed.join(', ')}.` }] : [];
 
@@ -120,16 +86,8 @@ async function hold(app: App, sent: NewOpenHouse): Promise<{ id: string; url: st
   if (asked.length < invite.length)
     parts.push({ ok: null, text: `${counted(invite.length - asked.length, 'buyer')} had the invite before.` });
   if (url && unlinked.length) {
-    const {
-      sent: told,
-      sentIds,
-      missed,
-    } = await mailAll(app, unlinked, {
-      purpose: 'outreach',
-      subject: `${what}: ${home.addr}, ${when}`,
-      lines: () => [`The open house I wrote to you about has its page now: ${url}`],
-    });
-    await store.patch(openHouses, id, { _withoutLink: unlinked.filter((buyer) => !sentIds.includes(buyer)) } as Partial<EventRecord>);
+    const linked = await app.api(sendPageLink, { recordId: id });
+    const [told, missed] = linked.ok ? [linked.sent, linked.missed] : [[], [linked.error]];
     if (told.length) parts.push({ ok: true, text: `${counted(told.length, 'buyer')} got the link that was missing: ${told.join(', ')}.` });
     parts.push(...missedPart(missed));
   }
@@ -138,7 +96,8 @@ async function hold(app: App, sent: NewOpenHouse): Promise<{ id: string; url: st
       sent: told,
       sentIds,
       missed,
-    } = await mailAll(app, asked, {
+    } = await writeToPeople(app, asked, {
+      source,
       purpose: 'outreach',
       subject: `${what}: ${home.addr}, ${when}`,
       lines: () => [
@@ -153,7 +112,8 @@ async function hold(app: App, sent: NewOpenHouse): Promise<{ id: string; url: st
     parts.push(...missedPart(missed));
   }
   if (url && signIn && held.length) {
-    const { sent: told, missed } = await mailAll(app, held, {
+    const { sent: told, missed } = await writeToPeople(app, held, {
+      source,
       purpose: 'personal',
       subject: `The sign-in link for ${home.addr}`,
       lines: (person) => [

@@ -3,6 +3,7 @@ import { startTestApp } from '#core/server/testing.ts';
 import { type AnyRecord, tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { customTypes } from '#book/records/server/door.ts';
+import { publishEvent, sendPageLink } from '#packs/events/shared/routes.ts';
 import { makeOpenHouse, openHouseSetup, sellerHomes, startZone } from '../../shared/start-routes.ts';
 import { startWorld } from '../../../../../services/cloud/testing.ts';
 import { feedbackRow } from './zone.ts';
@@ -76,8 +77,15 @@ test('buyers invited while the page of an open house was down get its link once 
   await world.restartCloud(hold);
   await hold();
   await hold();
-  const mails = world.smtp.deliveries.map(({ source }) => String(source).replaceAll('=\r\n', ''));
-  expect(mails.map((mail) => mail.includes(world.cloud.address))).toEqual([false, true]);
+  const haveLink = (): boolean[] =>
+    world.smtp.deliveries.map(({ source }) => String(source).replaceAll('=\r\n', '').includes(world.cloud.address));
+  expect(haveLink()).toEqual([false, true]);
+  // Published from its record, it asks first, and two presses send one mail.
+  const [house] = await app.store.find(tableName('open_house'), {});
+  await app.store.patch(tableName('open_house'), house!.id, { _withoutLink: ['ana'] } as object);
+  expect(await app.api(publishEvent, { recordId: house!.id })).toMatchObject({ ok: true, withoutLink: 1 });
+  await Promise.all([1, 2].map(() => app.api(sendPageLink, { recordId: house!.id })));
+  expect(haveLink()).toEqual([false, true, true]);
 });
 
 test('what a buyer answered after a showing reads in the words of its questions', () => {

@@ -1,0 +1,41 @@
+/** Mail about an event to people on file, each greeted by name. */
+import type { App } from '#core/server/app.ts';
+import { reasonOf } from '#core/server/trouble.ts';
+import { ownName } from '#core/shared/self.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
+import { text } from '#book/records/shared/first-text.ts';
+import { personName } from '#book/records/shared/record-name.ts';
+import { sendEmail } from '#mail/mailbox/shared/sending.ts';
+
+export interface Told {
+  purpose: 'personal' | 'outreach';
+  source: string;
+  subject: string;
+  lines(person: Contact): string[];
+}
+/** Writes to people one by one; gives who got it, with their ids, and who didn't and why. */
+export async function writeToPeople(
+  app: App,
+  ids: readonly string[],
+  { purpose, source, subject, lines }: Told,
+): Promise<{ sent: string[]; sentIds: string[]; missed: string[] }> {
+  const [sent, sentIds, missed]: [string[], string[], string[]] = [[], [], []];
+  for (const contactId of new Set(ids)) {
+    const person = app.store.get('contact', contactId);
+    const name = (person && personName(person)) || 'Somebody';
+    const to = text(person?.email);
+    if (!person || !to) {
+      missed.push(`${name} (no email address)`);
+      continue;
+    }
+    const body = [`Hi ${text(person.firstName) || 'there'},`, ...lines(person), ownName(app.loadConfig())].join('\n\n');
+    const answered = await app
+      .api(sendEmail, { purpose, to: [to], subject, text: body, contactId, contactEmail: to, kind: 'oneoff', source })
+      .catch((error: unknown) => ({ ok: false as const, error: reasonOf(error) }));
+    if (answered.ok) {
+      sent.push(name);
+      sentIds.push(contactId);
+    } else missed.push(`${name} (${answered.error})`);
+  }
+  return { sent, sentIds, missed };
+}
