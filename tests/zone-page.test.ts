@@ -316,9 +316,9 @@ test('a slot that was booked meanwhile is refused before anything is sent, and a
   await shows(late, 'A valid email');
   await late.locator('#bkEmail').fill('tor@marsvik.example');
 
-  const early = await visit(
-    `${zone.url}?bk=${Buffer.from(JSON.stringify({ ...first, em: 'elin@marsvik.example', nm: 'Elin' })).toString('base64url')}`,
-  );
+  const offered = (slot: object | undefined): string =>
+    `${zone.url}?bk=${Buffer.from(JSON.stringify({ ...slot, em: 'elin@marsvik.example', nm: 'Elin' })).toString('base64url')}`;
+  const early = await visit(offered(first));
   await shows(early, 'Booked');
   await early.reload();
   await shows(early, 'Booked');
@@ -326,7 +326,13 @@ test('a slot that was booked meanwhile is refused before anything is sent, and a
   await late.keyboard.press('Enter');
   await shows(late, 'That time was just taken');
   expect(await late.locator('[data-bkslot]').count()).toBe(2);
+  // Another of the offered times is no second meeting before that is asked for.
+  await early.goto(offered(others[0]));
+  await shows(early, 'You have a meeting on');
   expect(await zone.acts('form')).toMatchObject([{ formTitle: 'booking', fields: { slot: first?.s, email: 'elin@marsvik.example' } }]);
+  await early.locator('#bkGo').click();
+  await shows(early, '✓ Booked');
+  expect(await zone.acts('form')).toMatchObject([{}, { fields: { slot: others[0]?.s } }]);
 });
 
 test('on a phone, and by keyboard alone, a Work Zone’s reader adds a to-do, logs a call and drops a file', async () => {

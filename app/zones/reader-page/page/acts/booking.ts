@@ -26,6 +26,7 @@ const booking: {
 const bookedMarker = ({ s }: Slot): string => `zvbk_${zone.TOKEN}_${s}`;
 /** Somebody else had it first: the host's computer tells so when it looks. */
 const wasLost = (slot: Slot): boolean => zone.PAYLOAD?.booking?.lost?.includes(inBrowser.get(bookedMarker(slot)) ?? '') ?? false;
+const lastBooked = `zvbk_${zone.TOKEN}`;
 const labelOf = ({ s }: Slot): string => `${weekDay(s)} · ${timeOfDay(s)}`;
 const isOpen = ({ s }: Slot): boolean => _bkSlotsNow().some(({ ms }) => ms === Date.parse(s));
 
@@ -88,24 +89,39 @@ async function book(slot: Slot, email: string, name: string, more: Record<string
   const answer = await sendAct({ kind: 'form', formTitle: 'booking', fields, name }, fallback);
   if (!answer.ok) return answer.error;
   inBrowser.set(bookedMarker(slot), ref);
+  inBrowser.set(lastBooked, slot.s);
   booking.booked = { slot, email };
   return undefined;
 }
 
-export async function _bkAutoBook(slot: Slot, email: string, name: string, guests: readonly string[] = []): Promise<void> {
+const listed = (guests: readonly string[] = []): string => guests.slice(0, 10).join(', ');
+
+export async function _bkAutoBook(slot: Slot, email: string, name: string, guests?: readonly string[]): Promise<void> {
   booking.isBookingFromLink = true;
   redraw();
-  booking.failure = await book(slot, email, name, { guests: guests.slice(0, 10).join(', ') }, 'could not book — try below');
+  booking.failure = await book(slot, email, name, { guests: listed(guests) }, 'could not book — try below');
   booking.isBookingFromLink = false;
   redraw();
+}
+
+/** What this browser booked last, while that meeting is still to come. */
+function comingBooking(): Slot | undefined {
+  const slot = { s: inBrowser.get(lastBooked) };
+  return Date.parse(slot.s) > Date.now() && !wasLost(slot) ? slot : undefined;
 }
 
 /** A link that names a slot books it at once; opened again, it only shows the booking. */
 export async function bookFromLink(): Promise<void> {
   if (!link?.s || !zone.PAYLOAD?.booking || zone.PEEK) return;
+  const earlier = comingBooking();
   if (inBrowser.get(bookedMarker(link))) booking.booked = { slot: link, email: link.em };
-  else if (isOpen(link)) return _bkAutoBook(link, link.em, link.nm || link.em, link.guests);
-  else booking.failure = takenMeanwhile;
+  else if (!isOpen(link)) booking.failure = takenMeanwhile;
+  else if (!earlier) return _bkAutoBook(link, link.em, link.nm || link.em, link.guests);
+  else {
+    // Whoever taps another of the offered times has mostly changed their mind, and wants no second meeting.
+    booking.chosen = link;
+    booking.failure = `You have a meeting on ${labelOf(earlier)} already. To move it, reply to its confirmation. To have this one as well, book it below.`;
+  }
   redraw();
 }
 
@@ -125,7 +141,8 @@ async function bookIfStillOpen(slot: Slot, email: string, name: string): Promise
     return;
   }
   inBrowser.set('zv_room_name', name);
-  say(byId('bkErr'), (await book(slot, email, name, { note: byId('bkNote2').value.trim() }, 'could not submit — try again')) ?? '');
+  const more = { note: byId('bkNote2').value.trim(), guests: slot.s === link?.s ? listed(link.guests) : '' };
+  say(byId('bkErr'), (await book(slot, email, name, more, 'could not submit — try again')) ?? '');
 }
 
 export async function _bkSubmit(): Promise<void> {
