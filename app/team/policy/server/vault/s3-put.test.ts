@@ -61,6 +61,8 @@ test('a store that checks each signature takes files and texts, and its refusal 
     status: 0,
     error: 'This backup is over 5 GB, more than one S3 upload takes.',
   });
+  rmSync(path);
+  expect(await putFile(settings, 'x', path, options)).toMatchObject({ ok: false, status: 0, key: 'zovira/x' });
   await bucket.close();
   expect(await putText(settings, 'check.txt', 'x', options)).toMatchObject({
     status: 0,

@@ -112,6 +112,13 @@ async function refusalOf(response: Response): Promise<string> {
   return `S3 said ${response.status}${code && ` ${code}`}${message && `: ${message.slice(0, 200)}`}`;
 }
 
+const unreached = (reason: string, key: string): Put => ({
+  ok: false,
+  status: 0,
+  error: `Could not reach the bucket: ${reason.slice(0, 160)}`,
+  key,
+});
+
 interface Body {
   bytes: number;
   pieces: AsyncIterable<Uint8Array> | Iterable<Uint8Array>;
@@ -149,8 +156,7 @@ async function put(cfg: Bucket, given: string, { bytes, pieces }: Body, options:
     return { ok: true, status: response.status, etag: (response.headers.get('etag') ?? '').replaceAll('"', ''), key };
   } catch (error) {
     const { cause = error } = Object(error) as Error;
-    const reason = stalled.signal.aborted ? 'timed out' : reasonOf(cause);
-    return { ok: false, status: 0, error: `Could not reach the bucket: ${reason.slice(0, 160)}`, key };
+    return unreached(stalled.signal.aborted ? 'timed out' : reasonOf(cause), key);
   } finally {
     clearTimeout(patience);
     void dispatcher.close();
@@ -159,7 +165,9 @@ async function put(cfg: Bucket, given: string, { bytes, pieces }: Body, options:
 
 /** One object in one request, so at most 5 GB. */
 export async function putFile(cfg: Bucket, key: string, path: string, options: PutOptions): Promise<Put> {
-  const { size: bytes } = await stat(path);
+  const file = await stat(path).catch((error: Error) => error);
+  if (file instanceof Error) return unreached(reasonOf(file), target(cfg, key).key);
+  const bytes = file.size;
   if (bytes > mostBytes) return { ok: false, status: 0, error: 'This backup is over 5 GB, more than one S3 upload takes.' };
   const pieces = createReadStream(path, { highWaterMark: pieceBytes });
   return put(cfg, key, { bytes, pieces }, { contentType: 'application/octet-stream', timeoutMs: fileIdleMs, now: Date.now(), ...options });
