@@ -5,11 +5,12 @@ import { makeOutsideFetch } from '#core/server/outbound/outside.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { cloudPaths } from '#core/shared/addresses.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
+import { savedMail } from '#book/proposals/shared/quote-merge.ts';
 import type { Act } from '#zones/hub/shared/acts.ts';
 import { personalLink } from '#zones/hub/shared/addresses.ts';
 import type { PublishOptions } from '#zones/hub/shared/operations.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
-import { capitals, mailButton, mailPage, muted } from '#zones/mails/shared/markup.ts';
+import { _zoneEmailFoot, capitals, mailButton, mailPage, muted, serviceLine } from '#zones/mails/shared/markup.ts';
 import '#packs/homes/shared/zone-payload.ts';
 import { Refusal, type Cloud } from '../cloud.ts';
 import type { CloudMail } from '../mail.ts';
@@ -20,6 +21,8 @@ export const leavePath: string = `${cloudPaths.roomBaseUrl}/leave`;
 /** Anybody who has a link can ask for mail, so nobody can be flooded with it. */
 const mailsToOne = { most: 6, perMs: hour };
 const mailsOfRoom = { most: 60, perMs: hour };
+/** Each holds all numbers, so a reader who saves after every field need not be heard each time. */
+const mailsOfNumbers = { most: 4, perMs: hour };
 /** How long an answer waits for what it sends; the rest goes on afterwards. */
 const patienceMs = 10_000;
 const outsideFetch = makeOutsideFetch();
@@ -151,6 +154,24 @@ export async function tellOwner(cloud: Cloud, { room, viewer }: Reader, act: Act
         replyTo: viewer?.email,
         ...laidOut({ subject, text: [...lines.filter(Boolean), '', pageAddress(cloud, room)].join('\n') }),
       });
+    },
+  ]);
+}
+
+/** Numbers that were saved and not sent yet are a buyer at work: the owner hears of them. */
+export async function tellOfNumbers(cloud: Cloud, { room, viewer }: Reader, { name, fields = {}, changedKeys = [] }: Act): Promise<void> {
+  const url = pageAddress(cloud, room);
+  const notice = { name, title: titleOf(payloadOf(cloud, room)), url, fields, changedKeys };
+  const mail = savedMail({
+    ...notice,
+    button: `<p>${mailButton('Open the Zone', url)}</p>`,
+    foot: _zoneEmailFoot('numbers'),
+    footText: `\n\n${serviceLine}`,
+  });
+  await countSent(cloud, [
+    () => {
+      spend(cloud, `numbers of ${room.token}`, mailsOfNumbers);
+      return cloud.sendMail({ to: room.owner, replyTo: viewer?.email, ...mail });
     },
   ]);
 }

@@ -1,13 +1,14 @@
 // What the zone page reads, and what its readers do.
 import { askApproval } from './approvals.ts';
 import { z } from 'zod';
+import { merge } from '#book/proposals/shared/quote-merge.ts';
 import { isPassive, type Act } from '#zones/hub/shared/acts.ts';
 import '#packs/homes/shared/zone-payload.ts';
 import { byConsole, type Delta, type ReaderEnvelope, type ReaderOperations, type RoomState } from '#zones/hub/shared/operations.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import { Refusal, type Cloud, type Endpoint } from '../cloud.ts';
 import { forReaders, type Reader } from './gate.ts';
-import { tellOwner } from './notices.ts';
+import { tellOfNumbers, tellOwner } from './notices.ts';
 import { addAct, cutTo, latestActs, minute, payloadOf, spend, type Room } from './room.ts';
 
 /** A visible page polls within six seconds; after a longer gap nobody was looking. */
@@ -149,13 +150,8 @@ function fieldsOf(sent: Delta & ReaderEnvelope, cloud: Cloud, { room, ref, isOwn
     }
     case 'quote': {
       // The numbers are the whole team's: a save adds to them.
-      const before = quoteStateOf(cloud, room)?.fields ?? {};
-      const all = Object.fromEntries(Object.entries({ ...before, ...fields }).slice(-mostFields));
-      return {
-        fields: all,
-        requested: sent.request === true,
-        changedKeys: Object.keys(fields).filter((key) => fields[key] !== before[key]),
-      };
+      const merged = merge(quoteStateOf(cloud, room)?.fields, fields, []);
+      return { fields: merged.fields, requested: sent.request === true, changedKeys: merged.diff };
     }
     case 'star':
     case 'see':
@@ -175,6 +171,7 @@ async function takeDelta(sent: Delta & ReaderEnvelope, cloud: Cloud, reader: Rea
   if (reader.isOwner && isPassive(sent)) return { at: '' };
   const act = noteAct(cloud, reader, { kind: sent.kind, name: sent.name, ...fieldsOf(sent, cloud, reader) });
   if (act.kind === 'request' || act.requested || (act.kind === 'see' && act.done)) await tellOwner(cloud, reader, act);
+  if (act.kind === 'quote' && !act.requested && act.changedKeys?.length && !reader.isOwner) void tellOfNumbers(cloud, reader, act);
   if (act.kind === 'form') await askApproval(cloud, reader, act);
   return { at: act.at };
 }

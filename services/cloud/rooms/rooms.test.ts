@@ -23,10 +23,10 @@ const readerOps = [
   'roomPushSubscribe',
 ];
 
-function lastMail({ installs, smtp }: World<readonly string[]>): { to: string[]; text: string } {
-  const { to, source } = smtp.deliveries.at(-1)!;
-  return { to, text: JSON.stringify(installs[0]!.use(messageFiles).read(source)) };
+function mailsOf({ installs, smtp }: World<readonly string[]>): { to: string[]; text: string }[] {
+  return smtp.deliveries.map(({ to, source }) => ({ to, text: JSON.stringify(installs[0]!.use(messageFiles).read(source)) }));
 }
+const lastMail = (world: World<readonly string[]>): { to: string[]; text: string } => mailsOf(world).at(-1)!;
 
 test('an erased reader has said nothing on the owner’s zones, and hears no more of them', async () => {
   await using world = await startWorld(features, [ann]);
@@ -128,7 +128,9 @@ test('acts get times of their own and the names that the app reads; a visit coun
   await ask('roomDelta', { viewer: ref, ref: 'form-7', kind: 'form', formTitle: 'Sites', fields: { Towns: 3 } });
   await ask('roomDelta', { kind: 'quote', name: 'Bo', fields: { Seats: '5', Sites: '1' } });
   await ask('roomDelta', { viewer: ref, kind: 'quote', fields: { Seats: '5', Term: '12' }, request: true });
-  expect(lastMail(world)).toMatchObject({ to: [ann, ben], text: expect.stringContaining('Term: 12') });
+  const saved = { to: [ann], text: expect.stringContaining('Bo saved pricing numbers in The cold room') };
+  const requested = { to: [ann, ben], text: expect.stringContaining('Term: 12') };
+  await expect.poll(() => mailsOf(world)).toEqual(expect.arrayContaining([saved, requested]));
   expect(await ask('roomDelta', { kind: 'reply', text: 'As the owner' })).toMatchObject({ ok: false });
   expect(await ask('roomDrop', { name: 'a.png', mime: 'image/png', b64: btoa('MZ') })).toMatchObject({ ok: false });
   const { h } = await ask('roomDrop', { name: 'a.pdf', mime: 'application/pdf', b64: btoa('%PDF-1') });

@@ -5,8 +5,9 @@ import { text } from '#book/records/shared/first-text.ts';
 import { mostQuoteFields } from '#zones/hub/shared/quote-fields.ts';
 
 export const MAX_FIELDS: number = mostQuoteFields;
-const longestName = 60;
-const longestValue = 300;
+/** A question that stands twice goes by its heading as well. */
+const longestName = 130;
+const longestValue = 500;
 
 export type PricingNumbers = { readonly [name: string]: string };
 
