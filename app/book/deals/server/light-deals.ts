@@ -5,6 +5,7 @@ const fields = [
   'name',
   'company',
   'companyId',
+  'contactId',
   'stage',
   'stageEnteredAt',
   'closedDay',

@@ -79,7 +79,7 @@ export function stallOf(deal: Judged | null | undefined, signals: StallSignals =
   return { stalling, days, threshold, last: new Date(last).toISOString(), why };
 }
 
-type Listed = 'id' | 'name' | 'company' | 'companyId' | 'stage' | 'amount' | 'closeDate' | 'owner' | 'syncedFromInstall';
+type Listed = 'id' | 'name' | 'company' | 'companyId' | 'contactId' | 'stage' | 'amount' | 'closeDate' | 'owner' | 'syncedFromInstall';
 export type StallingDeal = Pick<Opportunity, Listed> & StallVerdict;
 /** The deals that have gone quiet, the longest first: those of which the same is to be said stand together. */
 export const stallingDeals: Route<object, { ok: true; quiet: { why: string; ids: string[] }[] }> = route('GET', '/api/deal-stalls');

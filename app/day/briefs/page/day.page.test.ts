@@ -214,6 +214,25 @@ test('a stalling deal gets a next step with its task, or is lost with a reason',
   await vi.waitFor(() => expect(document.querySelector('.zvStallCard')).toBeNull(), 3000);
 });
 
+test('a quiet deal is pushed out by a quarter, or its most senior person written to', async () => {
+  const button = document.createElement('button');
+  const compose = vi.fn();
+  vi.stubGlobal('_mailCompose', compose);
+  const people = [
+    { email: 'ann@x.example', jobTitle: 'Assistant' },
+    { email: 'bo@x.example', jobTitle: 'CFO', optOut: true },
+    { email: 'cy@x.example', jobTitle: 'Head of IT' },
+  ];
+  server.answers['/api/company-contacts'] = { ok: true, links: people.map((one, at) => ({ record: { id: `p${at}`, ...one } })) };
+  await on._zvStallWrite('o1', button);
+  expect(compose).toHaveBeenCalledWith({ mode: 'new', to: 'cy@x.example', companyId: 'c1' });
+  server.answers['POST /api/opportunities'] = { ok: true };
+  await on._zvStallPushOut('o1', button);
+  expect(sent('/api/opportunities')).toMatchObject([
+    { oppId: 'o1', updates: { closeDate: expect.stringMatching(/-(?:03-31|06-30|09-30|12-31)$/) } },
+  ]);
+});
+
 test('the way back from a record names the page of the day', async () => {
   vi.stubGlobal('_openEntityPage', vi.fn());
   const label = (hour: number): string | undefined => {

@@ -63,7 +63,7 @@ export {
 } from './morning/people.ts';
 export { _briefOpenRoomInbox, _briefRoomsLoad } from './morning/rooms.ts';
 export { _briefSaveAutoDraft, _briefSaveGuidance, _briefSettingsOpen } from './morning/settings.ts';
-export { _zvStallSaveLost, _zvStallSaveNext } from './morning/stall-card.ts';
+export { _zvStallPushOut, _zvStallSaveLost, _zvStallSaveNext, _zvStallWrite } from './morning/stall-card.ts';
 export { _briefData, _briefExtras, _briefLiCache, _briefMuted, _briefPurgeEverywhere, _briefSel } from './morning/state.ts';
 export {
   _briefTaskClose,

@@ -1,11 +1,12 @@
-/** Deals that have gone quiet, each settled on the spot: with a next step, or as lost. */
+/** Deals that have gone quiet, each settled on the spot: with a next step, a later close date, or as lost. */
 import { ask } from '#core/page/ask.ts';
-import { call, element } from '#core/page/handlers.ts';
+import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field, iconButton } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
+import { companyContacts } from '#book/contacts/shared/people-routes.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
-import type { StallingDeal } from '#book/deals/shared/stall.ts';
+import { bestContact, nextQuarterEnd, type StallingDeal } from '#book/deals/shared/stall.ts';
 import { _oppReasonFields, REASONS } from '#book/deals/shared/close-reason.ts';
 import { type DealFields, updateDeal } from '#book/deals/shared/deal-routes.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
@@ -15,25 +16,28 @@ import { createActivity } from '#day/calendar/shared/activity-routes.ts';
 import { pickBox, sectionCard } from './section-card.ts';
 import { briefTouched } from './state.ts';
 
-type Deal = Pick<StallingDeal, 'name' | 'companyId'>;
+type Deal = Pick<StallingDeal, 'name' | 'companyId' | 'contactId'>;
 const shown = new Map<string, Deal>();
 const mostShown = 6;
 const inAWeek = (): string => localDay(new Date(Date.now() + 7 * 86_400_000));
 
 const line = (kind: string, label: string, more: object, type = 'text'): Html => field({ label, type, more: { class: kind, ...more } });
 
-function tile({ id, name, company, stage, amount, why }: StallingDeal): Html {
+function tile({ id, name, company, companyId, stage, amount, closeDate = '', why }: StallingDeal): Html {
+  const later = nextQuarterEnd();
   const money = Number(amount) > 0 && shortMoney(Number(amount));
   return html`<div class="zvStallTile" data-deal="${id}">
     <div class="stall-head">${pickBox('stalling', { type: 'opportunity', id }, name || 'this deal')}
       <button type="button" class="two" onclick="${call('_briefGo', 'opportunity', id)}"><span><b class="cut">${name || '(unnamed deal)'}</b>${money && html`<span class="num">${money}</span>`}</span>
       <span class="muted"><span class="cut">${[company, stage, why].filter(Boolean).join(' · ')}</span></span></button>
       ${iconButton({ label: 'Snooze or mute', icon: 'more', small: true, press: call('_briefMore', element, 'stalling', 'opportunity', id) })}</div>
-    <details class="zvStallPanel"><summary>Settle it: a next step, or lost</summary>
+    <details class="zvStallPanel"><summary>Settle it: a next step, later, or lost</summary>
       <div>${line('zvStallNext', 'Next step', { placeholder: 'Send the revised quote…' })}${line('zvStallDue', 'By', { value: inAWeek() }, 'date')}
         ${button({ label: 'Set next step', small: true, press: call('_zvStallSaveNext', id, element) })}</div>
       <div>${line('zvStallWhy', 'Lost because', { list: 'zvStallReasons', placeholder: 'Pick or type a reason' })}
         ${button({ label: 'Close as lost', small: true, press: call('_zvStallSaveLost', id, element) })}</div>
+      <div>${companyId && button({ label: 'Write to them', icon: 'mail', small: true, kind: 'quiet', press: call('_zvStallWrite', id, element) })}
+        ${closeDate < later && button({ label: `Push out to ${nearDay(later)}`, icon: 'calendar', small: true, kind: 'quiet', press: call('_zvStallPushOut', id, element) })}</div>
     </details>
     <p class="zvStallDone green" role="status" hidden></p>
   </div>`;
@@ -41,7 +45,7 @@ function tile({ id, name, company, stage, amount, why }: StallingDeal): Html {
 
 export function stallCard(deals: readonly StallingDeal[], total: number = deals.length): Html | '' {
   shown.clear();
-  for (const { id, name, companyId } of deals) shown.set(id, { name, companyId });
+  for (const { id, name, companyId, contactId } of deals) shown.set(id, { name, companyId, contactId });
   if (!deals.length) return '';
   const reasons = html`<datalist id="zvStallReasons">${REASONS.map((reason) => html`<option value="${reason}"></option>`)}</datalist>`;
   const rest = deals.slice(mostShown);
@@ -137,5 +141,27 @@ export async function _zvStallSaveLost(id: string, press: HTMLButtonElement): Pr
   await settle(press, 'Not closed', async () => {
     await update(id, { stage, ..._oppReasonFields(stage, reason) });
     done(id, `Closed as lost — ${reason}.`);
+  });
+}
+
+export async function _zvStallPushOut(id: string, press: HTMLButtonElement): Promise<void> {
+  const closeDate = nextQuarterEnd();
+  await settle(press, 'Not moved', async () => {
+    await update(id, { closeDate });
+    done(id, `Close date pushed out to ${nearDay(closeDate)}.`);
+  });
+}
+
+/** Opens a mail to the deal's own contact, else to the one at the account who can move it. */
+export async function _zvStallWrite(id: string, press: HTMLButtonElement): Promise<void> {
+  const { companyId = '', contactId = '' } = shown.get(id) ?? {};
+  await settle(press, 'No email opened', async () => {
+    const answer = await ask(companyContacts, { companyId });
+    if (!answer.ok) throw new Error(answer.error);
+    const people = answer.links.map(({ record }) => record);
+    const to = bestContact(people, { contactId })?.email;
+    if (!to) throw new Error('Nobody at this account has an email address that may be written to.');
+    press.disabled = false;
+    await on._mailCompose({ mode: 'new', to, companyId });
   });
 }
