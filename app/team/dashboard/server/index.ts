@@ -10,7 +10,7 @@ import { teamStats } from '#team/usage/server/door.ts';
 import { _tsRosterMatch } from '../shared/reps.ts';
 import * as routes from '../shared/routes.ts';
 import * as door from './door.ts';
-import { callsSince } from './gather.ts';
+import { callsSince } from './gather/calls.ts';
 import { activityAnswer, makeNumbers, managerAnswer } from './numbers.ts';
 import { apply, draft, forecastAnswer, keepTargets, qbrAnswer, qbrPage } from './pipeline.ts';
 import { makeReadsParts, pastReads, readView } from './reads.ts';

@@ -8,7 +8,9 @@ import type { Panel, PanelDeal, PipelinePanel } from '../shared/panels.ts';
 import { isMetric, valueOf, type Metric } from '../shared/reps.ts';
 import type { ActivityAnswer, ManagerAnswer, MonthPoint, View, WinLossRow } from '../shared/routes.ts';
 import { windowOf, type RangeAsked, type Window } from '../shared/windows.ts';
-import { gather, isAdvance, type Gathered, type Happened, type TeamDeal } from './gather.ts';
+import { isAdvance, type TeamDeal } from './gather/deals.ts';
+import { gather, type Gathered } from './gather/gather.ts';
+import type { Happened } from './gather/lists.ts';
 import { _tsFiscalStart } from './roster.ts';
 
 const mostCalls = 300;

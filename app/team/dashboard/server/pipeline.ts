@@ -13,7 +13,8 @@ import { _tsFiscalQuarters, _tsStageWeight, weightsFrom, type FiscalYear, type W
 import { isMetric, valueOf, type Metric } from '../shared/reps.ts';
 import type { Drafted, ForecastAnswer, ForecastRep, QbrAnswer, QbrRow, QbrSummary, StageRow, Targets } from '../shared/routes.ts';
 import { endOfDay } from '../shared/windows.ts';
-import { gather, type TeamDeal } from './gather.ts';
+import type { TeamDeal } from './gather/deals.ts';
+import { gather } from './gather/gather.ts';
 import type { Numbers } from './numbers.ts';
 import { _tsFiscalStart, _tsRoster, _tsWeights, quotaId } from './roster.ts';
 

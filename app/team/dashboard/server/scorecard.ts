@@ -8,7 +8,7 @@ import { _telemetryOn } from '#team/usage/shared/config.ts';
 import { pointsOf, type Scorecard } from '../shared/scorecard.ts';
 import { endOfDay } from '../shared/windows.ts';
 import { computeScorecard } from './door.ts';
-import { gather } from './gather.ts';
+import { gather } from './gather/gather.ts';
 import { _tsFiscalStart } from './roster.ts';
 
 export async function ownScorecard(app: App): Promise<Scorecard> {

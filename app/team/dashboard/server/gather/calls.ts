@@ -1,0 +1,105 @@
+// The user's own calls and meetings: recorded, noted, or logged as done.
+import type { App } from '#core/server/app.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
+import { textOf, type Note } from '#book/notes/shared/note.ts';
+import { noteParts, oneMeeting, team, typeOf, type CallSource } from '../../shared/calls.ts';
+import type { Window } from '../../shared/windows.ts';
+import { peopleOf, type Rep } from '../roster.ts';
+import { accountsOf, _tsCallCompanyRef, type Accounts } from './accounts.ts';
+import { _tsIsCallActivity, activityTime, isMeetingActivity, whenDone } from './activities.ts';
+import { feedOf } from './feed.ts';
+import { ms, text, within } from './values.ts';
+
+/** A call without whose it was, which is the user's. */
+type OwnCall = Omit<CallSource, 'rep' | 'installId'>;
+/** Tells the account that the record of a call is filed under. */
+type FiledUnder = (record: { companyId?: unknown; company?: unknown; contactId?: unknown }) => Pick<CallSource, 'companyId' | 'company'>;
+
+function filedUnder({ store }: App, accounts: Accounts): FiledUnder {
+  const contactCompany = (id: unknown): string =>
+    text((id ? store.findLiteIds('contact', ['companyId'], [text(id)])[0] : undefined)?.companyId);
+  return (record) => {
+    const { id, name } = _tsCallCompanyRef(accounts, record, () => contactCompany(record.contactId));
+    return { companyId: id, company: name };
+  };
+}
+
+async function loggedCalls({ store }: App, window: Window, filed: FiledUnder): Promise<OwnCall[]> {
+  const held: string[] = [];
+  await eachInSteps(await store.findLiteSoon('activity', [...whenDone, 'activityType', 'type', 'internal']), (row) => {
+    const activity = row as unknown as Activity;
+    const isHeld = _tsIsCallActivity(activity) || isMeetingActivity(activity);
+    if (isHeld && !row.syncedFromInstall && within(window, activityTime(activity))) held.push(row.id);
+  });
+  const calls: OwnCall[] = [];
+  await eachInSteps(held, (id) => {
+    const activity = store.get('activity', id);
+    if (!activity) return;
+    const { subject, title, outcome, notes, meetingDurationMin = 0, transcriptId } = activity;
+    const type = isMeetingActivity(activity) ? 'meeting' : 'call';
+    calls.push({
+      ...filed(activity),
+      at: activityTime(activity),
+      title: subject || title || (type === 'meeting' ? 'Meeting' : 'Call'),
+      type,
+      summary: outcome && !/^(?:held|done)$/i.test(outcome) ? outcome : (notes ?? ''),
+      durationMs: meetingDurationMin * 60_000,
+      ...(transcriptId && { transcriptId }),
+      logged: true,
+    });
+  });
+  return calls;
+}
+
+async function recordedCalls({ store }: App, window: Window, filed: FiledUnder): Promise<OwnCall[]> {
+  return (await store.find('transcript')).flatMap((call): OwnCall[] => {
+    const at = ms(call.endedAt || call.createdAt);
+    if (call.syncedFromInstall || !within(window, at)) return [];
+    const { title = 'Call', summary, next_steps: nextSteps, objections, durationMs = 0, id: transcriptId } = call;
+    return [{ ...filed(call), at, title, type: typeOf(title), summary, nextSteps, objections, durationMs, transcriptId }];
+  });
+}
+
+/** The notes of one call, which bear the same minute, tell of it together. */
+async function notedCalls({ store }: App, window: Window, filed: FiledUnder): Promise<OwnCall[]> {
+  const ids: string[] = [];
+  await eachInSteps(await store.findLiteSoon('note', ['noteType', 'date', 'createdAt', 'syncedFromInstall', 'transcriptId']), (row) => {
+    const isCall = /^(?:meeting|call)$/i.test(text(row.noteType));
+    if (isCall && !row.transcriptId && !row.syncedFromInstall && within(window, ms(row.date || row.createdAt))) ids.push(row.id);
+  });
+  const ofOneCall = Map.groupBy(
+    store.findLeanIds('note', ids),
+    (note) => `${note.companyId}\n${text(note.date || note.createdAt).slice(0, 16)}`,
+  );
+  return [...ofOneCall.values()].flatMap((notes): OwnCall[] => {
+    const [first] = notes as [Note, ...Note[]];
+    const parts = noteParts(notes.map((note) => ({ ...note, text: textOf(note) })));
+    if (!parts.summary) return [];
+    const type = first.noteType?.toLowerCase();
+    const title = first.title || (type === 'call' ? 'Call' : 'Meeting');
+    return [{ ...filed(first), ...parts, at: ms(first.date || first.createdAt), title, type, fromNote: true }];
+  });
+}
+
+export async function ownCalls(app: App, window: Window, me: Rep, accounts: Accounts): Promise<CallSource[]> {
+  const own = { rep: me.name, installId: me.installId, repEmail: me.email, mine: true };
+  const filed = filedUnder(app, accounts);
+  const calls = [
+    ...(await loggedCalls(app, window, filed)),
+    ...(await recordedCalls(app, window, filed)),
+    ...(await notedCalls(app, window, filed)),
+  ];
+  return oneMeeting(calls.filter(({ companyId }) => accounts.isWork(companyId)).map((call) => ({ ...own, ...call })));
+}
+
+/** How many calls the user has made since a time. */
+export async function callsSince(app: App, since: number): Promise<number> {
+  const [people, accounts] = [await peopleOf(app, true), await accountsOf(app)];
+  const me = people.ofMe();
+  if (!me) return 0;
+  const window = { since, until: app.now(), label: '' };
+  const elsewhere = (await feedOf(app, window)).filter((entry) => people.ofEntry(entry));
+  const calls = team(await ownCalls(app, window, me, accounts), elsewhere, { meInstallId: me.installId, nameOf: () => me.name });
+  return calls.filter(({ type }) => type === 'call').length;
+}
