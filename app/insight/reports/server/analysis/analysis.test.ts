@@ -7,7 +7,8 @@ import { deliverability, leadFunnel, pipelineAnalytics, sendAnalytics } from '..
 import { openingWord, series } from './analytics.ts';
 import { lintOne, readDns } from './deliverability.ts';
 import { makeMemo } from './memo.ts';
-import { _paNear, paWonAt } from './pipeline.ts';
+import { _paNear } from './competition.ts';
+import { paWonAt } from './deals.ts';
 import { wasAnswered, type Tracked } from './sends.ts';
 
 const day = 86_400_000;

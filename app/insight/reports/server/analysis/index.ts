@@ -3,7 +3,8 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { dealsRetrospective, deliverability, leadFunnel, pipelineAnalytics, sendAnalytics } from '../../shared/analysis.ts';
 import { analyseSends } from './analytics.ts';
 import { checkDeliverability } from './deliverability.ts';
-import { dealAnalyses, followLeads } from './pipeline.ts';
+import { followLeads } from './lead-funnel.ts';
+import { dealAnalyses } from './pipeline.ts';
 
 const days = (usual: number): z.ZodType<number> => z.coerce.number().int().min(1).max(3650).default(usual);
 

@@ -1,0 +1,85 @@
+// How deals end with and without a competitor.
+import { _oppCompetitionText } from '#book/deals/shared/competition.ts';
+import { amountOf } from '#book/deals/shared/money.ts';
+import type { Opportunity } from '#book/deals/shared/opportunity.ts';
+import type { PipelineAnalytics } from '../../shared/analysis.ts';
+import { percent } from './figures.ts';
+import { outcomeOf } from './deals.ts';
+
+/** Whether two keys are the same name, one of them with a slip of one letter. */
+export function _paNear(a: string, b: string): boolean {
+  if (a === b) return true;
+  if (Math.min(a.length, b.length) < 4 || Math.abs(a.length - b.length) > 1) return false;
+  const [short, long] = a.length <= b.length ? [a, b] : [b, a];
+  let at = 0;
+  while (at < short.length && short[at] === long[at]) at += 1;
+  if (short.length < long.length) return short.slice(at) === long.slice(at + 1);
+  const isSwapped = short[at] === long[at + 1] && short[at + 1] === long[at];
+  return short.slice(at + 1) === long.slice(at + 1) || (isSwapped && short.slice(at + 2) === long.slice(at + 2));
+}
+
+type Results = PipelineAnalytics['competition']['contested'];
+type Bucket = PipelineAnalytics['competition']['byCompetitor'][number];
+
+const noResults = (): Results => ({ deals: 0, won: 0, lost: 0, winRate: 0 });
+const keyOf = (name: string): string =>
+  name
+    .normalize('NFKD')
+    .toLowerCase()
+    .replace(/\b(?:inc|llc|ltd|gmbh|corp|co)\b/g, '')
+    .replace(/[^\p{L}\p{N}]/gu, '');
+
+/** Where deals against a competitor are counted; a slip of the pen joins the right spelling. */
+export function _paCompBucket(buckets: Map<string, Bucket>, known: ReadonlyMap<string, string>, name: string): Bucket {
+  const key = keyOf(name);
+  const listed = [...known.keys()].find((one) => _paNear(one, key));
+  const near = buckets.has(key) ? key : (listed ?? [...buckets.keys()].find((one) => _paNear(one, key)) ?? key);
+  const bucket = buckets.get(near) ?? { ...noResults(), name: known.get(near) ?? name, wonValue: 0 };
+  buckets.set(near, bucket);
+  return bucket;
+}
+
+const rivalsOf = (deal: Opportunity): string[] => [
+  ...new Set(
+    _oppCompetitionText(deal)
+      .split(/[,;\n/]|\s+and\s+/)
+      .map((name) => name.trim())
+      .filter((name) => name && !/^(?:none|no|n\/?a|unknown|nobody|-+)$/i.test(name)),
+  ),
+];
+
+const withRate = <Row extends Results>(row: Row): Row => ({ ...row, winRate: percent(row.won, row.won + row.lost) });
+
+export interface Competition {
+  count(deal: Opportunity): void;
+  result(): PipelineAnalytics['competition'];
+}
+/** Counts deals; `listed` are the names of the competitors on file. */
+export function openCompetition(listed: readonly string[]): Competition {
+  const known = new Map(listed.filter(Boolean).map((name) => [keyOf(name), name]));
+  const buckets = new Map<string, Bucket>();
+  /** By the name as it was typed: most deals name the same few. */
+  const bucketOf = new Map<string, Bucket>();
+  const [contested, uncontested] = [noResults(), noResults()];
+  return {
+    count(deal) {
+      const outcome = outcomeOf(deal);
+      const rivals = rivalsOf(deal);
+      const met = rivals.map((name) => {
+        const bucket = bucketOf.get(name) ?? _paCompBucket(buckets, known, name);
+        bucketOf.set(name, bucket);
+        return bucket;
+      });
+      for (const row of [rivals.length ? contested : uncontested, ...new Set(met)]) {
+        row.deals += 1;
+        if (outcome !== 'open') row[outcome] += 1;
+      }
+      if (outcome === 'won') for (const row of new Set(met)) row.wonValue += amountOf(deal);
+    },
+    result: () => ({
+      contested: withRate(contested),
+      uncontested: withRate(uncontested),
+      byCompetitor: [...buckets.values()].map(withRate).toSorted((a, b) => b.deals - a.deals),
+    }),
+  };
+}
