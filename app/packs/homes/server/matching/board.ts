@@ -1,18 +1,13 @@
-// Homes and buyers side by side, and the mails that bring the one to the other.
+// Homes and buyers side by side.
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
-import { capital } from '#core/shared/capital.ts';
-import type { Contact } from '#book/contacts/shared/contact.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
-import { displayName, personName } from '#book/records/shared/record-name.ts';
-import { plainAddress } from '#mail/mailbox/shared/account-query.ts';
-import { sendQueue, whyNoMail } from '#outreach/sequences/server/door.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { turns } from '#zones/hub/server/door.ts';
 import { _bnCriteria } from '../../shared/criteria.ts';
-import type { Fit } from '../../shared/home-records.ts';
 import {
   buyerNeeds,
   createNeed,
@@ -25,20 +20,13 @@ import {
   type BoardRow,
   type BuyerRow,
   type MatchedBuyer,
-  type QueuedMatches,
-  type QueueMatches,
 } from '../../shared/matches-routes.ts';
-import { propertyIdOf } from '../../shared/listing.ts';
 import { _bnScore } from '../../shared/score.ts';
 import { _sdMoney } from '../../shared/zone-content.ts';
 import { personKeys, market, type Home } from '../door.ts';
-import { labelOf, writeHomesMail } from '../mails/homes-mail.ts';
 import { sentHomes } from '../mails/sent-homes.ts';
-import { knownHomes } from './known-homes.ts';
-import { isResting, searches, type Searcher } from './searches.ts';
-
-const bands: readonly Fit[] = ['out', 'low', 'mid', 'high'];
-const isAtLeast = (fit: Fit, least: Fit): boolean => fit !== 'out' && bands.indexOf(fit) >= bands.indexOf(least);
+import { queueHomesMails } from './queue-mails.ts';
+import { searches } from './searches.ts';
 
 const sorted = new WeakMap<readonly Home[], readonly Home[]>();
 
@@ -161,82 +149,6 @@ function interestIn(app: App, listingId: string): { starred: ReadonlySet<string>
 }
 const idOf = (home: string | { id?: string }): string => (typeof home === 'string' ? home : text(home?.id));
 
-/** Two agents may list one home, or the MLS and the user do. */
-const isSameHome = (a: Home, b: Home): boolean =>
-  a.id === b.id || (propertyIdOf(a.listing) !== '' && propertyIdOf(a.listing) === propertyIdOf(b.listing));
-
-interface Wanted {
-  contact: Contact;
-  homes: readonly Home[];
-}
-
-/** Writes one held mail for each buyer. */
-async function queue(
-  app: App,
-  { listingIds, minFit = 'mid', contactIds, anyFit = false, resend = false }: QueueMatches,
-): Promise<QueuedMatches> {
-  const { byId } = await app.use(market)();
-  const ticked = [...new Set(listingIds)].flatMap((id) => byId.get(id) ?? []);
-  const homes = ticked.filter((home, at) => ticked.findIndex((one) => isSameHome(one, home)) === at);
-  const searchers = await app.use(searches)._bnSearchers();
-  const named = new Set(contactIds);
-  const wanted = new Map<string, Wanted>();
-  const answer: QueuedMatches = { queued: [], already: [], skipped: [] };
-  for (const id of new Set(listingIds))
-    if (!byId.has(id)) answer.skipped.push({ name: labelOf(app, id), why: 'This home is no longer for sale.' });
-
-  // Whom the agent picked gets the homes also without a saved search.
-  const picked: Searcher[] = anyFit
-    ? [...named].flatMap((id) => {
-        const contact = app.store.get('contact', id);
-        const known = searchers.find((one) => one.contact?.id === id);
-        return known ?? (contact ? { need: { id: '' }, contact } : []);
-      })
-    : searchers.filter(({ contact }) => !named.size || named.has(contact?.id ?? ''));
-  for (const { need, contact } of picked) {
-    const criteria = _bnCriteria(need);
-    const fitting = homes.filter((home) => anyFit || isAtLeast(_bnScore(criteria, home.listing, home.property).fit, minFit));
-    if (!fitting.length) continue;
-    const name = (contact && displayName('contact', contact)) || text(need.name) || 'A buyer';
-    if (!contact) answer.skipped.push({ name, why: 'This search belongs to no contact.' });
-    else if (!text(contact.email)) answer.skipped.push({ name, why: 'There is no email address on file.' });
-    else if (!anyFit && isResting(need)) answer.skipped.push({ name, why: `Their search is set to “${need.searchStatus}”.` });
-    else wanted.set(contact.id, { contact, homes: [...new Set([...(wanted.get(contact.id)?.homes ?? []), ...fitting])] });
-  }
-
-  const sent = resend ? undefined : app.use(sentHomes)._mqSentMap();
-  for (const [contactId, { contact, homes: all }] of wanted) {
-    // What the agent picked for somebody may be a home that they know.
-    const had = [...(sent?.get(contactId)?.keys() ?? []), ...(anyFit ? [] : await knownHomes(app, contactId))];
-    const hadHomes = had.flatMap((id) => byId.get(id) ?? []);
-    const fresh = all.filter((home) => !had.includes(home.id) && !hadHomes.some((one) => isSameHome(one, home)));
-    const [name, email] = [displayName('contact', contact), text(contact.email)];
-    if (!fresh.length) {
-      answer.already.push({ name, email });
-      continue;
-    }
-    const barred = await whyNoMail(app, plainAddress(email));
-    if (barred) {
-      answer.skipped.push({ name, why: `${capital(barred)}.` });
-      continue;
-    }
-    const { note, zone, ...mail } = await writeHomesMail(app, contact, fresh);
-    if (note) answer.note = note;
-    await app.use(sendQueue).add({
-      contactId,
-      dueAt: new Date(app.now()).toISOString(),
-      status: 'paused',
-      pauseReason: 'Held for your review',
-      kind: 'matches',
-      followupId: '',
-      ...mail,
-      matchListingIds: fresh.map(({ id }) => id),
-    });
-    answer.queued.push({ name: personName(contact) || name, email, listings: fresh.length, zone });
-  }
-  return answer;
-}
-
 const force = z.string().optional();
 const fits = z.enum(['high', 'mid', 'low', 'out']).optional();
 
@@ -258,7 +170,7 @@ export const answerMatches: Answered[] = [
       resend: z.boolean().optional(),
     },
     // In turn, so that two presses write no mail twice.
-    async (sent, app) => ({ ok: true, ...(await app.use(turns)('matches mail', () => queue(app, sent))) }),
+    async (sent, app) => ({ ok: true, ...(await app.use(turns)('matches mail', () => queueHomesMails(app, sent))) }),
   ),
   answer(createNeed, { contactId: z.string() }, async ({ contactId }, app) => {
     const contact = app.store.get('contact', contactId);

@@ -26,75 +26,55 @@ function table(id: string, title: string, columns: string[], rows: string[][], m
   return [{ id, kind: 'component', items: [item], ...more }];
 }
 
-export function sellerBlocks(content: SellerContent): Block[] {
-  const {
-    home,
-    steps,
-    deal,
-    note,
-    showings,
-    openHouses = [],
-    feedback,
-    questions = [],
-    nearby = [],
-    sold = [],
-    docs = [],
-    thread,
-    canAnswer,
-    agent,
-  } = content;
-  const stands = { tab: 'Where it stands' };
-  const closes = deal?.closesIn;
-  const clock =
-    deal &&
-    [
-      deal.salePrice ? `Sale price **${_sdMoney(deal.salePrice)}**` : '',
-      deal.closingDate && `Closing **${shortDay(deal.closingDate)}**`,
-      closes !== undefined && closes >= 0 ? (closes ? `${counted(closes, 'day')} to go` : 'today') : '',
-    ]
-      .filter(Boolean)
-      .join(' · ');
-  const day = (date: string): string => (date ? shortDay(date) : '');
-  const chart = _szFeedbackHtml(feedback, LI_PAL_ZONE);
-  const waiting = canAnswer ? questions.filter(({ a, key }) => !a && key) : [];
-  const said = (thread ?? []).map(
-    ({ from, text, at }) => `**${from === 'seller' ? 'You' : agent || 'Your agent'}** · ${day(at)}\n\n${text}`,
-  );
+const day = (date: string): string => (date ? shortDay(date) : '');
+
+/** What is agreed of a sale that runs, in one line. */
+function dealLine({ salePrice, closingDate, closesIn }: NonNullable<SellerContent['deal']>): string {
+  const parts = [
+    salePrice && `Sale price **${_sdMoney(salePrice)}**`,
+    closingDate && `Closing **${shortDay(closingDate)}**`,
+    closesIn !== undefined && closesIn >= 0 && (closesIn ? `${counted(closesIn, 'day')} to go` : 'today'),
+  ];
+  return parts.filter(Boolean).join(' · ');
+}
+
+function whereItStands({ home, steps, deal, note, agent }: SellerContent): Block[] {
+  const tab = 'Where it stands';
+  const facts = [home.town, home.price && `**${home.price}**`, home.status].filter(Boolean).join(' · ');
+  const isClosing = deal || steps.every(({ state }) => state === 'done');
   return [
-    {
-      id: 'sz-home',
-      kind: 'section',
-      title: home.address,
-      body: [[home.town, home.price && `**${home.price}**`, home.status].filter(Boolean).join(' · '), clock].filter(Boolean).join('\n\n'),
-      ...stands,
-    },
-    ...(note
-      ? [{ id: 'sz-note', kind: 'section', title: `From ${agent || 'your agent'}`, note: day(note.at), body: note.text, ...stands }]
-      : []),
+    { id: 'sz-home', kind: 'section', title: home.address, body: [facts, deal && dealLine(deal)].filter(Boolean).join('\n\n'), tab },
+    ...(note ? [{ id: 'sz-note', kind: 'section', title: `From ${agent || 'your agent'}`, note: day(note.at), body: note.text, tab }] : []),
     ...table(
       'sz-steps',
-      deal || steps.every(({ state }) => state === 'done') ? 'The way to closing' : 'What comes next',
+      isClosing ? 'The way to closing' : 'What comes next',
       ['Step', 'State', 'Date', 'What happens'],
       steps.map(({ label, state, detail, date, what }) => [label, `${stateWords[state]}${phrase(' · ', detail)}`, day(date), what]),
-      { title: 'Where the sale stands', ...stands },
+      { title: 'Where the sale stands', tab },
     ),
-    ...(showings
-      ? showings.length
-        ? table(
-            'sz-showings',
-            counted(showings.length, 'showing'),
-            ['Day', 'What buyers said'],
-            showings.map(({ date, answers }) => [day(date), answers ? counted(answers, 'answer') : 'Nothing yet']),
-            { title: 'Showings', tab: 'Showings' },
-          )
-        : [{ id: 'sz-showings', kind: 'section', title: 'Showings', body: 'Nobody has seen the home yet.', tab: 'Showings' }]
+  ];
+}
+
+function showingBlocks({ showings, openHouses = [], feedback }: SellerContent): Block[] {
+  const tab = 'Showings';
+  const chart = _szFeedbackHtml(feedback, LI_PAL_ZONE);
+  return [
+    ...(showings && !showings.length
+      ? [{ id: 'sz-showings', kind: 'section', title: 'Showings', body: 'Nobody has seen the home yet.', tab }]
       : []),
+    ...table(
+      'sz-showings',
+      counted(showings?.length ?? 0, 'showing'),
+      ['Day', 'What buyers said'],
+      (showings ?? []).map(({ date, answers }) => [day(date), answers ? counted(answers, 'answer') : 'Nothing yet']),
+      { title: 'Showings', tab },
+    ),
     ...table(
       'sz-open',
       counted(openHouses.length, 'open house'),
       ['Day', 'Hours', 'Who came'],
       openHouses.map(({ date, time, came }) => [day(date), time, came === undefined ? 'Coming up' : cameWords(came)]),
-      { title: 'Open houses', tab: 'Showings' },
+      { title: 'Open houses', tab },
     ),
     ...(chart
       ? [
@@ -105,16 +85,23 @@ export function sellerBlocks(content: SellerContent): Block[] {
             html: `<!doctype html><meta charset="utf-8"><title>What buyers said</title><body style="margin:0;padding:14px;background:${LI_PAL_ZONE.surface};font-family:system-ui,sans-serif">${chart}`,
             // As tall as the bars are, three beside each other, with the words under them.
             height: 60 + 110 * Math.ceil((feedback?.cells.length ?? 0) / 3) + 32 * (feedback?.notes.length ?? 0),
-            tab: 'Showings',
+            tab,
           },
         ]
       : []),
+  ];
+}
+
+function questionBlocks({ questions = [], canAnswer }: SellerContent): Block[] {
+  const tab = 'Buyers’ questions';
+  const waiting = canAnswer ? questions.filter(({ a, key }) => !a && key) : [];
+  return [
     ...table(
       'sz-questions',
       counted(questions.length, 'question'),
       ['Question', 'Answer'],
       questions.map(({ q, a }) => [q, a || 'Waits for an answer']),
-      { title: 'Buyers’ questions', tab: 'Buyers’ questions' },
+      { title: 'Buyers’ questions', tab },
     ),
     ...waiting.map(({ key, q }) => ({
       id: `sz-answer-${key}`,
@@ -125,46 +112,57 @@ export function sellerBlocks(content: SellerContent): Block[] {
       submitLabel: 'Answer',
       once: true,
       ref: `${answerForm}${key}`,
-      tab: 'Buyers’ questions',
+      tab,
     })),
+  ];
+}
+
+function nearbyBlocks({ nearby = [], sold = [] }: SellerContent): Block[] {
+  const tab = 'Nearby';
+  return [
     ...table(
       'sz-nearby',
       'For sale in your town',
       ['Home', 'Asking', ''],
       nearby.map(({ address, price, sub }) => [address, price, sub]),
-      {
-        title: 'What is asking nearby',
-        tab: 'Nearby',
-      },
+      { title: 'What is asking nearby', tab },
     ),
     ...table(
       'sz-sold',
       'The latest first',
       ['Home', 'Sold for', 'When'],
       sold.map(({ address, price, sub }) => [address, price, day(sub)]),
-      {
-        title: 'What sold nearby',
-        tab: 'Nearby',
-      },
+      { title: 'What sold nearby', tab },
     ),
-    ...(docs.length
-      ? [{ id: 'sz-docs', kind: 'section', title: 'Documents', docs: docs.map(({ h, name, at }) => ({ h, name, at })), tab: 'Documents' }]
-      : []),
-    ...(thread
-      ? [
-          ...(said.length
-            ? [{ id: 'sz-thread', kind: 'section', title: 'Notes', body: said.toReversed().join('\n\n---\n\n'), tab: 'Notes' }]
-            : []),
-          {
-            id: 'sz-write',
-            kind: 'form',
-            title: `A note to ${agent || 'your agent'}`,
-            fields: ['Your note'],
-            submitLabel: 'Send',
-            ref: noteForm,
-            tab: 'Notes',
-          },
-        ]
-      : []),
+  ];
+}
+
+function noteBlocks({ thread, agent }: SellerContent): Block[] {
+  if (!thread) return [];
+  const tab = 'Notes';
+  const said = thread.map(({ from, text, at }) => `**${from === 'seller' ? 'You' : agent || 'Your agent'}** · ${day(at)}\n\n${text}`);
+  return [
+    ...(said.length ? [{ id: 'sz-thread', kind: 'section', title: 'Notes', body: said.toReversed().join('\n\n---\n\n'), tab }] : []),
+    {
+      id: 'sz-write',
+      kind: 'form',
+      title: `A note to ${agent || 'your agent'}`,
+      fields: ['Your note'],
+      submitLabel: 'Send',
+      ref: noteForm,
+      tab,
+    },
+  ];
+}
+
+export function sellerBlocks(content: SellerContent): Block[] {
+  const docs = (content.docs ?? []).map(({ h, name, at }) => ({ h, name, at }));
+  return [
+    ...whereItStands(content),
+    ...showingBlocks(content),
+    ...questionBlocks(content),
+    ...nearbyBlocks(content),
+    ...(docs.length ? [{ id: 'sz-docs', kind: 'section', title: 'Documents', docs, tab: 'Documents' }] : []),
+    ...noteBlocks(content),
   ];
 }

@@ -22,8 +22,14 @@ import { _bzHeroPhoto } from '../zones/photos.ts';
 const openHouses = tableName('open_house');
 const source = 'open-house';
 
-const missedPart = (missed: readonly string[]): Part[] =>
-  missed.length ? [{ ok: false, text: `Not written to: ${missed.join(', ')}.` }] : [];
+/** What the user is told of a mail: who got it, and who didn't. */
+function mailedParts(whoGotIt: string, { sent, missed }: { sent: readonly string[]; missed: readonly string[] }): Part[] {
+  return [
+    ...(sent.length ? [{ ok: true, text: whoGotIt }] : []),
+    ...(missed.length ? [{ ok: false, text: `Not written to: ${missed.join(', ')}.` }] : []),
+  ];
+}
+const buyersGot = (what: string, sent: readonly string[]): string => `${counted(sent.length, 'buyer')} got ${what}: ${sent.join(', ')}.`;
 
 /** The one that was set up for these hours before, such as when its page could not go up. */
 async function heldThen({ store }: App, listingRef: string, { date, start, kind }: NewOpenHouse): Promise<EventRecord | undefined> {
@@ -36,15 +42,78 @@ async function heldThen({ store }: App, listingRef: string, { date, start, kind 
   return same.find((house) => !isCalledOff(house));
 }
 
+/** An open house that is on file, in the words of its mails. */
+interface OpenHouse {
+  id: string;
+  what: string;
+  when: string;
+  address: string;
+  /** The same one as an earlier try left it. */
+  before: EventRecord | undefined;
+}
+
+async function putPageUp(app: App, recordId: string, headerImage: string): Promise<{ url: string; parts: Part[] }> {
+  const page = await app
+    .api(publishEvent, { recordId, ...(headerImage && { headerImage }) })
+    .catch((error: unknown) => ({ ok: false as const, error: reasonOf(error) }));
+  if (!page.ok) return { url: '', parts: [{ ok: false, text: page.error }] };
+  const warnings = page.warning ? [{ ok: false, text: page.warning }] : [];
+  return { url: page.url, parts: [{ ok: true, text: 'Its page is live.' }, ...warnings] };
+}
+
+/** Invites those who were not asked before; whoever was while there was no page gets its link. */
+async function inviteBuyers(app: App, house: OpenHouse, url: string, { invite, note }: NewOpenHouse): Promise<Part[]> {
+  const { id, what, when, address, before } = house;
+  const [knowing, unlinked] = [before?._invited ?? [], before?._withoutLink ?? []];
+  const asked = invite.filter((buyer) => !knowing.includes(buyer));
+  const parts: Part[] = [];
+  if (asked.length < invite.length)
+    parts.push({ ok: null, text: `${counted(invite.length - asked.length, 'buyer')} had the invite before.` });
+  if (url && unlinked.length) {
+    const linked = await app.api(sendPageLink, { recordId: id });
+    const told = linked.ok ? linked : { sent: [], missed: [linked.error] };
+    parts.push(...mailedParts(buyersGot('the link that was missing', told.sent), told));
+  }
+  if (asked.length) {
+    const told = await writeToPeople(app, asked, {
+      source,
+      purpose: 'outreach',
+      subject: `${what}: ${address}, ${when}`,
+      lines: () => [
+        `${address} is open on ${when}, and I think it fits what you are looking for. Come by any time.`,
+        ...(note ? [note] : []),
+        ...(url ? [`All about it: ${url}`] : []),
+      ],
+    });
+    const invited = { _invited: [...knowing, ...told.sentIds], ...(!url && { _withoutLink: [...unlinked, ...told.sentIds] }) };
+    await app.store.patch(openHouses, id, invited as Partial<EventRecord>);
+    parts.push(...mailedParts(buyersGot('the invite', told.sent), told));
+  }
+  return parts;
+}
+
+async function sendSignInLink(app: App, { address, when }: OpenHouse, url: string, hosts: readonly string[]): Promise<Part[]> {
+  const told = await writeToPeople(app, hosts, {
+    source,
+    purpose: 'personal',
+    subject: `The sign-in link for ${address}`,
+    lines: (person) => [
+      `Open this at the door on ${when}, and let visitors sign in. Each is added as they arrive.`,
+      `${url}${url.includes('?') ? '&' : '?'}door=1&ref=${encodeURIComponent(person.id)}`,
+    ],
+  });
+  return mailedParts(`The sign-in link went to ${told.sent.join(' and ')}.`, told);
+}
+
 async function hold(app: App, sent: NewOpenHouse): Promise<{ id: string; url: string; parts: Part[] } | undefined> {
-  const { listingId, kind, date, start, end, note, hosts, publish, signIn, invite, fromName } = sent;
+  const { listingId, kind, date, start, end, note, publish, signIn, fromName } = sent;
   const { store, use } = app;
   const listing = use(listings)._bzFindListing(listingId);
   const home = listing && use(homesForSale).summary(listing as unknown as AnyRecord, listing._type);
   if (!listing || !home) return undefined;
   const what = kind === 'broker' ? 'Broker open' : 'Open house';
   const when = openHouseWhen(date, start, end);
-  const held = hosts.filter((id) => store.get('contact', id));
+  const hosts = sent.hosts.filter((host) => store.get('contact', host));
   const listingRef = `${listing._type}:${listingId}`;
   const before = await heldThen(app, listingRef, sent);
   const { sub: facts } = await _bzListingCard(app, listing);
@@ -66,65 +135,16 @@ async function hold(app: App, sent: NewOpenHouse): Promise<{ id: string; url: st
     address: [home.addr, home.town].filter(Boolean).join(', '),
     walkIn: true,
     fromName,
-    teamRoles: Object.fromEntries(held.map((host) => [host, 'host'])),
+    teamRoles: Object.fromEntries(hosts.map((host) => [host, 'host'])),
   } as AnyRecord);
-  for (const other of [listingId, ...held]) await store.link(id, other);
+  for (const other of [listingId, ...hosts]) await store.link(id, other);
+
+  const house: OpenHouse = { id, what, when, address: home.addr, before };
   const parts: Part[] = [{ ok: true, text: `${what} for ${home.addr}: ${when}.` }];
-
-  const photo = publish ? await _bzHeroPhoto(app, listing._type, listingId) : '';
-  const page = publish
-    ? await app
-        .api(publishEvent, { recordId: id, ...(photo && { headerImage: photo }) })
-        .catch((error: unknown) => ({ ok: false as const, error: reasonOf(error) }))
-    : undefined;
-  const url = page?.ok ? page.url : '';
-  if (page?.ok) parts.push({ ok: true, text: 'Its page is live.' }, ...(page.warning ? [{ ok: false, text: page.warning }] : []));
-  else if (page) parts.push({ ok: false, text: page.error });
-
-  const [knowing, unlinked] = [before?._invited ?? [], before?._withoutLink ?? []];
-  const asked = invite.filter((buyer) => !knowing.includes(buyer));
-  if (asked.length < invite.length)
-    parts.push({ ok: null, text: `${counted(invite.length - asked.length, 'buyer')} had the invite before.` });
-  if (url && unlinked.length) {
-    const linked = await app.api(sendPageLink, { recordId: id });
-    const [told, missed] = linked.ok ? [linked.sent, linked.missed] : [[], [linked.error]];
-    if (told.length) parts.push({ ok: true, text: `${counted(told.length, 'buyer')} got the link that was missing: ${told.join(', ')}.` });
-    parts.push(...missedPart(missed));
-  }
-  if (asked.length) {
-    const {
-      sent: told,
-      sentIds,
-      missed,
-    } = await writeToPeople(app, asked, {
-      source,
-      purpose: 'outreach',
-      subject: `${what}: ${home.addr}, ${when}`,
-      lines: () => [
-        `${home.addr} is open on ${when}, and I think it fits what you are looking for. Come by any time.`,
-        ...(note ? [note] : []),
-        ...(url ? [`All about it: ${url}`] : []),
-      ],
-    });
-    const invited = { _invited: [...knowing, ...sentIds], ...(!url && { _withoutLink: [...unlinked, ...sentIds] }) };
-    await store.patch(openHouses, id, invited as Partial<EventRecord>);
-    if (told.length) parts.push({ ok: true, text: `${counted(told.length, 'buyer')} got the invite: ${told.join(', ')}.` });
-    parts.push(...missedPart(missed));
-  }
-  if (url && signIn && held.length) {
-    const { sent: told, missed } = await writeToPeople(app, held, {
-      source,
-      purpose: 'personal',
-      subject: `The sign-in link for ${home.addr}`,
-      lines: (person) => [
-        `Open this at the door on ${when}, and let visitors sign in. Each is added as they arrive.`,
-        `${url}${url.includes('?') ? '&' : '?'}door=1&ref=${encodeURIComponent(person.id)}`,
-      ],
-    });
-    if (told.length) parts.push({ ok: true, text: `The sign-in link went to ${told.join(' and ')}.` });
-    parts.push(...missedPart(missed));
-  }
-  return { id, url, parts };
+  const page = publish ? await putPageUp(app, id, await _bzHeroPhoto(app, listing._type, listingId)) : { url: '', parts: [] };
+  parts.push(...page.parts, ...(await inviteBuyers(app, house, page.url, sent)));
+  if (page.url && signIn && hosts.length) parts.push(...(await sendSignInLink(app, house, page.url, hosts)));
+  return { id, url: page.url, parts };
 }
 
 const ids = z.array(z.string()).max(200);

@@ -29,43 +29,49 @@ async function seenHome(app: App, listingId: string): Promise<SeenHome | undefin
   return { id, town, sub, price, priceNum, annualTax, taxRate, taxSource, state, hoaMonthly, status, faq };
 }
 
+interface DayOnFile {
+  day: PastDay;
+  said: Showing[];
+  /** By the key of the stop. */
+  listingIds: Map<string, string>;
+}
+
+async function showingsOf({ store, use }: App, buyerId: string): Promise<Rated[]> {
+  const found = [
+    ...(await store.find('showing', { buyerRef: `contact:${buyerId}` })),
+    ...(await store.find('showing', { buyerKey: use(personKeys)._zevirPersonKey(buyerId) })),
+  ];
+  return [...new Map(found.map((one) => [one.id, one as Rated])).values()];
+}
+
+/** Puts what somebody said of a home under its stop, and the stop under its day. */
+function addShowing({ store }: App, days: Map<string, DayOnFile>, showing: Rated, who: string): void {
+  const { showingDayId = '', stopId = '', listingId = '' } = showing;
+  const record = showingDayId ? store.get('showing_day', showingDayId) : null;
+  let known = days.get(showingDayId);
+  if (!known) {
+    const date = text(record?.date || showing.showingDate).slice(0, 10);
+    known = { day: { id: showingDayId, date, name: text(record?.name), summary: '', stops: [] }, said: [], listingIds: new Map() };
+    days.set(showingDayId, known);
+  }
+  known.said.push(showing);
+  const planned = record?.stops?.find((one) => (stopId ? one.id === stopId : one.listingId === listingId));
+  const key = stopId || listingId || showing.id;
+  let stop = known.day.stops.find((one) => one.key === key);
+  if (!stop) {
+    const label = planned?.address || planned?.headline || text(showing.property) || text(showing.listing) || 'A home';
+    stop = { key, at: text(planned?.at), label, sub: text(planned?.sub), said: [] };
+    known.day.stops.push(stop);
+    known.listingIds.set(key, planned?.listingId || listingId);
+  }
+  stop.said.push(saidBy(showing, who));
+}
+
 /** The days behind the people on a page, the latest first; what others said of the same homes stays out. */
 export async function _bzHistory(app: App, buyers: readonly Pick<Buyer, 'id' | 'name'>[], run: RecapRun = {}): Promise<PastDay[]> {
-  const { store, use } = app;
-  const days = new Map<string, { day: PastDay; said: Showing[]; listingIds: Map<string, string> }>();
-  for (const { id, name } of buyers) {
-    const own = [
-      ...(await store.find('showing', { buyerRef: `contact:${id}` })),
-      ...(await store.find('showing', { buyerKey: use(personKeys)._zevirPersonKey(id) })),
-    ];
-    for (const showing of new Map(own.map((one) => [one.id, one as Rated])).values()) {
-      const { showingDayId = '', stopId = '', listingId = '' } = showing;
-      const record = showingDayId ? store.get('showing_day', showingDayId) : null;
-      const found = days.get(showingDayId) ?? {
-        day: {
-          id: showingDayId,
-          date: text(record?.date || showing.showingDate).slice(0, 10),
-          name: text(record?.name),
-          summary: '',
-          stops: [],
-        },
-        said: [],
-        listingIds: new Map<string, string>(),
-      };
-      days.set(showingDayId, found);
-      found.said.push(showing);
-      const planned = record?.stops?.find((one) => (stopId ? one.id === stopId : one.listingId === listingId));
-      const key = stopId || listingId || showing.id;
-      let stop = found.day.stops.find((one) => one.key === key);
-      if (!stop) {
-        const label = planned?.address || planned?.headline || text(showing.property) || text(showing.listing) || 'A home';
-        stop = { key, at: text(planned?.at), label, sub: text(planned?.sub), said: [] };
-        found.day.stops.push(stop);
-        found.listingIds.set(key, planned?.listingId || listingId);
-      }
-      stop.said.push(saidBy(showing, name.split(' ')[0] ?? ''));
-    }
-  }
+  const days = new Map<string, DayOnFile>();
+  for (const { id, name } of buyers)
+    for (const showing of await showingsOf(app, id)) addShowing(app, days, showing, name.split(' ')[0] ?? '');
 
   const latest = [...days.values()].toSorted((a, b) => b.day.date.localeCompare(a.day.date)).slice(0, BZ_HISTORY_DAYS_MAX);
   for (const { day, said, listingIds } of latest) {

@@ -214,6 +214,38 @@ export function _ztLink(zoneId: string): void {
 
 const linkOf = (zone: StartZone, person: Person | undefined): string => person?.link || zone.url;
 
+/** What went out, and to whom, up to the first mail that failed. */
+interface Went {
+  people: Person[];
+  failure: string;
+  warning: string;
+}
+/** One mail to all of them, or with a link of their own to each. */
+async function sendTo(zone: StartZone, people: readonly Person[], { subject, body, reply }: Writing): Promise<Went> {
+  const isOwnEach = body.includes(linkToken);
+  const went: Went = { people: [], failure: '', warning: '' };
+  for (const to of isOwnEach ? people.map((one) => [one]) : [people]) {
+    const text = isOwnEach ? body.replaceAll(linkToken, () => linkOf(zone, to[0])) : body;
+    const answer = await ask(sendEmail, {
+      purpose: 'personal',
+      to: to.map(({ email }) => email),
+      subject,
+      text,
+      html: `${_inboxTextToHtml(text)}<br>{{signature}}`,
+      contactId: to[0]?.id,
+      source: 'zone',
+      ...(reply && { inReplyTo: reply.messageId, references: reply.references }),
+    });
+    if (!answer.ok) {
+      went.failure = answer.error || 'it did not go';
+      break;
+    }
+    went.warning ||= answer.warning ?? '';
+    went.people.push(...to);
+  }
+  return went;
+}
+
 export async function _ztSend(zoneId: string, pressed: HTMLButtonElement): Promise<void> {
   const { zone, writing } = mine(zoneId) ?? {};
   if (!zone || !writing || writing.isSending) return;
@@ -231,28 +263,7 @@ export async function _ztSend(zoneId: string, pressed: HTMLButtonElement): Promi
 
   writing.isSending = true;
   Object.assign(pressed, { disabled: true, textContent: 'Sending…' });
-  const { reply } = writing;
-  const went: Person[] = [];
-  let [failure, warning] = ['', ''];
-  for (const to of isOwnEach ? people.map((one) => [one]) : [people]) {
-    const text = isOwnEach ? body.replaceAll(linkToken, () => linkOf(zone, to[0])) : body;
-    const answer = await ask(sendEmail, {
-      purpose: 'personal',
-      to: to.map(({ email }) => email),
-      subject,
-      text,
-      html: `${_inboxTextToHtml(text)}<br>{{signature}}`,
-      contactId: to[0]?.id,
-      source: 'zone',
-      ...(reply && { inReplyTo: reply.messageId, references: reply.references }),
-    });
-    if (!answer.ok) {
-      failure = answer.error || 'it did not go';
-      break;
-    }
-    warning ||= answer.warning ?? '';
-    went.push(...to);
-  }
+  const { people: went, failure, warning } = await sendTo(zone, people, { ...writing, subject, body });
   writing.isSending = false;
   if (!went.length) tell('error', 'Not sent', failure);
   else if (failure) tell('warning', `Sent to ${namesOf(went)}`, `Not to everyone: ${failure}`);

@@ -1,0 +1,107 @@
+// Mails to the buyers whom homes suit, held until the user has read them.
+import type { App } from '#core/server/app.ts';
+import { capital } from '#core/shared/capital.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
+import { text } from '#book/records/shared/first-text.ts';
+import { displayName, personName } from '#book/records/shared/record-name.ts';
+import { plainAddress } from '#mail/mailbox/shared/account-query.ts';
+import { sendQueue, whyNoMail } from '#outreach/sequences/server/door.ts';
+import { _bnCriteria } from '../../shared/criteria.ts';
+import type { Fit } from '../../shared/home-records.ts';
+import type { QueuedMatches, QueueMatches } from '../../shared/matches-routes.ts';
+import { propertyIdOf } from '../../shared/listing.ts';
+import { _bnScore } from '../../shared/score.ts';
+import { market, type Home } from '../door.ts';
+import { labelOf, writeHomesMail } from '../mails/homes-mail.ts';
+import { sentHomes } from '../mails/sent-homes.ts';
+import { knownHomes } from './known-homes.ts';
+import { isResting, searches, type Searcher } from './searches.ts';
+
+const bands: readonly Fit[] = ['out', 'low', 'mid', 'high'];
+const isAtLeast = (fit: Fit, least: Fit): boolean => fit !== 'out' && bands.indexOf(fit) >= bands.indexOf(least);
+
+/** Two agents may list one home, or the MLS and the user do. */
+const isSameHome = (a: Home, b: Home): boolean =>
+  a.id === b.id || (propertyIdOf(a.listing) !== '' && propertyIdOf(a.listing) === propertyIdOf(b.listing));
+
+interface Wanted {
+  contact: Contact;
+  homes: readonly Home[];
+}
+
+/** Whom the agent picked gets the homes also without a saved search. */
+async function searchersFor(app: App, { contactIds, anyFit }: QueueMatches): Promise<readonly Searcher[]> {
+  const [searchers, picked] = [await app.use(searches)._bnSearchers(), new Set(contactIds)];
+  if (!anyFit) return searchers.filter(({ contact }) => !picked.size || picked.has(contact?.id ?? ''));
+  return [...picked].flatMap((id) => {
+    const contact = app.store.get('contact', id);
+    const known = searchers.find((one) => one.contact?.id === id);
+    return known ?? (contact ? { need: { id: '' }, contact } : []);
+  });
+}
+
+/** The homes that suit each buyer who can be written to, by contact; the others are told as skipped. */
+async function wantedBy(
+  app: App,
+  homes: readonly Home[],
+  asked: QueueMatches,
+  skipped: QueuedMatches['skipped'],
+): Promise<Map<string, Wanted>> {
+  const { minFit = 'mid', anyFit = false } = asked;
+  const wanted = new Map<string, Wanted>();
+  for (const { need, contact } of await searchersFor(app, asked)) {
+    const criteria = _bnCriteria(need);
+    const fitting = homes.filter((home) => anyFit || isAtLeast(_bnScore(criteria, home.listing, home.property).fit, minFit));
+    if (!fitting.length) continue;
+    const name = (contact && displayName('contact', contact)) || text(need.name) || 'A buyer';
+    if (!contact) skipped.push({ name, why: 'This search belongs to no contact.' });
+    else if (!text(contact.email)) skipped.push({ name, why: 'There is no email address on file.' });
+    else if (!anyFit && isResting(need)) skipped.push({ name, why: `Their search is set to “${need.searchStatus}”.` });
+    else wanted.set(contact.id, { contact, homes: [...new Set([...(wanted.get(contact.id)?.homes ?? []), ...fitting])] });
+  }
+  return wanted;
+}
+
+/** Writes one held mail for each buyer. */
+export async function queueHomesMails(app: App, asked: QueueMatches): Promise<QueuedMatches> {
+  const { listingIds, anyFit = false, resend = false } = asked;
+  const { byId } = await app.use(market)();
+  const ticked = [...new Set(listingIds)].flatMap((id) => byId.get(id) ?? []);
+  const homes = ticked.filter((home, at) => ticked.findIndex((one) => isSameHome(one, home)) === at);
+  const answer: QueuedMatches = { queued: [], already: [], skipped: [] };
+  for (const id of new Set(listingIds))
+    if (!byId.has(id)) answer.skipped.push({ name: labelOf(app, id), why: 'This home is no longer for sale.' });
+
+  const wanted = await wantedBy(app, homes, asked, answer.skipped);
+  const sent = resend ? undefined : app.use(sentHomes)._mqSentMap();
+  for (const [contactId, { contact, homes: all }] of wanted) {
+    // What the agent picked for somebody may be a home that they know.
+    const had = [...(sent?.get(contactId)?.keys() ?? []), ...(anyFit ? [] : await knownHomes(app, contactId))];
+    const hadHomes = had.flatMap((id) => byId.get(id) ?? []);
+    const fresh = all.filter((home) => !had.includes(home.id) && !hadHomes.some((one) => isSameHome(one, home)));
+    const [name, email] = [displayName('contact', contact), text(contact.email)];
+    if (!fresh.length) {
+      answer.already.push({ name, email });
+      continue;
+    }
+    const barred = await whyNoMail(app, plainAddress(email));
+    if (barred) {
+      answer.skipped.push({ name, why: `${capital(barred)}.` });
+      continue;
+    }
+    const { note, zone, ...mail } = await writeHomesMail(app, contact, fresh);
+    if (note) answer.note = note;
+    await app.use(sendQueue).add({
+      contactId,
+      dueAt: new Date(app.now()).toISOString(),
+      status: 'paused',
+      pauseReason: 'Held for your review',
+      kind: 'matches',
+      followupId: '',
+      ...mail,
+      matchListingIds: fresh.map(({ id }) => id),
+    });
+    answer.queued.push({ name: personName(contact) || name, email, listings: fresh.length, zone });
+  }
+  return answer;
+}
