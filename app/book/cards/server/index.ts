@@ -5,13 +5,18 @@ import { refuse } from '#core/server/reply.ts';
 import { isTableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { ai } from '#ai/models/server/door.ts';
 import { textOf } from '#book/notes/shared/note.ts';
+import { recordPages } from '#book/record-page/server/door.ts';
+import { newNameOf } from '#book/records/shared/new-names.ts';
 import {
+  blocksOf,
   cardTexts,
   customCards,
+  isCustomCard,
   latestRun,
   noteCards,
   saveCardText,
   writeFormula,
+  type Block,
   type CardDefinition,
   type Definitions,
 } from '../shared/custom-card.ts';
@@ -45,6 +50,17 @@ function formulaIn(text: string, cols: readonly string[]): string {
 }
 
 export const cards: ServerFeature = {
+  async onFieldsRenamed(type, names, app) {
+    const all = definitions(app);
+    const named = (blocks: Block[]): Block[] => blocks.map((block) => (block.key ? { ...block, key: newNameOf(names, block.key) } : block));
+    await app.use(recordPages).change(type, (entry) => {
+      const usual = isCustomCard(entry) && !entry.ccKind ? all[entry.type] : undefined;
+      // A card that the page takes as it is for all types becomes its own where it shows the field.
+      if (usual?.blocks?.some(({ key = '' }) => Object.hasOwn(names, key)))
+        return { ...entry, ccKind: 'blocks', ccTitle: usual.title ?? '', ccBlocks: named(usual.blocks) };
+      return entry.ccBlocks ? { ...entry, ccBlocks: named(blocksOf(entry)) } : entry;
+    });
+  },
   routes: [
     answer(customCards, {}, (_sent, app) => ({ ok: true, cards: definitions(app) })),
     answer(noteCards, { cards: z.array(definition) }, async ({ cards: given }, app) => {

@@ -8,6 +8,7 @@ import { answerLists, findList } from './answer-lists.ts';
 import { answerMembers, wantedOf } from './answer-members.ts';
 import { answerRules, growCounted } from './answer-rules.ts';
 import { lists as listsService } from './door.ts';
+import { followFieldNames } from './follow-fields.ts';
 import { makeGrow } from './grow.ts';
 import { answerImportList } from './import-list.ts';
 import { answerImportMembers } from './import-members.ts';
@@ -48,6 +49,7 @@ export const lists: ServerFeature = {
   ],
   routes: [...answerLists, ...answerMembers, answerNearby, ...answerRules, answerExportList, answerImportList, answerImportMembers],
   onWrite: (write, { use }) => use(growing)(write),
+  onFieldsRenamed: (type, names, app) => followFieldNames(app, type, names),
   start(app) {
     app.every('lists that grow by what is counted', 3_600_000, () => growCounted(app));
   },

@@ -28,6 +28,8 @@ export interface RecordPages {
   addPage(type: string, page: ShippedPage): Promise<void>;
   /** Takes such a page away again, unless the user has put other cards on it. */
   dropPage(type: string, page: ShippedPage): Promise<void>;
+  /** Changes the cards of a type's pages, wherever these are arranged. */
+  change(type: string, edit: (entry: LayoutEntry) => LayoutEntry): Promise<void>;
   /** Lets go of what was arranged for a type that is no more. */
   forget(type: string): Promise<void>;
 }

@@ -48,6 +48,13 @@ export function makeRecordPages(app: App): RecordPages {
       pages.splice(at, 1);
       await writeRow(app, type, '', { layout: layout.filter(({ page }) => page !== id) });
     },
+    async change(type, edit) {
+      for (const scope of scopes) {
+        const layout = readRow(app.store, type, scope)?.layout;
+        const edited = layout?.map(edit);
+        if (edited && JSON.stringify(edited) !== JSON.stringify(layout)) await writeRow(app, type, scope, { layout: edited });
+      }
+    },
     async forget(type) {
       for (const scope of scopes) {
         const row = readRow(app.store, type, scope);

@@ -7,7 +7,7 @@ import type { ColumnRegistry } from '../shared/column-registry.ts';
 import type { ColumnConfig } from '../shared/columns.ts';
 import type { FieldFormat } from '../shared/field-format.ts';
 import type { NewNames } from '../shared/new-names.ts';
-import type { TypeDefinition } from '../shared/type-definition.ts';
+import type { FieldRename, TypeDefinition } from '../shared/type-definition.ts';
 import type { ValueKind } from '../shared/typed-field.ts';
 import { isUnderReview } from '../shared/under-review.ts';
 
@@ -100,6 +100,8 @@ export interface CustomTypes {
   _svTypeKnown(type: string): boolean;
 }
 export const customTypes: Service<CustomTypes> = service('custom record types');
+/** Has what a colleague's definition of a type says of its fields' new names take place here. */
+export const fieldRenames: Service<(type: string, renames: readonly FieldRename[]) => Promise<void>> = service('new names of fields');
 
 /** Joins the fields that name records of other types to these, as when the name is typed. */
 export const refsByName: Service<(type: Table, ids: readonly string[]) => Promise<void>> = service('references by name');

@@ -7,6 +7,7 @@ import {
   anyRecords,
   columns,
   customTypes,
+  fieldRenames,
   duplicates,
   fieldFormats,
   heirs,
@@ -45,6 +46,7 @@ import { answerFields } from './save-field.ts';
 import { answerSaveRecord } from './save-record.ts';
 import { answerTypes } from './types/answer-types.ts';
 import { makeCustomTypes } from './types/custom-types.ts';
+import { followRenames } from './types/rename-fields.ts';
 import { switchOn, switchOnUsed } from './types/registry.ts';
 import { answerViews } from './views/answer-views.ts';
 
@@ -58,6 +60,7 @@ export const records: ServerFeature = {
     provide(merges, makeMerges),
     provide(heirs, makeHeirs),
     provide(customTypes, makeCustomTypes),
+    provide(fieldRenames, (app) => (type, renames) => followRenames(app, type, renames)),
     provide(refsByName, (app) => (type, ids) => pointRefs(app, type, ids)),
     provide(anyRecords, ({ store }) => ({ find: (ids) => findByIds(store, ids) })),
     provide(columns, makeColumns),

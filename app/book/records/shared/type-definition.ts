@@ -23,6 +23,13 @@ export interface RelatedCard {
   targetType: string;
 }
 
+/** A field that got another name; `at` tells it from the same change made at another time. */
+export interface FieldRename {
+  from: string;
+  to: string;
+  at: string;
+}
+
 /** What one kind of record is that the user, a pack or an import brought. Stored ones may lack any field but `type`. */
 export interface TypeDefinition {
   /** The key, which also names the table. */
@@ -41,6 +48,8 @@ export interface TypeDefinition {
   fieldTypes?: { [field: string]: string };
   fieldLabels?: { [field: string]: string };
   hiddenFields?: string[];
+  /** What its fields were called before, the latest last: colleagues' installs follow. */
+  renames?: FieldRename[];
   capabilities?: Capability[];
   relatedCards?: RelatedCard[];
   /** The plain card when absent. */

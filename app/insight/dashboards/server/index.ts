@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { answer, provide, type ServerFeature, type Shape } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { isTableName, newId } from '#core/shared/records.ts';
+import { type NewNames, newNameOf } from '#book/records/shared/new-names.ts';
 import { recordQueries } from '#ai/tools/server/door.ts';
 import { aggregations, queryMeta, queryRecords, summarizeRecords, type RecordQuery } from '../shared/query.ts';
 import { cardKinds, changePages, summaryPages, withChanges, type SummaryCard } from '../shared/summary-page.ts';
@@ -45,9 +46,33 @@ const summaryCard = z.object({
 const content = z.object({ title: z.string().trim(), cards: z.array(summaryCard) });
 const page = content.extend({ id: text });
 
+function withNewNames(card: SummaryCard, names: NewNames): SummaryCard {
+  const named = (field: string): string => newNameOf(names, field);
+  const { query: asked, metric } = card;
+  return {
+    ...card,
+    ...(asked && {
+      query: {
+        ...asked,
+        fields: asked.fields?.map(named),
+        filters: asked.filters?.map((one) => ({ ...one, field: named(one.field) })),
+        sort: asked.sort && { ...asked.sort, field: named(asked.sort.field) },
+      },
+    }),
+    ...(metric?.field && { metric: { ...metric, field: named(metric.field) } }),
+  };
+}
+
 export const dashboards: ServerFeature = {
   services: [provide(entityQuery, makeEntityQuery)],
   aiTools: [fillSlot],
+  async onFieldsRenamed(type, names, { store }) {
+    for (const { id, cards } of store.getAll('summary_page'))
+      if (cards.some(({ query: asked }) => asked?.type === type))
+        await store.patch('summary_page', id, {
+          cards: cards.map((card) => (card.query?.type === type ? withNewNames(card, names) : card)),
+        });
+  },
   routes: [
     ...slotRoutes,
     answer(queryMeta, { type: z.string().optional() }, async ({ type = '' }, app) => {

@@ -11,7 +11,7 @@ import { measures, reports as reportsService, sendOutcomes } from './door.ts';
 import { _dataReportRun } from './reports/data-report.ts';
 import { measured, measureAll } from './reports/measures.ts';
 import { _rptSchema } from './reports/schema.ts';
-import { answerSpecs } from './described/answer-described.ts';
+import { answerSpecs, followFieldNames } from './described/answer-described.ts';
 
 export const reports: ServerFeature = {
   services: [
@@ -21,6 +21,7 @@ export const reports: ServerFeature = {
     provide(sendOutcomes, (app) => () => trackedSends(app)),
   ],
   routes: [...answerBrandKits, ...answerAnalysis, ...answerDataReports, ...answerActivity, ...answerSpecs],
+  onFieldsRenamed: (type, names, app) => followFieldNames(app, type, names),
   start(app) {
     app.every('reports that were shared a day ago', 3_600_000, () => dropOldPages(app));
   },

@@ -23,7 +23,8 @@ import { DEFAULT_STAGE, DEFAULT_TASK_SUBJECT } from '../shared/rule.ts';
 import type { Firing, RuleAction } from './door.ts';
 import { draftFollowup } from './drafts.ts';
 import { changeFor, writeChanges } from './field-sweep.ts';
-import { bySystem, contactOf, filled, needContact, nowOf, whoIs } from './rule-book.ts';
+import { bySystem, filled, nowOf, whoIs } from './rule-book.ts';
+import { contactOf, needContact } from './whom.ts';
 
 const hotReasons: ReadonlyMap<string, string> = new Map([
   ['clicked', 'Clicked a link'],

@@ -80,4 +80,4 @@ export interface DuplicateSweeps {
 }
 export const duplicateSweeps: Service<DuplicateSweeps> = service('sweeps for duplicates');
 
-export { needContact } from './rule-book.ts';
+export { needContact } from './whom.ts';

@@ -13,7 +13,8 @@ import { displayText } from '../shared/conditions.ts';
 import { _fieldSweepWords } from '../shared/field-changes.ts';
 import { mergeView, refsOf, tellOf } from '../shared/pending-stale.ts';
 import { actionsOf, describe, type Action, type Rule } from '../shared/rule.ts';
-import { bySystem, contactOf, filled, nowOf, ruleById } from './rule-book.ts';
+import { bySystem, filled, nowOf, ruleById } from './rule-book.ts';
+import { contactOf } from './whom.ts';
 
 const toPeople = ['enroll_sequence', 'send_template', 'add_to_event', 'draft'];
 

@@ -5,10 +5,20 @@ import type { Action, Rule } from '../shared/rule.ts';
 import { recordTypeOf } from '../shared/triggers.ts';
 import { bySystem } from './rule-book.ts';
 
+/** `{serial}` in a value that is built from fields. */
+const withNewTokens = (template: string, names: NewNames): string =>
+  template.replace(/(?<=\{)\w+(?=[:}])/g, (field) => newNameOf(names, field));
+
 function withNewNames(rule: Rule, names: NewNames): Partial<Rule> {
   const { trigger, conditions, actions } = rule;
   const ofAction = (action: Action | string): Action | string =>
-    typeof action === 'object' && action.field ? { ...action, field: newNameOf(names, action.field) } : action;
+    typeof action === 'object' && action.field
+      ? {
+          ...action,
+          field: newNameOf(names, action.field),
+          ...(action.transform === 'template' && { value: withNewTokens(action.value ?? '', names) }),
+        }
+      : action;
   return {
     ...(trigger?.field && { trigger: { ...trigger, field: newNameOf(names, trigger.field) } }),
     ...(conditions && {

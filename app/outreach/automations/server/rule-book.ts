@@ -4,13 +4,10 @@ import { service, type Service } from '#core/server/feature.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { newId } from '#core/shared/records.ts';
 import { _newsLines } from '#book/companies/shared/news-texts.ts';
-import type { Contact } from '#book/contacts/shared/contact.ts';
-import { notes } from '#book/notes/server/door.ts';
-import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { _engDefaultRules, type ActionResult, type Rule, type Run } from '../shared/rule.ts';
 import { engagementTriggers } from '../shared/triggers.ts';
-import type { Firing, Subject } from './door.ts';
+import type { Subject } from './door.ts';
 
 export const bySystem = { actor: 'system' } as const;
 export const nowOf = (app: App): string => new Date(app.now()).toISOString();
@@ -100,17 +97,4 @@ export async function _autoLogRun(
     const oldestFirst = app.store.findLite('automation_run', ['at']).toSorted((a, b) => String(a.at).localeCompare(String(b.at)));
     await Promise.all(oldestFirst.slice(0, -mostRuns).map(({ id }) => app.store.remove('automation_run', id, bySystem)));
   });
-}
-
-/** Whom an action writes to: who acted in a zone, the contact itself, the one that a lead became, or a deal's main person. */
-export function contactOf({ app, type, rec, event, details }: Firing): Contact | null {
-  const visitor =
-    event.startsWith('zone.') && (firstText(details, 'contactId') || app.use(notes).getContactIdByEmail(firstText(details, 'email')));
-  return app.store.get('contact', visitor || (type === 'contact' ? rec.id : firstText(rec, 'contactId')));
-}
-
-export function needContact(firing: Firing): Contact {
-  const contact = contactOf(firing);
-  if (!contact) throw new Error(`${whoIs(firing)} is not a contact`);
-  return contact;
 }

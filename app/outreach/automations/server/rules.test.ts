@@ -1,8 +1,11 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { ServerFeature } from '#core/server/feature.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { scriptAi } from '../../../../services/stand-ins/ai.ts';
+import { customTypes } from '#book/records/server/door.ts';
+import { saveType } from '#book/records/shared/type-routes.ts';
 import type { Company } from '#book/companies/shared/company.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import { discardDraft, sendDraft } from '#day/briefs/shared/send-draft.ts';
@@ -397,6 +400,25 @@ test('what was dismissed is not asked again by the clock, unless it only came at
 test('a rule that could not run is refused with what it lacks', async () => {
   const rule = { trigger: { type: 'opp.won' }, actions: [{ type: 'webhook', url: 'http://a.example' }] };
   expect(await app.api(saveRule, { op: 'save', rule })).toEqual({ ok: false, error: 'The webhook needs an https:// address.' });
+});
+
+test('a rule on records of an own type writes to the contact that they name, and is refused where that can’t be told', async () => {
+  const machine = { type: 'machine', label: 'Machines', fields: ['name', 'client', 'technician'] };
+  const rule = { trigger: { type: 'record.created', entity: 'machine' }, actions: ['flag_hot'] };
+  const refusal = async (fieldTypes: { [field: string]: string }): Promise<unknown> => {
+    await app.api(saveType, { ...machine, fieldTypes, edit: app.use(customTypes).all().has('machine') });
+    return app.api(saveRule, { op: 'save', rule });
+  };
+  expect(await refusal({})).toMatchObject({ error: expect.stringContaining('Machines have no field that links to a contact') });
+  expect(await refusal({ client: 'ref:contact', technician: 'ref:contact' })).toMatchObject({
+    error: 'Machines name people in “Client” and “Technician”. Rename the field of the one to write to “Contact”.',
+  });
+  expect(await refusal({ client: 'ref:contact' })).toMatchObject({ ok: true });
+  await app.store.put(tableName('machine'), { id: 'm1', name: 'Pump', client: 'Dana Castell', clientRef: 'contact:dana' });
+  await app.store.put(tableName('machine'), { id: 'm2', name: 'Winch', client: 'Somebody' });
+  await settled();
+  expect(runs()).toEqual(['auto: marked hot', 'auto: Winch names no contact in “Client”']);
+  expect(app.store.get('contact', 'dana')).toMatchObject({ hot: true });
 });
 
 test('a drafted follow-up waits, goes out as it was edited, and can be discarded with what hangs on it', async () => {

@@ -52,10 +52,11 @@ export const answerTypes: Answered[] = [
       if (edit && !stored) return noSuchType(type);
       if (stored && !edit) return refuse(409, `There is a type “${type}” already.`);
       const usual = stored ? null : pageDefaultOf(app);
-      const before = stored && withNewNames(stored, renamed);
+      const now = new Date(app.now()).toISOString();
+      const before = stored && withNewNames(stored, renamed, now);
       const kinds = Object.entries(before?.fieldTypes ?? {}).filter(([field]) => Object.values(renamed).includes(field));
       const given = { ...sent, ...(sent.fieldTypes && { fieldTypes: { ...Object.fromEntries(kinds), ...sent.fieldTypes } }) };
-      const typeDef = defineType({ relatedCards: usual?.relatedCards, ...given }, before, new Date(app.now()).toISOString());
+      const typeDef = defineType({ relatedCards: usual?.relatedCards, ...given }, before, now);
       await app.use(customTypes).change((types) => types.set(type, typeDef));
       app.store.ensureTable(tableName(type));
       if (stored && Object.keys(renamed).length) await followNewNames(app, type, renamed);

@@ -1,18 +1,22 @@
 import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
+import { isProtected } from '../../shared/columns.ts';
 import { type NewNames, newNameOf, withNewKeys } from '../../shared/new-names.ts';
-import type { TypeDefinition } from '../../shared/type-definition.ts';
+import type { FieldRename, TypeDefinition } from '../../shared/type-definition.ts';
 import { renameColumns } from '../columns/config.ts';
 import { loadCustomColumnRegistry, saveCustomColumnRegistry } from '../columns/registry.ts';
-import { fieldsRenamed } from '../door.ts';
+import { customTypes, fieldsRenamed } from '../door.ts';
+import { changeType } from './registry.ts';
 
-/** The definition with other names for some of its fields. */
-export function withNewNames(definition: TypeDefinition, names: NewNames): TypeDefinition {
-  const { fields, hiddenFields, fieldTypes, fieldLabels, matchKey, cardLayout } = definition;
+/** The definition with other names for some of its fields; `at` is when they got them. */
+export function withNewNames(definition: TypeDefinition, names: NewNames, at: string): TypeDefinition {
+  const { fields, hiddenFields, fieldTypes, fieldLabels, matchKey, cardLayout, renames = [] } = definition;
+  const made = Object.entries(names).map(([from, to]) => ({ from, to, at }));
   const named = (list: readonly string[]): string[] => list.map((field) => newNameOf(names, field));
   return {
     ...definition,
+    ...(made.length && { renames: [...renames, ...made] }),
     ...(fields && { fields: named(fields) }),
     ...(hiddenFields && { hiddenFields: named(hiddenFields) }),
     ...(fieldTypes && { fieldTypes: withNewKeys(names, fieldTypes) }),
@@ -46,7 +50,7 @@ function moved(record: AnyRecord, names: NewNames): Partial<AnyRecord> {
 }
 
 /** Fields of the user's own type got other names: their values, and all that names them, follow. */
-export async function followNewNames(app: App, type: string, names: NewNames): Promise<void> {
+export async function followNewNames(app: App, type: string, names: NewNames, actor: 'system' | 'sync' = 'system'): Promise<void> {
   const { store } = app;
   await renameColumns(app, type, names);
   await app.saveConfig(({ hiddenCardFields }) => {
@@ -68,8 +72,19 @@ export async function followNewNames(app: App, type: string, names: NewNames): P
   for (const { id } of await store.findLiteSoon(table, [])) {
     const record = store.get(table, id) as AnyRecord | null;
     const change = record && moved(record, names);
-    if (change && Object.keys(change).length) await store.patch(table, id, change, { actor: 'system', reason: fieldsRenamed });
+    if (change && Object.keys(change).length) await store.patch(table, id, change, { actor, reason: fieldsRenamed });
     const due = pause();
     if (due) await due;
+  }
+}
+
+/** Fields that a colleague gave other names get them here, too. Their records change on each install by itself, and tell nobody. */
+export async function followRenames(app: App, type: string, renames: readonly FieldRename[]): Promise<void> {
+  for (const { from, to, at } of renames) {
+    const { fields = [], renames: known = [] } = app.use(customTypes).all().get(type) ?? {};
+    const isDone = known.some((one) => one.from === from && one.to === to && one.at === at);
+    if (isDone || !fields.slice(1).includes(from) || fields.includes(to) || isProtected(to)) continue;
+    await changeType(app, type, (stored) => withNewNames(stored, { [from]: to }, at));
+    await followNewNames(app, type, { [from]: to }, 'sync');
   }
 }

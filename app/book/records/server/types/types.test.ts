@@ -1,6 +1,9 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
+import { saveReport } from '#insight/reports/shared/report-spec.ts';
+import { recordPages } from '#book/record-page/server/door.ts';
+import type { LayoutEntry } from '#book/record-page/shared/layout.ts';
 import { readLayout } from '#book/record-page/shared/layout-routes.ts';
 import { features } from '#features.server.ts';
 import { writeConfig } from '#frame/settings/shared/config-routes.ts';
@@ -75,6 +78,21 @@ test('a field that gets another name keeps its values, its kind and its place, a
     actions: [{ type: 'task' }],
   };
   await app.api(saveRule, { op: 'save', rule });
+  const conditions = [{ field: 'installed', op: 'nempty' }];
+  await store.put('list', { id: 'l1', name: 'Fitted', rules: { entityType: type, conditions } });
+  const query = { type, filters: [{ field: 'installed', op: 'nonempty' }], sort: { field: 'installed' }, fields: ['name', 'customer'] };
+  await store.put('summary_page', { id: 's1', title: 'Machines', cards: [{ id: 'c', kind: 'query', query }] });
+  const spec = {
+    entity: type,
+    filters: query.filters,
+    fields: query.fields,
+    groupBy: 'customer',
+    agg: { op: 'count', field: '' },
+    limit: 9,
+  };
+  await app.api(saveReport, { record: { name: 'Fitted', spec: { ...spec, sort: null } } });
+  const layout = [{ type: 'cc_1', ccKind: 'blocks' as const, ccBlocks: [{ id: 'b', key: 'installed' }] }];
+  await app.use(recordPages).arrange(type, layout);
 
   const now = ['name', 'installed on', 'owner', 'note'];
   const renamed = renamedFields(fields, now);
@@ -94,6 +112,10 @@ test('a field that gets another name keeps its values, its kind and its place, a
   ]);
   expect(store.getAll('automation').filter(({ name }) => name === 'Moved')).toMatchObject([{ trigger: { field: 'installed on' } }]);
   expect(store.getAll('activity')).toEqual([]);
+  const { layout: cards } = (await app.api(readLayout, { type })) as { layout: LayoutEntry[] };
+  const others = JSON.stringify([store.get('list', 'l1'), store.get('summary_page', 's1'), store.getAll('saved_report'), cards]);
+  expect(others).not.toMatch(/"(installed|customer)"/);
+  expect(others.match(/"(installed on|owner)"/g)).toHaveLength(8);
 });
 
 test('a field that moved, went or came is not taken for a renamed one', () => {

@@ -8,6 +8,7 @@ import { answerObject } from '#ai/models/shared/answer-object.ts';
 import { headingOf, _pmLines } from '#book/deals/shared/metric-lines.ts';
 import { rows as recordRows } from '#book/records/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import { type NewNames, newNameOf } from '#book/records/shared/new-names.ts';
 import {
   aggregates,
   deleteReport,
@@ -83,6 +84,17 @@ const spec = z.object({
   sort: z.object({ field: z.string(), dir: z.string().optional() }).nullable(),
   limit: z.number().int().positive(),
 });
+
+/** Saved reports on records of this type go on when its fields get other names. */
+export async function followFieldNames({ store }: App, type: string, names: NewNames): Promise<void> {
+  const named = <Of extends { field: string }>(one: Of): Of => ({ ...one, field: newNameOf(names, one.field) });
+  for (const { id, spec: saved } of store.getAll('saved_report')) {
+    if (saved?.entity !== type) continue;
+    const { fields, filters, groupBy, agg, sort } = saved;
+    const own = { fields: fields.map((field) => newNameOf(names, field)), filters: filters.map(named), sort: sort && named(sort) };
+    await store.patch('saved_report', id, { spec: { ...saved, ...own, groupBy: newNameOf(names, groupBy), agg: named(agg) } });
+  }
+}
 
 export const answerSpecs: Answered[] = [
   answer(reportFields, {}, (_, app) => ({ ok: true, types: fieldsByType(app) })),

@@ -11,7 +11,7 @@ import { teammates } from '../door.ts';
 import { _rsCfg, isFollowed, isInstallId, type RecSyncView } from '../view.ts';
 import { isTaken } from './fields.ts';
 import { _rsAudOf, both, _rsClockGet, _rsClockPut, _rsQueue, _rsQueueRecord, definitionOf, noteDeletion, timeOf } from './outgoing.ts';
-import { _RS_MAIL, _rsEnsureType, isOwnTask, isSyncable } from './types.ts';
+import { _RS_MAIL, _rsEnsureType, inNewNames, isOwnTask, isSyncable } from './types.ts';
 
 const name = z.string().min(1).max(200);
 const sent = {
@@ -92,9 +92,10 @@ function inPlace({ use }: App, field: string, value: unknown): unknown {
   return field.endsWith('Id') ? heirOf(value) : value;
 }
 
-async function applyFields(app: App, incoming: FieldsChange, sender: string, view: RecSyncView): Promise<boolean> {
+async function applyFields(app: App, given: FieldsChange, sender: string, view: RecSyncView): Promise<boolean> {
+  await _rsEnsureType(app, given.type, given.def);
+  const incoming = inNewNames(app, given);
   const { type, rid, f, ft, rf, own, by } = incoming;
-  await _rsEnsureType(app, type, incoming.def);
   if (!isTaking(app, type, view)) return false;
   const record = app.store.get(type, rid) as AnyRecord | null;
   if (record?.teamSyncOff) return false;

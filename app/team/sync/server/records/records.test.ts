@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
+import { customTypes } from '#book/records/server/door.ts';
 import { setRef } from '#book/records/shared/ref-routes.ts';
 import { saveType } from '#book/records/shared/type-routes.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
@@ -40,6 +41,32 @@ test('two installs edit different fields of one record offline, and both edits s
   await exchange(a, b);
   expect(sentItems(team)).toBe(sent);
   expect(team.cloud.db.prepare('SELECT group_concat(ct) FROM transport_team').pluck().get()).not.toMatch(/Harbor|Oslo/);
+});
+
+test('a field that gets another name has it for colleagues too, and what they write meanwhile doesn’t bring the old one back', async () => {
+  await using team = await startTeam([ann, ben]);
+  const [a, b] = team.installs;
+  const type = tableName('machine');
+  const fieldsOf = (app: TestApp): unknown => app.use(customTypes).all().get(type)?.fields;
+  await a.api(saveType, { type, fields: ['name', 'serial', 'hall'] });
+  await a.store.put(type, { id: 'm1', name: 'Pump', serial: 'A-1', hall: 'North' });
+  await a.store.put(type, { id: 'm2', name: 'Winch', serial: 'B-1', hall: 'North' });
+  await exchange(a, b);
+  await b.store.put(type, { id: 'm3', name: 'Crane', serial: 'C-1' });
+  await a.api(saveType, { type, fields: ['name', 'number', 'hall'], renamed: { serial: 'number' }, edit: true });
+  await exchange(b, a);
+  await exchange(a, b);
+  await b.store.patch(type, 'm2', { number: 'B-2' });
+  await exchange(b, a);
+  for (const app of [a, b]) {
+    expect(fieldsOf(app)).toEqual(['name', 'number', 'hall']);
+    const rows = app.store.getAll(type).map(({ id, ...own }) => [id, own['number'], own['serial']]);
+    expect(rows.toSorted()).toEqual([
+      ['m1', 'A-1', undefined],
+      ['m2', 'B-2', undefined],
+      ['m3', 'C-1', undefined],
+    ]);
+  }
 });
 
 test('a colleague’s edit reaches everyone by way of the record’s owner', async () => {

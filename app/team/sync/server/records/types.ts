@@ -1,13 +1,16 @@
 // Which records are kept in step, and the types that colleagues' records bring along.
+import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { recordTablesSql } from '#core/server/store/record-tables.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { isTableName, newId, tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
-import { customTypes } from '#book/records/server/door.ts';
+import { customTypes, fieldRenames } from '#book/records/server/door.ts';
 import { packs } from '#packs/registry/server/door.ts';
 import { isBuiltIn } from '#book/records/shared/built-in-types.ts';
 import { _ET_PRESETS } from '#book/records/shared/type-presets.ts';
-import { capabilities, fields, type Capability, type TypeDefinition } from '#book/records/shared/type-definition.ts';
+import { withNewKeys } from '#book/records/shared/new-names.ts';
+import { capabilities, fields, type Capability, type FieldRename, type TypeDefinition } from '#book/records/shared/type-definition.ts';
+import type { FieldsChange } from '../../shared/record-sync.ts';
 
 /** The types that every install has. */
 export const coreTypes: readonly TableName[] = (
@@ -33,7 +36,7 @@ const mostLayout = 16_000;
 /** What another install needs to build a type of the user's own. */
 export function _rsDefOf(definition: TypeDefinition): Partial<TypeDefinition> {
   const { label, labelSingular, icon, description, fields: names = [], fieldTypes = {}, isPlace, relatedCards = [] } = definition;
-  const { capabilities: can, vertical, eventWords, cardLayout, fieldLabels, hiddenFields } = definition;
+  const { capabilities: can, vertical, eventWords, cardLayout, fieldLabels, hiddenFields, renames } = definition;
   return {
     label,
     labelSingular,
@@ -48,6 +51,7 @@ export function _rsDefOf(definition: TypeDefinition): Partial<TypeDefinition> {
     eventWords,
     fieldLabels,
     hiddenFields,
+    renames,
     ...(cardLayout && JSON.stringify(cardLayout).length < mostLayout && { cardLayout }),
   } as Partial<TypeDefinition>;
 }
@@ -65,9 +69,28 @@ function isTaken(app: App, type: string): boolean {
 
 const usual: readonly Capability[] = ['related_records', 'notes', 'documents', 'ai_insights'];
 
+const renameShape = z.array(z.object({ from: z.string().min(1), to: z.string().min(1), at: z.string() })).catch([]);
+const renamesIn = ({ renames = [] }: Partial<TypeDefinition>): FieldRename[] => renameShape.parse(renames);
+
+/** The new names of fields that a colleague has not heard of yet: their records bear the old ones, and their definition would bring these back. */
+function unheardOf(known: TypeDefinition | undefined, brought: Partial<TypeDefinition>): FieldRename[] {
+  const heard = renamesIn(brought);
+  return known?.renames?.filter(({ from, at }) => !heard.some((one) => one.from === from && one.at === at)) ?? [];
+}
+
+/** A colleague's change with its fields under the names that they have here by now. */
+export function inNewNames({ use }: App, change: FieldsChange): FieldsChange {
+  const renames = change.def ? unheardOf(use(customTypes).all().get(change.type), change.def) : [];
+  return renames.reduce((now, { from, to }) => {
+    const names = { [from]: to, [`${from}Ref`]: `${to}Ref` };
+    return { ...now, f: withNewKeys(names, now.f), ft: withNewKeys(names, now.ft) };
+  }, change);
+}
+
 function broughtType(type: string, brought: Partial<TypeDefinition>, createdAt: string): TypeDefinition {
   const { label = type, labelSingular = label, icon = 'grid', description = '', isPlace, relatedCards = [] } = brought;
   const { cardLayout, eventWords, vertical, fieldLabels, hiddenFields } = brought;
+  const renames = renamesIn(brought);
   return {
     type,
     label,
@@ -84,6 +107,7 @@ function broughtType(type: string, brought: Partial<TypeDefinition>, createdAt: 
     ...(vertical && { vertical }),
     ...(fieldLabels && { fieldLabels: { ...fieldLabels } }),
     ...(Array.isArray(hiddenFields) && { hiddenFields: hiddenFields.map(String) }),
+    ...(renames.length && { renames }),
     syncedType: true,
     createdAt,
   };
@@ -106,9 +130,12 @@ function withFields(known: TypeDefinition, lacking: readonly string[], brought: 
 export async function _rsEnsureType(app: App, type: string, brought: Partial<TypeDefinition> | undefined): Promise<void> {
   try {
     if (!isTableName(type) || !brought || coreTypes.includes(type)) return;
+    const renames = renamesIn(brought);
+    await app.use(fieldRenames)(type, renames);
     const known = app.use(customTypes).all().get(type);
     if (!known && isTaken(app, type)) return;
-    const has = new Set(known?.fields?.map((field) => field.toLowerCase()));
+    const outdated = unheardOf(known, brought);
+    const has = new Set([...(known?.fields ?? []), ...outdated.map(({ from }) => from)].map((field) => field.toLowerCase()));
     const lacking = known ? fields(brought.fields).filter((field) => !has.has(field.toLowerCase())) : [];
     if (known && !lacking.length) return;
     await app.use(customTypes).change((types) => {

@@ -1,0 +1,62 @@
+/** Whom the actions of a rule write to. */
+import type { App } from '#core/server/app.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
+import { notes } from '#book/notes/server/door.ts';
+import { customTypes } from '#book/records/server/door.ts';
+import { labelOf } from '#book/records/shared/columns.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { _refTypesOf, isRefType, readRef } from '#book/records/shared/ref-routes.ts';
+import { pluralLabel } from '#book/records/shared/type-label.ts';
+import { actionsOf, type Rule } from '../shared/rule.ts';
+import { recordTypeOf } from '../shared/triggers.ts';
+import type { Firing } from './door.ts';
+import { whoIs } from './rule-book.ts';
+
+const needsPerson = 'This action needs a person';
+
+/** The field in which records of the user's own type name the person to write to; a sentence where it can't be told. */
+function personField({ use }: App, type: string): { field?: string; why?: string } {
+  const definition = use(customTypes).all().get(type);
+  const { fields = [], fieldTypes = {} } = definition ?? {};
+  const naming = fields.filter((field) => isRefType(fieldTypes[field]) && _refTypesOf(fieldTypes[field]).includes('contact'));
+  const field = naming.length === 1 ? naming[0] : naming.find((one) => comparable(one) === 'contact');
+  if (field) return { field };
+  const kind = pluralLabel(type, definition);
+  if (!naming.length) return { why: `${needsPerson}, and ${kind} have no field that links to a contact.` };
+  const named = naming.map((one) => `“${labelOf(one)}”`).join(' and ');
+  return { why: `${kind} name people in ${named}. Rename the field of the one to write to “Contact”.` };
+}
+
+/** Who acted in a zone, the contact itself, the one that a lead became, a deal's main person, or whom a record of an own type names. */
+export function contactOf({ app, type, rec, event, details }: Firing): Contact | null {
+  const { store, use } = app;
+  const visitor =
+    event.startsWith('zone.') && (firstText(details, 'contactId') || use(notes).getContactIdByEmail(firstText(details, 'email')));
+  const id = visitor || (type === 'contact' ? rec.id : firstText(rec, 'contactId'));
+  if (id || !use(customTypes).all().has(type)) return store.get('contact', id);
+  const { field } = personField(app, type);
+  const [named, namedId = ''] = (field && readRef(rec[`${field}Ref`])) || [];
+  return named === 'contact' ? store.get('contact', namedId) : null;
+}
+
+export function needContact(firing: Firing): Contact {
+  const { app, type } = firing;
+  const contact = contactOf(firing);
+  if (contact) return contact;
+  if (!app.use(customTypes).all().has(type)) throw new Error(`${whoIs(firing)} is not a contact`);
+  const { field = '', why } = personField(app, type);
+  throw new Error(why ?? `${whoIs(firing)} names no contact in “${labelOf(field)}”`);
+}
+
+const toPeople = ['flag_hot', 'enroll_sequence', 'draft', 'send_template', 'add_to_event'];
+
+/** Why a rule's actions would find nobody to write to, whichever record of its type it fires for. */
+export function whyNobody(app: App, rule: Omit<Rule, 'id'>): string {
+  const isFromZone = rule.trigger?.type.startsWith('zone.');
+  if (isFromZone || !actionsOf(rule).some((action) => toPeople.includes(action.type))) return '';
+  const type = recordTypeOf(rule);
+  if (type === 'company') return `${needsPerson}, and the rule is about companies. Let it watch contacts instead.`;
+  const definition = app.use(customTypes).all().get(type);
+  return definition && !definition.fields?.includes('contactId') ? (personField(app, type).why ?? '') : '';
+}
