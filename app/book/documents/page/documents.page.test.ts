@@ -9,6 +9,7 @@ import { _renderDocRow, badge, folded } from './documents/rows.ts';
 openFrame();
 serve({
   '/api/config': {},
+  '/api/identity': { installId: 'inst_a' },
   '/api/entity-types': { ok: true, types: {} },
   'POST /api/documents/d1/extract': { ok: true, textLength: 1200, method: 'pdf' },
   '/api/mail-file/m1/0': () => Response.json({ ok: false, error: 'It is not kept here.' }, { status: 404 }),
@@ -42,6 +43,18 @@ test('a long list ends in the number of its older rows', () => {
 test('a file that is gone is told', async () => {
   await on._mailFileOpen('m1', 0, 'Plan.pdf', '');
   expect(document.querySelector('.toast')?.textContent).toMatch(/Could not open Plan\.pdf\s*It is not kept here\./);
+});
+
+test('a file that was too large to travel opens on the computer that shared it', async () => {
+  await on._ensureMyIdentity();
+  const from = (installId: string): object => ({
+    entityType: 'document',
+    payload: { id: 'd1', name: installId },
+    originRef: { installId },
+  });
+  const context = { mode: 'room', room: { id: 'r1' }, shared: [from('inst_a'), from('inst_b')] } as unknown as CardContext;
+  const card = drawn(SECTION_REGISTRY['documents']!.renderRoom!(context) as Html);
+  expect([...card.querySelectorAll('.li [onclick*=_zvTlDocOpen]')].map(({ textContent }) => textContent.trim())).toEqual(['inst_a']);
 });
 
 test('a shared view lists its documents and takes another', () => {

@@ -24,13 +24,13 @@ export const settings: ServerFeature = {
     }),
     answer(identity, {}, (_, app) => {
       const config = app.loadConfig();
-      const { userEmail = '', installId = '', orgName = '', orgDomain = '', orgId = '', appToken } = config;
+      const { userEmail = '', installId = '', orgName, recSync, orgDomain = '', orgId = '', appToken } = config;
       return {
         userEmail,
         userName: ownName(config),
         verified: Boolean(userEmail && appToken),
         installId,
-        orgName,
+        orgName: orgName || (recSync?.orgName ?? ''),
         orgDomain,
         orgId,
         appVersion,

@@ -59,6 +59,7 @@ function agreementCard(agreement: Agreement, { me, names }: Detail): Html {
     ${needList.map((address) => html`<p class="${signs[address] ? 'nz-good' : 'nz-quiet'}">${names[address] ?? address} ${signs[address] ? 'agreed' : 'has not agreed yet'}</p>`)}
     <details class="nz-quiet"><summary>Version ${version} · proposed by ${names[by] ?? by}</summary>
       ${history.map((line) => html`<p>${when(line.at)} · ${line.by} ${line.did}</p>`)}</details>
+    ${waitsOn(agreement, me) && by !== me && html`<p class="nz-quiet">Not like this? Write it on the page: ${names[by] ?? by} can change the wording.</p>`}
     <div class="nz-line nz-ends">${!lockedAt && by === me && button({ label: 'Change the wording', small: true, press: call('_zvNzAgreeEdit', id) })}
       ${waitsOn(agreement, me) && button({ label: 'Agree', kind: 'primary', small: true, press: call('_zvNzAgreeSign', id, hash, element) })}</div>
   </div>`;

@@ -25,11 +25,11 @@ export function codeText(code: string | undefined): Html {
 }
 
 function partnerLine(id: string, member: MemberSummary): Html {
-  const { email, name, status, computer, code = '' } = member;
+  const { email, name, status, computer, code = '', held } = member;
   const isOn = status === 'invited' || status === 'accepted' || status === 'allowed';
   return html`<div class="nz-line nz-partner">
     <span class="nz-words">${who(member)} ${pill(...partnerWords[status])}
-      <span class="nz-quiet">${computer && html`computer <span class="nz-code">${computer}</span>`}${codeText(code)}</span></span>
+      <span class="nz-quiet">${computer && html`computer <span class="nz-code">${computer}</span>`}${codeText(code)}${held && 'gets the invite once they have set up zovira'}</span></span>
     ${status === 'accepted' && button({ label: 'Allow', kind: 'primary', small: true, press: call('_zvNzAllow', id, email, element, code, name) })}
     ${isOn && button({ label: 'Remove', small: true, press: call('_zvNzDisconnect', id, email) })}
   </div>`;

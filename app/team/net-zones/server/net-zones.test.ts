@@ -184,6 +184,17 @@ test('what the relay missed follows by itself, but not to a partner who was remo
   expect(await said(ben, id)).toEqual(['Between us']);
 });
 
+test('the owner sees whose invite waits until they have set up zovira', async () => {
+  await using world = await startWorld(features, people);
+  const [ann] = world.installs;
+  const { hosted } = await connected(world);
+  await askSelf(ann, connectZone, { srcRecId: hosted.id, partners: [{ email: 'dora@far.example' }, { email: benAt }] });
+  expect((await listed(ann))?.members.map(({ email, held }) => [email, held])).toEqual([
+    ['dora@far.example', true],
+    [benAt, false],
+  ]);
+});
+
 test('an agreement locks when both have signed its wording', async () => {
   await using world = await startWorld(features, people);
   const [ann, ben] = world.installs;

@@ -55,8 +55,11 @@ async function withCodes(engine: Engine, zone: NetZone, me: Me): Promise<Summary
   const codeOf = async (person: Person): Promise<string> => safetyCode(me.pub, person.pub || (await engine.keyOf(person)));
   const listed = summary(zone, me);
   if (zone.role === 'member') return zone.status === 'removed' ? listed : { ...listed, code: await codeOf(zone.owner) };
-  for (const [at, member] of zone.members.entries())
+  const held = (await engine.app.store.find('e2e_outbox')).filter(({ record }) => record['zoneId'] === zone.id);
+  for (const [at, member] of zone.members.entries()) {
     if (member.status === 'accepted' || member.status === 'allowed') listed.members[at]!.code = await codeOf(member);
+    if (member.status === 'invited') listed.members[at]!.held = held.some(({ record }) => record.toEmail === member.email);
+  }
   return listed;
 }
 

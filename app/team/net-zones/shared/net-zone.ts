@@ -85,6 +85,8 @@ export interface MemberSummary extends Pick<Member, 'email' | 'name' | 'status'>
   /** The end of their install's id. */
   computer: string;
   code?: string;
+  /** Their invite waits until they have set up zovira. */
+  held?: boolean;
 }
 
 export interface Summary extends Pick<

@@ -16,6 +16,7 @@ let toldOffers = false;
 /** By type and id, so that a chip that is drawn again shows its words at once. */
 const known = new Map<string, { text: string; isOwn: boolean }>();
 
+export const sharedTypes: ReadonlySet<string> = new Set(['company', 'contact', 'opportunity', 'lead', 'partner']);
 const title = 'Who on your team this record reaches — click to change';
 const mostNamed = 3;
 
@@ -80,6 +81,20 @@ customElements.define(
   class extends HTMLElement {
     connectedCallback(): void {
       queueMicrotask(_rsShareChipsFill);
+    }
+  },
+);
+
+/** In a list that is empty: the way to what colleagues have, for who has joined them and has yet to share. */
+customElements.define(
+  'team-records',
+  class extends HTMLElement {
+    async connectedCallback(): Promise<void> {
+      const status = await ask(syncStatus, {});
+      if (!status.ok || !status.paired || status.enabled || !sharedTypes.has(this.getAttribute('type') ?? '')) return;
+      const at = { page: 'config', tab: 'integrations', sub: 'team' };
+      this.innerHTML =
+        html`<span>Your colleagues have theirs already:</span> ${button({ label: 'Share records with my team', kind: 'line', press: call('_handleCmdNavigation', at) })}`.text;
     }
   },
 );

@@ -1,7 +1,7 @@
 import { expose, wrap } from '#core/page/handlers.ts';
 import { addToHead } from '#core/page/head-actions.ts';
 import { touches } from '#core/page/panels.ts';
-import { _rsBootStatus, _rsLockHubFields, _rsShareChipHtml } from './chips.ts';
+import { _rsBootStatus, _rsLockHubFields, _rsShareChipHtml, sharedTypes } from './chips.ts';
 import * as handlers from './handlers.ts';
 import './sync.css';
 
@@ -11,8 +11,7 @@ declare module '#core/page/handlers.ts' {
 }
 expose(handlers);
 
-const shared = new Set(['company', 'contact', 'opportunity', 'lead', 'partner']);
-addToHead(({ type, id }) => (shared.has(type) ? _rsShareChipHtml(type, id) : ''));
+addToHead(({ type, id }) => (sharedTypes.has(type) ? _rsShareChipHtml(type, id) : ''));
 wrap('_entityDetailRefresh', 'fields of the hub', (refresh) => async () => {
   await refresh();
   _rsLockHubFields();

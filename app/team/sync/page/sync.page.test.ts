@@ -47,6 +47,20 @@ test('not to follow one of all follows the others, and to follow the last one fo
   expect([toasts.at(-1)?.msg, document.body.textContent]).toEqual(['The disk is full.', '']);
 });
 
+test('an empty list offers what colleagues have only to who has joined them and does not share yet', async () => {
+  const offered = async (standing: object): Promise<string | undefined> => {
+    served.answers['/api/recsync/status'] = { ...status, ...standing };
+    const { length } = served.asked;
+    document.body.innerHTML = '<team-records type="company"></team-records>';
+    await vi.waitFor(() => expect(served.asked.length).toBeGreaterThan(length));
+    await new Promise((drawn) => setTimeout(drawn, 20));
+    return document.querySelector('button')?.textContent;
+  };
+  expect(await offered({ enabled: true })).toBeUndefined();
+  expect(await offered({ enabled: false, paired: false })).toBeUndefined();
+  expect(await offered({ enabled: false })).toBe('Share records with my team');
+});
+
 test('a field of the hub can’t be typed in; a purge is told once; an install without a team has no chips', async () => {
   document.body.innerHTML = '<input name="territory"><select data-field="territory"></select><input name="city">';
   const purged = { at: '2026-01-02', from: 'org-1', reason: 'Removed from Quill', records: 1 };

@@ -7,12 +7,16 @@ import type { RoomView } from '#team/sharing/shared/room-view.ts';
 /** The documents that were shared into a view, and a way to add one. */
 export function roomDocuments({ room, shared }: RoomView): Html {
   const documents = shared.filter(({ entityType }) => entityType === 'document');
-  const rows = documents.map(({ id = '', payload = {}, label, hasFile }) => {
+  const here = on._myIdentity?.installId;
+  const rows = documents.map(({ id = '', payload = {}, label, hasFile, originRef }) => {
     const [name, docId] = [firstText(payload, 'filename', 'name') || label || 'document', firstText(payload, 'id')];
     return row({
       title: name,
       mark: icon('paperclip'),
-      ...(hasFile && { press: call('_zvTlDocOpen', docId, name, firstText(payload, 'mimeType')) }),
+      // A file that was too large to travel opens where it was shared from.
+      ...((hasFile || (here && originRef?.installId === here)) && {
+        press: call('_zvTlDocOpen', docId, name, firstText(payload, 'mimeType')),
+      }),
       actions: iconButton({ label: 'Remove from the share', icon: 'close', small: true, press: call('_roomRemoveDoc', room.id, id) }),
     });
   });

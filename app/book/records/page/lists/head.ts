@@ -1,5 +1,5 @@
 import { call, element, on } from '#core/page/handlers.ts';
-import { html, type Html } from '#core/page/html.ts';
+import { attributes, html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit.ts';
 import { _listTypeIsListish } from '#book/lists/shared/list-type.ts';
 import { _edtDef, wordFor } from '../types.ts';
@@ -20,11 +20,11 @@ export function listHead(type: string, title: string, containerId: string): Html
     <div id="${containerId}"></div>`;
 }
 
-/** The first row of a list that has none yet: what comes first, and the way there. */
+/** The first row of a list that has none yet: what comes first, and the way there. The team's part offers what colleagues have. */
 export function firstStep(type: string): Html {
   return html`<span><b class="strong">No ${wordFor(type, 2)} yet.</b> Start with the list you already keep.</span>
     ${button({ label: 'Import a spreadsheet', kind: 'primary', press: call('_etImportInto', type) })}
-    <span class="muted">or drop the file on this sheet</span>`;
+    <span class="muted">or drop the file on this sheet</span><team-records${attributes({ type })}></team-records>`;
 }
 
 export function noMatch(type: string): Html {

@@ -11,6 +11,8 @@ import { inBrowser, knownReader, redraw, zone } from '../base/state.ts';
 let scope: 'room' | 'qa' = 'room';
 /** The service's key for device push; empty where it offers none. */
 let pushKey: Promise<string> | undefined;
+/** What this browser gets its notifications by, as the dialog last found it. */
+let onDevice: PushSubscription | null | undefined;
 const subscribedMarker = subscribedMark + zone.TOKEN;
 
 export function takeHomeButtons(): Html {
@@ -103,6 +105,8 @@ export async function confirmSubscribe(): Promise<void> {
   if (!(await sendAddress(byId('subEmail'), 'Subscribing…', subscribe))) return;
   _markSubscribed();
   if (byId('subPush').checked) await _pushSubscribe();
+  // The service forgets a device that takes no more.
+  else await onDevice?.unsubscribe().catch(() => false);
 }
 
 export function _markSubscribed(): void {
@@ -117,7 +121,8 @@ export async function _pushCheckAvailable(): Promise<void> {
     if (!(await pushKey)) return;
     byId('subPushRow').hidden = false;
     const worker = await navigator.serviceWorker.getRegistration('/');
-    if (await worker?.pushManager.getSubscription()) byId('subPush').checked = true;
+    onDevice = await worker?.pushManager.getSubscription();
+    if (onDevice) byId('subPush').checked = true;
   } catch {
     // A sandboxed frame may not even ask for workers: the row stays hidden.
   }
