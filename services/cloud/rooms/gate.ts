@@ -109,7 +109,10 @@ async function admit(cloud: Cloud, sent: ReaderEnvelope, from: string): Promise<
     (invited && holdsLink(cloud, reader)) ||
     !room.password ||
     (sent.password && (await knowsPassword(cloud, room, sent.password, from)));
-  if (!isLetIn) throw new Refusal(401, 'This room needs a password first.', { needPassword: true });
+  const toldWhy = sent.password
+    ? 'That password no longer opens this room. Load the page again to enter the new one.'
+    : 'This room needs a password first.';
+  if (!isLetIn) throw new Refusal(401, toldWhy, { needPassword: true });
   // It may have been taken down while the password was worked out.
   if (closesAt(liveRoom(cloud, room.token)) < cloud.now()) {
     const { title, sharedBy } = payloadOf(cloud, room);

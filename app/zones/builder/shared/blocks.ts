@@ -14,7 +14,10 @@ export function _rbTaskId(): string {
 export function projection(list: readonly Block[], readerIds: readonly string[]): ZoneSections {
   const blocks = list.flatMap((block) => {
     const audIds = (block.audIds ?? []).filter((id) => readerIds.includes(id));
-    return block.hidden || (hasAudience(block) && !audIds.length) ? [] : { ...block, audIds };
+    const { id, kind, autoOff = [] } = block;
+    if (!block.hidden && (!hasAudience(block) || audIds.length)) return { ...block, audIds };
+    // The past calls show without their block, too: those that were unticked in it stay off the page.
+    return autoOff.length ? { id, kind, autoOff, rows: [], audIds: [] } : [];
   });
   // The fixed places of the page show to every reader.
   const ofKind = (wanted: string): Block[] => blocks.filter((block) => block.kind === wanted && !hasAudience(block));

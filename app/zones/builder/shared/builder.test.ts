@@ -9,10 +9,14 @@ test('what is hidden, or written for readers who have left, is published nowhere
       { kind: 'section', body: 'secret', hidden: true },
       { kind: 'section', body: 'secret', audIds: ['gone'] },
       { kind: 'overview', body: 'secret', audIds: ['elin', 'gone'] },
+      { id: 'plan', kind: 'tasks', title: 'secret', rows: [{ label: 'secret' }], autoOff: ['call-1'], hidden: true },
     ],
     ['elin'],
   );
-  expect(blocks).toEqual([{ kind: 'overview', body: 'secret', audIds: ['elin'] }]);
+  expect(blocks).toEqual([
+    { kind: 'overview', body: 'secret', audIds: ['elin'] },
+    { id: 'plan', kind: 'tasks', rows: [], autoOff: ['call-1'], audIds: [] },
+  ]);
   expect(JSON.stringify(fixed)).not.toContain('secret');
 });
 

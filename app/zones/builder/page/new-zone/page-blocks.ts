@@ -10,6 +10,7 @@ import type { Block } from '#zones/hub/shared/blocks.ts';
 import { titleOf } from '#zones/hub/shared/tabs.ts';
 import { hasRows, znNewBlock, znRowsText, znTextRows } from '../../shared/new-zone/blocks.ts';
 import { mine as ownSide, readParty, theirs } from '../../shared/party.ts';
+import type { Prefill } from '../../shared/routes.ts';
 import { freshBlocks } from '../../shared/templates.ts';
 import { toldOf } from '../../shared/transcript.ts';
 import { threadLabel } from '../blocks/calls.ts';
@@ -96,7 +97,9 @@ export function _zvsZnB(id: string, key: string, given: string | boolean, redraw
   );
 }
 
-export function _zvsZnPickIn(id: string, key: 'audIds' | 'threadKeys' | 'componentIds' | 'calls', given: string, isOn: boolean): void {
+type Picked = 'audIds' | 'threadKeys' | 'componentIds' | 'calls' | 'autoOff';
+
+export function _zvsZnPickIn(id: string, key: Picked, given: string, isOn: boolean): void {
   change(id, (block, { pf }) => {
     if (key === 'calls') {
       const found = pf.calls.find((one) => one.id === given);
@@ -116,7 +119,9 @@ export function _zvsZnPickIn(id: string, key: 'audIds' | 'threadKeys' | 'compone
       block.callIds = block.calls.slice(0, mostCalls).flatMap((one) => one.id ?? []);
       return;
     }
-    const next = [...(block[key] ?? []).filter((one) => one !== given), ...(isOn ? [given] : [])];
+    // What happened by itself shows unless it is unticked.
+    const isListed = key === 'autoOff' ? !isOn : isOn;
+    const next = [...(block[key] ?? []).filter((one) => one !== given), ...(isListed ? [given] : [])];
     if (key === 'threadKeys' && next.length > mostThreads)
       return tell('info', 'Three threads at most', 'A zone carries up to three email threads.');
     block[key] = next;
@@ -234,15 +239,15 @@ const hints: { readonly [kind: string]: string } = {
   docs: 'One a line: label | address',
 };
 
-function ticks(
-  id: string,
-  key: 'threadKeys' | 'componentIds' | 'calls' | 'audIds',
-  all: { id: string; label: string }[],
-  on: readonly string[],
-  none: string,
-): Html {
+function ticks(id: string, key: Picked, all: { id: string; label: string }[], on: readonly string[], none: string): Html {
   if (!all.length) return html`<p class="hint">${none}</p>`;
   return html`${all.map((one) => checkbox({ label: one.label, checked: on.includes(one.id), change: call('_zvsZnPickIn', id, key, one.id, checked) }))}`;
+}
+
+function pastSteps({ id = '', autoOff = [] }: Block, steps: Prefill['autoSteps'] = []): Html | false {
+  const all = steps.map((one) => ({ id: one.id, label: [one.title, one.at].join(' · ') }));
+  const on = all.map((one) => one.id).filter((step) => !autoOff.includes(step));
+  return all.length > 0 && html`<p class="hint">Their page also shows what has happened:</p>${ticks(id, 'autoOff', all, on, '')}`;
 }
 
 function ownEditor(block: Block, { pf }: ZnView): Html {
@@ -258,7 +263,7 @@ function ownEditor(block: Block, { pf }: ZnView): Html {
       hint: hints[kind],
       input: call('_zvsZnB', id, 'lines', value),
     });
-    return html`${kind === 'qa' && html`<div id="zvsZnQaN_${id}">${qaNote(block)}</div>`}${lines}`;
+    return html`${kind === 'qa' && html`<div id="zvsZnQaN_${id}">${qaNote(block)}</div>`}${lines}${kind === 'tasks' && pastSteps(block, pf?.autoSteps)}`;
   }
   if (kind === 'emails') {
     const threads = (pf?.threads ?? []).map((thread) => ({ id: thread.key, label: threadLabel(thread) }));

@@ -5,7 +5,7 @@ import { shownPanel } from '#core/page/panels.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { counted } from '#core/shared/counted.ts';
 import { route, type Route } from '#core/shared/route.ts';
-import { archiveZone, deleteZone, markZoneSeen, unpublishZone, type ZoneRow } from '#zones/hub/shared/zone.ts';
+import { archiveZone, deleteZone, markZoneSeen, unpublishZone, zoneList, type ZoneRow } from '#zones/hub/shared/zone.ts';
 import { pressing, sayDone, sayFailed } from '../drawing.ts';
 import { zvProgress } from '../progress.ts';
 import { _saLoadProspectRooms, _saRoomsData, _saRoomsRender, unpublishedZones, wasNew } from './card.ts';
@@ -126,4 +126,23 @@ export async function _saRoomUnpublish(id: string, name: string): Promise<void> 
     sayFailed('Unpublish', answer, 'unpublish failed');
   }
   await _saLoadProspectRooms();
+}
+
+/** The page of a record that is deleted would stay up for its readers. */
+export async function offerToUnpublish(type: string, ids: readonly string[]): Promise<void> {
+  const list = await ask(zoneList, {});
+  const up = (list.ok ? list.rooms : []).filter(
+    ({ published, teamZone, entityType, entityId = '' }) =>
+      published && !teamZone && (entityType || 'company') === type && ids.includes(entityId),
+  );
+  if (!up.length) return;
+  const names = up.map(({ title, entityName }) => `“${title || entityName}”`).join(', ');
+  const isOne = up.length === 1;
+  const question = isOne ? 'Take its page down, too?' : `Take ${up.length} pages down, too?`;
+  const line = `${names} ${isOne ? 'stays' : 'stay'} up for the readers otherwise.`;
+  if (!(await showConfirm(question, [line], 'Take down and delete', 'Only delete'))) return;
+  for (const { id } of up) {
+    const answer = await ask(unpublishZone, { id });
+    if (!answer.ok) sayFailed('Unpublish', answer, 'unpublish failed');
+  }
 }
