@@ -33,7 +33,7 @@ test('a zone laid out on the start page shows each edit as its reader will see i
   await stage.getByRole('textbox', { name: 'Text' }).fill('Dora, this is yours.');
   await stage.getByText('Where, when and for whom').click();
   await stage.getByLabel('Dora Klee').check();
-  expect(await shown.getByText('For you alone').count()).toBe(0);
+  await expect.poll(() => shown.getByText('For you alone').count()).toBe(0);
   await stage.getByLabel('As seen by').selectOption({ label: 'Dora Klee' });
   await shown.getByText('For you alone').first().waitFor();
 
