@@ -2,12 +2,10 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
-import { phrase } from '#core/shared/phrase.ts';
 import { newId } from '#core/shared/records.ts';
 import { keptFromOutside } from '#ai/mcp/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { mailReading } from '#mail/mailbox/server/door.ts';
-import { signatureHtml } from '#mail/mailbox/shared/signature.ts';
 import { CLAUDE_DRAFT } from '../shared/kinds.ts';
 import { draftFromOutside, type Drafted, type OutsideDraft } from '../shared/queue-routes.ts';
 import { proposals } from './door.ts';
@@ -49,14 +47,12 @@ async function make(input: OutsideDraft, app: App): Promise<Drafted | Reply> {
 
   const given = { entityType: firstText(input, 'entity_type', 'entityType'), entityId: firstText(input, 'entity_id', 'entityId') };
   const about = given.entityType && given.entityId ? given : { entityType: first.contactId && 'contact', entityId: first.contactId };
-  // Only a plain text is signed as it leaves.
-  const signed = phrase('<br>', signatureHtml(app.loadConfig()));
-  const html = /<[a-z]/i.test(written) ? written.replace(/<\/body>|$/i, (end) => signed + end) : '';
+  const html = /<[a-z]/i.test(written) ? written : '';
   const body = html ? oneLine(app.use(mailReading).textOfHtml(written)) : written;
   const to = recipients.map(({ email }) => email).join(', ');
   const id = newId('ClaudeDraft-', 5);
   const mail = { id, ...about, contactId: first.contactId, contactEmail: first.email, to, subject, body, html };
-  const draft = await app.store.put('email_send', { ...mail, kind: 'claude', source: 'claude', status: 'generated' });
+  const draft = await app.store.put('email_send', { ...mail, kind: 'claude', source: 'claude', status: 'generated', unsigned: true });
   const proposal = await app.use(proposals).propose({
     kind: CLAUDE_DRAFT,
     job: 'claude_draft',

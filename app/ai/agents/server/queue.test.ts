@@ -148,7 +148,7 @@ test('an outside assistant drafts and declines; only the user sends, with the ag
   const made = await draft({});
   expect(made).toMatchObject({
     skipped: 1,
-    draft: { to: 'ann@harlow.test, new@x.test', subject: 'Two lines', body: 'Hi there', html: '<p>Hi  there</p><br>Elin, Quill', ...onAnn },
+    draft: { to: 'ann@harlow.test, new@x.test', subject: 'Two lines', body: 'Hi there', html: '<p>Hi  there</p>', ...onAnn },
   });
   expect(await draft({ to: 'bo' })).toMatchObject({ error: 'every recipient is opted out or do-not-contact; nothing drafted' });
   expect(await draft({ to: 'ann@harlow' })).toMatchObject({ error: 'not an email address: ann@harlow' });

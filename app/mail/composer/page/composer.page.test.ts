@@ -107,13 +107,8 @@ test('what is typed is replaced by the AI’s text only after a yes, and never w
 });
 
 test('a reply leaves from the mailbox that the mail came to, whichever a mail before it was sent from', async () => {
-  const linked = {
-    extraInboxes: [{ email: 'elin@home.example', appPassword: 'x' }],
-    gmailEmail: 'me@quill.example',
-    gmailAppPassword: 'x',
-  };
   const before = on._zvCfgCache;
-  on._zvCfgCache = { ...before, ...linked };
+  on._zvCfgCache = { ...before, sendsFrom: ['me@quill.example', 'elin@home.example'] };
   on._mailFromPicked('me@quill.example');
   await on._mailCompose({ mode: 'reply', msgs: [message({ accountEmail: 'elin@home.example' })], body: 'Tuesday.' });
   on._zvCfgCache = before;
@@ -122,13 +117,17 @@ test('a reply leaves from the mailbox that the mail came to, whichever a mail be
   expect(sent('/api/email/send')[0]).toMatchObject({ fromAccount: 'elin@home.example' });
 });
 
-test('a connected Outlook is offered beside the mailbox with a password', () => {
+test('an answer is signed for the mailbox that it leaves from, and names that one to its readers', async () => {
+  const config = { sendsFrom: ['me@quill.example'], gmailEmail: 'elin@gmail.com', outlookAccount: 'me@quill.example' };
+  served.answers['/api/config'] = { ...answers['/api/config'], ...config };
   const before = on._zvCfgCache;
-  const offered = (sendMethod: string): string[] => {
-    on._zvCfgCache = { ...before, gmailEmail: 'elin@home.example', gmailAppPassword: 'x', outlookAccount: 'me@quill.example', sendMethod };
-    return on._mailFromOptions().map(({ email }) => email);
-  };
-  expect([offered('auto'), offered('gmail')]).toEqual([['elin@home.example', 'me@quill.example'], ['elin@home.example']]);
+  on._zvCfgCache = { ...before, ...config };
+  // It came to a private mailbox, which is not the one that sends.
+  await on._mailCompose({ mode: 'reply', msgs: [message({ accountEmail: 'elin@gmail.com', to: 'elin@gmail.com' })] });
+  await on._mailArrived(get('inbCmpBody2'));
+  expect(get('inbCmpBody2').querySelector('[data-zv-sig]')).not.toBeNull();
+  expect(get('inbCmpBody2').querySelector('[data-zv-pplfooter]')?.textContent).toMatch(/me@quill\.example(?!.*elin@gmail\.com)/s);
+  await on._inboxComposeClose();
   on._zvCfgCache = before;
 });
 
@@ -177,7 +176,7 @@ test('mail from the private of two mailboxes is not signed with the signature of
   const mailboxes = {
     extraInboxes: [{ email: 'elin@gmail.com', appPassword: 'x' }],
     gmailEmail: 'me@quill.example',
-    gmailAppPassword: 'x',
+    sendsFrom: ['me@quill.example', 'elin@gmail.com'],
   };
   served.answers['/api/config'] = { ...answers['/api/config'], ...mailboxes };
   const before = on._zvCfgCache;
@@ -193,6 +192,11 @@ test('mail from the private of two mailboxes is not signed with the signature of
   for (const from of ['me@quill.example', 'elin@gmail.com']) seen.push((await pick(from), signed()));
   await on._mailInsertSignature();
   expect([...seen, signed()]).toEqual([false, true, false, true]);
+  // Whoever removes it by hand doesn't get it again.
+  await pick('me@quill.example');
+  get('inbCmpBody2').querySelector('[data-zv-sig]')?.remove();
+  for (const from of ['elin@gmail.com', 'me@quill.example']) await pick(from);
+  expect(signed()).toBe(false);
   await on._inboxComposeClose();
   on._zvCfgCache = before;
   on._mailFromSel = '';

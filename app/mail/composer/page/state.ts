@@ -84,6 +84,8 @@ export interface Writing {
   turn: Promise<unknown>;
   /** The subject that it began with. */
   subject: string;
+  /** The mailbox that it was to leave from is private, so the app left the signature out. */
+  lacksSignature?: boolean;
   /** The draft that was opened, and what the last save held. */
   opened?: DraftState;
   saved?: DraftState;

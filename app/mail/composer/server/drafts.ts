@@ -63,7 +63,7 @@ async function save(app: App, id: string, { attachments, ...written }: WrittenDr
   const files = attachments && { attachments: await keepFiles(app, id, attachments) };
   const given = Object.fromEntries(Object.entries(written).filter(([, value]) => value !== undefined));
   // What the app had prepared may hold its text in other fields too, and what is typed here takes the place of all.
-  const prepared = { ...app.store.get('email_send', id), html: undefined, bodyText: undefined };
+  const prepared = { ...app.store.get('email_send', id), html: undefined, bodyText: undefined, unsigned: undefined };
   await app.store.put('email_send', { ...prepared, ...given, ...files, id, kind: 'user_draft', status: 'pending' });
 }
 
@@ -89,7 +89,7 @@ async function whole(app: App, row: EmailSend): Promise<WholeDraft> {
     subject,
     body,
     companyId,
-    fromAccount,
+    fromAccount = row.accountEmail,
     replyStyle,
     followUps,
     inReplyTo,
@@ -111,7 +111,9 @@ async function whole(app: App, row: EmailSend): Promise<WholeDraft> {
     replyStyle,
     followUps,
   };
-  return { id, kind, ...written, answers: row.answers ?? prepared, attachments: await filesOf(app, row) };
+  // What the user saved is signed as they left it.
+  const unsigned = kind !== 'user_draft' && (row.unsigned || !written.bodyHtml);
+  return { id, kind, unsigned, ...written, answers: row.answers ?? prepared, attachments: await filesOf(app, row) };
 }
 
 function listed({ store }: App, row: EmailSend): WaitingDraft {

@@ -33,6 +33,8 @@ export const saveDraft: Route<WrittenDraft & { id?: string | undefined }, { ok: 
 export interface WholeDraft extends WrittenDraft {
   id: string;
   kind: string;
+  /** It was prepared for the user, and is signed as it opens. */
+  unsigned: boolean;
 }
 export const readDraft: Route<{ id: string }, { ok: true; draft: WholeDraft }> = route('GET', '/api/drafts/read');
 

@@ -32,6 +32,7 @@ import { makeInboxLists } from './lists/inbox-lists.ts';
 import { indexKeeper, makeIndexKeeper } from './mail-index/keeper.ts';
 import { makeCrmSignIns, makeTokens, signInRoutes } from './oauth/sign-ins.ts';
 import { compose } from './send/compose.ts';
+import { sendersOf } from './send/send-direct.ts';
 import { makeSending, sendingRoutes } from './send/sending.ts';
 import { importRoutes } from './import/routes.ts';
 import { recordMailRoutes } from './record-mail.ts';
@@ -127,7 +128,7 @@ export const mailbox: ServerFeature = {
     ],
     withheld: ['googleOAuth', 'outlookOAuth'],
     defaults: (config) => ({ emailDelivery: config.emailDelivery || 'file' }),
-    forPage: (config) => ({ outlookAccount: config.outlookOAuth?.account ?? '' }),
+    forPage: (config) => ({ outlookAccount: config.outlookOAuth?.account ?? '', sendsFrom: sendersOf(config) }),
     // A window sends what was changed of the client; its sign-in stays.
     fromPage: ({ gmail, ...sent }, now) => (gmail ? { ...sent, gmail: { ...now.gmail, ...gmail } } : sent),
   },

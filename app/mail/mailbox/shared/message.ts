@@ -135,6 +135,8 @@ export interface EmailSend extends MailRow {
   bodyText?: string;
   /** Of a draft: all that the editor holds. */
   bodyHtml?: string | undefined;
+  /** Of a styled draft that was prepared for the user: the signature is put below it once it is known where it leaves from. */
+  unsigned?: boolean | undefined;
   /** The message file that it was written to, within the data folder. */
   emlPath?: string;
   /** The step of a sequence that it was sent for. */

@@ -5,6 +5,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { sending } from '#mail/mailbox/server/door.ts';
 import type { OutgoingFile } from '#mail/mailbox/shared/outgoing.ts';
 import { sendQueue, type EventMail, type RenderedMail } from '#outreach/sequences/server/door.ts';
 import type { ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
@@ -59,8 +60,8 @@ function entryOf(app: App, event: EventRecord, personId: string, to: string, fro
 
 /** What takes an event off a guest's calendar that will be on file no more when the mail leaves. */
 export function cancelText(app: App, event: EventRecord, personId: string, to: string): string {
-  const { gmailEmail = '', userEmail = '' } = app.loadConfig();
-  return cancelIcs(entryOf(app, event, personId, to, gmailEmail || userEmail));
+  const config = app.loadConfig();
+  return cancelIcs(entryOf(app, event, personId, to, app.use(sending).leavesFrom(config, {}) || (config.userEmail ?? '')));
 }
 
 /** What still waits to tell guests that a deleted event is off keeps the file for their calendars; what tells of its new time goes. */

@@ -30,7 +30,7 @@ async function tellGuest(app: App, lead: Lead, event: EventRecord | undefined): 
   const { startsAt, meetMins } = _evWindowMs(event ?? null);
   const [title, name] = [firstText(event ?? {}, 'name', 'title'), displayName('lead', lead)];
   const fromName = event ? _evFromNameFor(event, config) : '';
-  const from = config.gmailEmail || config.userEmail || '';
+  const from = app.use(sending).leavesFrom(config, {}) || config.userEmail || '';
   const domain = config.eventCalendarDomain;
   const calendar = cancelIcs({
     startMs: startsAt,

@@ -87,7 +87,7 @@ type Outgoing = Pick<Step, 'subject' | 'html' | 'text'> & { to: string; place: P
 
 async function sendOwn(app: App, { to, subject, html, text, place }: Outgoing): Promise<Went | NotSent> {
   const config = app.loadConfig();
-  const messageId = `<${randomUUID()}@${(config.gmailEmail || config.userEmail || '').split('@')[1]?.trim() || 'zovira.app'}>`;
+  const messageId = `<${randomUUID()}@${(app.use(sending).leavesFrom(config, {}) || config.userEmail || '').split('@')[1]?.trim() || 'zovira.app'}>`;
   const sent = await app.use(sending)._sendEmailDirect(config, {
     purpose: 'outreach',
     to: [to],

@@ -8,6 +8,7 @@ import { lateRows } from '#core/page/late-rows.ts';
 import { type CardContext, registerSection } from '#core/page/sections.ts';
 import { unread } from '#core/page/unread-card.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { otherSenders } from '#mail/mailbox/shared/senders.ts';
 import { enrollAddress } from '#outreach/sequences/shared/enrolment.ts';
 import { scheduledEmails } from '#outreach/sequences/shared/queue-routes.ts';
 import type { ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
@@ -69,11 +70,12 @@ export function renderSequenceDropdown(): Html {
 // What a company's people and a single contact can be enrolled in is one list.
 export { loadSequencesForEnroll as loadCompanyEnrollSequences };
 
-/** The picker of the mailbox that an enrolment is sent from, filled with those that are linked. */
+/** The picker of the mailbox that an enrolment is sent from. */
 export function _ceFromAcctFill(): Html {
-  const accounts = (on._zvCfgCache?.extraInboxes ?? []).flatMap(({ email, label }): Choice[] =>
-    email ? [{ value: email.toLowerCase(), label: `Send from: ${label ? `${label} - ` : ''}${email}` }] : [],
-  );
+  const accounts = otherSenders(on._zvCfgCache ?? {}).map(({ email, name }) => ({
+    value: email,
+    label: `Send from: ${name ? `${name} - ` : ''}${email}`,
+  }));
   return picker('companyEnrollFromAcct', 'Send this sequence from', 'Send from: Primary account', accounts);
 }
 

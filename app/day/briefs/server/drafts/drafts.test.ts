@@ -64,7 +64,9 @@ test('a follow-up is written once, follows the guidance, and goes out once as it
     ['open', 'Prices'],
   ] as const)
     await app.store.put('email_send', { id: draft, subject, to: 'ann@harlow.example', status: 'queued' });
-  await app.store.put('email_send', { id: 'mail', subject: 'Sensors', status: 'sent', sentAt: '2100-01-01' });
+  const sent = { status: 'sent', sentAt: '2100-01-01', email: 'ann@harlow.example' };
+  await app.store.put('email_send', { id: 'mail', subject: 'Sensors', ...sent });
+  await app.store.put('email_send', { id: 'others', subject: 'Prices', ...sent, email: 'bo@harlow.example' });
   await settleLeaving(app, '2099-01-01');
   expect([await draftIds(app), app.store.get('email_send', 'went')?.status]).toEqual([['open'], 'superseded']);
   // The first press tells that it may have gone, the second sends it.
@@ -93,6 +95,25 @@ test('a draft to a lead who opted out goes nowhere', async () => {
   await app.store.put('email_send', { id: 'd', to: 'Bo Lund <bo@harlow.example>', subject: 'Hi', body: 'Hello', status: 'generated' });
   expect(await app.api(sendDraft, { id: 'd' })).toMatchObject({ ok: false, error: expect.stringContaining('Bo Lund') });
   expect(smtp.deliveries).toEqual([]);
+});
+
+test('what an assistant styled is signed once it is known which mailbox it leaves from', async () => {
+  const app = await startApp();
+  const smtp = await withMailbox(app);
+  await app.saveConfig({ signature: 'Head of Sales', extraInboxes: [{ email: 'elin@gmail.com', appPassword: 'right' }] });
+  const styled = { to: 'ann@harlow.example', html: '<body><p>Hello</p></body>', unsigned: true, status: 'generated' };
+  for (const [id, accountEmail] of [
+    ['work', 'elin@quill.example'],
+    ['private', 'elin@gmail.com'],
+  ] as const) {
+    await app.store.put('email_send', { id, subject: id, accountEmail, ...styled });
+    expect(await app.api(sendDraft, { id })).toMatchObject({ ok: true });
+  }
+  const left = smtp.deliveries.map(({ from, source }) => [from, /Head of Sales.*<\/body>/s.test(source.toString())]);
+  expect(left).toEqual([
+    ['elin@quill.example', true],
+    ['elin@gmail.com', false],
+  ]);
 });
 
 test('a draft is written anew, and waits for its time', async () => {

@@ -1,6 +1,7 @@
 /** What the review window does with a draft before it goes out. */
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
+import { atEndOfBody } from '#core/server/edit-html.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
@@ -77,7 +78,10 @@ async function schedule(
       contactId: person.record.id,
       dueAt,
       inlineSubject: asked.subject,
-      inlineBody: text === undefined ? styled(draft) : `<div>${_inboxTextToHtml(text)}<br><br>{{signature}}</div>`,
+      inlineBody:
+        text === undefined
+          ? atEndOfBody(styled(draft), draft.unsigned ? '<br><br>{{signature}}' : '')
+          : `<div>${_inboxTextToHtml(text)}<br><br>{{signature}}</div>`,
       fromAccount: accountEmail,
       ...(inReplyTo && { inReplyTo, references }),
     });

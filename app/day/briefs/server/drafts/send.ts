@@ -1,6 +1,7 @@
 /** The two ends of a draft that was written for the user: sent on their press, or discarded. */
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
+import { atEndOfBody } from '#core/server/edit-html.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
@@ -63,8 +64,12 @@ async function send(app: App, id: string): Promise<DraftSent | Reply> {
   const config = app.loadConfig();
   const { subject = '', contactId, companyId, cc, bcc, inReplyTo, references, accountEmail: fromAccount, kind, source } = draft;
   const accountEmail = app.use(sending).leavesFrom(config, { fromAccount });
-  const signature = isPrivateSend({ accountEmail }, config) ? '' : `<br><br>${signatureHtml(config)}`;
-  const html = draft.html || draft.bodyHtml || _inboxTextToHtml(draft.bodyText || draft.body || '') + signature;
+  const styled = draft.html || draft.bodyHtml;
+  const isSigned = (styled && !draft.unsigned) || isPrivateSend({ accountEmail }, config);
+  const html = atEndOfBody(
+    styled || _inboxTextToHtml(draft.bodyText || draft.body || ''),
+    isSigned ? '' : `<br><br>${signatureHtml(config)}`,
+  );
   if (!app.use(sending)._resolveSendMethod(config).method)
     return { ok: true, eml: true, to: to.join(', '), subject, html, name: app.store.get('contact', contactId ?? '')?.name ?? '' };
 
@@ -84,9 +89,12 @@ async function send(app: App, id: string): Promise<DraftSent | Reply> {
 
 /** A draft that was leaving when the app stopped would wait for ever, in no list. One whose mail is on file went; any other waits again, and warns. */
 export async function settleLeaving({ store }: App, before: string): Promise<void> {
-  for (const { id, subject = '', updatedAt = '' } of await store.find('email_send', { status: 'queued' })) {
+  for (const { id, subject = '', to, contactEmail, updatedAt = '' } of await store.find('email_send', { status: 'queued' })) {
     if (updatedAt >= before) continue;
-    const sent = (await store.find('email_send', { subject })).find(({ status, sentAt = '' }) => status === 'sent' && sentAt >= updatedAt);
+    const whom = String(to || contactEmail || '').toLowerCase();
+    const isIt = ({ status, sentAt = '', email = '' }: EmailSend): boolean =>
+      status === 'sent' && sentAt >= updatedAt && whom.includes(email);
+    const sent = (await store.find('email_send', { subject })).find(isIt);
     await store.patch('email_send', id, sent ? { status: 'superseded', sentAt: sent.sentAt } : { status: 'generated', mayHaveGone: true });
   }
 }

@@ -41,19 +41,16 @@ interface Environment {
   googleOn: boolean;
   googleToken: string;
   method: string;
-  sendFrom: string;
-}
-
-function fromOf({ outlookOAuth, googleOAuth, gmailEmail }: Config, method: string): string {
-  if (method === 'graph') return lower(outlookOAuth?.account);
-  return lower((method === 'gmailapi' && googleOAuth?.email) || gmailEmail);
+  /** The mailbox that an answer leaves from, for the address that was invited. */
+  sendFrom(invitedAs: string): string;
 }
 
 async function environmentOf(app: App): Promise<Environment> {
   const config = app.loadConfig();
   const googleToken = googleAccount(config).on ? await tokenOf(app) : '';
   const { method } = app.use(sending)._resolveSendMethod(config);
-  return { config, googleOn: Boolean(googleToken), googleToken, method, sendFrom: fromOf(config, method) };
+  const sendFrom = (fromAccount: string): string => app.use(sending).leavesFrom(config, { fromAccount });
+  return { config, googleOn: Boolean(googleToken), googleToken, method, sendFrom };
 }
 
 /** The invitation's own UID: the key of one of its dates ends with that start. */
@@ -86,6 +83,7 @@ function stateOf(activity: Activity, { config, googleOn, method, sendFrom }: Env
     canMail: Boolean(method),
   };
   const why = whyNot(known);
+  const from = sendFrom(known.invitedAs);
   return {
     ok: true,
     ...known,
@@ -104,8 +102,8 @@ function stateOf(activity: Activity, { config, googleOn, method, sendFrom }: Env
     answeredAt: rsvp.at ?? '',
     via: rsvp.via ?? '',
     lastError: (rsvp.error ?? '').slice(0, 300),
-    sendFrom,
-    fromOther: Boolean(sendFrom && known.invitedAs && sendFrom !== known.invitedAs),
+    sendFrom: from,
+    fromOther: Boolean(from && known.invitedAs && from !== known.invitedAs),
     can: !why,
     why,
   };
@@ -160,6 +158,7 @@ async function answerByMail(app: App, { config }: Environment, { given, activity
     subject: `${word}: ${state.subject || 'Meeting'}`,
     text: `${name || state.invitedAs} has answered this invitation: ${word.toLowerCase()}.`,
     calendar: { method: 'REPLY', text },
+    fromAccount: state.invitedAs,
     track: false,
   });
   return sent.ok ? { ok: true, via: 'email' } : { ok: false, error: sent.error };

@@ -23,7 +23,7 @@ import { _mailAttachAll, _mailAttRender, _mailDocPick, attachFilesOf } from './a
 import { dropDraft, holdsWork, rememberAsOpened, saveAfterPause, saveAloud } from './drafts.ts';
 import { _mailEnsureModalHost, bringForward, hostFor, leaveHost } from './host.ts';
 import { _mailFromPickerHtml, mailboxFor } from './recipients.ts';
-import { _mailAutoSignature, signedText } from './signature.ts';
+import { _mailAutoSignature, signed } from './signature.ts';
 import { viewHtml } from './view.ts';
 
 const titles: Record<ComposeMode, string> = { new: 'New email', reply: 'Reply', replyall: 'Reply', forward: 'Forward' };
@@ -256,10 +256,9 @@ export async function _inboxOpenDraft(id: string): Promise<void> {
     msgs: conversation?.ok ? conversation.messages : [],
     replyToId: answers?.id ?? '',
   };
-  // What the user saved is signed as they left it.
-  const isPrepared = draft.kind !== 'user_draft' && !bodyHtml;
   const thread = on._inboxThreadData[hash];
-  const html = isPrepared ? await signedText(body ?? '', thread, draft.fromAccount || mailboxFor(answeredIn(thread))) : bodyHtml;
+  const text = bodyHtml || _inboxTextToHtml(body ?? '');
+  const html = draft.unsigned ? await signed(text, thread, draft.fromAccount || mailboxFor(answeredIn(thread))) : bodyHtml;
   const kind = isReply(answers?.mode) ? 'reply' : draft.kind === 'followup' ? 'followup' : 'oneoff';
   await open(
     {

@@ -10,6 +10,7 @@ import { comparable } from '#book/records/shared/comparable.ts';
 import { recordSearch } from '#book/search/shared/record-search.ts';
 import type { InboxMessage } from '#mail/inbox/shared/message.ts';
 import { _inboxAddrsIn } from '#mail/inbox/shared/turns/names.ts';
+import { otherSenders } from '#mail/mailbox/shared/senders.ts';
 import { orgRoster, type RosterPerson } from '#team/organization/shared/routes.ts';
 import { announceInput, byId } from '../editor/dom.ts';
 import { composer } from '../state.ts';
@@ -18,23 +19,15 @@ import { signAgain } from './signature.ts';
 
 /** The mailboxes that can send, the primary first. */
 export function _mailFromOptions(): { email: string; label: string }[] {
-  const { gmailEmail, gmailAppPassword, outlookAccount, extraInboxes = [], sendMethod = '' } = on._zvCfgCache ?? {};
-  const primary = gmailEmail?.trim() || outlookAccount?.trim();
-  const options = primary ? [{ email: primary, label: `${primary} (primary)` }] : [];
-  const hasOutlookToo = gmailEmail?.trim() && outlookAccount && outlookAccount.toLowerCase() !== gmailEmail.trim().toLowerCase();
-  if (hasOutlookToo && /^(auto)?$/i.test(sendMethod)) options.push({ email: outlookAccount, label: outlookAccount });
-  // A linked mailbox sends by its own password, which only counts while mail leaves by SMTP.
-  if (!gmailAppPassword || /^(outlook|graph)$/i.test(sendMethod)) return options;
-  for (const { email, label, appPassword } of on._extraInboxes ?? extraInboxes) {
-    const isListed = options.some((option) => option.email.toLowerCase() === email?.toLowerCase());
-    if (email && appPassword && !isListed) options.push({ email, label: label ? `${label} — ${email}` : email });
-  }
-  return options;
+  const config = on._zvCfgCache ?? {};
+  const [primary] = config.sendsFrom ?? [];
+  const others = otherSenders(config).map(({ email, name }) => ({ email, label: name ? `${name} — ${email}` : email }));
+  return primary ? [{ email: primary, label: `${primary} (primary)` }, ...others] : [];
 }
 
 /** The mailbox that a mail begins with: an answer where the answered mail came in; a new one the mailbox chosen last, else one of the side in view. */
 export function mailboxFor(answered?: InboxMessage): string {
-  if (answered) return on._zvSelfEmailFor([answered]);
+  if (answered) return on._zvAnswersFrom([answered]);
   if (on._mailFromSel) return on._mailFromSel;
   const inView = (on._inboxAcct || on._modeAcctCsv()).toLowerCase().split(',');
   return _mailFromOptions().find(({ email }) => inView.includes(email.toLowerCase()))?.email ?? '';

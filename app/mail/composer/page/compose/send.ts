@@ -173,6 +173,7 @@ export async function _inboxSendReply(isForward = false): Promise<void> {
     text,
     companyId,
     contactEmail: to,
+    fromAccount: on._zvAnswersFrom([message]),
   };
   const outcome = await _mailSend(
     { ...request, kind: mode, source: 'inbox' },

@@ -5,8 +5,8 @@ import { showToast } from '#core/page/toast.ts';
 import type { Config } from '#core/shared/config.ts';
 import { readConfig } from '#frame/settings/shared/config-routes.ts';
 import { isPrivateSend } from '#mail/mailbox/shared/mailbox-side.ts';
+import { leavingFrom } from '#mail/mailbox/shared/senders.ts';
 import { logoOf, logoToken, signatureHtml, type Signing } from '#mail/mailbox/shared/signature.ts';
-import { _inboxTextToHtml } from '../../shared/text.ts';
 import { announceInput, byId, composerBody, inert } from '../editor/dom.ts';
 import { _zvComposerLook } from '../quote/island.ts';
 import { composer, envelopeOf, type ThreadContext, type Writing } from '../state.ts';
@@ -48,7 +48,7 @@ function blockOf(signing: Signing): string {
  */
 export async function _mailSignatureHtml(from = ''): Promise<string> {
   const signing = await readSigning();
-  return isPrivateSend({ accountEmail: from }, signing) ? '' : blockOf(signing);
+  return isPrivateSend({ accountEmail: leavingFrom(signing, from) }, signing) ? '' : blockOf(signing);
 }
 
 /** The editor's own; a quoted mail may hold one too. */
@@ -63,26 +63,30 @@ function addAboveQuote(editor: HTMLElement, block: string): void {
   else editor.insertAdjacentHTML('beforeend', editor.hasChildNodes() ? block : `<div><br></div>${block}`);
 }
 
-/** A text that the app prepared, as the user's own mail: signed, where no style of its own closes it. */
-export async function signedText(body: string, thread: ThreadContext, from: string): Promise<string> {
-  return _inboxTextToHtml(body) + (_zvComposerLook(thread) === 'messages' ? '' : await _mailSignatureHtml(from));
+/** What the app prepared, as the user's own mail: signed, where no style of its own closes it. */
+export async function signed(html: string, thread: ThreadContext, from: string): Promise<string> {
+  return html + (_zvComposerLook(thread) === 'messages' ? '' : await _mailSignatureHtml(from));
 }
 
 /** Signs a reply or a forward that has just opened. */
 export async function _mailAutoSignature(): Promise<true> {
   const [editor, context] = [byId(composerBody), on._mailCtx];
   if (!editor || !context || context.source === 'drafts' || _zvComposerLook(on._inboxThreadData[context.hash]) === 'messages') return true;
-  const block = await _mailSignatureHtml(composer.writing ? envelopeOf(composer.writing).fromAccount : '');
+  const { writing } = composer;
+  const block = await _mailSignatureHtml(writing ? envelopeOf(writing).fromAccount : '');
   if (block && !signatureIn(editor)) addAboveQuote(editor, block);
+  if (writing) writing.lacksSignature = !block;
   return true;
 }
 
-/** An answer that is to leave from another mailbox is signed as one that began there, unless the user changed the signature. */
-export async function signAgain({ answers, editor }: Writing, from: string): Promise<true> {
-  const [wanted, usual] = [await _mailSignatureHtml(from), await _mailSignatureHtml()];
-  const earlier = signatureIn(editor);
-  if (!earlier && answers) await _mailAutoSignature();
-  else if (!wanted && earlier?.textContent === inert(usual).textContent) earlier.remove();
+/** An answer that is to leave from another mailbox is signed as one that began there, unless the user changed or removed the signature. */
+export async function signAgain(writing: Writing, from: string): Promise<true> {
+  const [wanted, usual] = [await _mailSignatureHtml(from), blockOf(await readSigning())];
+  const earlier = signatureIn(writing.editor);
+  if (earlier) {
+    writing.lacksSignature = !wanted && earlier.textContent === inert(usual).textContent;
+    if (writing.lacksSignature) earlier.remove();
+  } else if (writing.lacksSignature) await _mailAutoSignature();
   return true;
 }
 

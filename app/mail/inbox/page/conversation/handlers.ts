@@ -40,6 +40,7 @@ export {
   _mailCounterparty,
   _msgDisplayName,
   _zvAmongOurselves,
+  _zvAnswersFrom,
   _zvDomBrand,
   _zvMeSet,
   _zvMeSet as _mailOwnAddrSet,

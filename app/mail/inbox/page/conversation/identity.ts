@@ -3,6 +3,7 @@ import { _domainBrand, domOf } from '#core/shared/domain.ts';
 import { ownName } from '#core/shared/self.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
+import { leavingFrom } from '#mail/mailbox/shared/senders.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import {
   _inboxAddrsIn,
@@ -59,6 +60,11 @@ export function _zvSelfEmailFor(msgs: readonly Partial<InboxMessage>[]): string 
     return own.filter((address) => envelope.includes(address));
   });
   return chosen || landed || named[0] || own[0] || '';
+}
+
+/** The mailbox that an answer to a thread leaves from. */
+export function _zvAnswersFrom(msgs: readonly Partial<InboxMessage>[], chosen = ''): string {
+  return leavingFrom(inbox._zvCfgCache ?? {}, _zvBareAddr(chosen) || _zvSelfEmailFor(msgs));
 }
 
 /** The bare address of a message's other party; empty when everybody on it is the user. */

@@ -5,6 +5,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { button, iconButton } from '#core/page/kit.ts';
 import { ignorePresses } from '#core/page/pushed-rows.ts';
+import { nobodyAnswers } from '#mail/mailbox/shared/no-answer.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { _mailGroupThreads, type Thread } from '../../shared/turns/threads.ts';
 import { messagesOf, registerThread } from '../conversation/context.ts';
@@ -80,7 +81,8 @@ export function _inboxRenderThreads(more: Html = html``): void {
   const scrolled = byId('inbThrListScroll')?.scrollTop ?? 0;
   const parts = Object.groupBy(_mailGroupThreads(inbox._inboxThreadMsgs), ({ msgs }) => {
     if (msgs.every(({ archived }) => archived)) return 'archived';
-    return msgs.every(({ dir }) => dir === 'out') ? 'oneWay' : 'open';
+    if (!msgs.every(({ dir }) => dir === 'out')) return 'open';
+    return msgs.every(nobodyAnswers) ? 'sent' : 'oneWay';
   });
   openRowBefore = openRow();
   const pointed = column.querySelector<HTMLElement>('[data-thread]:hover')?.dataset['thread'];
@@ -100,14 +102,16 @@ export function _inboxRenderThreads(more: Html = html``): void {
       ),
     };
   };
-  const [open, oneWay, archived] = [draw(parts.open), draw(parts.oneWay), draw(parts.archived)];
+  const [open, oneWay, sent, archived] = [draw(parts.open), draw(parts.oneWay), draw(parts.sent), draw(parts.archived)];
+  const nothingAbove = !open.rows.length && !oneWay.rows.length;
   inbox._inboxThreadOrder = open.hashes;
-  inbox._inboxOneWayOrder = oneWay.hashes;
+  inbox._inboxOneWayOrder = [...oneWay.hashes, ...sent.hashes];
   column.innerHTML = html`<div class="inb-chips">${viewSwitch()}${selectionBar()}</div>
     <div id="inbThrListScroll" style="max-height:${withinLimits(Number(kept(heightKey)) || 220)}px">
       ${open.rows.length > 0 && html`<div role="list">${open.rows}</div>`}
       ${oneWay.rows.length > 0 && listSection({ key: 'throne', title: 'Sent, no answer yet', rows: oneWay.rows, open: true })}
-      ${archived.rows.length > 0 && listSection({ key: 'thrarch', title: 'Archived', rows: archived.rows, open: !open.rows.length && !oneWay.rows.length })}${more}
+      ${sent.rows.length > 0 && listSection({ key: 'thrsent', title: 'Sent', rows: sent.rows, open: nothingAbove })}
+      ${archived.rows.length > 0 && listSection({ key: 'thrarch', title: 'Archived', rows: archived.rows, open: nothingAbove && !sent.rows.length })}${more}
     </div>
     <div class="inb-handle" title="Drag to change the height of the list" onmousedown="${call('_inboxThrListResize', event)}"></div>`.text;
   byId('inbThrListScroll')!.scrollTop = scrolled;

@@ -14,7 +14,7 @@ import { readBriefDraft } from '#day/briefs/shared/send-draft.ts';
 import { answerLine, type InboxMessage } from '../../shared/message.ts';
 import { enrichPeople, readMessage } from '../../shared/routes.ts';
 import { linked } from '../conversation/mail-html.ts';
-import { _zvSelfEmailFor } from '../conversation/identity.ts';
+import { _zvAnswersFrom } from '../conversation/identity.ts';
 import { byId } from '../lists/frame.ts';
 import { inbox } from '../state.ts';
 
@@ -268,7 +268,7 @@ export async function _zvRLSend(): Promise<void> {
     setBusy(false);
     return sayUnsent(id, to, known.error);
   }
-  const fromAccount = _zvSelfEmailFor([message]);
+  const fromAccount = _zvAnswersFrom([message]);
   const [signature, quote] = [await on._msgvSigParts(fromAccount), quoteOf(message)];
   const answer = await on._mailSend(
     {

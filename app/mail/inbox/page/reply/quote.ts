@@ -14,7 +14,7 @@ import { _zvStripEmbeddedHistory } from '../../shared/turns/trimming.ts';
 import { turnTime } from '../../shared/turns/turns.ts';
 import { _inboxDomColor, _zvTurnPrimeDom, _zvTurnsPrimeDom, channelsOf, pairInForce, sideColours } from '../conversation/colours.ts';
 import { messagesOf } from '../conversation/context.ts';
-import { _zvOrgOfDomain, _zvSelfEmailFor, isOwnDomain, userName } from '../conversation/identity.ts';
+import { _zvAnswersFrom, _zvOrgOfDomain, isOwnDomain, userName } from '../conversation/identity.ts';
 import { _zvDropDeadDecor, _zvRichNormalize, _zvStripEmbeddedHistoryHtml, tidyQuoted } from '../conversation/mail-html.ts';
 import { showsPictures } from '../conversation/trust.ts';
 import { _mailThreadTurns, type NamedTurn } from '../conversation/turns.ts';
@@ -134,7 +134,7 @@ function personRow(email: string, written: string, isSelf: boolean): Html {
  * taken off comes back, and a blind copy is never read.
  */
 export function _zvPeopleFooterHtml(msgs: Messages, fields: readonly string[], from = ''): string {
-  const self = _zvBareAddr(from) || _zvSelfEmailFor(msgs);
+  const self = _zvAnswersFrom(msgs, from);
   const members = new Map(
     [self, ...fields.flatMap(_inboxAddrsIn)].filter(Boolean).map((email) => [email, email === self ? userName() : '']),
   );
@@ -160,7 +160,7 @@ export function _zvThreadQuoteHtml(msgs: Messages, richMap: Record<string, strin
   const wholeOf = (turn: NamedTurn): string => (turn.cut && turn.si === 0 && msgs.find(({ id }) => id === turn.mId)?.body) || turn.text;
   const turns = _mailThreadTurns(msgs).map((turn) => ({ ...turn, text: wholeOf(turn) }));
   _zvTurnsPrimeDom(turns);
-  const from = _zvBareAddr(note.from) || _zvSelfEmailFor(msgs);
+  const from = _zvAnswersFrom(msgs, note.from);
   const own = { who: userName() || from, col: sideColours().own, org: companyAt(domainOf(from)), mine: true, note: true };
   const top = note.html !== undefined && _qBubble({ ...own, bodyHtml: note.html, when: _qLocalStamp(new Date().toISOString()) });
   const history = turns.length > 0 && [heading('Conversation history'), ...turns.map((turn) => _qBubble(bubbleOf(turn, richMap ?? {})))];

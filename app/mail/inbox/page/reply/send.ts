@@ -7,7 +7,7 @@ import { _bodyCarriesQuote } from '#mail/mailbox/shared/reading/quote.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { _msgBubble, _msgvPinToEnd } from '../conversation/bubbles.ts';
 import { _inboxLiveHash, _inboxThreadData, messagesOf } from '../conversation/context.ts';
-import { _msgDisplayName, _zvSelfEmailFor, userName } from '../conversation/identity.ts';
+import { _msgDisplayName, _zvAnswersFrom, userName } from '../conversation/identity.ts';
 import { wordsOf } from '../conversation/mail-html.ts';
 import { _zvEnrichPeople } from '../conversation/people.ts';
 import { inbox } from '../state.ts';
@@ -53,13 +53,13 @@ export async function _msgvBuild(hash: string): Promise<BuiltReply | { ok: false
   // In the Messages look the user's details ride in the footer.
   const isSigned = style !== 'messages' && !note.html.includes('data-zv-sig');
   const [signature, richMap] = await Promise.all([
-    isSigned ? _msgvSigParts(_zvSelfEmailFor(context.msgs)) : { html: '', text: '' },
+    isSigned ? _msgvSigParts(_zvAnswersFrom(context.msgs)) : { html: '', text: '' },
     style === 'raw' ? {} : on._zvQuoteRichMap(context, 8),
     _zvCoLogoPrefetch(context.msgs),
-    _zvEnrichPeople([...to, _zvSelfEmailFor(context.msgs)]),
+    _zvEnrichPeople([...to, _zvAnswersFrom(context.msgs)]),
   ]);
   const isQuoted = _bodyCarriesQuote(note.html);
-  const look = { fields: to, from: _zvSelfEmailFor(context.msgs) };
+  const look = { fields: to, from: _zvAnswersFrom(context.msgs) };
   const island = (top?: string): string =>
     `<div data-zvquote="1">${style === 'raw' ? plainQuote(newest) : _zvThreadQuoteHtml(isQuoted ? [] : on._mailQuoteMsgs({ ...context, replyToId: newest.id }), richMap, { ...look, html: top })}</div>`;
   return {
@@ -82,7 +82,7 @@ export function _msgvPopSent(hash: string, noteText: string, { handedOff = false
     dir: 'out',
     who: userName(),
     text: noteText,
-    _email: _zvSelfEmailFor(messagesOf(hash)),
+    _email: _zvAnswersFrom(messagesOf(hash)),
     state: handedOff ? 'handed off' : 'sent',
   });
   column?.insertAdjacentHTML('beforeend', bubble.text);
@@ -129,7 +129,7 @@ export function _msgvSend(hash: string): Promise<void> {
     say(hash, 'Sending…', 'amber');
     const mail = { to, subject, html: markup, text, inReplyTo, references, attachments: on._msgvAttList(hash) };
     const filing = { companyId: _msgvCompanyId(hash), contactEmail: to[0], kind: 'reply', source: 'quick-reply' };
-    const fromAccount = _zvSelfEmailFor(messagesOf(hash));
+    const fromAccount = _zvAnswersFrom(messagesOf(hash));
     const answer = await on._mailSend({ ...mail, ...filing, fromAccount }, { answers: { id: answers, mode: 'reply' } });
     if (answer.ok) say(hash, `Sent to ${to.join(', ')}`, 'green');
     else if (answer.declined) _msgvStatus(hash);
@@ -159,7 +159,7 @@ export function _msgvEml(hash: string): Promise<void> {
     const logged = await ask(importRoute, {
       companyId: _msgvCompanyId(hash),
       direction: 'outbound',
-      from: _zvSelfEmailFor(messagesOf(hash)),
+      from: _zvAnswersFrom(messagesOf(hash)),
       to: reply.to.join(', '),
       cc: '',
       contactEmail: reply.to[0],

@@ -5,7 +5,8 @@ import { _sanitizeAtts } from './attachments.ts';
 import { _zvImgFitCaps } from './fit-images.ts';
 import { _inlineImagePrep } from './inline-images.ts';
 import { _smtpWhy } from './refusal.ts';
-import { leavesFrom } from './send-direct.ts';
+import { leavingFrom } from '../../shared/senders.ts';
+import { leavesFrom, sendersOf } from './send-direct.ts';
 import { _resolveSendMethod, wayOfMailbox } from './send-method.ts';
 
 const smtp: Config = { gmailEmail: 'Me@gmail.com', gmailAppPassword: 'x' };
@@ -50,10 +51,22 @@ test.each<[string, Config, string]>([
   expect(wayOfMailbox({ ...smtp, ...gmailapi, ...graph, ...more }, account)).toBe(way);
 });
 
-test('a mail leaves from the preferred mailbox, whichever of them stands first', () => {
-  const config: Config = { ...smtp, ...graph, sendMethod: 'outlook' };
-  expect([leavesFrom(config, {}), leavesFrom(config, { fromAccount: 'me@gmail.com' })]).toEqual(['me@outlook.com', 'me@outlook.com']);
-  expect(leavesFrom({ ...smtp, ...graph }, { fromAccount: 'me@outlook.com' })).toBe('me@outlook.com');
+const linked: Config = { extraInboxes: [{ email: 'Two@quill.example', appPassword: 'x' }, { email: 'read@quill.example' }] };
+
+test.each<[string, Config, string[]]>([
+  ['one mailbox', smtp, ['me@gmail.com']],
+  ['a linked one that can only be read', { ...smtp, ...linked }, ['me@gmail.com', 'two@quill.example']],
+  ['a password beside Outlook', { ...smtp, ...graph }, ['me@gmail.com', 'me@outlook.com']],
+  ['the same, where all is to leave from Outlook', { ...smtp, ...graph, ...linked, sendMethod: 'outlook' }, ['me@outlook.com']],
+  ['the same, where none is to', { ...smtp, ...graph, ...linked, sendMethod: 'gmail' }, ['me@gmail.com', 'two@quill.example']],
+  ['Outlook, and a linked one with a password', { ...graph, ...linked }, ['me@outlook.com', 'two@quill.example']],
+  ['both sign-ins', { ...gmailapi, ...graph }, ['me@quill.example', 'me@outlook.com']],
+  ['an alias', { ...smtp, gmailEmail: 'sales@quill.example', gmailLoginAs: 'me@gmail.com' }, ['sales@quill.example']],
+])('what a window offers to send from is where the mail leaves from: %s', (_, config, offered) => {
+  const sendsFrom = sendersOf(config);
+  expect(sendsFrom).toEqual(offered);
+  for (const fromAccount of ['', 'me@gmail.com', 'Me@outlook.com', 'two@quill.example', 'read@quill.example', 'gone@quill.example'])
+    expect(leavesFrom(config, { fromAccount })).toBe(leavingFrom({ sendsFrom }, fromAccount));
 });
 
 test('a mail carries 5 MB a file and 10 MB in all', () => {

@@ -13,6 +13,7 @@ import type {
   SendChoice,
   SendMethod,
 } from '../../shared/outgoing.ts';
+import { connectedMailboxes } from '../../shared/mailbox-side.ts';
 import { mailAccounts } from '../accounts.ts';
 import { sendByGmail } from '../gmail/send.ts';
 import { _graphSend } from '../graph/send.ts';
@@ -76,6 +77,12 @@ export function leavesFrom(config: Config, message: Leaving): string {
   return accountEmail(config, wayOf(config, message), message.fromAccount);
 }
 
+/** The mailboxes that mail can leave from, the usual one first. */
+export function sendersOf(config: Config): string[] {
+  const wanted = ['', ...connectedMailboxes(config), config.googleOAuth?.email];
+  return [...new Set(wanted.map((fromAccount = '') => leavesFrom(config, { fromAccount })))].filter(Boolean);
+}
+
 async function transmit(app: App, config: Config, asked: MailToSend): Promise<SendAnswer> {
   const {
     method: _method,
@@ -110,8 +117,8 @@ async function transmit(app: App, config: Config, asked: MailToSend): Promise<Se
   }
 }
 
-export async function asFile(config: Config, { method, fromAccount, fromName, ...message }: MailToWrite): Promise<string> {
-  const account = accountEmail(config, _resolveSendMethod(config, method).method, fromAccount) || config.userEmail;
+export async function asFile(config: Config, { method = '', fromAccount = '', fromName, ...message }: MailToWrite): Promise<string> {
+  const account = leavesFrom(config, { method, fromAccount }) || config.userEmail;
   const from = message.from || (account ? named(account, fromName || ownName(config)) : '');
   const prepared = message.html ? _inlineImagePrep(message.html, message.attachments) : {};
   const text = message.text || textOfHtml(message.html ?? '');

@@ -20,12 +20,14 @@ export function _resolveSendMethod(config: Config, requested?: string): SendChoi
   return { method, provider, smtpReady: ready.smtp, gmailApiReady: ready.gmailapi, graphReady: ready.graph };
 }
 
-/** The way of the mailbox that a message is to leave from, where a sign-in of its own connects it and the user prefers no way. */
+/** The way of the mailbox that a message is to leave from, where that is not the primary one and the user prefers no way. */
 export function wayOfMailbox(config: Config, fromAccount: string = ''): SendMethod | '' {
   const { sendMethod = '', outlookOAuth, googleOAuth } = config;
   const wanted = fromAccount.trim().toLowerCase();
   const isChosen = sendMethod.trim() !== '' && sendMethod.trim().toLowerCase() !== 'auto';
-  if (!wanted || isChosen || mailAccounts(config, 'smtp').some(({ email }) => email === wanted)) return '';
+  if (!wanted || isChosen) return '';
+  const byPassword = mailAccounts(config, 'smtp').find(({ email }) => email === wanted);
+  if (byPassword) return byPassword.isPrimary ? '' : 'smtp';
   if (outlookOAuth?.refreshToken && outlookOAuth.account?.trim().toLowerCase() === wanted) return 'graph';
   return _gmApiMailReady(config) && googleOAuth?.email?.trim().toLowerCase() === wanted ? 'gmailapi' : '';
 }

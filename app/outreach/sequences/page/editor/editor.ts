@@ -10,7 +10,7 @@ import { closeOrAsk, showConfirm } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import { readConfig } from '#frame/settings/shared/config-routes.ts';
-import type { ExtraInbox } from '#mail/mailbox/shared/config.ts';
+import { otherSenders } from '#mail/mailbox/shared/senders.ts';
 import { reflowSequence, timingChanged } from '../../shared/plan.ts';
 import { removeSequence, storeSequence, type Sequence, type SequenceForm, type StopRules } from '../../shared/sequence.ts';
 import { loadSequencesPanel, readShelf } from '../list/panel.ts';
@@ -27,21 +27,19 @@ const stopRules: [keyof StopRules, string][] = [
 ];
 /** The form as it was opened. */
 let untouched = '';
-let linked: readonly ExtraInbox[] = [];
+let senders: ReturnType<typeof otherSenders> = [];
 
 /** The mailboxes to send from, as options. `retry` is called when the configuration turns out to name others. */
 export function _zvAcctOptionsHtml(current = '', primaryLabel = 'Primary account', retry?: () => void): Html {
   if (retry)
     void ask(readConfig, {}).then((config) => {
-      const now = 'error' in config ? linked : (config.extraInboxes ?? []);
-      if (JSON.stringify(now) === JSON.stringify(linked)) return;
-      linked = now;
+      const now = 'error' in config ? senders : otherSenders(config);
+      if (JSON.stringify(now) === JSON.stringify(senders)) return;
+      senders = now;
       retry();
     });
   const chosen = current.toLowerCase();
-  const inboxes = linked
-    .filter(({ email }) => email)
-    .map(({ email, label }) => ({ value: email.toLowerCase(), label: label ? `${label} — ${email}` : email }));
+  const inboxes = senders.map(({ email, name }) => ({ value: email, label: name ? `${name} — ${email}` : email }));
   const stale = chosen && !inboxes.some(({ value }) => value === chosen) ? [{ value: chosen, label: `${chosen} (no longer linked)` }] : [];
   return options([{ value: '', label: primaryLabel || 'Primary account' }, ...inboxes, ...stale], chosen);
 }

@@ -98,18 +98,22 @@ function threadOf(
   return { inReplyTo: parent.messageId, references: [parent.references, parent.messageId].filter(Boolean).join(' ') };
 }
 
-function filesFor(app: App, row: ScheduledEmail, to: string, fromAccount: string): OutgoingFile[] {
-  const { gmailEmail = '', userEmail = '' } = app.loadConfig();
-  return row.channel ? [] : app.use(eventMail).filesFor(row, to, fromAccount || gmailEmail || userEmail);
+/** The mailbox that a row's mail will leave from. */
+function mailboxOf(app: App, row: ScheduledEmail): string {
+  const config = app.loadConfig();
+  return app.use(sending).leavesFrom(config, { fromAccount: senderOf(app, row) }) || (config.userEmail ?? '');
+}
+
+function filesFor(app: App, row: ScheduledEmail, to: string): OutgoingFile[] {
+  return row.channel ? [] : app.use(eventMail).filesFor(row, to, mailboxOf(app, row));
 }
 
 async function byMailbox(app: App, parcel: Parcel): Delivery {
   const { row, to, letter } = parcel;
   const { subject, html } = letter;
   const [config, fromAccount, thread] = [app.loadConfig(), senderOf(app, row), threadOf(row, letter)];
-  const domain = (fromAccount || config.gmailEmail || config.userEmail || '').split('@')[1] ?? 'zovira.app';
-  const messageId = `<${randomUUID()}@${domain.trim()}>`;
-  const attachments = filesFor(app, row, to, fromAccount);
+  const messageId = `<${randomUUID()}@${mailboxOf(app, row).split('@')[1] ?? 'zovira.app'}>`;
+  const attachments = filesFor(app, row, to);
   const sender = row.channel ? {} : app.use(eventMail).senderFor(row);
   const message: MailToSend = {
     purpose: purposeOf(row),
@@ -145,7 +149,7 @@ export async function writeDraft(app: App, message: MailToWrite): Promise<string
 
 async function asDraft(app: App, parcel: Parcel): Delivery {
   const { html, trk } = await prepared(app, parcel);
-  const emlPath = `out/${await writeDraft(app, { to: [parcel.to], subject: parcel.letter.subject, html, attachments: filesFor(app, parcel.row, parcel.to, '') })}`;
+  const emlPath = `out/${await writeDraft(app, { to: [parcel.to], subject: parcel.letter.subject, html, attachments: filesFor(app, parcel.row, parcel.to) })}`;
   return fileTracked(app, parcel, trk, { via: 'eml', status: 'generated', emlPath }, { emlPath });
 }
 
