@@ -13,6 +13,10 @@ test('a day for a couple is planned in four steps and opens on its own page', as
   await sheet.getByRole('tab', { name: 'Search all homes' }).click();
   await sheet.getByRole('searchbox').fill('cedar bend');
   for (const at of [0, 1]) await sheet.locator('.sdf-home .two').nth(at).click();
+  // Left half planned, it is offered again at the next one's first step.
+  await page.keyboard.press('Escape');
+  await page.evaluate('window._sdfOpen({})');
+  await sheet.getByText('Go on with the day for').click();
   await next.click();
   await sheet.getByRole('textbox', { name: 'Private note' }).first().fill('Lockbox 4411');
   await sheet.getByRole('button', { name: 'Lunch' }).click();

@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { z } from 'zod';
+import { isMailAddress } from '#core/shared/mail-address.ts';
 import { cloudPaths } from '#core/shared/addresses.ts';
 import type { Act } from '#zones/hub/shared/acts.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
@@ -41,7 +42,8 @@ export const mailAddress: z.ZodType<string> = z
   .string()
   .trim()
   .toLowerCase()
-  .pipe(z.email({ pattern: z.regexes.unicodeEmail, error: 'Enter a valid email address.' }));
+  .pipe(z.email({ pattern: z.regexes.unicodeEmail, error: 'Enter a valid email address.' }))
+  .refine(isMailAddress, 'Enter a valid email address.');
 
 export function randomHex(bytes: number): string {
   return randomBytes(bytes).toString('hex');

@@ -59,7 +59,7 @@ async function mailsSince(app: App, { preview, at }: Proposal): Promise<IndexedM
 
 /** Nobody is asked for a mail that could not be sent: all its recipients asked for none by now, or have left. */
 function hasNobodyLeft(app: App, { preview, action }: Proposal): boolean {
-  const isDraft = preview?.kind === 'email' && action?.draftId && !action.tasks?.length;
+  const isDraft = preview?.kind === 'email' && action?.draftId;
   const { ok, optedOut } = isDraft ? people(app, addressesIn(preview.to)) : { ok: [], optedOut: 0 };
   return optedOut > 0 && !ok.length;
 }

@@ -280,7 +280,7 @@ export const afterMeeting: Job = {
   besidesMail(proposal, app) {
     const { title, action } = proposal;
     if (!action?.tasks?.length || isSettled(app, proposal)) return undefined;
-    const text = 'The recap has gone out by another way.';
+    const text = 'There is no recap to send any more.';
     return {
       title: title.replace(/^Send the recap/, 'Add the next steps'),
       why: [],

@@ -54,6 +54,15 @@ test('an hour that was accepted is offered to nobody else, and its invite is a t
   expect(await app.runFor('meeting_reply')).toMatchObject([{ title: 'Offer cy 3 times to meet' }]);
 });
 
+test('an accepted hour waits no longer once its person wants no mail', async () => {
+  const app = await startAgentApp();
+  await scriptAi(app, { json: { asks: true, proposed: [{ date: workdays(3), time: '10:00' }] } });
+  await app.receive('m1', 5, { body: 'Can we meet at ten?' });
+  expect(await app.runFor('meeting_reply')).toMatchObject([{ title: expect.stringMatching(/^Accept /), action: { tasks: [{}] } }]);
+  await app.store.patch('contact', 'ann', { status: 'Do not contact' });
+  await expect.poll(() => app.use(proposals).pending(), { timeout: 10_000 }).toEqual([]);
+});
+
 test('what the user settles elsewhere stops waiting by itself', async () => {
   const app = await startAgentApp();
   await scriptAi(app, written);

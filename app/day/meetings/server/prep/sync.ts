@@ -58,20 +58,19 @@ export async function keepRows(app: App, read: AllRead): Promise<void> {
 
 export interface CalendarSync {
   run(): Promise<CalendarStatus>;
-  /** ISO; empty until the calendars were read since the start. */
+  /** ISO; empty until the calendars were read. */
   at(): string;
 }
 
 export const calendarSync: Service<CalendarSync> = service('the calendars’ meetings');
 
 export function makeCalendarSync(app: App): CalendarSync {
-  let at = '';
   let running: Promise<CalendarStatus> | undefined;
   let next: Promise<CalendarStatus> | undefined;
   async function sync(): Promise<CalendarStatus> {
     const read = await readCalendar(app, { days });
     await keepRows(app, read);
-    if (read.ok) at = new Date(app.now()).toISOString();
+    if (read.ok) await app.saveConfig({ calendarSyncedAt: new Date(app.now()).toISOString() });
     const { ok, errors, newOutlook = false, noFeed = false, notRunning = false, unsupported = false } = read;
     return { ok, errors, newOutlook, noFeed, notRunning, unsupported };
   }
@@ -82,7 +81,7 @@ export function makeCalendarSync(app: App): CalendarSync {
     return running ?? start();
   };
   return {
-    at: () => at,
+    at: () => app.loadConfig().calendarSyncedAt ?? '',
     run: () => (running ? (next ??= running.then(again, again)) : start()),
   };
 }

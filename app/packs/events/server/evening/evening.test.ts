@@ -129,6 +129,10 @@ test('what two hosts mark at the door and what a guest says comes into the book,
   await ask('checkinSave', { ...bo, id, rating: 'ice' });
   // She waited for a seat, and came all the same.
   await app.store.put('lead', { id: 'di', name: 'Di Elm', email: 'di@elm.example', eventId: 'dinner', status: 'waitlist' });
+  expect(await ask('checkinWalkIn', { ...bo, name: 'Di Elm', email: 'di@elm', company: '' })).toEqual({
+    ok: false,
+    error: 'Enter a valid email address.',
+  });
   await ask('checkinWalkIn', { ...bo, name: 'Di Elm', email: 'di@elm.example', company: '', rating: 'warm', note: 'Asked for a sample' });
   await app.api(pullRegistrations, {});
 

@@ -1,6 +1,7 @@
 export {
   _zvsAp,
   _zvsApFind,
+  _zvsApForm,
   _zvsApGo,
   _zvsApHome,
   _zvsApMail,

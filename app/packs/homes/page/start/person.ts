@@ -159,6 +159,16 @@ export async function _zvsApGo(): Promise<void> {
   if (phone && mine() === view) drawn(view, { result: { ...result, phone } });
 }
 
+/** Makes the form that could not be made along with the person. */
+export async function _zvsApForm(): Promise<void> {
+  const view = mine();
+  const { result } = view ?? {};
+  if (!view || view.busy || !result) return;
+  drawn(view, { busy: true });
+  const answer = await ask(addPerson, { kind: view.kind, contactId: result.contactId, form: true });
+  drawn(view, { busy: false, result: answer.ok ? { ...answer, phone: result.phone } : { ...result, formError: answer.error } });
+}
+
 export async function _zvsApMail(): Promise<void> {
   const view = mine();
   const id = view?.result?.form?.id;
@@ -304,6 +314,7 @@ function doneCard(view: PersonView): Html {
     ...(texted ? [{ ok: true, text: 'It went out by text.' }] : []),
   ];
   const buttons = [
+    ...(formError ? [kit.btn(at, busy ? 'Trying…' : 'Try again', call('_zvsApForm'), true)] : []),
     ...(form && !sent && !mail ? [kit.btn(at, 'Email them the form', call('_zvsApMail'), true)] : []),
     ...(form && !texted && phone && !busy ? [kit.btn(at, 'Text it', call('_zvsApText'))] : []),
     kit.btn(at, `Open ${contactName}`, call('_zvsRec', 'contact', contactId)),

@@ -179,6 +179,16 @@ test('a new seller says whether there is a home; what was left open for a buyer 
     profile: { preApproved: 'No' },
   });
   expect(stage()).toContain('Not added.');
+
+  // A form that could not be made is made later, and for the same person.
+  const added = { ok: true, contactId: 'dana', contactName: 'Dana', email: '' };
+  answers['/api/start/add-person'] = { ...added, formError: 'No connection' };
+  await on._zvsApGo();
+  expect(stage()).toContain('The form was not made: No connection');
+  answers['/api/start/add-person'] = { ...added, form: { id: 'f', url: 'https://forms.example/r/f' } };
+  await on._zvsApForm();
+  expect(asked.findLast(({ path }) => path === '/api/start/add-person')?.body).toEqual({ kind: 'buyer', contactId: 'dana', form: true });
+  expect(stage()).toContain('Email them the form');
 });
 
 test('pills tell how well a home fits, why, and what was done with it', () => {

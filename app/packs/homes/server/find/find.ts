@@ -14,6 +14,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { isWaitingDraft, sendDraft } from '#day/briefs/shared/send-draft.ts';
 import type { Proposal } from '#ai/agents/shared/proposal.ts';
 import { messages } from '#outreach/texts/server/door.ts';
+import { postTo } from '#outreach/tracking/server/door.ts';
 import type { HandOver } from '#team/policy/server/door.ts';
 import { isLive } from '#zones/hub/shared/zone.ts';
 import type { BuyerAnswer, FindAgent, FindLink, FindPage, FindRow } from '../../shared/find/find.ts';
@@ -74,15 +75,10 @@ export function makeFindHome(app: App): FindHome {
     const base = address(config, 'findUrl');
     if (!base) throw new Error(noAddress('findUrl'));
     const { userEmail = '', installId = '', appToken = '' } = config;
-    const response = await app.fetch('Look after your Find my home link', base + route, {
-      method: 'POST',
-      headers: { 'content-type': 'application/json' },
-      body: JSON.stringify({ email: userEmail.trim().toLowerCase(), installId, token: appToken, ...sent }),
-      redirect: 'error',
-      signal: AbortSignal.timeout(30_000),
-    });
-    const said = (await response.json().catch(() => ({}))) as Answer & { ok?: boolean; error?: string };
-    if (!response.ok || said.ok === false) throw new Error(said.error || `find function HTTP ${response.status}`);
+    const own = { email: userEmail.trim().toLowerCase(), installId, token: appToken };
+    const purpose = 'Look after your Find my home link';
+    const said = await postTo<Answer & { ok: true }>(app, base + route, { ...own, ...sent }, purpose, 'The Find my home service');
+    if (!said.ok) throw new Error(said.error);
     return said;
   }
 

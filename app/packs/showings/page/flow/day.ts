@@ -6,14 +6,15 @@ import { button, card, chip, empty, icon, pill, row, tryAgain, waitingRows } fro
 import { counted } from '#core/shared/counted.ts';
 import { comingDays, confirmStop, daySummary, type DayStopRow, type DaySummary } from '../../shared/day-flow.ts';
 import { publishDay, type ConfirmState } from '../../shared/showing-day.ts';
-import { sheet, showSheet } from './state.ts';
+import { changeFlow, sheet, showSheet } from './state.ts';
 import { shortDay } from './steps.ts';
 
 /** The drawn maps by their stops, so that a redraw moves a map and draws none anew. */
 export const _rcxMapKeep: Map<string, HTMLElement> = new Map();
 
 export async function _sdfDay(id: string): Promise<void> {
-  [sheet.flow, sheet.day] = [undefined, { id, others: [] }];
+  changeFlow();
+  sheet.day = { id, others: [] };
   await showSheet();
   await Promise.all([readDay(id), readOthers(id)]);
 }

@@ -6,7 +6,7 @@ import { createDay, dayBuyers, dayHomes, type DayBuyer } from '../../shared/day-
 import { mostStops } from '../../shared/plan.ts';
 import type { Break } from '../../shared/showing-day.ts';
 import { fillNext } from '../home-slot.ts';
-import { askPlan, newFlow, planOf, sheet, showSheet, type Flow, type HomeMeta } from './state.ts';
+import { askPlan, changeFlow, newFlow, planOf, sheet, showSheet, type Flow, type HomeMeta } from './state.ts';
 
 /** Whom and what a day begins with; `who` is words that name the buyer. */
 interface Opening {
@@ -18,9 +18,18 @@ interface Opening {
 
 export async function _sdfOpen(options: Opening = {}): Promise<void> {
   const flow = newFlow();
-  [sheet.day, sheet.flow] = [undefined, flow];
+  sheet.day = undefined;
+  changeFlow(flow);
   await showSheet();
   await readBuyers(flow, options);
+}
+
+/** Goes on with the plan that was left. */
+export function _sdfTakeUp(): void {
+  const { left } = sheet;
+  delete sheet.left;
+  changeFlow(left);
+  sheet.paint();
 }
 
 async function readBuyers(flow: Flow, options: Opening = {}): Promise<void> {

@@ -15,5 +15,6 @@ export {
   _sdfSet,
   _sdfStart,
   _sdfTab,
+  _sdfTakeUp,
 } from './flow.ts';
 export { _sdfClose } from './state.ts';

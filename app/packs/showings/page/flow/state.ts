@@ -60,7 +60,20 @@ export interface DayPage {
 }
 
 /** What the page shows: the way to a new day, or one that stands. */
-export const sheet: { flow?: Flow | undefined; day?: DayPage | undefined; paint(): void } = { paint: () => undefined };
+export const sheet: {
+  flow?: Flow | undefined;
+  day?: DayPage | undefined;
+  /** A plan that was left before its day was made: the next one's first step offers it. */
+  left?: Flow | undefined;
+  paint(): void;
+} = { paint: () => undefined };
+
+/** Puts another plan, or none, in the place of the one that is up. */
+export function changeFlow(next?: Flow): void {
+  const { flow } = sheet;
+  if (flow?.picked.length && !flow.result) sheet.left = flow;
+  sheet.flow = next;
+}
 
 /** Today, where that is a Saturday. */
 function comingSaturday(): string {
@@ -97,7 +110,7 @@ export async function showSheet(): Promise<void> {
 
 /** Gives the main area back as it was left. */
 export function _sdfClose(): void {
-  sheet.flow = undefined;
+  changeFlow();
   sheet.day = undefined;
   if (isShown() && !revealPanel(leftPage.key)) void on.goPanel('summary');
   void fillNext();

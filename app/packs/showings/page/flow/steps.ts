@@ -8,7 +8,7 @@ import { minutesOf, timeOf } from '../../shared/clock.ts';
 import { breakTimes, type BreakRow } from '../../shared/plan.ts';
 import { breakKinds } from '../../shared/showing-day.ts';
 import { shownBuyers } from './flow.ts';
-import type { Flow } from './state.ts';
+import { sheet, type Flow } from './state.ts';
 
 const stepNames = ['Who', 'Homes', 'When', 'Review'] as const;
 const titles = ['Who are you showing homes to?', 'Which homes?', 'When?', 'A last look'] as const;
@@ -64,7 +64,15 @@ function whoStep(flow: Flow): Html {
   if (!buyers) return html`${search}${waitingRows({ title: 'Loading buyers…', rows: 4 })}`;
   const found = shownBuyers(flow).slice(0, mostBuyers);
   const none = buyers.length ? 'Nobody by that name.' : 'No buyers yet. A buyer is anyone with a Rudi Zadu or a buyer profile.';
-  return html`${search}${found.length ? html`<div class="sdf-picks">${found.map((one) => buyerCard(one, one.key === buyer?.key))}</div>` : empty({ text: none })}`;
+  const { left } = sheet;
+  const takeUp =
+    left &&
+    row({
+      title: `Go on with the day for ${left.buyer?.name}`,
+      detail: [counted(left.picked.length, 'home'), shortDay(left.date)].join(' · '),
+      press: call('_sdfTakeUp'),
+    });
+  return html`${takeUp}${search}${found.length ? html`<div class="sdf-picks">${found.map((one) => buyerCard(one, one.key === buyer?.key))}</div>` : empty({ text: none })}`;
 }
 
 function homeRow(home: DayHome, isPicked: boolean): Html {
