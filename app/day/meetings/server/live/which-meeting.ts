@@ -1,0 +1,128 @@
+// Which meeting it is that a window shows, by its title and what is on the calendar now.
+import type { App } from '#core/server/app.ts';
+import { ownName } from '#core/shared/self.ts';
+import { accountWith } from '#book/companies/server/door.ts';
+import type { Activity } from '#book/notes/shared/activity.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { startingBetween } from '#day/calendar/server/door.ts';
+import { everyoneAt } from '#day/calendar/shared/meeting.ts';
+import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
+import type { DetectedMeeting } from '../../shared/detected.ts';
+import { windowOf, type Span } from '../../shared/log.ts';
+import { accountOf } from '../log/log.ts';
+import { ownMeetingsBetween } from '../log/meetings-between.ts';
+import { _meetInvitedList } from './attendance.ts';
+
+const minute = 60_000;
+/** A window that opens this long before a meeting's start, or after, belongs to it. */
+const early = 20 * minute;
+export const late: number = 180 * minute;
+/** A window that opens again this soon is still the same meeting. */
+export const reopened: number = 15 * minute;
+
+/** By which Google Meet tells its meetings apart: it stands in the window's title and in the link of the invitation. */
+const meetCode = /\b[a-z]{3}-[a-z]{4}-[a-z]{3}\b/i;
+const codeIn = (text = ''): string => meetCode.exec(text)?.[0].toLowerCase() ?? '';
+
+/** What a window's title calls the meeting; empty when it names only the app. */
+export function nameIn(windowTitle: string): string {
+  return windowTitle
+    .replace(/^\s*meeting compact view\s*\|\s*/i, '')
+    .replace(/\s*[-–|]\s*(google chrome|microsoft teams|zoom|webex|slack)\s*$/i, '')
+    .replace(/^(?:zoom (?:meeting|webinar)|meet|facetime|webex (?:meetings?|webinar)|cisco webex meetings)\b\s*[-–|:]?\s*/i, '')
+    .trim();
+}
+
+/** Words of titles that tell nothing of whom a meeting is with or what it is about. */
+const vague = new Set(
+  'a an and at call chat in meeting my of on online our personal room s team teams the video weekly with zoom'.split(' '),
+);
+const wordsIn = (text: string): string[] => (text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []).filter((word) => !vague.has(word));
+
+type Match = Pick<DetectedMeeting, 'title' | 'activityId' | 'companyId' | 'companyName' | 'participants' | 'calendarId'>;
+
+/** A meeting that may be the one on now, whichever list it stands on. */
+interface Candidate<One> {
+  one: One;
+  subject: string;
+  span: Span | null;
+  link: string;
+  /** Its people and its account. */
+  about: readonly string[];
+}
+
+/**
+ * The meeting that is on now: the one that the window names, else the one whose start is nearest. A window whose title has
+ * nothing in common with a meeting, its people or its account shows another call.
+ */
+function nowOn<One>(app: App, name: string, candidates: readonly Candidate<One>[]): One | undefined {
+  const code = codeIn(name);
+  const own = wordsIn(ownName(app.loadConfig()));
+  const telling = code ? [] : wordsIn(name).filter((word) => !own.includes(word));
+  const isAbout = ({ subject, about }: Candidate<One>): boolean => {
+    const words = new Set(wordsIn([subject, ...about].join(' ')));
+    return !telling.length || !words.size || telling.some((word) => words.has(word));
+  };
+  const isNamed = ({ subject, link }: Candidate<One>): boolean =>
+    code ? codeIn(link) === code : Boolean(name) && subject.trim().toLowerCase() === name.toLowerCase();
+  const isOther = (candidate: Candidate<One>): boolean => Boolean(code && codeIn(candidate.link)) && !isNamed(candidate);
+  const apart = ({ span }: Candidate<One>): number => Math.abs((span?.start ?? 0) - app.now());
+  return candidates
+    .filter((each) => (each.span?.end ?? 0) > app.now() - early && !isOther(each) && (isNamed(each) || isAbout(each)))
+    .toSorted((a, b) => Number(isNamed(b)) - Number(isNamed(a)) || apart(a) - apart(b))[0]?.one;
+}
+
+/** A meeting that stands on the calendar alone, with whom it is with as far as that is known. */
+async function fromCalendar(app: App, name: string, onBooks: readonly Activity[], taken: ReadonlySet<string>): Promise<Match> {
+  const booked = new Set(onBooks.map(({ meetingStart = '' }) => Date.parse(meetingStart)));
+  const rows = (await startingBetween(app.store, 'meeting', app.now() - late, app.now() + early)).filter(
+    ({ id, source, loggedAs, startsAt = '' }) => source === 'outlook' && !loggedAs && !taken.has(id) && !booked.has(Date.parse(startsAt)),
+  );
+  const candidates = rows.map((one) => ({
+    one,
+    subject: one.subject ?? '',
+    span: windowOf({ meetingStart: one.startsAt ?? '', meetingEnd: one.endsAt ?? '' }),
+    link: one.url ?? '',
+    about: [one.rec?.name ?? '', ...everyoneAt(one).map(({ name: called, email }) => called || email)],
+  }));
+  const row = nowOn(app, name, candidates);
+  if (!row) return { title: name, activityId: '', companyId: '', companyName: '', participants: [] };
+  const { subject, id: calendarId } = row;
+  const rec = row.isPrivate ? undefined : row.rec;
+  const companyId = rec?.type === 'contact' ? firstText(app.store.get('contact', rec.id) ?? {}, 'companyId', 'partnerId') : (rec?.id ?? '');
+  const own = new Set(_ownMailIdentity(app.loadConfig()).emails);
+  const participants = everyoneAt(row)
+    .filter(({ email }) => !own.has(email.toLowerCase()))
+    .map(({ name: called, email }) => ({ name: called || email }));
+  return { title: subject || name, activityId: '', companyId, companyName: nameOf(app, companyId), participants, calendarId };
+}
+const nameOf = ({ store }: App, companyId: string): string => accountWith(store, companyId)?.name ?? '';
+
+/** What is known of the meeting that a window with this name shows. */
+export async function matchOf(app: App, name: string): Promise<Match> {
+  // Whoever is in two meetings at once is in two different ones.
+  const live = await app.store.find('detected_meeting', { state: 'live' });
+  const taken = new Set(live.flatMap(({ activityId, calendarId = '' }) => [activityId, calendarId]));
+  const onBooks = await ownMeetingsBetween(app, app.now() - late, app.now() + early);
+  // What comes a while after a meeting was over is another call.
+  const isOver = ({ status, completedAt = '' }: Activity): boolean =>
+    status === 'cancelled' || (status === 'done' && app.now() - Date.parse(completedAt) > reopened);
+  const activities = onBooks.filter((one) => !isOver(one) && !taken.has(one.id));
+  const candidates = activities.map((one) => ({
+    one,
+    subject: one.subject ?? '',
+    span: windowOf(one),
+    link: one.joinUrl || one.meetingUrl || '',
+    about: [nameOf(app, accountOf(one)), ..._meetInvitedList(one).map(({ name: called }) => called)],
+  }));
+  const activity = nowOn(app, name, candidates);
+  if (!activity) return fromCalendar(app, name, onBooks, taken);
+  const companyId = accountOf(activity);
+  return {
+    title: activity.subject || name,
+    activityId: activity.id,
+    companyId,
+    companyName: nameOf(app, companyId),
+    participants: _meetInvitedList(activity).flatMap(({ name: called }) => (called ? [{ name: called }] : [])),
+  };
+}
