@@ -12,7 +12,8 @@ import { askAgain, leaving, offboardReasons } from './leaving/index.ts';
 import { lostDevices } from './lost/index.ts';
 import { makeManaged, type ManagedConfig } from './managed-config.ts';
 import { makePolicy, type PolicyKeeper } from './policy.ts';
-import { provideSso, signInReasons, sso, ssoRoutes } from './sso.ts';
+import { signInReasons, ssoRoutes } from './sso/answer-sso.ts';
+import { provideSso, sso } from './sso/sso.ts';
 import { _vault, vaultRoutes } from './vault/answer-vault.ts';
 import { makeVault } from './vault/vault.ts';
 

@@ -14,7 +14,7 @@ import { complianceMembers, offboardRelease, offboardStatus } from '../../shared
 import { policyStatus } from '../../shared/policy.ts';
 import { setSsoPolicy } from '../../shared/sso.ts';
 import { vaultOpenBackup, vaultSetupBegin, vaultSetupConfirm } from '../../shared/vault.ts';
-import { sso } from '../sso.ts';
+import { sso } from '../sso/sso.ts';
 import { _offboard } from './index.ts';
 import { isLeftover } from './leftovers.ts';
 

@@ -2,10 +2,10 @@ import { expect, onTestFinished, test } from 'vitest';
 import type { TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { joinTeam, mintKey, teamInvite } from '#team/organization/shared/routes.ts';
-import { startWorld } from '../../../../services/cloud/testing.ts';
-import { startIdentity } from '../../../../services/stand-ins/identity.ts';
-import { policyStatus } from '../shared/policy.ts';
-import { setSsoPolicy, ssoMembers, ssoStart, ssoStatus } from '../shared/sso.ts';
+import { startWorld } from '../../../../../services/cloud/testing.ts';
+import { startIdentity } from '../../../../../services/stand-ins/identity.ts';
+import { policyStatus } from '../../shared/policy.ts';
+import { setSsoPolicy, ssoMembers, ssoStart, ssoStatus } from '../../shared/sso.ts';
 import { sso } from './sso.ts';
 
 const clientId = 'zovira-desktop';

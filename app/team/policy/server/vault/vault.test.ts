@@ -7,7 +7,7 @@ import { features } from '#features.server.ts';
 import { startTeam } from '../../../../../services/cloud/testing-team.ts';
 import { startBucket } from '../../../../../services/stand-ins/bucket.ts';
 import * as vault from '../../shared/vault.ts';
-import { sso } from '../sso.ts';
+import { sso } from '../sso/sso.ts';
 import { normPolicy, standing } from './vault.ts';
 
 test('a member’s backup reaches the company’s bucket unreadable, and another computer restores it with the typed recovery key', async () => {
