@@ -104,6 +104,18 @@ test('the window shares an account with its ticked people, invites an address on
   expect(box('smMsg').textContent).toBe('Not now.');
 });
 
+test('who has not answered a share stands with when they last looked', async () => {
+  const collaborators = [
+    { name: 'Bo', email: 'bo@x.io', status: 'pending' },
+    { name: 'Cy', email: 'cy@x.io', status: 'accepted' },
+  ];
+  served.answers['/api/shared/room'] = { ok: true, room: { id: 'r1', title: 'Marsvik', collaborators }, nodes: [] };
+  served.answers['/api/shared/room/last-seen'] = { ok: true, seen: [{ email: 'bo@x.io', ago: '3 days ago' }] };
+  await on._roomPeople('r1');
+  const lines = [...box('roomPeopleModal').querySelectorAll('.li .two span:last-child .cut')].map(({ textContent }) => textContent);
+  expect(lines).toEqual(['bo@x.io · pending · last in zovira 3 days ago', 'cy@x.io · accepted']);
+});
+
 test('a refused accept is told as such', async () => {
   served.answers['/api/shared/room/accept'] = { ok: false, error: 'Gone.' };
   vi.stubGlobal('_saBackToList', () => {});

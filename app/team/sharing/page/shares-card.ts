@@ -52,7 +52,7 @@ function person({ name, email, status, contactId }: Collaborator, roomId: string
   const letters = (name || email || '?').charAt(0).toUpperCase();
   return row({
     title: called,
-    detail: [email, status || 'pending'].filter(Boolean).join(' · '),
+    detail: html`<span class="cut">${[email, status || 'pending'].filter(Boolean).join(' · ')}<span data-seen="${email}"></span></span>`,
     mark: avatar({ name: called, letters }),
     actions: canRemove ? remove : undefined,
   });

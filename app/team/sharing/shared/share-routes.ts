@@ -138,6 +138,8 @@ export const previewShare: Route<ShareRequest, Done & { sections: PreviewSection
 );
 /** Sends a draft to its recipients; who has no zovira yet gets an invitation by mail. */
 export const sendRoom: Route<OfRoom, Sent & { mailErrors: string[] }> = route('POST', '/api/shared/room/send');
+/** When the computers of those who have not answered yet last looked for their shares; who can't be asked about is missing. */
+export const lastSeen: Route<OfRoom, Done & { seen: { email: string; ago: string }[] }> = route('GET', '/api/shared/room/last-seen');
 export const readRoom: Route<OfRoom, Done & { room: SharedRoom; nodes: SharedNode[] }> = route('GET', '/api/shared/room');
 
 export const stoppedRooms: Route<object, Done & { rooms: SharedRoom[] }> = route('GET', '/api/shared/rooms/stopped');

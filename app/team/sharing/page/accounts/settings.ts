@@ -13,7 +13,15 @@ import type { Contact } from '#book/contacts/shared/contact.ts';
 import { hasValue } from '../../shared/payload.ts';
 import { rootNodeOf } from '../../shared/room-rules.ts';
 import { removeRoomItem } from '../../shared/room-view.ts';
-import { changeCollaborator, ownedRecord, pushRoomItem, readRoom, saveShareSettings, type SharedRoom } from '../../shared/share-routes.ts';
+import {
+  changeCollaborator,
+  lastSeen,
+  ownedRecord,
+  pushRoomItem,
+  readRoom,
+  saveShareSettings,
+  type SharedRoom,
+} from '../../shared/share-routes.ts';
 import { plainAddress } from '../../shared/transport.ts';
 import { accountName, box, closeDialog, contactIdOf, contactName, say, showDialog, tellUndelivered, ticksIn } from '../pieces.ts';
 import { contactsOfAccount, peopleRows, searchInto } from '../send/account-window.ts';
@@ -133,6 +141,18 @@ export async function _roomPeople(roomId: string): Promise<void> {
   const body = SECTION_REGISTRY['shared_with']?.renderRoom?.({ room } as unknown as CardContext) ?? '';
   closeDialog('roomPeopleModal');
   openDialog({ id: 'roomPeopleModal', title: `Who sees ${accountName(room)}`, width: 480, body: html`${body}` });
+  if (room.mine !== false && !room.draft) await tellLastSeen(roomId);
+}
+
+/** Somebody who has not opened zovira since is another matter than somebody whom the share does not reach. */
+async function tellLastSeen(roomId: string): Promise<void> {
+  const shown = box('roomPeopleModal');
+  const answer = await ask(lastSeen, { roomId });
+  if (!answer.ok) return;
+  for (const { email, ago } of answer.seen) {
+    const place = shown?.querySelector(`[data-seen="${CSS.escape(email)}"]`);
+    if (place) place.textContent = ` · last in zovira ${ago}`;
+  }
 }
 
 /** What the user may take out: what they shared, and on their own account everything but the account itself. */

@@ -4,10 +4,27 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
-import { _mergeReceiverTeam, _roomOwnedByMe, isConversation, mostMembers, takesPart } from '../../shared/room-rules.ts';
+import {
+  _mergeReceiverTeam,
+  _roomOwnedByMe,
+  hasAccepted,
+  hasDeclined,
+  isConversation,
+  mostMembers,
+  takesPart,
+} from '../../shared/room-rules.ts';
 import type { Collaborator, TeamMember } from '../../shared/room-view.ts';
-import { addPeople, changeCollaborator, changeTeam, type Delivery, type SharedRoom, type TeamChange } from '../../shared/share-routes.ts';
+import {
+  addPeople,
+  changeCollaborator,
+  changeTeam,
+  lastSeen,
+  type Delivery,
+  type SharedRoom,
+  type TeamChange,
+} from '../../shared/share-routes.ts';
 import { plainAddress } from '../../shared/transport.ts';
+import { shareKeys } from '../door.ts';
 import { liveRoom, othersIn, ownRoom, sendWhole, tellEnded, tellOwner } from './delivery.ts';
 import { asCollaborator, whyUnreachable } from './graph.ts';
 import { member } from './inbound.ts';
@@ -74,6 +91,13 @@ const side = z
   .transform((name) => (name.startsWith('sender') ? 'sender' : 'receiver'));
 
 export const answerPeople: Answered[] = [
+  answer(lastSeen, { roomId: z.string() }, async ({ roomId }, app) => {
+    const { collaborators = [] } = ownRoom(app, roomId, 'see who has looked at it');
+    const awaited = collaborators.flatMap((one) => (one.email && !hasAccepted(one) && !hasDeclined(one) ? one.email : []));
+    const keys = app.use(shareKeys);
+    const seen = await Promise.all(awaited.map(async (email) => ({ email, ago: (await keys._e2eLastPullAt(email)).ago })));
+    return { ok: true, seen: seen.filter(({ ago }) => ago) };
+  }),
   answer(
     changeCollaborator,
     { roomId: z.string(), action: z.enum(['add', 'remove']), contactId: z.string().optional(), email: z.string().optional() },

@@ -279,9 +279,11 @@ test('who declines a share is no longer waited for, and may still take it up; a 
   await ben.api(routes.stopRoom, { roomId });
   await takeIn(ann);
   expect(answered()).toEqual([['declined'], ['share_declined']]);
+  expect(await ann.api(routes.lastSeen, { roomId })).toEqual({ ok: true, seen: [] });
   await ben.api(routes.restoreRoom, { roomId });
   await takeIn(ann, ben);
   expect(answered()).toEqual([['pending'], ['share_declined']]);
+  expect(await ann.api(routes.lastSeen, { roomId })).toEqual({ ok: true, seen: [{ email: benAt, ago: 'under a minute ago' }] });
   await ann.api(routes.updateRoot, { roomId, fields: { companyName: 'Marsvik Seafood' } });
   await takeIn(ben);
   const titles = [ann, ben].map((app) => app.store.get('shared_room', roomId)?.title);
