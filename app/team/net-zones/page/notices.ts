@@ -40,9 +40,12 @@ function* noticesOf({ id, title, role, status, owner, members, waiting, lastAt, 
 
 /** Tells each notice once, whichever window reads it first. */
 export function tellNews(zones: Summary[]): void {
-  const told = kept(toldKey)?.split('\n') ?? [];
+  const before = kept(toldKey)?.split('\n') ?? [];
+  // Who has agreed hears of it again when the wording changes, which is no activity on the page.
+  const settled = zones.filter(({ waiting }) => !waiting).map(({ id }) => `agw_${id}_`);
+  const told = before.filter((key) => !settled.some((start) => key.startsWith(start)));
   const news = zones.flatMap((zone) => [...noticesOf(zone)]).filter(({ key }) => !told.includes(key));
-  if (!news.length) return;
+  if (!news.length && told.length === before.length) return;
   keep(toldKey, [...told, ...news.map(({ key }) => key)].slice(-mostRemembered).join('\n'));
   for (const { kind, title, msg } of news) on.showToast({ kind, title, msg });
 }
