@@ -63,7 +63,7 @@ function selectionItems(text: string): ContextItem[] {
     ...(pressedMail()
       ? [{ group: file, order: 8, label: 'Save phone to the sender', icon: 'phone' as const, run: _inboxClipContactPhone }]
       : []),
-    { group: file, order: 8, label: 'Keep a phone number…', icon: 'phone', run: _phonesOpen },
+    { group: file, order: 8, label: 'Keep a phone number…', icon: 'phone', run: () => _phonesOpen() },
   ];
   return [
     { group: copy, label: 'Copy', icon: 'copy', run: _zvCtxCopy },

@@ -60,12 +60,24 @@ export async function _inboxClipContactPhone(): Promise<void> {
 export let _phCands: { display: string }[] = [];
 export let _phCid = '';
 
-/** Offers every number of the selection to the account and the sender, each as it may be corrected. */
-export async function _phonesOpen(): Promise<void> {
+interface FoundNumbers {
+  numbers: readonly string[];
+  /** Who wrote them, and the account that they may belong to. */
+  from: string;
+  companyId: string;
+}
+const ofSelection = (): FoundNumbers => ({
+  numbers: phonesIn(_evtCtxSelText),
+  from: pressedMail()?.from ?? '',
+  companyId: _selCtxAccount()?.id ?? '',
+});
+
+/** Offers every number that was found, or else those of the selection, to the account and the sender, each as it may be corrected. */
+export async function _phonesOpen({ numbers, from, companyId }: FoundNumbers = ofSelection()): Promise<void> {
   _zvCtxClose();
-  _phCands = phonesIn(_evtCtxSelText).map((display) => ({ display }));
-  _phCid = _selCtxAccount()?.id ?? '';
-  const sender = _zvBareAddr(pressedMail()?.from);
+  _phCands = numbers.map((display) => ({ display }));
+  _phCid = companyId;
+  const sender = _zvBareAddr(from);
   const contact = sender ? await contactOf(sender) : undefined;
   const one = ({ display }: { display: string }, at: number): Html => html`<div class="phone-line">
     ${field({ label: 'Number', bare: true, value: display, more: { id: `phEdit_${at}` } })}
@@ -74,7 +86,7 @@ export async function _phonesOpen(): Promise<void> {
   </div>`;
   const none =
     !_phCid && !contact && html`<p class="hint">File the mail under a company, or add its sender as a contact, to keep a number.</p>`;
-  openDialog({ id: 'phoneOffers', title: 'Keep a phone number', body: html`${_phCands.map(one)}${none}` });
+  openDialog({ id: 'phoneOffers', title: 'Keep a phone number', width: 480, body: html`${_phCands.map(one)}${none}` });
 }
 
 async function addTo(entityType: 'company' | 'contact', entityId: string, index: number, pressed: HTMLButtonElement): Promise<void> {

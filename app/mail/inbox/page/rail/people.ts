@@ -6,10 +6,11 @@ import { avatar, button, empty, iconButton, type MenuEntry, openMenu, row, selec
 import { moveContact } from '#book/contacts/shared/people-routes.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { sequenceList } from '#outreach/sequences/shared/sequence.ts';
+import { _phoneCandidates } from '#outreach/texts/shared/phone.ts';
 import { addToRoster } from '#team/organization/shared/routes.ts';
 import { isAccountKey } from '../../shared/bucket.ts';
 import { addContact } from '../../shared/routes.ts';
-import { _msgvIsRobot, _zvRicherName, domainOf } from '../../shared/turns/names.ts';
+import { _msgvIsRobot, _zvBareAddr, _zvRicherName, domainOf } from '../../shared/turns/names.ts';
 import { accountBeside, messagesOf, openAccount, standsUnder } from '../conversation/context.ts';
 import { _mailCounterparty, _zvOrgOfDomain, _zvPrettyLocal, accountOfDomain, isOwnDomain, photoOf } from '../conversation/identity.ts';
 import { _inboxPeopleFromMsgs, _zvEnrichPeople, type ThreadPerson } from '../conversation/people.ts';
@@ -98,6 +99,14 @@ function mayMoveHere(email: string): boolean {
   return isElsewhere && _zvMoveHereOk(colleagues, accountOfDomain(domain), filedUnder, openAccount());
 }
 
+/** The numbers in somebody's own mails, most of them in signatures, that their record lacks. */
+function newNumbersOf(email: string): string[] {
+  const own = messagesOf(inbox._inboxCurThreadHash).filter(({ dir, from }) => dir === 'in' && _zvBareAddr(from) === email);
+  const known = inbox._zvPeopleInfo[email]?.phone?.replace(/\D/g, '') ?? '';
+  const found = _phoneCandidates(own.map(({ body = '' }) => body).join('\n'));
+  return found.flatMap(({ digits, display, fax }) => (fax || known.includes(digits) ? [] : display));
+}
+
 export function _inboxPersonMenu(anchor: HTMLElement, email: string, name: string): void {
   const { contactId = '', status } = inbox._zvPeopleInfo[email] ?? {};
   const org = isFreeMail(domainOf(email)) ? '' : _zvOrgOfDomain(domainOf(email));
@@ -105,6 +114,9 @@ export function _inboxPersonMenu(anchor: HTMLElement, email: string, name: strin
     { label: 'Write a mail', icon: 'mail', run: () => on._inboxComposeTo(email) },
     { label: 'Find on LinkedIn', icon: 'search', run: () => _zvLinkedInFind(name, org, 'person') },
   ];
+  const [numbers, companyId] = [newNumbersOf(email), openAccount()];
+  if (numbers.length && (contactId || companyId))
+    entries.push({ label: 'Keep a phone number…', icon: 'phone', run: () => on._phonesOpen({ numbers, from: email, companyId }) });
   if (contactId) entries.push({ label: 'Rename…', icon: 'pencil', run: () => on._inboxRenameContact(contactId, name) });
   if (contactId && mayMoveHere(email)) entries.push({ label: 'Move to this account', icon: 'move', run: () => moveHere(email, contactId) });
   if (contactId && on._zvUiMode() !== 'life')

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import type { Attachment } from '../../shared/message.ts';
@@ -70,6 +70,17 @@ test('beside a person’s mail, the tasks are those of their account, also once 
   // A mail that is written here is filed by its recipient.
   expect(on._inboxOpenAccount()).toBe('');
   Object.assign(on, { _inboxBox: 'business' });
+});
+
+test('the menu of a person offers the numbers of their signature that their record lacks, and no fax', async () => {
+  const signature = 'See order 555-010-2222.\n\nDana Castell\nP: 503-555-0148 | M: 503-555-0177 | F: 503-555-0149';
+  layOut(served, [mail('a', 1, { body: signature }), mail('a', 2, { dir: 'out', from: 'me@x.example', body: 'Call 503-555-0100' })]);
+  await openThread('a1');
+  vi.stubGlobal('_phonesOpen', vi.fn());
+  on._zvPeopleInfo['dana@marsvik.example'] = { contactId: 'p1', phone: '(503) 555-0177' };
+  on._inboxPersonMenu(document.body, 'dana@marsvik.example', 'Dana Castell');
+  press('.menu [role=menuitem]', 'Keep a phone number');
+  expect(on._phonesOpen).toHaveBeenCalledWith({ numbers: ['(503) 555-0148'], from: 'dana@marsvik.example', companyId: 'sea' });
 });
 
 test.each([
