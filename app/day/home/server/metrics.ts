@@ -13,6 +13,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { stateName } from '#insight/maps/shared/us-states.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { inboxLists } from '#mail/mailbox/server/door.ts';
+import { workAccounts } from '#mail/mailbox/shared/mailbox-side.ts';
 import { isMetric, periods, queryMetric, type CardData, type Metric } from '../shared/cards.ts';
 import { metricValues, type MetricValues } from './door.ts';
 
@@ -43,19 +44,11 @@ async function tally(rows: readonly Row[], keyOf: (row: Row) => string): Promise
   return [...counts].map(([label, value]) => ({ label, value }));
 }
 
-/** The accounts, without the shops and clinics of the user's own life: those have a page of their own. */
-async function accounts(rows: readonly Row[], { use }: App): Promise<readonly Row[]> {
-  const sideOf = await use(wall)._wallSideMap();
-  return rows.filter(({ id }) => sideOf(id) !== 'life');
-}
-
 function newest(type: 'contact' | 'company'): Measure {
   return {
     table: type,
     fields: [],
-    async figure(all, app) {
-      const { store } = app;
-      const rows = type === 'company' ? await accounts(all, app) : all;
+    async figure(rows, { store }) {
       let latest: Row[] = [];
       const at = (row?: Row): string => text(row?.['createdAt']);
       await eachInSteps(rows, (row) => {
@@ -74,7 +67,7 @@ const openDeals = {
 const sentMail = {
   table: 'email_send',
   fields: [],
-  read: async (app: App) => (await app.use(inboxLists).mails('')) as readonly object[] as readonly Row[],
+  read: async (app: App) => (await app.use(inboxLists).mails(workAccounts(app.loadConfig()))) as readonly object[] as readonly Row[],
   takes: (row: Row) => row['snt'] === 1,
   timeOf: (row: Row) => text(row['at']),
 } as const;
@@ -86,7 +79,7 @@ const waiting = {
 
 const measures: Record<Metric, Measure> = {
   contacts_count: { table: 'contact', fields: [], figure: count },
-  companies_count: { table: 'company', fields: [], figure: async (rows, app) => count(await accounts(rows, app)) },
+  companies_count: { table: 'company', fields: [], figure: count },
   contacts_newest: newest('contact'),
   companies_newest: newest('company'),
   contacts_by_state: {
@@ -139,7 +132,9 @@ function startOf(period: Period, now: number): string {
 async function measure(app: App, { table, fields, read, takes, timeOf: when, figure }: Measure, period: Period): Promise<CardData> {
   const start = startOf(period, app.now());
   const taken: Row[] = [];
-  await eachInSteps(await (read?.(app) ?? app.store.findLiteSoon(table, [...fields, 'createdAt', '_pendingConfirm'])), (row) => {
+  const all = await (read?.(app) ?? app.store.findLiteSoon(table, [...fields, 'companyId', 'createdAt', '_pendingConfirm']));
+  // The shops and clinics of the user's own life, and who works there, have pages of their own.
+  await eachInSteps(await app.use(wall)._wallFilter(table, all), (row) => {
     // What an AI proposed is no record until the user says so.
     if (row['_pendingConfirm']) return;
     if (takes?.(row) !== false && (when?.(row) ?? text(row['createdAt'])) >= start) taken.push(row);
@@ -156,7 +151,7 @@ export function makeMetricValues(app: App): MetricValues {
     const version = (): string =>
       [
         app.store.tableVersion(table),
-        read && app.store.tableVersion('email'),
+        read && [app.store.tableVersion('email'), workAccounts(app.loadConfig())],
         app.use(wall).version(),
         localDay(new Date(app.now())),
       ].join();

@@ -20,7 +20,7 @@ const raise = <Key>(counts: Counts<Key>, key: Key): unknown => counts.set(key, (
 
 async function peopleSummary({ store, use }: App): Promise<Pick<BookSummary, 'total' | 'byNam' | 'companies'>> {
   const [byManager, byCompany] = [new Map<string, number>(), new LargeMap<number>()];
-  const contacts = await store.findLiteSoon('contact', ['companyId', 'nam']);
+  const contacts = await use(wall)._wallFilter('contact', await store.findLiteSoon('contact', ['companyId', 'nam']));
   await eachInSteps(contacts, ({ companyId, nam }) => {
     raise(byManager, text(nam) || 'Unassigned');
     raise(byCompany, text(companyId));
@@ -65,8 +65,9 @@ function sequenceOf(name: string, nextSteps: ReadonlyMap<string, number>): Seque
   return { name, total: nextSteps.size, stages };
 }
 
-function versionOf({ store, now }: App): string {
+function versionOf({ store, now, use }: App): string {
   return [
+    use(wall).version(),
     ...(['contact', 'company', 'scheduled_email'] as const).map((table) => store.tableVersion(table)),
     localDay(new Date(now())),
   ].join('.');

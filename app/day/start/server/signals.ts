@@ -23,7 +23,7 @@ const waiting: Readonly<Partial<Record<NeedRow['kind'], [one: string, many: stri
 };
 
 async function needs(app: App): Promise<Found> {
-  const rows = await rowsFor(app, undefined);
+  const rows = await rowsFor(app, 'work');
   return {
     need: rows.flatMap(({ kind, n }): SignalEntry[] => {
       const [one, many, go] = waiting[kind] ?? [];

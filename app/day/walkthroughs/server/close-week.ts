@@ -14,6 +14,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { moveWithDate } from '#day/calendar/shared/activity-days.ts';
 import { isMeeting } from '#day/meetings/shared/log.ts';
 import { actWho, agenda, dueDay, dueTasks, nextMonday } from '#day/start/server/door.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import type { Part } from '#day/start/shared/walkthrough.ts';
 import { closeWeek, readWeek, type QuietDeal, type Week, type WeekPlan } from '../shared/close-week.ts';
 
@@ -32,7 +33,8 @@ async function weekOf(app: App): Promise<Week> {
   const began = localDay(monday);
   const isThisWeek = (day: string): boolean => day >= began && day <= today;
   const counts = [...done].filter(([day]) => isThisWeek(day)).map(([, count]) => count);
-  const held = [...meetings].filter(([day]) => isThisWeek(day)).flatMap(([, all]) => all);
+  const isErrand = await app.use(wall).errands();
+  const held = [...meetings].filter(([day]) => isThisWeek(day)).flatMap(([, all]) => all.filter((one) => !isErrand(one)));
 
   const memo = new Map<string, Fields>();
   const slipped = await mapInSteps(tasks.slice(0, most.tasks), (task) => {

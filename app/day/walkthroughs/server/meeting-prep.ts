@@ -61,10 +61,10 @@ const text = z.string().optional();
 
 export const meetingPrepRoutes: Answered[] = [
   answer(findWhoWith, { q: z.string().default('') }, async ({ q }, app) => {
-    const found = await app.api(recordSearch, { q });
+    const found = await app.api(recordSearch, { q, mode: 'work' });
     if (!found.ok) return found;
     const hits = found.results
-      .filter(({ entityType }) => types.has(entityType))
+      .filter(({ entityType, otherSide }) => types.has(entityType) && !otherSide)
       .map(({ entityType, id, name, company = '', companyName = '' }) => ({ type: entityType, id, name, company: company || companyName }));
     return { ok: true, hits: hits.slice(0, most.hits) };
   }),

@@ -8,6 +8,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { engagementJudge, type EngagementRow, type Subject } from '#outreach/automations/server/door.ts';
 import type { Rule } from '#outreach/automations/shared/rule.ts';
+import { workTracks } from '#outreach/tracking/server/door.ts';
 import { _trackParseTs } from '#outreach/tracking/shared/open-suspect.ts';
 import { cleanDomains, ignoreDomains, ruleFor, rulesPreview, type RulesPreview, type Signal, signals } from '../shared/engagement-rules.ts';
 
@@ -16,10 +17,11 @@ const mostDays = 365;
 const mostShown = 8;
 
 /** The mails of the window; of those, the ones that somebody opened or clicked. */
-async function sendsSince({ store }: App, since: number): Promise<{ count: number; touched: string[] }> {
+async function sendsSince(app: App, since: number): Promise<{ count: number; touched: string[] }> {
   let count = 0;
   const touched: string[] = [];
-  await eachInSteps(await store.findLiteSoon('email_track', ['sentAt', 'clickCount', 'openCount']), (row) => {
+  const fields = ['sentAt', 'clickCount', 'openCount', 'accountEmail', 'contactId', 'entityId'] as const;
+  await eachInSteps(await workTracks(app, await app.store.findLiteSoon('email_track', fields)), (row) => {
     if (!(_trackParseTs(row.sentAt) >= since)) return;
     count += 1;
     if (Number(row.clickCount) > 0 || Number(row.openCount) > 0) touched.push(row.id);

@@ -10,6 +10,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { isOpen, stageName } from '#book/deals/shared/stages.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { recentReads } from '#day/home/server/door.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { inboxLists } from '#mail/mailbox/server/door.ts';
 import { workAccounts } from '#mail/mailbox/shared/mailbox-side.ts';
 import {
@@ -52,10 +53,13 @@ const chances: Readonly<Record<string, number>> = {
   'Customer Commit': 0.9,
 };
 
-async function forecast({ store }: App): Promise<{ ok: true; value: number; open: number }> {
+async function forecast({ store, use }: App): Promise<{ ok: true; value: number; open: number }> {
   let [value, open] = [0, 0];
   await eachInSteps(
-    await store.findLiteSoon('opportunity', ['stage', 'amount', '_pendingConfirm']),
+    await use(wall)._wallFilter(
+      'opportunity',
+      await store.findLiteSoon('opportunity', ['stage', 'amount', 'companyId', '_pendingConfirm']),
+    ),
     ({ stage, amount, _pendingConfirm }) => {
       if (_pendingConfirm || !isOpen({ stage: String(stage ?? '') })) return;
       open += 1;

@@ -10,7 +10,7 @@ import { presync } from '#mail/mailbox/shared/account-query.ts';
 import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
 import { _mailAcctSide, hasWorkMailbox, type Side } from '#mail/mailbox/shared/mailbox-side.ts';
 import type { MailRow } from '#mail/mailbox/shared/message.ts';
-import { _coSideOf, isSide, linkFields, madeFromMail, showsIn, sideFields, type OffWork } from '../shared/wall.ts';
+import { _coSideOf, isSide, isWalled, linkFields, madeFromMail, showsIn, sideFields, type OffWork } from '../shared/wall.ts';
 
 export type SideOf = (companyId: string) => Side | '';
 
@@ -48,8 +48,6 @@ export interface Wall {
   _emailAcctMap(): Promise<{ get(mailId: string): string | undefined }>;
   noteWrite(write: Write): void;
 }
-
-const walled = new Set(['company', 'contact', 'opportunity', 'lead']);
 
 /** The indexed fields of a company that can take it off the work side, with the values that do. Most companies have none. */
 const offWorkBy = { space: ['life', 'both'], source: madeFromMail, placeKindSet: [1] };
@@ -168,7 +166,7 @@ export function makeWall(app: App): Wall {
     _sideOf: (companyId) => sidesOf(store, [companyId])[0]?.[1] ?? partnerSide(store.get('partner', companyId)),
     async _wallFilter(type, records, side) {
       const mode = (side || 'work').toLowerCase();
-      if (!isSide(mode) || !walled.has(type) || !records.length) return [...records];
+      if (!isSide(mode) || !isWalled(type) || !records.length) return [...records];
       const sideOf = await _wallSideMap();
       const kept: (typeof records)[number][] = [];
       await eachInSteps(records, (record) => {

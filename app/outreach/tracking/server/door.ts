@@ -6,6 +6,7 @@ import type { QueuedMail, QueueOperations, QueueResult, SystemMail } from '../sh
 import type { MailAsks } from '../shared/intent.ts';
 
 export { postTo, type Failed } from './cloud-call.ts';
+export { workTracks } from './work-tracks.ts';
 
 export interface SendDescription extends SendAbout {
   to: string | readonly string[];

@@ -3,6 +3,7 @@ import { answer, provide, type Answered, type ServerFeature } from '#core/server
 import { listOf, listReply } from '#core/server/list-reply.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { trackingList, trackingMint, trackingSync } from '../shared/tracking.ts';
 import { makeAskReader } from './asks.ts';
 import { makeCloudQueue } from './cloud-queue.ts';
@@ -15,6 +16,7 @@ import { _trackLinkKeyEnsure, makeTrackedSends, sendHooks } from './sends.ts';
 import { answerTrackingSummary } from './summary.ts';
 import { handOver, makeTrackingFigures } from './sync.ts';
 import { _sendSystemEmail } from './system-mail.ts';
+import { workTracks } from './work-tracks.ts';
 import { answerHostCheck } from './host-check.ts';
 
 const syncEveryMs = 5 * 60_000;
@@ -24,9 +26,10 @@ const routes: Answered[] = [
   answerHostCheck,
   answerTrackingSummary,
   answer(trackingSync, {}, (_, { use }) => use(trackingFigures).sync()),
-  answer(trackingList, { contactId: z.string().optional() }, async ({ contactId }, { store }, asked) => {
-    const version = store.tableVersion('email_track');
-    const found = await store.find('email_track', contactId ? { contactId } : {});
+  answer(trackingList, { contactId: z.string().optional() }, async ({ contactId }, app, asked) => {
+    const { store, use } = app;
+    const version = `${store.tableVersion('email_track')}.${use(wall).version()}`;
+    const found = contactId ? await store.find('email_track', { contactId }) : await workTracks(app, await store.find('email_track'));
     const rows = await sortInSteps(found, ({ sentAt: a = '' }, { sentAt: b = '' }) => Number(a < b) - Number(a > b));
     return listReply(asked, 'rows', version, () => listOf(rows));
   }),

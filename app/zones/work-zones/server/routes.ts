@@ -56,12 +56,12 @@ async function publish(app: App, wanted: string): Promise<NonNullable<typeof rou
 }
 
 async function search(app: App, q: string): Promise<{ id: string; name: string; domain: string }[]> {
-  const found = q.trim().length < 2 ? [] : (await askSelf(app, recordSearch, { type: 'company', q })).results;
+  const found = q.trim().length < 2 ? [] : (await askSelf(app, recordSearch, { type: 'company', q, mode: 'work' })).results;
   const domainOf = (companyId: string): string => {
     const site = firstText(app.store.get('company', companyId) ?? {}, 'companyUrl', 'website', 'domain');
     return URL.parse(/^https?:/i.test(site) ? site : `https://${site}`)?.hostname.replace(/^www\./, '') ?? '';
   };
-  return found.map((one) => ({ id: one.id, name: one.name, domain: domainOf(one.id) }));
+  return found.flatMap((one) => (one.otherSide ? [] : { id: one.id, name: one.name, domain: domainOf(one.id) }));
 }
 
 export const answerWorkZones: Answered[] = [

@@ -6,6 +6,7 @@ import { button, chip, figure, iconButton, openList, openMenu, pageHead, pill, t
 import { type HeldList, readAgain } from '#core/page/long-list.ts';
 import { rewrite } from '#core/page/rewrite.ts';
 import { showToast } from '#core/page/toast.ts';
+import { request } from '#core/shared/route.ts';
 import { contactById } from '#book/contacts/shared/contact-routes.ts';
 import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
@@ -158,7 +159,7 @@ export async function loadPipeline(): Promise<void> {
   _pipeQuotaData = undefined;
   const quota = _pipeQuotaLoad();
   try {
-    const read = await readAgain(dealList.path, 'opps', (deal: Opportunity) => deal, book);
+    const read = await readAgain(request(dealList, { mode: 'work' }).path, 'opps', (deal: Opportunity) => deal, book);
     if (load !== loads) return;
     book = read;
   } catch (error) {

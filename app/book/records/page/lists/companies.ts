@@ -1,27 +1,11 @@
-import { ask } from '#core/page/ask.ts';
-import { call, on } from '#core/page/handlers.ts';
+import { call } from '#core/page/handlers.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { findable } from '#core/shared/searched.ts';
-import { _coSideOf, companySides, showsIn, sideAmong } from '#mail/filing/shared/wall.ts';
 import { _invalidateColumnCache } from '../grid/column-config.ts';
 import { _entityRenderOpts } from '../grid/state.ts';
 import { firstStep, noMatch } from './head.ts';
 import { addList, drawList, loadList } from './list.ts';
 import { searchBox, searchedFor } from './search.ts';
-
-/** Only the server knows what hangs off a company. Until it has told, a company stands where its own record puts it. */
-let sideOf: ReturnType<typeof sideAmong> | undefined;
-
-async function readSides(): Promise<void> {
-  const answer = await ask(companySides, {});
-  if (answer.ok) sideOf = sideAmong(answer);
-}
-
-/** The companies of this side of the app. */
-function ofThisSide(): (row: AnyRecord) => boolean {
-  const mode = on._zvUiMode();
-  return (row) => showsIn(sideOf ? sideOf(row.id) : _coSideOf({ space: row['space'] }), mode);
-}
 
 /** Those in whose name or address the searched words stand. */
 function wanted(): (row: AnyRecord) => boolean {
@@ -34,9 +18,7 @@ export function addCompanies(): void {
     type: 'company',
     containerId: 'companyList',
     loadingMessage: 'Loading companies…',
-    belongs: ofThisSide,
     keeps: wanted,
-    readBeside: readSides,
     complete(row) {
       row['companyId'] = row.id;
       row['name'] = row['companyName'] || row['name'] || '';

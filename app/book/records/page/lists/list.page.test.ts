@@ -235,6 +235,18 @@ test('the people of partners stand among the contacts only while these are narro
   expect(people()).toEqual(['Ada']);
 });
 
+test('people stand on the side of their account, and on both without one', async () => {
+  served.answers['/api/company-sides'] = { ok: true, life: ['gym'], both: [] };
+  const rows = [
+    ['p1', 'Ada', 'sea'],
+    ['p2', 'Ben', 'gym'],
+    ['p3', 'Cleo', null],
+  ];
+  served.answers['/api/grid/rows'] = { ok: true, fields: ['firstName', 'companyId'], rows };
+  await on.fetchAllContacts();
+  expect(on._entityRows['contact']!.map(({ firstName }) => firstName)).toEqual(['Ada', 'Cleo']);
+});
+
 test('a closed deal stands in the list with the day on which it closed', async () => {
   const fields = ['name', 'closeDate', 'stage', 'stageEnteredAt'];
   const columns = fields.slice(0, 2).map((key, order) => ({ key, label: key, visible: true, width: 140, order }));

@@ -1,6 +1,7 @@
 import { on } from '#core/page/handlers.ts';
 import type { Html } from '#core/page/html.ts';
 import { isTableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
+import { isWalled } from '#mail/filing/shared/wall.ts';
 import type { ColumnFilters } from '../../shared/column-filter.ts';
 import { countAgain } from '../filters/quick-filters.ts';
 import { _getColumnConfig } from '../grid/column-config.ts';
@@ -20,6 +21,7 @@ import { outdate, readRows } from '../rows/held-rows.ts';
 import { listFields } from './list-fields.ts';
 import { filtersOf, replaceFilters } from './list-filters.ts';
 import { type ListRows, makeListRows, type RowTest, type UsualOrder } from './list-rows.ts';
+import { ofThisSide, readSides } from './sides.ts';
 
 /** A page that lists the records of one type. */
 export interface List {
@@ -61,8 +63,30 @@ interface Loaded {
 }
 const loaded = new Map<string, Loaded>();
 
+/** What the wall between work and life parts has its own list on either side. */
+function onOneSide(list: List): List {
+  const { type, belongs, readBeside } = list;
+  if (!isWalled(type)) return list;
+  return {
+    ...list,
+    belongs() {
+      const [isHere, isListed] = [ofThisSide(type), belongs?.()];
+      return (row) => isHere(row) && (isListed?.(row) ?? true);
+    },
+    readBeside: async () => void (await Promise.all([readSides(), readBeside?.()])),
+  };
+}
+
 export function addList(list: List): void {
-  loaded.set(list.type, { list, rows: null, shows: makeListRows(list.type, []), isKept: false, changes: 0, asked: 0, taken: 0 });
+  loaded.set(list.type, {
+    list: onOneSide(list),
+    rows: null,
+    shows: makeListRows(list.type, []),
+    isKept: false,
+    changes: 0,
+    asked: 0,
+    taken: 0,
+  });
 }
 
 /** Every row of a type's list, whatever its filters say. */

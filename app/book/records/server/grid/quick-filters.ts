@@ -7,8 +7,6 @@ import type { AnyRecord, Table } from '#core/shared/records.ts';
 import { ownNames } from '#core/shared/self.ts';
 import { isLost, isOpen, isWon } from '#book/deals/shared/stages.ts';
 import { customers, wall } from '#mail/filing/server/door.ts';
-import { showsIn, sideAmong } from '#mail/filing/shared/wall.ts';
-
 import { cellTest, type ColumnFilter } from '../../shared/column-filter.ts';
 import { quickFilters, type QuickFilter, type QuickFilters } from '../../shared/quick-filters.ts';
 import { columns, customTypes, rows } from '../door.ts';
@@ -28,25 +26,17 @@ export const answerQuickFilters: Answered = answer(
   }),
 );
 
-/** Tells the companies that the list of a mode shows. */
-async function shownIn(app: App, type: Table, mode: string | undefined): Promise<(id: string) => boolean> {
-  if (type !== 'company') return () => true;
-  const sideOf = sideAmong(await app.use(wall).offWork());
-  return (id) => showsIn(sideOf(id), mode);
-}
-
 async function filtersFor(app: App, type: Table, mode: string | undefined): Promise<QuickFilters> {
   const fields = app.use(columns).getEntityAvailableFields(type);
   // The types of a pack say whose status it is: `listingStatus`, `listingAgent`.
   const own = app.use(customTypes).all().has(type) ? fields : [];
   const bearers = [...carriers.filter((field) => fields.includes(field)), ...own.filter((field) => /agent$/i.test(field))];
   const status = ['stage', 'status'].find((field) => fields.includes(field)) ?? own.find((field) => /status$/i.test(field));
-  const isShown = await shownIn(app, type, mode);
   const all = await app.use(rows).read(
     type,
-    [...bearers, status].filter((field) => field !== undefined),
+    [...bearers, status, 'companyId'].filter((field) => field !== undefined),
   );
-  const records = await keepInSteps(all, ({ id }) => isShown(id));
+  const records = await app.use(wall)._wallFilter(type, all, mode || 'both');
   const names = ownNames(app.loadConfig());
   const chips: QuickFilter[] = [];
   // A type may have several such fields; an import fills one, the app another.

@@ -10,6 +10,7 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { replyTriage } from '#day/briefs/shared/reply-triage.ts';
 import { prepCandidates } from '#day/meetings/shared/prep.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { hotList } from '#outreach/automations/shared/routes.ts';
 import { quoteRequests } from '#zones/quotes/server/door.ts';
@@ -112,8 +113,9 @@ const after: Maker = {
     const now = app.now();
     const today = localDay(new Date(now));
     const near = [0, -1, -2].flatMap((days) => meetings.get(addDays(today, days)) ?? []);
+    const isErrand = await app.use(wall).errands();
     const held = near
-      .filter((one) => isLeftAlone(one, now))
+      .filter((one) => isLeftAlone(one, now) && !isErrand(one))
       .toSorted((a, b) => Date.parse(String(b.meetingStart)) - Date.parse(String(a.meetingStart)));
     const [last] = held;
     if (!last) return undefined;

@@ -60,7 +60,7 @@ export function refill(): Promise<void> {
   return (running ??= readAll().finally(() => (running = undefined)));
 }
 
-/** Leads and deals stand on the side of their account, and on both without one. */
+/** Leads stand on the side of their account, and on both without one. */
 async function makeSideTest(): Promise<(row: { companyId?: string }) => boolean> {
   const [mode, sides] = [_zvUiMode(), await ask(companySides, {})];
   if (!sides.ok) return () => true;
@@ -75,14 +75,13 @@ async function readAll(): Promise<void> {
   const [isOnSide, companies, opps, leads, ...records] = await Promise.all([
     makeSideTest(),
     readRows<CompanyRow>(request(companyList, { mode: _zvUiMode() }).path, 'companies'),
-    readRows<Opportunity>(request(dealList, {}).path, 'opps'),
+    readRows<Opportunity>(request(dealList, { mode: _zvUiMode() }).path, 'opps'),
     readRows<Lead>(request(recordList, { type: 'lead' }).path, 'records'),
     ...types.map((type) => readRows(request(recordList, { type }).path, 'records')),
   ]);
   const next: Cache = {
     companies,
-    // The same list as before needs no new finder.
-    opps: opps.every(isOnSide) ? opps : opps.filter(isOnSide),
+    opps,
     leads: leads.filter((lead) => !lead.converted && !lead.contactId && isOnSide(lead)),
     custom: records.flatMap((some, at) => some.map((rec) => ({ type: types[at] ?? '', rec }))),
   };

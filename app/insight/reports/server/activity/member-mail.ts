@@ -5,6 +5,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { domOf } from '#core/shared/domain.ts';
 import { rows as recordRows } from '#book/records/server/door.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { allMail } from '#mail/mailbox/server/door.ts';
 import type { AnyMail } from '#mail/mailbox/shared/message.ts';
 import type { MemberAccount } from '../../shared/activity.ts';
@@ -19,9 +20,8 @@ function hasMember(team: unknown, wanted: string): boolean {
 
 export async function accountsOfMember(app: App, member: string): Promise<MemberAccount[]> {
   const { read } = app.use(recordRows);
-  const companies = (await read('company', ['companyName', 'companyUrl', 'accountTeam'])).filter(({ accountTeam }) =>
-    hasMember(accountTeam, comparable(member)),
-  );
+  const all = await app.use(wall)._wallFilter('company', await read('company', ['companyName', 'companyUrl', 'accountTeam']));
+  const companies = all.filter(({ accountTeam }) => hasMember(accountTeam, comparable(member)));
   if (!companies.length) return [];
   const mails = (await app.use(allMail)._allMailRows()) as (AnyMail & MailItem)[];
   const [filed, byDomain] = [await fileItems(mails), await groupInSteps(mails, _otherDomain)];

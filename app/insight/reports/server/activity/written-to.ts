@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { allMail } from '#mail/mailbox/server/door.ts';
 import type { AnyMail } from '#mail/mailbox/shared/message.ts';
 import { rows as recordRows } from '#book/records/server/door.ts';
@@ -25,7 +26,7 @@ function addressOf({ email, contactEmail, addr, to }: AnyMail): string {
   return /[^\s<>,;"]+@[^\s<>,;"]+/.exec(email || contactEmail || addr || String(to ?? ''))?.[0].toLowerCase() ?? '';
 }
 
-/** Everybody who got a mail since a time, or ever; with their account. */
+/** Everybody who got a mail for work since a time, or ever; with their account. */
 export async function writtenTo(app: App, since = ''): Promise<WrittenTo[]> {
   const { read } = app.use(recordRows);
   const sends: AnyMail[] = [];
@@ -36,10 +37,14 @@ export async function writtenTo(app: App, since = ''): Promise<WrittenTo[]> {
   const byAddress = await groupInSteps(sends, addressOf);
   const accounts = await accountFinder(await read('company', ['companyName', 'companyUrl', 'accountTeam', 'accountOwner']));
   const found: WrittenTo[] = [];
-  await eachInSteps(await read('contact', contactFields), (row) => {
+  const isOfWork = await app.use(wall).mailOf('work');
+  await eachInSteps(await app.use(wall)._wallFilter('contact', await read('contact', contactFields)), (row) => {
     const contact = row as Partial<WrittenTo['contact']> & { id: string; lastEmailed?: string };
     const address = contact.email?.trim().toLowerCase() ?? '';
-    const own = once([...(byContact.get(row.id) ?? []), ...((address && byAddress.get(address)) || [])], ({ id }) => id);
+    const all = once([...(byContact.get(row.id) ?? []), ...((address && byAddress.get(address)) || [])], ({ id }) => id);
+    const own = all.filter(({ accountEmail }) => isOfWork({ accountEmail, companyId: contact.companyId }, 'out'));
+    // A friend is on file too, and hears from the private mailbox.
+    if (all.length && !own.length) return;
     const [newest] = own.map(timeOf).toSorted((a, b) => b.localeCompare(a));
     const { lastEmailed = '' } = contact;
     if (!own.length && (!lastEmailed || lastEmailed < since)) return;

@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import type { Lite } from '#core/server/store.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { historyOf, isLost, isWon } from '#book/deals/shared/stages.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { time } from './figures.ts';
 
 export const outcomeOf = (deal: Opportunity): 'won' | 'lost' | 'open' => (isWon(deal) ? 'won' : isLost(deal) ? 'lost' : 'open');
@@ -16,7 +17,8 @@ export function paWonAt(deal: Opportunity): number | undefined {
 const dealFields =
   'name company companyId contactId partnerName stage stageHistory amount source leadSource createdAt startedAt updatedAt closeDate closedAt ' +
   'wonAt lostAt stageEnteredAt closedDay dealSummary competitor competition closeReason wonReason lostReason';
-export async function dealsOf({ store }: App): Promise<readonly Opportunity[]> {
-  const rows = await store.findLiteSoon('opportunity', [...dealFields.split(' '), '_pendingConfirm']);
+export async function dealsOf({ store, use }: App): Promise<readonly Opportunity[]> {
+  const all = await store.findLiteSoon('opportunity', [...dealFields.split(' '), '_pendingConfirm']);
+  const rows = await use(wall)._wallFilter('opportunity', all);
   return rows.filter(({ _pendingConfirm }) => !_pendingConfirm) as readonly Readonly<Lite>[] as readonly Opportunity[];
 }

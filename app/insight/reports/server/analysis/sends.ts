@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { wasSent, type Email } from '#mail/mailbox/shared/message.ts';
+import { workTracks } from '#outreach/tracking/server/door.ts';
 import { _trackOpenSuspect } from '#outreach/tracking/shared/open-suspect.ts';
 import { isWritten } from '#outreach/tracking/shared/replies.ts';
 import type { EmailTrack } from '#outreach/tracking/shared/track.ts';
@@ -53,9 +54,10 @@ export function wasAnswered(time: number, sends: readonly number[] = [], answers
 const inboundFields = ['addr', 'from', 'date', 'dir', 'direction', 'kind', 'subject', 'mailClass', 'isBounce', 'inReplyTo'] as const;
 const bare = (text: unknown): string => (/[^\s<>"]+@[^\s<>"]+/.exec(String(text ?? ''))?.[0] ?? '').toLowerCase();
 
-/** Every tracked mail with what came of it. Addresses are looked up once, not per mail. */
-export async function trackedSends({ store }: App): Promise<Tracked[]> {
-  const tracks = await store.find('email_track');
+/** Every tracked mail of the user's work with what came of it. Addresses are looked up once, not per mail. */
+export async function trackedSends(app: App): Promise<Tracked[]> {
+  const { store } = app;
+  const tracks = await workTracks(app, await store.find('email_track'));
   const [sends, answers] = [new Map<string, number[]>(), new Map<string, number[]>()];
   await eachInSteps(tracks, ({ toKey = '', sentAt }) => add(sends, toKey.toLowerCase(), Date.parse(sentAt ?? '')));
   await eachInSteps(await store.findLiteSoon('email', inboundFields), (row) => {

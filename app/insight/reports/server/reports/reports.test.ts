@@ -5,8 +5,12 @@ import { features } from '#features.server.ts';
 import { rows } from '#book/records/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { saveFieldValue } from '#book/records/shared/record-routes.ts';
+import { queryMetric } from '#day/home/shared/cards.ts';
 import { queryRecords } from '#insight/dashboards/shared/query.ts';
 import { runRule, saveRule } from '#outreach/automations/shared/routes.ts';
+import { trackingList } from '#outreach/tracking/shared/tracking.ts';
+import { accountReport } from '../../shared/activity.ts';
+import { pipelineAnalytics, sendAnalytics } from '../../shared/analysis.ts';
 import { reports } from '../door.ts';
 import { _otherDomain, _resolveNam } from './filed-items.ts';
 import { _rptDateFields, _rptSchemaLines } from './schema.ts';
@@ -90,6 +94,38 @@ test('a place of the user’s own life is in no report, and no scheduled rule ac
   const saved = await app.api(saveRule, { op: 'save', rule });
   await app.api(runRule, { op: 'run', id: saved.ok ? saved.rule.id : '' });
   expect(app.store.getAll('activity').map(({ entityId }) => entityId)).toEqual(['c1']);
+});
+
+test('the deals, people and mail of the user’s own life count in no figure of their work, and leave with no report', async () => {
+  const app = await startApp();
+  await app.saveConfig({ gmailEmail: 'ann@quill.example', extraInboxes: [{ email: 'ann@gmail.com' }] });
+  const sentAt = new Date().toISOString();
+  for (const space of ['work', 'life'] as const) {
+    const accountEmail = space === 'work' ? 'ann@quill.example' : 'ann@gmail.com';
+    const [companyId, contactId, email] = [`of-${space}`, `person-${space}`, `rue@${space}.example`];
+    await app.store.put('company', { id: companyId, companyName: `Of ${space}`, space });
+    await app.store.put('contact', { id: contactId, companyId, lastName: 'Rue', email });
+    await app.store.put('opportunity', { id: `deal-${space}`, companyId, name: 'Rooms', stage: 'Proposal', amount: 500 });
+    await app.store.put('email_send', { id: `mail-${space}`, contactId, accountEmail, to: email, status: 'sent', sentAt });
+    await app.store.put('email_track', { id: `track-${space}`, contactId, accountEmail, toKey: email, subject: space, sentAt });
+  }
+  // A friend is on file without an account.
+  await app.store.put('contact', { id: 'friend', lastName: 'Friend', email: 'friend@home.example' });
+  await app.store.put('email_send', { id: 'm3', contactId: 'friend', accountEmail: 'ann@gmail.com', status: 'sent', sentAt });
+  await app.store.put('email_track', { id: 't3', contactId: 'friend', accountEmail: 'ann@gmail.com', sentAt });
+  expect([
+    await app.api(queryMetric, { metric: 'opportunities_value' }),
+    await app.api(pipelineAnalytics, {}),
+    await app.api(accountReport, { days: 7 }),
+    await app.api(sendAnalytics, { days: 30 }),
+    await app.api(trackingList, {}),
+  ]).toMatchObject([
+    { data: { value: 500 } },
+    { totals: { open: 1 } },
+    { nams: [{ contacts: 1, companies: [{ company: 'Of work' }] }] },
+    { window: { sends: 1 } },
+    { rows: [{ id: 'track-work' }] },
+  ]);
 });
 
 test('a report sorts, groups and keeps to its days', async () => {

@@ -90,8 +90,8 @@ async function countOwnWork(tally: Tally, app: App, window: Window, me: Rep, acc
     const isOwn = !isAmongUs(activity) && !row.syncedFromInstall && accounts.isWork(row.companyId);
     if (isDone(activity) && isOwn && within(window, activityTime(activity))) tally.add(me, 'activities');
   });
-  await eachInSteps(await app.store.findLiteSoon('lead', ['createdAt', 'syncedFromInstall']), (row) => {
-    if (!row.syncedFromInstall && within(window, ms(row.createdAt))) tally.add(me, 'leadsNew');
+  await eachInSteps(await app.store.findLiteSoon('lead', ['createdAt', 'syncedFromInstall', 'companyId']), (row) => {
+    if (!row.syncedFromInstall && accounts.isWork(row.companyId) && within(window, ms(row.createdAt))) tally.add(me, 'leadsNew');
   });
 }
 
