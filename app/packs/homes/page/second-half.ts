@@ -16,7 +16,7 @@ const start: Loader<typeof import('./start/index.ts')> = loader(() => import('./
 const find: Loader<typeof import('./find/index.ts')> = loader(() => import('./find/index.ts'));
 
 const zones: Loader<typeof import('./zones-page/index.ts')> = loader(() => import('./zones-page/index.ts'));
-const ofZones = ['_reContactHomeZone', '_reZonesLoad', '_reZonesPaintRooms'] as const;
+const ofZones = ['_reContactHomeZone', '_reZoneDelete', '_reZonesLoad', '_reZonesPaintRooms'] as const;
 const ofStart = ['_bzAfterPublish', '_bzPrepareCovers', '_bzTemplateReset', '_bzTemplateSave', '_zvsZoneOpen', '_zaZone'] as const;
 
 type Handlers = typeof handlers;

@@ -29,7 +29,6 @@ export {
   _zvZoneRowLogoWants,
 } from './kinds.ts';
 export {
-  _reZoneDelete,
   _roomManage,
   _saRiSeenAll,
   _saRoomDelete,
@@ -38,6 +37,7 @@ export {
   _saZoneArchive,
   _saZoneArchiveMany,
 } from './list/actions.ts';
+export { _saZonesAlsoOn } from './list/other-lists.ts';
 export { _saRiAnswer, _saRiDelete, _saRiFocus, _saRiPick, _saRiReply, _saRiRetract } from './list/answers.ts';
 export {
   _saLoadProspectRooms,

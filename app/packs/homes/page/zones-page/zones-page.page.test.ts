@@ -62,3 +62,19 @@ test('a pull names whose listings it brings, and what it last brought', async ()
     /^Listings last pulled from homes\.example May 2, 10:00 AM — 1 listing, 1 new, 0 updated, 3 photos added · 1 site, 1 pulled daily · pull again$/u,
   );
 });
+
+test('a buyer’s published page is deleted from here together with its record', async () => {
+  const room = { id: 'R', entityType: 'buyer_zone', entityId: 'Z', entityName: 'Whitfield', published: true, newCount: 0, unanswered: 0 };
+  answers['/api/room/list'] = { ok: true, rooms: [room] };
+  answers['/api/room/delete'] = answers['/api/entity/buyer_zone'] = { ok: true };
+  await on.goPanel('re-zones');
+  await on._reZonesLoad();
+  expect(document.querySelector('#reZonesRooms [data-zone="R"]')).not.toBeNull();
+  const deleted = on._saRoomDelete('R', 'Whitfield');
+  await vi.waitFor(() => document.querySelector<HTMLElement>('#confirmOkBtn')!.click());
+  await deleted;
+  expect(asked.filter(({ path }) => /delete|buyer_zone/.test(path)).map(({ path, body }) => [path, body])).toEqual([
+    ['/api/room/delete', { id: 'R' }],
+    ['/api/entity/buyer_zone', { id: 'Z', action: 'delete' }],
+  ]);
+});

@@ -1,16 +1,14 @@
 // What the owner does to a zone as a whole.
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
-import { shownPanel } from '#core/page/panels.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { counted } from '#core/shared/counted.ts';
-import { route, type Route } from '#core/shared/route.ts';
 import { archiveZone, deleteZone, markZoneSeen, unpublishZone, zoneList, type ZoneRow } from '#zones/hub/shared/zone.ts';
+import { otherListShown } from './other-lists.ts';
 import { pressing, sayDone, sayFailed } from '../drawing.ts';
 import { zvProgress } from '../progress.ts';
 import { _saLoadProspectRooms, _saRoomsData, _saRoomsRender, unpublishedZones, wasNew } from './card.ts';
 
-const changeBuyerZone: Route<{ id: string; action: 'delete' }, { ok: true }> = route('POST', '/api/entity/buyer_zone');
 const rowOf = (id: string): ZoneRow | undefined => _saRoomsData.rooms.find((zone) => zone.id === id);
 
 /** Where this fails the NEW mark stays, for it is still true. */
@@ -64,8 +62,9 @@ export async function _saZoneArchiveMany(): Promise<void> {
 }
 
 export async function _saRoomDelete(id: string, name: string): Promise<void> {
-  const [zone, amongHomes] = [rowOf(id), shownPanel() === 're-zones'];
-  if (amongHomes && zone?.entityType === 'buyer_zone' && !zone.teamZone) return _reZoneDelete(zone.entityId ?? '', id, name);
+  const [zone, list] = [rowOf(id), otherListShown()];
+  const removed = zone && list?.remove(zone, name);
+  if (removed) return removed;
   const loss = zone?.teamZone
     ? 'It leaves this list; your teammate’s page stays as it is.'
     : 'The hosted page is taken down and this link will NEVER work again — unlike Unpublish, there is no re-publish.';
@@ -73,24 +72,7 @@ export async function _saRoomDelete(id: string, name: string): Promise<void> {
   const answer = await ask(deleteZone, { id });
   if (!answer.ok) return sayFailed('Delete failed', answer, 'delete failed');
   sayDone('Room deleted', answer.remoteRemoved ? '' : 'Local record removed; the hosted copy could not be reached.');
-  await (amongHomes ? on._reZonesLoad?.() : on.loadSharesPage());
-}
-
-export async function _reZoneDelete(zoneId: string, roomId: string, given: string): Promise<void> {
-  const [name, contacts] = [given || 'this Rudi Zadu', 'The contacts on the zone are not touched.'];
-  const lines = roomId
-    ? [
-        'The hosted page is taken down and its link will never work again — unlike Unpublish, there is no re-publish.',
-        `The Rudi Zadu record goes with it. ${contacts}`,
-      ]
-    : ['The record is removed from Rudi Zadus. No page was ever built for it.', contacts];
-  if (!(await showConfirm(`Delete “${name}”?`, lines, 'Delete'))) return;
-  const page = roomId && (await ask(deleteZone, { id: roomId }));
-  if (page && !page.ok && !/not found/i.test(page.error)) return sayFailed('Delete failed', page, 'page delete failed');
-  const record = zoneId && (await ask(changeBuyerZone, { id: zoneId, action: 'delete' }));
-  if (record && !record.ok && !/not found/i.test(record.error)) return sayFailed('Delete failed', record, 'record delete failed');
-  sayDone('Rudi Zadu deleted', name);
-  await on._reZonesLoad?.();
+  await (list ? list.reload() : on.loadSharesPage());
 }
 
 export function _roomManage(id: string, entityId: string, entityType: string, variant: string): unknown {

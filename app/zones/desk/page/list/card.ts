@@ -4,7 +4,6 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { button, card, chip, empty, icon, iconButton, pill, row, tabs, tryAgain, waitingRows } from '#core/page/kit.ts';
-import { shownPanel } from '#core/page/panels.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { roomInbox, type ZoneEvent } from '#zones/hub/shared/room-inbox.ts';
@@ -14,6 +13,7 @@ import { needOf } from '../../shared/needs.ts';
 import { _saRiWhen, paint } from '../drawing.ts';
 import { _SA_ZKINDS, _zvZoneRowLogoWants, kindPill, statePill, zoneTile } from '../kinds.ts';
 import { actRow } from './act-row.ts';
+import { isAnyListDrawn, otherListShown } from './other-lists.ts';
 import { _zvRiDigestHtml } from './visitors.ts';
 
 declare module '#core/page/handlers.ts' {
@@ -145,7 +145,8 @@ function body(): Html {
 }
 
 export function _saRoomsRender(): void {
-  if (shownPanel() === 're-zones' && document.getElementById('reZonesRooms')) return void on._reZonesPaintRooms?.();
+  const list = otherListShown();
+  if (list) return list.draw();
   if (!document.getElementById('saProspectRooms')) return;
   const { rooms, unanswered, newCount } = _saRoomsData;
   const live = rooms.filter((zone) => zone.published && !(closesAt(zone) < Date.now())).length;
@@ -179,7 +180,7 @@ export async function readZones(sent: { sync?: string } = {}): Promise<void> {
 }
 
 export async function _saLoadProspectRooms(silent = false): Promise<void> {
-  if (!document.querySelector('#saProspectRooms, #reZonesRooms')) return;
+  if (!isAnyListDrawn()) return;
   if (!silent) {
     reading.isDone = false;
     _saRoomsRender();
