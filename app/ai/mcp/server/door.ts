@@ -5,6 +5,7 @@ import type { ToolDefinition } from '#ai/tools/shared/tool.ts';
 import type { WaitingJob } from '#book/notes/shared/internal-routes.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { outsideMark } from '../shared/allow.ts';
+import type { PromptTemplate } from '../shared/library.ts';
 import type { JobKind } from '../shared/writing-jobs.ts';
 
 /** Whether the running work is done for an outside assistant. */
@@ -46,6 +47,8 @@ export interface PromptPack {
     arguments?: { name: string; description: string; required: boolean }[];
     template?: string;
   }[];
+  /** Those that came with the app, for pack files from before they brought prompts. */
+  ownPrompts?: readonly PromptTemplate[] | undefined;
 }
 
 declare module '#core/server/feature.ts' {

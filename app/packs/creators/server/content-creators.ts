@@ -103,6 +103,15 @@ export const CONTENT_CREATORS: Pack = makePack({
   },
   // From a brand to what is made for it.
   addedPages: { company: { id: 'pg_brand', label: 'Brand deals', cards: { related_records: [1, 1, 8, 6] } } },
+  assistantPrompts: [
+    {
+      name: 'brand_deals_due',
+      description: 'What is due to brands, and what they owe.',
+      arguments: [{ name: 'days', description: 'How many days ahead (default 7)', required: false }],
+      template:
+        'Page through the brand_deal records. List the drafts, posts and deliverables that are overdue or due within {{days}} days, then the invoices whose paymentDue has passed. Offer to add a task for each.',
+    },
+  ],
   prompts: [
     {
       name: 'Pitch to a brand',

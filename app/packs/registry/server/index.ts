@@ -28,9 +28,9 @@ export const packs: ServerFeature = {
   },
   // A pack that the maker renewed has prompts of its own for an outside assistant.
   promptPacks: ({ use }) =>
-    [...use(packsService).VERTICAL_PACKS.values()].map(({ id, types = [] }) => {
+    [...use(packsService).VERTICAL_PACKS.values()].map(({ id, types = [], assistantPrompts }) => {
       const { version, mcpPrompts } = use(packsService).loaded.get(id) ?? {};
-      return { id, presets: types.map(({ type }) => type), version, mcpPrompts };
+      return { id, presets: types.map(({ type }) => type), version, mcpPrompts, ownPrompts: assistantPrompts };
     }),
   routes: [
     answer(packList, {}, (_, app) => {

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { packPromptList } from '#ai/mcp/shared/library.ts';
 import { features } from '#features.server.ts';
 import { saveType, typeList, type Types } from '#book/records/shared/type-routes.ts';
 import { exportPack, installPackFile, type Pack } from '../shared/pack.ts';
@@ -56,4 +57,16 @@ test('nothing in a pack file is trusted', async () => {
   expect((await typesOf(app))['quay']).toMatchObject(installed);
   for (const pack of [null, 'text', { id: '../x', types: [] }, { id: 'x' }])
     expect(await app.api(installPackFile, { pack })).toMatchObject({ ok: false });
+});
+
+test('the line of work that was chosen brings its prompts for an outside assistant', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const promptsFor = async (setupPackChosen: string): Promise<string[]> => {
+    await app.saveConfig({ setupPackChosen });
+    const answer = await app.api(packPromptList, {});
+    return answer.ok ? answer.prompts.map(({ pack, name }) => `${pack}: ${name}`) : [];
+  };
+  expect(await promptsFor('real_estate')).toEqual(['real_estate: prepare_showings', 'real_estate: match_buyers']);
+  expect(await promptsFor('content_creators')).toEqual(['content_creators: brand_deals_due']);
 });

@@ -1,4 +1,5 @@
 import { route, type Route } from '#core/shared/route.ts';
+import type { PromptTemplate } from '#ai/mcp/shared/library.ts';
 import type { CardDesign } from '#book/records/shared/card-design.ts';
 import type { ColumnConfig } from '#book/records/shared/columns.ts';
 import type { PackStart } from '#day/start/shared/home.ts';
@@ -83,6 +84,8 @@ export interface Pack {
   dashboard?: { [part: string]: unknown };
   columns?: { [type: string]: Omit<ColumnConfig, 'id'> };
   prompts?: PackPrompt[];
+  /** For an assistant outside the app, which works with its tools. */
+  assistantPrompts?: PromptTemplate[];
   sample?: { [type: string]: SampleRow[] };
   /** A type with a field that names a record of the same type as the field, or `field:type` where the two differ. */
   sampleLinks?: [type: string, link: string][];

@@ -9,42 +9,12 @@ import type { SavedPrompt } from '#ai/models/shared/prompt-library.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { outsideMark } from '../../shared/allow.ts';
 import { asPrompts, isNamed, libraryList, packPromptList, save, savePrompt } from '../../shared/library.ts';
-import type { PackPrompt, PromptTemplate, PromptToSave } from '../../shared/library.ts';
+import type { PackPrompt, PromptToSave } from '../../shared/library.ts';
 import type { PromptPack } from '../door.ts';
 
 /** A pack can be chosen and not yet installed. */
 const GUARD =
   'Call list_entity_types first. If a record type that this prompt names is not there, say so and stop; do not guess at another.';
-
-const prompt = (name: string, description: string, text: string, ...asked: PromptTemplate['arguments']): PromptTemplate => {
-  return { name, description, arguments: asked, template: `${GUARD}\n\n${text}` };
-};
-const daysAhead = { name: 'days', description: 'How many days ahead (default 7)', required: false };
-
-/** For pack files from before they brought prompts of their own. */
-const PACK_PROMPTS: Record<string, PromptTemplate[]> = {
-  real_estate: [
-    prompt(
-      'prepare_showings',
-      'Get ready for tomorrow’s showings.',
-      'Find tomorrow’s showing records with query_records. For each, read get_record_context on the buyer and on the property. In the order of the day, say what the buyer wants, where the home meets and misses that, and two things to point out.',
-    ),
-    prompt(
-      'match_buyers',
-      'The buyers whom a listing fits.',
-      'Find the property {{listing}} with search_records and read it. Page through the buyer_profile records, and name those whose budget, area and needs it fits, the best first, each with the reason. Offer to draft a mail to them with draft_email.',
-      { name: 'listing', description: 'The listing (address or id)', required: true },
-    ),
-  ],
-  creator: [
-    prompt(
-      'brand_deals_due',
-      'What is due to brands, and what they owe.',
-      'Page through the brand_deal records. List the drafts, posts and deliverables that are overdue or due within {{days}} days, then the invoices whose paymentDue has passed. Offer to add a task for each.',
-      daysAhead,
-    ),
-  ],
-};
 
 /** The packs that this install works in: the one chosen at the first start, and those whose record types are all here. */
 export function active(app: App): PromptPack[] {
@@ -57,9 +27,9 @@ export function active(app: App): PromptPack[] {
   return setupPackChosen ? [known.find(({ id }) => id === setupPackChosen) ?? { id: setupPackChosen }, ...installed] : installed;
 }
 
-function promptsOf({ id: pack, version, mcpPrompts }: PromptPack): PackPrompt[] {
+function promptsOf({ id: pack, version, mcpPrompts, ownPrompts = [] }: PromptPack): PackPrompt[] {
   if (!mcpPrompts?.length)
-    return (Object.hasOwn(PACK_PROMPTS, pack) ? PACK_PROMPTS[pack]! : []).map((one) => ({ ...one, pack, from: 'PACK_PROMPTS' }));
+    return ownPrompts.map((own) => ({ ...own, template: `${GUARD}\n\n${own.template}`, pack, from: 'PACK_PROMPTS' }));
   return mcpPrompts.flatMap(({ name, template, description = '', arguments: asked = [] }) => {
     return name && template ? [{ name, template, description, arguments: asked, pack, from: `pack v${version}` }] : [];
   });

@@ -69,5 +69,21 @@ export const REAL_ESTATE: Pack = makePack({
       showOnContact: false,
     },
   ],
+  assistantPrompts: [
+    {
+      name: 'prepare_showings',
+      description: 'Get ready for tomorrow’s showings.',
+      arguments: [],
+      template:
+        'Find tomorrow’s showing records with query_records. For each, read get_record_context on the buyer and on the property. In the order of the day, say what the buyer wants, where the home meets and misses that, and two things to point out.',
+    },
+    {
+      name: 'match_buyers',
+      description: 'The buyers whom a listing fits.',
+      arguments: [{ name: 'listing', description: 'The listing (address or id)', required: true }],
+      template:
+        'Find the property {{listing}} with search_records and read it. Page through the buyer_need records, and name those whose budget, area and needs it fits, the best first, each with the reason. Offer to draft a mail to them with draft_email.',
+    },
+  ],
   sample,
 });
