@@ -53,27 +53,38 @@ export async function copyToOwn(app: App, room: SharedRoom, merge: boolean): Pro
   const rootId = types.includes(rootType) ? await copyAccount(root) : '';
   await store.patch('shared_room', room.id, { copyId: rootId }, { onlyChanges: true });
   const onRoot = rootType === 'company' ? { companyId: rootId } : {};
+  async function copyActivity({ payload = {}, sharedBy }: SharedNode): Promise<string | undefined> {
+    const createdBy = firstText(payload, 'author') || sharedBy;
+    const activity = { ...ownFields(payload), ...stamps, createdBy } as object;
+    return (await app.use(notes).addActivityToEntity(rootType, rootId, activity))?.id;
+  }
+  /** Gives the id of what is to be linked to the account, if anything. */
+  async function copyOf(node: SharedNode): Promise<string> {
+    const { entityType, payload = {} } = node;
+    if (entityType === 'company') return copyAccount(node);
+    if (entityType === 'opportunity') return (await copy(node, { ...onRoot, amount: payload['amount'] ?? payload['value'] })).id;
+    if (entityType === 'contact') {
+      const { id } = await copy(node, onRoot);
+      result.contacts++;
+      return id;
+    }
+    if (entityType === 'activity' && !copied(node)) {
+      const id = await copyActivity(node);
+      if (id) await remember(node, id);
+      return '';
+    }
+    return node.hasFile ? firstText(payload, 'id') : '';
+  }
+
   let sendersCompany = {};
   for (const node of room.nodes ?? []) {
-    const { share, entityType, payload = {} } = node;
-    if (node === root || share === 'context' || node.sharedBy === myAddress(app)) continue;
-    let id = '';
-    if (share === 'provisioned') {
-      if (entityType === 'company') sendersCompany = { companyId: (await copy(node)).id };
-      if (entityType === 'contact') await copy(node, sendersCompany);
-    } else if (entityType === 'company') id = await copyAccount(node);
-    else if (entityType === 'opportunity') id = (await copy(node, { ...onRoot, amount: payload['amount'] ?? payload['value'] })).id;
-    else if (entityType === 'contact') {
-      id = (await copy(node, onRoot)).id;
-      result.contacts++;
-    } else if (entityType === 'activity' && !copied(node)) {
-      const activity = await app.use(notes).addActivityToEntity(rootType, rootId, {
-        ...ownFields(payload),
-        ...stamps,
-        createdBy: firstText(payload, 'author') || node.sharedBy,
-      } as object);
-      if (activity) await remember(node, activity.id);
-    } else if (node.hasFile) id = firstText(payload, 'id');
+    if (node === root || node.share === 'context' || node.sharedBy === myAddress(app)) continue;
+    if (node.share === 'provisioned') {
+      if (node.entityType === 'company') sendersCompany = { companyId: (await copy(node)).id };
+      if (node.entityType === 'contact') await copy(node, sendersCompany);
+      continue;
+    }
+    const id = await copyOf(node);
     if (id && rootId) await store.link(rootId, id);
   }
   return result;

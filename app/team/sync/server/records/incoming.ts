@@ -92,6 +92,39 @@ function inPlace({ use }: App, field: string, value: unknown): unknown {
   return field.endsWith('Id') ? heirOf(value) : value;
 }
 
+/** The values of the fields that are taken, as they are stored here. */
+function valuesOf(app: App, f: FieldsChange['f'], taken: readonly string[]): FieldsChange['f'] {
+  const fields = Object.fromEntries(taken.map((field) => [field, inPlace(app, field, f[field])]));
+  // It bears the name of its account, too.
+  const account = fields['companyId'] !== f['companyId'] && app.store.get('company', String(fields['companyId']));
+  if (account && fields['company']) fields['company'] = displayName('company', account);
+  return fields;
+}
+
+interface Applied {
+  /** As it was before, and as it is stored now. */
+  record: AnyRecord | null;
+  stored: AnyRecord;
+  /** What was taken of the change. */
+  fields: FieldsChange['f'];
+  times: FieldsChange['ft'];
+  isHandedOver: boolean;
+  isBack: boolean;
+}
+/** Tells those of a change who can't have it from its sender. */
+function tellOthers(app: App, incoming: FieldsChange, applied: Applied, sender: string, view: RecSyncView): void {
+  const { type, rid, t } = incoming;
+  const { record, stored, fields, times, isHandedOver, isBack } = applied;
+  if (isOwnTask(type, stored)) {
+    if (record && !record.syncedFromInstall && !isOwnTask(type, record)) noteDeletion(app, { table: type, record }, view);
+  } else if (stored.syncedFromInstall) {
+    // Some may lack it, so all of it goes.
+    const whole = { def: definitionOf(app, type), of: sender };
+    passOn(app, type, stored, sender, view, (aud) => void _rsQueueRecord(app, type, stored, aud, whole, view));
+  } else if ((record || isBack) && !isHandedOver)
+    passOn(app, type, stored, sender, view, (aud) => _rsQueue(app, { k: 'rec', type, rid, f: fields, ft: times, t, aud, of: sender }));
+}
+
 async function applyFields(app: App, given: FieldsChange, sender: string, view: RecSyncView): Promise<boolean> {
   await _rsEnsureType(app, given.type, given.def);
   const incoming = inNewNames(app, given);
@@ -116,13 +149,7 @@ async function applyFields(app: App, given: FieldsChange, sender: string, view: 
   const isOwn = own === true && rf === view.installId;
   const isHandedOver = isOwn && Boolean(record?.syncedFromInstall);
   if (!(record ? taken.length : Object.keys(f).length) && !isHandedOver) return false;
-  const [fields, times] = [
-    Object.fromEntries(taken.map((field) => [field, inPlace(app, field, f[field])])),
-    Object.fromEntries(taken.map((field) => [field, ft[field]!])),
-  ];
-  // It bears the name of its account, too.
-  const account = fields['companyId'] !== f['companyId'] && app.store.get('company', String(fields['companyId']));
-  if (account && fields['company']) fields['company'] = displayName('company', account);
+  const [fields, times] = [valuesOf(app, f, taken), Object.fromEntries(taken.map((field) => [field, ft[field]!]))];
   const maker = isInstallId(by) ? by : sender;
   const isMine = isOwn || maker === view.installId;
   const made = record ?? (isMine ? { id: rid } : { id: rid, syncedFromInstall: maker, ...makerOf(app, maker) });
@@ -132,22 +159,7 @@ async function applyFields(app: App, given: FieldsChange, sender: string, view: 
   // Whole, it tells for whom it is.
   const aud = 'createdAt' in f ? incoming.aud : clock?.aud;
   _rsClockPut(app, type, rid, { f: { ...(record ? held : {}), ...times }, ...(stored.syncedFromInstall && { aud }) });
-  if (isOwnTask(type, stored)) {
-    if (record && !record.syncedFromInstall && !isOwnTask(type, record)) noteDeletion(app, { table: type, record }, view);
-  } else if (stored.syncedFromInstall) {
-    // Some may lack it, so all of it goes.
-    passOn(
-      app,
-      type,
-      stored,
-      sender,
-      view,
-      (to) => void _rsQueueRecord(app, type, stored, to, { def: definitionOf(app, type), of: sender }, view),
-    );
-  } else if ((record || isBack) && !isHandedOver)
-    passOn(app, type, stored, sender, view, (to) =>
-      _rsQueue(app, { k: 'rec', type, rid, f: fields, ft: times, t: incoming.t, aud: to, of: sender }),
-    );
+  tellOthers(app, incoming, { record, stored, fields, times, isHandedOver, isBack: Boolean(isBack) }, sender, view);
   const other = isBack && clock.instead ? (app.store.get(type, clock.instead) as AnyRecord | null) : null;
   if (other) await giveUp(app, type, other, { t: app.now(), sender, view, into: rid, wasChanged: true });
   return true;
