@@ -215,45 +215,66 @@ export interface Taken {
   cid?: string;
 }
 
+interface SentForm extends Pick<ReaderForm, 'fields'> {
+  /** By which the form counts once. */
+  key: string;
+  by: string;
+  at: string;
+}
+/** Writes a form onto the partner's record, in place. `false`: it holds nothing to keep, or was taken before. */
+type Taker = (partner: Partner, form: SentForm) => Taken | boolean;
+
+const isNew = (list: readonly { id?: string; key?: string }[] = [], key: string): boolean =>
+  !list.some((one) => one.id === key || one.key === key);
+/** A long text comes in parts, each in a field of its own. */
+const joined = (fields: SentForm['fields'], prefix: string): string =>
+  [1, 2, 3].flatMap((part) => cut(fields[prefix + part], 300).trim() || []).join(' ');
+
+const takers: Readonly<Record<string, Taker>> = {
+  wz_win(partner, { fields, key, by, at }) {
+    const win = isNew(partner.wins, key) && cleanWin({ ...fields, id: key, summary: joined(fields, 's'), source: 'page', by, at });
+    if (!win) return false;
+    partner.wins = [...(partner.wins ?? []), win].slice(-most.wins);
+    return { kind: 'win', by, text: [win.customer, win.title].filter(Boolean).join(': ') };
+  },
+  wz_event(partner, { fields, key, by, at }) {
+    const event = isNew(partner.events, key) && cleanEvent({ ...fields, id: key, by, at });
+    if (!event) return false;
+    partner.events = [...(partner.events ?? []), event].slice(-most.events);
+    return { kind: 'event', by, text: [`${event.name} on ${event.date}`, event.where].filter(Boolean).join(', ') };
+  },
+  wz_about(partner, { fields, key, by, at }) {
+    const text = cut(joined(fields, 'a'), most.about);
+    if (partner.zoneAbout?.key === key || text.length < 10) return false;
+    partner.zoneAbout = { key, text, url: webAddress(fields['url']), by, at };
+    return { kind: 'about', by, text: text.slice(0, 300) };
+  },
+  wz_share(partner, { fields, key, by, at }) {
+    const [cid, text] = [cut(fields['accountId'], 48), cut(fields['text'], 1000).trim()];
+    if (!isNew(partner.zoneShares, key) || !cid || !text) return false;
+    partner.zoneShares = [...(partner.zoneShares ?? []), { key, cid, text, by, at }].slice(-most.shares);
+    return { kind: 'share', by, text, cid };
+  },
+  wz_entry_remove(partner, { fields }) {
+    const id = cut(fields['id'], 48);
+    const [wins, events] = [partner.wins ?? [], partner.events ?? []];
+    if (!id || ![...wins, ...events].some((one) => one.id === id)) return false;
+    partner.wins = wins.filter((one) => one.id !== id);
+    partner.events = events.filter((one) => one.id !== id);
+    return true;
+  },
+};
+
 /** Writes what readers sent from the page onto the partner's record, in place; each form counts once, by its key. */
 export function take(partner: Partner, forms: readonly ReaderForm[], now: number): { added: Taken[]; changed: boolean } {
   const added: Taken[] = [];
   let changed = false;
   for (const { title, fields, by: name, email, at: sentAt } of forms) {
-    const [by, at] = [cut(name || email, 90), sentAt || new Date(now).toISOString()];
-    const key = cut(fields['key'] || at, 40);
-    const joined = (prefix: string): string => [1, 2, 3].flatMap((part) => cut(fields[prefix + part], 300).trim() || []).join(' ');
-    const isNew = (list: readonly { id?: string; key?: string }[] = []): boolean => !list.some((one) => one.id === key || one.key === key);
-    if (title === 'wz_win' && isNew(partner.wins)) {
-      const win = cleanWin({ ...fields, id: key, summary: joined('s'), source: 'page', by, at });
-      if (!win) continue;
-      partner.wins = [...(partner.wins ?? []), win];
-      added.push({ kind: 'win', by, text: [win.customer, win.title].filter(Boolean).join(': ') });
-    } else if (title === 'wz_event' && isNew(partner.events)) {
-      const event = cleanEvent({ ...fields, id: key, by, at });
-      if (!event) continue;
-      partner.events = [...(partner.events ?? []), event];
-      added.push({ kind: 'event', by, text: [`${event.name} on ${event.date}`, event.where].filter(Boolean).join(', ') });
-    } else if (title === 'wz_about' && partner.zoneAbout?.key !== key) {
-      const text = cut(joined('a'), most.about);
-      if (text.length < 10) continue;
-      partner.zoneAbout = { key, text, url: webAddress(fields['url']), by, at };
-      added.push({ kind: 'about', by, text: text.slice(0, 300) });
-    } else if (title === 'wz_share' && isNew(partner.zoneShares)) {
-      const [cid, text] = [cut(fields['accountId'], 48), cut(fields['text'], 1000).trim()];
-      if (!cid || !text) continue;
-      partner.zoneShares = [...(partner.zoneShares ?? []), { key, cid, text, by, at }].slice(-most.shares);
-      added.push({ kind: 'share', by, text, cid });
-    } else if (title === 'wz_entry_remove') {
-      const id = cut(fields['id'], 48);
-      const [wins, events] = [partner.wins ?? [], partner.events ?? []];
-      if (!id || ![...wins, ...events].some((one) => one.id === id)) continue;
-      partner.wins = wins.filter((one) => one.id !== id);
-      partner.events = events.filter((one) => one.id !== id);
-    } else continue;
-    changed = true;
+    if (!Object.hasOwn(takers, title)) continue;
+    const at = sentAt || new Date(now).toISOString();
+    const taken = takers[title]!(partner, { fields, key: cut(fields['key'] || at, 40), by: cut(name || email, 90), at });
+    if (taken) changed = true;
+    if (typeof taken === 'object') added.push(taken);
   }
-  if (partner.wins) partner.wins = partner.wins.slice(-most.wins);
-  if (partner.events) partner.events = partner.events.slice(-most.events);
   return { added, changed };
 }
