@@ -92,64 +92,82 @@ function peopleParts({ added, known, hidden, failed, error }: People): TargetPar
   return parts.filter((part) => part !== false);
 }
 
-export async function save(app: App, run: TargetRun): Promise<TargetsSaved | Reply> {
-  const { companies = [], people = [], sequenceId, remember } = run;
-  const parts: TargetPart[] = [];
+interface Companies {
+  ids: Set<string>;
+  newIds: string[];
+  /** By the domain and the name under which each was picked. */
+  idOf: Map<string, string>;
+  errors: string[];
+}
+async function addCompanies(app: App, picked: readonly Picked[]): Promise<Companies> {
   const index = await app.use(companyBook).index();
-  const [companyIds, newCompanyIds, idOf] = [new Set<string>(), [] as string[], new Map<string, string>()];
-  const errors: string[] = [];
-  for (const company of companies) {
+  const found: Companies = { ids: new Set(), newIds: [], idOf: new Map(), errors: [] };
+  for (const company of picked) {
     await pause();
     const placed = await companyFor(app, index, company);
     if ('error' in placed) {
-      errors.push(`${company.name}: ${placed.error}`);
+      found.errors.push(`${company.name}: ${placed.error}`);
       continue;
     }
-    companyIds.add(placed.id);
-    if (placed.isNew) newCompanyIds.push(placed.id);
-    for (const key of [company.domain, company.name]) if (key) idOf.set(key, placed.id);
+    found.ids.add(placed.id);
+    if (placed.isNew) found.newIds.push(placed.id);
+    for (const key of [company.domain, company.name]) if (key) found.idOf.set(key, placed.id);
   }
-  const made = newCompanyIds.length;
-  const before = companyIds.size - made;
-  if (companyIds.size)
-    parts.push({
-      key: 'companies',
-      ok: true,
-      text: `${counted(made, 'new company', 'new companies')} added${before ? `, ${before} on file already` : ''}.`,
-    });
-  if (errors.length)
-    parts.push({ key: 'companies', ok: false, text: `${counted(errors.length, 'company', 'companies')} could not be added: ${errors[0]}` });
+  return found;
+}
 
+function companyParts({ ids, newIds, errors }: Companies): TargetPart[] {
+  const [made, before] = [newIds.length, ids.size - newIds.length];
+  const added = `${counted(made, 'new company', 'new companies')} added${before ? `, ${before} on file already` : ''}.`;
+  const failed = `${counted(errors.length, 'company', 'companies')} could not be added: ${errors[0]}`;
+  return [
+    ...(ids.size ? [{ key: 'companies', ok: true, text: added } as const] : []),
+    ...(errors.length ? [{ key: 'companies', ok: false, text: failed } as const] : []),
+  ];
+}
+
+async function addPeople(app: App, { people = [], reveal: isRevealed }: TargetRun, { idOf }: Companies): Promise<People> {
   const found: People = { added: [], known: [], hidden: 0, failed: 0, error: '' };
   const byCompany = Map.groupBy(people, ({ domain, company }) => idOf.get(domain) ?? idOf.get(company) ?? '');
   for (const [companyId, theirs] of byCompany) {
     if (!companyId) found.failed += theirs.length;
-    else if (run.reveal) await reveal(app, companyId, theirs, found);
+    else if (isRevealed) await reveal(app, companyId, theirs, found);
     else for (const person of theirs) await addAsFound(app, companyId, person, found);
   }
-  parts.push(...peopleParts(found));
+  return found;
+}
 
-  const members = [...companyIds, ...found.added, ...found.known];
-  if (!members.length) return refuse(400, errors[0] ?? 'Nothing was picked.', { parts });
+async function addList(app: App, run: TargetRun, members: readonly string[]): Promise<{ listId: string; part: TargetPart }> {
   const name = run.listName?.trim() || 'Target list';
   const description = run.description?.trim() || 'Found for a target list';
   const list = await newList(app, { name, description, source: 'target-list', listKind: 'company' });
-  const linked = 'id' in list ? await linkTo(app, list.id, members) : 0;
-  if ('error' in list) parts.push({ key: 'list', ok: false, text: `The list was not saved: ${list.error}` });
-  else if (linked < members.length)
-    parts.push({ key: 'list', ok: false, text: `List "${name}" saved, but only ${linked} of ${members.length} came on it.` });
-  else parts.push({ key: 'list', ok: true, text: `List "${name}" saved with all of them.` });
+  const part = (ok: boolean, text: string): TargetPart => ({ key: 'list', ok, text });
+  if ('error' in list) return { listId: '', part: part(false, `The list was not saved: ${list.error}`) };
+  const linked = await linkTo(app, list.id, members);
+  const isWhole = linked >= members.length;
+  const outcome = isWhole ? 'saved with all of them.' : `saved, but only ${linked} of ${members.length} came on it.`;
+  return { listId: list.id, part: part(isWhole, `List "${name}" ${outcome}`) };
+}
 
-  if (sequenceId && found.added.length) {
-    const { enrolled, blocked, error } = await enrolMany(app, found.added, sequenceId);
-    const held = blocked ? `, ${blocked} held back: no address, or do-not-contact` : '';
-    parts.push({
-      key: 'sequence',
-      ok: !error && enrolled > 0,
-      text: `${enrolled} enrolled in the sequence${held}${error ? `: ${error}` : '.'}`,
-    });
-  }
-  if (remember) await app.saveConfig({ targetListIcp: remember });
-  const listId = 'id' in list ? list.id : '';
-  return { ok: true, parts, listId, companyIds: [...companyIds], contactIds: found.added, newCompanyIds };
+async function enrol(app: App, people: readonly string[], sequenceId: string): Promise<TargetPart> {
+  const { enrolled, blocked, error } = await enrolMany(app, people, sequenceId);
+  const held = blocked ? `, ${blocked} held back: no address, or do-not-contact` : '';
+  return {
+    key: 'sequence',
+    ok: !error && enrolled > 0,
+    text: `${enrolled} enrolled in the sequence${held}${error ? `: ${error}` : '.'}`,
+  };
+}
+
+export async function save(app: App, run: TargetRun): Promise<TargetsSaved | Reply> {
+  const companies = await addCompanies(app, run.companies ?? []);
+  const people = await addPeople(app, run, companies);
+  const parts = [...companyParts(companies), ...peopleParts(people)];
+  const members = [...companies.ids, ...people.added, ...people.known];
+  if (!members.length) return refuse(400, companies.errors[0] ?? 'Nothing was picked.', { parts });
+  const { listId, part } = await addList(app, run, members);
+  parts.push(part);
+  if (run.sequenceId && people.added.length) parts.push(await enrol(app, people.added, run.sequenceId));
+  if (run.remember) await app.saveConfig({ targetListIcp: run.remember });
+  return { ok: true, parts, listId, companyIds: [...companies.ids], contactIds: people.added, newCompanyIds: companies.newIds };
 }
