@@ -153,12 +153,13 @@ function drawPage(mount: HTMLElement, read: Loaded): void {
   focusAgain(mount);
 }
 
-function renderWaitingInto(place: HTMLElement, { status: { dry }, queue: { pending } }: Loaded): void {
-  const head = html`<p class="qvl-note"><b>⏳ Waiting on you · ${pending.length}</b>
+function renderWaitingInto(place: HTMLElement, { status: { dry }, queue: { pending, unsent } }: Loaded): void {
+  const count = pending.length + unsent.length;
+  const head = html`<p class="qvl-note"><b>⏳ Waiting on you · ${count}</b>
     ${dry && html`<span class="qvl-dry">dry run — nothing sends until Quorvel agents are on</span>`}
     <span class="grow"></span><button type="button" class="qvl-link" onclick="${call('goPanel', 'qvl')}">Done, settings →</button></p>`;
-  place.hidden = !pending.length;
-  rewrite(place, html`${pending.length > 0 && html`<div class="qvl-embedded">${head}${groupsHtml(pending, dry)}</div>`}`);
+  place.hidden = !count;
+  rewrite(place, html`${count > 0 && html`<div class="qvl-embedded">${head}${unsentHtml(unsent)}${groupsHtml(pending, dry)}</div>`}`);
 }
 
 /** Whether the list shows on another page just now. */

@@ -21,7 +21,8 @@ const patch = {
 
 export const answerAgents: Answered[] = [
   answer(agentStatus, {}, async (_, app) => {
-    const [clock, chosen, pending] = [app.use(scheduler), settings(app), await app.use(proposals).pending()];
+    const [clock, chosen, queue] = [app.use(scheduler), settings(app), app.use(proposals)];
+    const [pending, unsent] = [await queue.pending(), await queue.unsent()];
     const runs = await app.store.findLiteSoon('qvl_run', ['startedAt']);
     const newest = runs.reduce((last, run) => (String(run.startedAt) > String(last.startedAt) ? run : last), runs[0] ?? { id: '' });
     return {
@@ -29,7 +30,7 @@ export const answerAgents: Answered[] = [
       settings: chosen,
       dry: !chosen.enabled,
       running: clock.running() !== null,
-      pending: pending.length,
+      pending: pending.length + unsent.length,
       byKind: Object.fromEntries([...Map.groupBy(pending, ({ kind }) => kind)].map(([kind, all]) => [kind, all.length])),
       last: app.store.get('qvl_run', newest.id),
       idleMin: Math.round(clock.idleMs() / 60_000),

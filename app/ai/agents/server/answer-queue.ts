@@ -5,7 +5,6 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import type { Route } from '#core/shared/route.ts';
 import { isFromOutside, keptFromOutside } from '#ai/mcp/server/door.ts';
-import { isWaitingDraft } from '#day/briefs/shared/send-draft.ts';
 import { needsClick } from '../shared/kinds.ts';
 import { isProposal, type Outcome, type Proposal } from '../shared/proposal.ts';
 import { actOnProposal, proposalQueue, type Act, type Acted, type BulkActed, type Verb } from '../shared/queue-routes.ts';
@@ -24,12 +23,6 @@ async function lastResolved({ store }: App): Promise<Proposal[]> {
   return newest.map(({ id }) => store.get('automation_pending', id)).filter(isProposal);
 }
 
-async function unsent({ store }: App): Promise<Proposal[]> {
-  return (await store.find('automation_pending', { status: 'failed' }))
-    .filter(isProposal)
-    .filter(({ action }) => isWaitingDraft(store.get('email_send', action?.draftId ?? '')));
-}
-
 /** An outside assistant acts on what changes the book; what reaches others waits for the user. */
 async function act(app: App, id: string, verb: Verb): Promise<Acted> {
   const proposal = isFromOutside() && verb !== 'skip' && proposalOf(app, id);
@@ -44,7 +37,7 @@ export const answerQueue: Answered[] = [
     const isKept = await keptFromOutside(app);
     const shown = (some: readonly Proposal[]): Proposal[] => some.filter((one) => !isKept(one));
     const pending = shown(await app.use(proposals).pending());
-    return { ok: true, pending, unsent: shown(await unsent(app)), resolved: shown(await lastResolved(app)) };
+    return { ok: true, pending, unsent: shown(await app.use(proposals).unsent()), resolved: shown(await lastResolved(app)) };
   }),
   answer(
     anyAct,

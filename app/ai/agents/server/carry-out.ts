@@ -103,15 +103,15 @@ export async function execute(app: App, id: string, how: How): Promise<Acted> {
   return outcome;
 }
 
-async function proposing({ store }: App, draftId: string): Promise<Proposal[]> {
-  return (await store.find('automation_pending', { status: 'pending' }))
-    .filter(isProposal)
-    .filter(({ action }) => action?.draftId === draftId);
+async function proposing({ store }: App, draftId: string, status: Proposal['status'] = 'pending'): Promise<Proposal[]> {
+  return (await store.find('automation_pending', { status })).filter(isProposal).filter(({ action }) => action?.draftId === draftId);
 }
 
-/** A proposal whose draft left in another way has only its tasks left to do. */
+/** A proposal whose draft left in another way has only its tasks left to do, also where it could not leave when it was approved. */
 export async function onDraftSent(draftId: string, app: App): Promise<void> {
   for (const { id } of await proposing(app, draftId)) await execute(app, id, 'edited');
+  for (const failed of await proposing(app, draftId, 'failed'))
+    if (failed.action) await run(app, failed, { ...failed.action, alreadySent: true });
 }
 
 export async function onDraftDiscarded(draftId: string, app: App): Promise<void> {

@@ -121,6 +121,8 @@ export interface Proposals {
   all(): Promise<Proposal[]>;
   /** Those that wait; one whose record was deleted is retired on the way. */
   pending(): Promise<Proposal[]>;
+  /** Those that were approved and failed as their mail was to leave: it is still a draft. */
+  unsent(): Promise<Proposal[]>;
   /** Whether a proposal with this stamp was ever stored, whatever became of it. */
   seen(stamp: string): Promise<boolean>;
   /** Whether one waits already that would do the same for the same record. */

@@ -6,9 +6,11 @@ import { callAppTool } from '#ai/mcp/shared/app-tools.ts';
 import { ToolRefusal } from '#ai/tools/server/door.ts';
 import { inputOf } from '#ai/tools/shared/tool.ts';
 import { sendDraft, type DraftSent } from '#day/briefs/shared/send-draft.ts';
+import { sending } from '#mail/mailbox/server/door.ts';
 import { features } from '#features.server.ts';
 import type { Proposal, Wish } from '../shared/proposal.ts';
 import { actOnProposal, approveProposals, draftFromOutside, proposalQueue, type OutsideDraft } from '../shared/queue-routes.ts';
+import { agentStatus } from '../shared/runs.ts';
 import { settleClaims } from './carry-out.ts';
 import { chatGate, proposals, type Proposals } from './door.ts';
 
@@ -81,6 +83,19 @@ test('a send that fails counts nothing, and one that is handed off waits for the
   expect(await queue.resolve(handed, 'edit')).toMatchObject({ note: 'sent from the composer' });
   expect(sent).toEqual(['d1', 'd2']);
   expect(app.store.get('email_send', 'd2')?.status).toBe('superseded');
+});
+
+test('a mail that could not leave brings its tasks once it has gone from the composer', async () => {
+  await app.store.put('email_send', { id: 'd1', status: 'generated' });
+  const tasks = [{ subject: 'Send the plans', date: '2030-01-02' }];
+  const action = { type: 'after_meeting', draftId: 'd1', tasks, ...onAnn };
+  const { id } = await queue.propose({ kind: 'qvl.after_meeting', title: 'After the meeting', ...onAnn, action });
+  mailbox = { ok: false, error: 'The mailbox said no.' };
+  await queue.resolve(id, 'approve');
+  const made = (): unknown[] => app.store.getAll('activity').map(({ subject }) => subject);
+  expect([made(), await app.api(agentStatus, {})]).toMatchObject([[], { pending: 1 }]);
+  await app.use(sending).draftSent('d1');
+  expect([made(), row(id).status]).toEqual([['Send the plans'], 'failed']);
 });
 
 test('what a crash left claimed is settled by its draft', async () => {

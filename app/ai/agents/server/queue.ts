@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { askSelf } from '#core/server/own-route.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { newId } from '#core/shared/records.ts';
+import { isWaitingDraft } from '#day/briefs/shared/send-draft.ts';
 import { CLAUDE_DRAFT } from '../shared/kinds.ts';
 import { deedOf, EXPIRE_DAYS, isProposal, type Approval, type Proposal, type Wish } from '../shared/proposal.ts';
 import { execute, resolve } from './carry-out.ts';
@@ -58,6 +59,12 @@ async function pending(app: App): Promise<Proposal[]> {
   return kept;
 }
 
+async function unsent({ store }: App): Promise<Proposal[]> {
+  return (await store.find('automation_pending', { status: 'failed' }))
+    .filter(isProposal)
+    .filter(({ action }) => isWaitingDraft(store.get('email_send', action?.draftId ?? '')));
+}
+
 async function collapse(app: App): Promise<number> {
   // Each draft of the outside assistant is a request of its own.
   const comparable = (await pending(app)).filter(({ kind, entityId }) => kind !== CLAUDE_DRAFT && entityId);
@@ -91,6 +98,7 @@ export function makeQueue(app: App): Proposals {
     propose: (...given) => propose(app, ...given),
     all: async () => (await app.store.find('automation_pending')).filter(isProposal),
     pending: () => pending(app),
+    unsent: () => unsent(app),
     seen: async (stamp) => stamp !== '' && (await app.store.find('automation_pending', { stamp })).length > 0,
     busy: (wish) => busy(app, wish),
     collapse: () => collapse(app),

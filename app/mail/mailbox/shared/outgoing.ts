@@ -117,7 +117,7 @@ export interface NotSent {
   outcome?: 'later' | 'unknown' | 'held';
   /** The trouble is the mailbox's and not this message's: the next would fare no better. */
   isOffline?: boolean;
-  /** The mailbox refused the sign-in. To be asked again and again it would lock the account. */
+  /** The mailbox refused the sign-in, or sends no more for now. To be asked again and again it would lock the account. */
   isShut?: boolean;
   /** The server knows no such address. As it said so at once, no report of it follows. */
   isDeadAddress?: boolean;

@@ -81,9 +81,13 @@ const isSignIn = ({ command = '', responseCode }: SmtpError): boolean => command
 /** Other refusals of a recipient speak of the sender: of a limit, a right, a list. */
 const deadAddress = /\b5\.1\.(?:[1236]|10)\b|user unknown|unknown user|no such (?:user|recipient|mailbox)|user not found/i;
 
+/** The mailbox has sent as much as its provider lets it send for now. A recipient's full mailbox is another matter. */
+const overLimit = /\b5\.(?:4\.5|1\.90|7\.23[236])\b|submissionquota|(?:sending|hourly|daily|rate) (?:limit|quota)|emails per hour/i;
+
 function outcomeOf(error: SmtpError): Pick<NotSent, 'outcome' | 'isOffline' | 'isShut' | 'isDeadAddress'> {
   const { code, responseCode = 0 } = error;
   if (responseCode >= 500 && isSignIn(error)) return { outcome: 'later', isOffline: true, isShut: true };
+  if (responseCode >= 500 && overLimit.test(error.response ?? '')) return { outcome: 'later', isOffline: true, isShut: true };
   if (responseCode >= 500 && error.command === 'RCPT TO' && deadAddress.test(error.response ?? '')) return { isDeadAddress: true };
   if (responseCode >= 500 || (code === 'EENVELOPE' && !responseCode)) return {};
   return responseCode ? { outcome: 'later', isOffline: code !== 'EENVELOPE' && code !== 'EMESSAGE' } : { outcome: 'unknown' };

@@ -74,6 +74,20 @@ test('being offline or signed out is tried again, a refusal is not', async () =>
   expect(smtp.deliveries).toHaveLength(1);
 });
 
+test('what a mailbox sends no more of today waits, and asks it no further just now', async () => {
+  let asked = 0;
+  const limit = Object.assign(new Error('5.4.5 Daily user sending limit exceeded'), { responseCode: 550 });
+  const { app } = await start({ onData: (stream, _, done) => void stream.resume().on('end', () => (asked++, done(limit))) });
+  await startSequence(app, ['ann', 'bo']);
+  await sendStep(app, 1);
+  await pass(app);
+  expect([await statusesOf(app, 'ann'), await statusesOf(app, 'bo'), asked]).toEqual([
+    ['pending', 'pending', 'pending'],
+    ['pending', 'pending', 'pending'],
+    1,
+  ]);
+});
+
 test('an address that the server refuses at once is given up: the step goes to the next one, or the later steps end', async () => {
   const { app, smtp } = await start();
   const emailCandidates = ['nobody.holm@marsvik.example', 'ann.holm@marsvik.example'].map((address) => ({ address }));
