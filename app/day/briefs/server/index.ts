@@ -18,7 +18,7 @@ import { answerWrap } from './day/wrap.ts';
 import { accountBriefs, replies, taskWhos, waitingDrafts } from './door.ts';
 import { answerReview } from './drafts/review.ts';
 import { answerDrafts, discard, settleLeaving } from './drafts/send.ts';
-import { notStale } from './drafts/waiting.ts';
+import { followAddress, notStale } from './drafts/waiting.ts';
 import { draftOvernight } from './drafts/write.ts';
 import { answerReplyTriage, makeRepliesBySide, repliesBySide, repliesWaiting } from './reply-triage.ts';
 
@@ -58,7 +58,7 @@ export const briefs: ServerFeature = {
     provide(uncovered, makeUncovered),
     provide(plannedToday, makePlannedToday),
   ],
-  onWrite: logOutreach,
+  onWrite: (write, app) => Promise.all([logOutreach(write, app), followAddress(write, app)]),
   afterExtract: (document, { use }) => use(docFold).afterExtract(document),
   calls: {
     _briefFold: (companyId, call, { use }) =>

@@ -88,6 +88,18 @@ test('people who share an address get a draft each, and none that answers a sett
   expect([new Set(ids).size, ids?.includes('late'), ids?.[0] === ids?.[2]]).toEqual([2, false, true]);
 });
 
+test('a follow-up that waits goes to the person’s new address, and an answer where it was asked', async () => {
+  const app = await startApp();
+  const draft = { contactId: 'ann', to: 'Ann <Ann@harlow.example>, bo@harlow.example', subject: 'Hi', body: 'Hello', status: 'generated' };
+  await app.store.put('email_send', { id: 'first', ...draft });
+  await app.store.put('email_send', { id: 'answer', ...draft, inReplyTo: '<question@x>' });
+  await app.store.put('email_send', { id: 'own', ...draft, kind: 'user_draft' });
+  await app.store.patch('contact', 'ann', { email: 'ann@marsvik.example' });
+  const to = (id: string): unknown => app.store.get('email_send', id)?.to;
+  await expect.poll(() => to('first')).toBe('ann@marsvik.example, bo@harlow.example');
+  expect([to('answer'), to('own')]).toEqual([draft.to, draft.to]);
+});
+
 test('a draft to a lead who opted out goes nowhere', async () => {
   const app = await startApp();
   const smtp = await withMailbox(app);

@@ -1,10 +1,12 @@
 /** The mails that were written for the user and wait for a yes. */
 import type { App } from '#core/server/app.ts';
 import { mapInSteps } from '#core/server/pause.ts';
+import type { Write } from '#core/server/store.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { proposals } from '#ai/agents/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { nameIndex } from '#book/search/server/door.ts';
@@ -17,6 +19,18 @@ import { isWaitingDraft, waitingStatuses } from '../../shared/send-draft.ts';
 
 const isForReview = (row: EmailSend): boolean =>
   isWaitingDraft(row) && row.kind !== 'user_draft' && directionOf(row, 'email_send') === 'out';
+
+/** What was written for the user goes to the person's present address; an answer goes where its question came from. */
+export async function followAddress({ table, record, previous }: Write, { store }: App): Promise<void> {
+  const [before, now] = [previous, record].map((one) => comparable(one?.['email']));
+  if ((table !== 'contact' && table !== 'lead') || !before || !now || before === now) return;
+  for (const row of await store.find('email_send', { contactId: record.id })) {
+    const to = _emailHeaderAddrs(String(row.to || row.contactEmail || '')).map(({ email }) => email);
+    if (!isForReview(row) || row.inReplyTo || row.inReplyToEmailId || !to.includes(before)) continue;
+    const contactEmail = comparable(row.contactEmail) === before ? now : row.contactEmail;
+    await store.patch('email_send', row.id, { to: to.map((email) => (email === before ? now : email)).join(', '), contactEmail });
+  }
+}
 
 /** The contact or lead that a draft was written to. */
 function namedIn({ store }: App, row: EmailSend & { entityType?: string; entityId?: string }): Contact | Lead | null {
@@ -75,7 +89,8 @@ export async function draftsToReview(app: App): Promise<DraftRow[]> {
     app.store.findAny('email_send', { status: waitingStatuses }),
     app.store.find('email_send', { kind: 'auto_draft' }),
   ]);
-  const proposed = new Set((await app.use(proposals).pending()).flatMap(({ action }) => action?.draftId ?? []));
+  const queue = app.use(proposals);
+  const proposed = new Set([...(await queue.pending()), ...(await queue.unsent())].flatMap(({ action }) => action?.draftId ?? []));
   const each = new Map([...waiting, ...older].filter(isForReview).map((row) => [row.id, row]));
   const [isErrand, isWork] = [await app.use(wall).errands(), await app.use(wall).mailOf('work')];
   const fresh = await notStale(
