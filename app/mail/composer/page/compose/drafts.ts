@@ -13,6 +13,8 @@ import { _zvComposeStyleHint, noteOf } from '../quote/island.ts';
 import { composer, type DraftState, envelopeOf, inTurn, statusLine, type Writing } from '../state.ts';
 
 const pauseMs = 2000;
+/** After a save that failed: the server may be starting again, and nothing more be typed. */
+const retryMs = 10_000;
 const unsavedKey = 'zovira_unsaved_draft_';
 const notSaved = 'The draft could not be saved';
 
@@ -69,6 +71,7 @@ function save(writing: Writing): Promise<boolean> {
       if (composer.writing !== writing) return answer.ok;
       if (!answer.ok) {
         say(statusLine, `${notSaved}: ${answer.error}`, 'late');
+        saveAfterPause(writing, retryMs);
         return false;
       }
       // Under another id the files are not there yet.
@@ -82,9 +85,9 @@ function save(writing: Writing): Promise<boolean> {
   });
 }
 
-export function saveAfterPause(writing: Writing): void {
+export function saveAfterPause(writing: Writing, ms: number = pauseMs): void {
   clearTimeout(writing.pause);
-  writing.pause = setTimeout(() => composer.writing === writing && holdsWork(writing) && void save(writing), pauseMs);
+  writing.pause = setTimeout(() => composer.writing === writing && holdsWork(writing) && void save(writing), ms);
 }
 
 /** Saves and says how it went. */
