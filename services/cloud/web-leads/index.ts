@@ -5,6 +5,7 @@ import type { Shape } from '#core/server/feature.ts';
 import { readBody } from '#core/server/http/body.ts';
 import { Reply, type Asked } from '#core/server/reply.ts';
 import { cloudPaths } from '#core/shared/addresses.ts';
+import { isMailAddress } from '#core/shared/mail-address.ts';
 import type { LeadOperations, SentForm, SiteVisits } from '#packs/events/shared/web-leads.ts';
 import type { Caller } from '../callers.ts';
 import { checked, forAnyone, forInstalls, movesWithAddress, Refusal, type Cloud, type CloudService, type Endpoint } from '../cloud.ts';
@@ -63,6 +64,8 @@ async function submit(_: object, cloud: Cloud, asked: Asked): Promise<object> {
   const { key, ...sent } = checked(form, await sentBy(asked));
   const owner = ownerOf(cloud, key, 'form');
   if (!sent.email && !sent.phone) throw new Refusal(400, 'Please leave an email address or a phone number.');
+  // Nobody could answer them, and only the visitor can put it right.
+  if (sent.email && !isMailAddress(sent.email)) throw new Refusal(400, 'Enter a valid email address.');
   spend(cloud, `forms of ${key}`, formsOfKey);
   const written = JSON.stringify(sent);
   // Who got no answer in time, on a poor connection, sends the same once more.

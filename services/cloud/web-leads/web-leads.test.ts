@@ -16,9 +16,15 @@ test('a form’s key leads to its owner until it is rotated, and visits are coun
   expect(await ask('register', { key, kind: 'form' })).toEqual({ ok: true, key });
   expect(await ask('register', { key, kind: 'form' }, ben)).toMatchObject({ ok: false });
   // The second comes from a visitor whom the first answer never reached.
-  expect([await submit(lead), await submit(lead), await submit({ key: key!, name: 'Nobody' })]).toEqual([
+  expect([
+    await submit(lead),
+    await submit(lead),
+    await submit({ key: key!, name: 'Nobody' }),
+    await submit({ ...lead, email: 'cy@fir' }),
+  ]).toEqual([
     [200, '*'],
     [200, '*'],
+    [400, '*'],
     [400, '*'],
   ]);
   const pulled = await ask('pull', { since: 0 });

@@ -145,7 +145,7 @@ function state(event: EventRecord, room: EventRoom | null | undefined, regs: rea
   return html`<p class="event-state">
     ${isOff ? pill('Called off', 'amber') : pill('Live', 'green')} <a href="${url}" target="_blank" rel="noreferrer" class="cut">${url.replace(/^https?:\/\//, '')}</a>
     ${button({ label: 'Copy', small: true, press: call('_eventRoomCopy', id, element) })}
-    <span class="grow"></span> ${figure(views)} <span class="muted">views</span> ${figure(regs.length)} <span class="muted">registered</span>
+    <span class="grow"></span> ${figure(views)} <span class="muted">${views === 1 ? 'view' : 'views'}</span> ${figure(regs.length)} <span class="muted">registered</span>
   </p>${
     isBehind(room, event) &&
     html`<p class="event-state">
