@@ -1,4 +1,5 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
+import { recordTypeOf } from '../shared/triggers.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { asksForNoMore, dropFollowUps, ownActions } from './actions.ts';
 import { answerRules, hotService } from './answer-rules.ts';
@@ -11,7 +12,7 @@ import { _engResolveEntity, _engRuleMatches, _engRulesEval, _engScopeOk, guardOf
 import { _autoEvalEvent, lines, raiseFor } from './engine.ts';
 import { backfill, scanBackfill } from './own-side.ts';
 import { followFieldNames } from './renamed.ts';
-import { makeRulesFor, rulesFor, seedRules } from './rule-book.ts';
+import { bySystem, makeRulesFor, rulesFor, seedRules } from './rule-book.ts';
 import { tryUnsent } from './unsent.ts';
 
 const minute = 60_000;
@@ -39,6 +40,10 @@ export const automations: ServerFeature = {
   ruleActions: ownActions,
   behaviours: outreachBehaviours,
   mail: { onInbound: autoRespond },
+  async onTypeRemoved(type, { store }) {
+    for (const rule of store.getAll('automation'))
+      if (rule.enabled && recordTypeOf(rule) === type) await store.patch('automation', rule.id, { enabled: false }, bySystem);
+  },
   onFieldsRenamed: (type, names, app) => followFieldNames(app, type, names),
   tables: {
     unaudited: ['automation_run', 'automation_state', 'automation_mark', 'automation_unsent'],

@@ -12,7 +12,7 @@ import { addTypeField, removeType, saveCardDesign, savePageDefault, saveType, sa
 import { dropEntityColumnConfig } from '../columns/config.ts';
 import { customTypes } from '../door.ts';
 import { recordType } from '../record-type.ts';
-import { defineType, withFields } from './define-type.ts';
+import { defineType, withFields, withoutType } from './define-type.ts';
 import { followNewNames, withNewNames } from './rename-fields.ts';
 import { changeType, definitionOf, pageDefaultId, pageDefaultOf, startPage } from './registry.ts';
 
@@ -67,7 +67,12 @@ export const answerTypes: Answered[] = [
   answer(removeType, { type: recordType }, async ({ type }, app) => {
     if (!app.use(customTypes).all().has(type)) return noSuchType(type);
     const recordsDeleted = await removeRecords(app, type);
-    await app.use(customTypes).change((types) => types.delete(type));
+    await app.use(customTypes).change((types) => {
+      types.delete(type);
+      for (const [key, other] of types) types.set(key, withoutType(other, type));
+    });
+    await app.saveConfig(({ hiddenCardFields: { [type]: _, ...hiddenCardFields } = {} }) => ({ hiddenCardFields }));
+    await Promise.all(app.gather('onTypeRemoved').map((follow) => follow(type, app)));
     for (const { id, entityType } of app.store.getAll('saved_view')) if (entityType === type) await app.store.remove('saved_view', id);
     await dropEntityColumnConfig(app, type);
     await app.use(recordPages).forget(type);

@@ -1,4 +1,5 @@
 import { newId } from '#core/shared/records.ts';
+import { _refTypesOf, isRefType } from '../../shared/ref-routes.ts';
 import { _ceDefaultCapabilities, capabilities, fields, type RelatedCard, type TypeDefinition } from '../../shared/type-definition.ts';
 import type { TypeFields, TypeRequest } from '../../shared/type-routes.ts';
 
@@ -39,4 +40,15 @@ function cardsOf(sent: readonly Partial<RelatedCard>[], stored: TypeDefinition |
     const before = stored?.relatedCards?.find((card) => (id ? card.id === id : card.targetType === targetType && card.label === label));
     return [{ id: before?.id ?? newId('rc-'), label, targetType }];
   });
+}
+
+/** The definition once another type is gone: no card lists its records, and what a field says of them is a text. */
+export function withoutType(definition: TypeDefinition, gone: string): TypeDefinition {
+  const { relatedCards, fieldTypes } = definition;
+  const isGone = (kind: string): boolean => isRefType(kind) && _refTypesOf(kind).every((type) => type === gone);
+  return {
+    ...definition,
+    ...(relatedCards && { relatedCards: relatedCards.filter(({ targetType }) => targetType !== gone) }),
+    ...(fieldTypes && { fieldTypes: Object.fromEntries(Object.entries(fieldTypes).filter(([, kind]) => !isGone(kind))) }),
+  };
 }

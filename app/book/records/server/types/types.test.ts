@@ -54,8 +54,14 @@ test('a type is defined once, changed list by list, and goes with its records', 
   for (const id of ['b1', 'b2']) await app.store.put(tableName('boat'), { id });
   for (const entityType of ['boat', 'company'])
     await app.api(saveView, { action: 'save', view: { name: 'Named', entityType, colFilters: { name: 'x' }, sort: null } });
+  const quay = { fieldTypes: { moored: 'ref:boat', any: 'ref:boat,contact' }, relatedCards: [{ label: 'Boats', targetType: 'boat' }] };
+  await app.api(saveType, { type: 'quay', fields: ['moored', 'any'], ...quay });
+  const rule = { name: 'New boat', trigger: { type: 'record.created', entity: 'boat' }, actions: ['task'] };
+  await app.api(saveRule, { op: 'save', rule });
   expect(await app.api(removeType, { type: 'boat' })).toEqual({ ok: true, recordsDeleted: 2 });
-  expect([await app.api(typeList, {}), app.store.count(tableName('boat'))]).toEqual([{ ok: true, types: {} }, 0]);
+  const left = { quay: expect.objectContaining({ fieldTypes: { any: 'ref:boat,contact' }, relatedCards: [] }) };
+  expect([await app.api(typeList, {}), app.store.count(tableName('boat'))]).toEqual([{ ok: true, types: left }, 0]);
+  expect(app.store.getAll('automation').find(({ name }) => name === 'New boat')).toMatchObject({ enabled: false });
   // Nothing could open or delete a view of a list that is gone.
   expect(app.store.getAll('saved_view').map(({ entityType }) => entityType)).toEqual(['company']);
 });

@@ -99,6 +99,8 @@ export async function _spRunCard(card: SummaryCard, body: HTMLElement, element: 
   const { kind, query, metric = {} } = card;
   const show = (content: Html): void => void rewrite(body, content);
   if (!query?.type) return show(empty({ text: 'Not configured.' }));
+  if (_spMeta.types.length && !_spMeta.types.some((one) => one.type === query.type))
+    return show(empty({ text: 'The records that this card was about are no more: their type was deleted.' }));
   if (!followed.includes(query.type)) followed.push(query.type);
   if (kind === 'ai') return _spRenderAi(card, body);
 
