@@ -24,6 +24,8 @@ function addEntry(type: string): void {
 function dropEntries(): boolean {
   const gone = on._navItems.filter(({ id }) => id.startsWith('custom:') && !panelOf(id));
   for (const item of gone) on._navItems.splice(on._navItems.indexOf(item), 1);
+  const pages = gone.map(({ id }) => id);
+  if (pages.length) on._pruneRecentlyViewed('panel', pages);
   return gone.length > 0;
 }
 

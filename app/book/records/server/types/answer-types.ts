@@ -71,7 +71,10 @@ export const answerTypes: Answered[] = [
       types.delete(type);
       for (const [key, other] of types) types.set(key, withoutType(other, type));
     });
-    await app.saveConfig(({ hiddenCardFields: { [type]: _, ...hiddenCardFields } = {} }) => ({ hiddenCardFields }));
+    await app.saveConfig((config) => {
+      const { [type]: _, ...hiddenCardFields } = config.hiddenCardFields ?? {};
+      return { hiddenCardFields };
+    });
     await Promise.all(app.gather('onTypeRemoved').map((follow) => follow(type, app)));
     for (const { id, entityType } of app.store.getAll('saved_view')) if (entityType === type) await app.store.remove('saved_view', id);
     await dropEntityColumnConfig(app, type);
