@@ -7,6 +7,7 @@ import type { App } from '#core/server/app.ts';
 import type { Store } from '#core/server/store.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import type { MailPurpose } from '#mail/mailbox/shared/outgoing.ts';
+import { isShutOut } from '#team/policy/shared/leaving.ts';
 import { asContact } from '../shared/as-contact.ts';
 import { _doNotContact } from '../shared/do-not-contact.ts';
 
@@ -52,8 +53,9 @@ export async function whyNoMail(app: App, address: string): Promise<string> {
 
 /** Why a mail must stay here; empty when it may go. Each way out of the app asks this as a mail leaves. */
 export async function whyHeld(app: App, { purpose, to }: { purpose: MailPurpose; to: string | readonly string[] }): Promise<string> {
-  const addresses = purpose === 'outreach' ? _emailHeaderAddrs([to].flat().join(',')) : [];
-  for (const { email } of addresses) {
+  if (purpose !== 'outreach') return '';
+  if (isShutOut(app.loadConfig())) return 'your organization has locked this app';
+  for (const { email } of _emailHeaderAddrs([to].flat().join(','))) {
     const why = await whyNoMail(app, email);
     if (why) return why;
   }

@@ -59,9 +59,15 @@ declare module '#core/shared/config.ts' {
   }
 }
 
+/** The seat was deactivated and the app locked with it: nothing goes out from here by itself any more. */
+export function isShutOut({ offboard: mark }: Config): boolean {
+  return Boolean(mark?.level) && mark?.level !== 'release';
+}
+
 /** The line of the lock screen for a deactivated seat. */
-export function reasonFor({ offboard: mark }: Config): Reason | undefined {
-  if (!mark?.level || mark.level === 'release') return undefined;
+export function reasonFor(config: Config): Reason | undefined {
+  const { offboard: mark } = config;
+  if (!mark || !isShutOut(config)) return undefined;
   const org = (mark.orgName || mark.org || 'your organization').slice(0, 120);
   const by = mark.by ? ` by ${mark.by.slice(0, 120)}` : '';
   const again = 'If this is a mistake, ask your organization’s admin to reactivate your seat, then press Check again.';

@@ -12,6 +12,7 @@ import { timeOf, wasSent } from '#mail/mailbox/shared/message.ts';
 import { hearAnswers, whyNoMail } from '#outreach/sequences/server/door.ts';
 import { beforeRestore } from '#outreach/sequences/shared/scheduled-email.ts';
 import { isWritten } from '#outreach/tracking/shared/replies.ts';
+import { isShutOut } from '#team/policy/shared/leaving.ts';
 import { campaignId, type Campaign, type PassReport, type Track } from '../shared/campaign.ts';
 import { behaviour } from '../shared/reading.ts';
 import { canLeave, dueAt, flushCancel, handStep, logSent, pullCloud, sendStep, settleEarlier, type Place } from './deliver.ts';
@@ -245,7 +246,7 @@ async function passOver(app: App, { roomId }: Campaign, report: PassReport, line
 export async function pass(app: App): Promise<PassReport> {
   const report: PassReport = { ok: true, sent: 0, handed: 0, failed: 0 };
   // Behind the App Lock there is no mailbox to send from, and every mail would fail for good.
-  if (app.config.isLocked()) return report;
+  if (app.config.isLocked() || isShutOut(app.loadConfig())) return report;
   const rows = await app.store.findLiteSoon('zone_campaign', ['roomId', 'status', '_cancel', 'updatedAt']);
   const yesterday = new Date(app.now() - dayMs).toISOString();
   const busy = rows.filter(

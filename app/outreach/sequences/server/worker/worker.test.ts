@@ -7,6 +7,8 @@ import { expect, onTestFinished, test } from 'vitest';
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
+import { sending } from '#mail/mailbox/server/door.ts';
+import type { SendAnswer } from '#mail/mailbox/shared/outgoing.ts';
 import { rules } from '#outreach/automations/server/door.ts';
 import { textSteps, type TextOutcome } from '#outreach/texts/server/door.ts';
 import { startMailbox, startSmtp, type TestSmtp } from '../../../../../services/stand-ins/mail.ts';
@@ -50,6 +52,21 @@ test('steps go to the present address with their values escaped and their histor
     1,
     '',
   ]);
+});
+
+test('an app that its organization has locked sends nothing by itself until it is open again', async () => {
+  const { app, smtp } = await start();
+  await startSequence(app, ['ann']);
+  await app.saveConfig({ offboard: { level: 'lock', state: 'locked' } });
+  await sendStep(app, 1);
+  const mail = { subject: 'News', text: 'Hello', to: ['ann@marsvik.example'] };
+  const send = (purpose: 'outreach' | 'service'): Promise<SendAnswer> =>
+    app.use(sending)._sendEmailDirect(app.loadConfig(), { ...mail, purpose });
+  expect([(await statusesOf(app, 'ann'))[0], await send('outreach')]).toMatchObject(['pending', { ok: false, outcome: 'held' }]);
+  expect(smtp.deliveries).toEqual([]);
+  await app.saveConfig({ offboard: undefined });
+  await pass(app);
+  expect(smtp.deliveries).toHaveLength(1);
 });
 
 test('being offline or signed out is tried again, a refusal is not', async () => {

@@ -10,6 +10,7 @@ import { mergeValues } from '#mail/templates/server/door.ts';
 import { _applyEmailVarMap as applyVars } from '#mail/templates/shared/merge-variables.ts';
 import { textSteps } from '#outreach/texts/server/door.ts';
 import { deadAddresses } from '#outreach/tracking/server/door.ts';
+import { isShutOut } from '#team/policy/shared/leaving.ts';
 import { _doNotContact } from '../../shared/do-not-contact.ts';
 import { minuteMs } from '../../shared/schedule.ts';
 import { beforeRestore, hasStatus, type ScheduledEmail } from '../../shared/scheduled-email.ts';
@@ -165,6 +166,8 @@ export function makeQueueWorker(app: App): QueueWorker {
     for (const row of due) {
       await pause();
       if (app.config.isLocked()) return;
+      // Guests still hear of their event.
+      if (purposeOf(row) === 'outreach' && isShutOut(app.loadConfig())) continue;
       try {
         await fire(row, pass);
       } catch (error) {

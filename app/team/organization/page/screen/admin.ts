@@ -182,7 +182,9 @@ async function settle<Answer extends { ok: true }>(
 /** What the organization has decided for the computer of somebody who leaves it. */
 async function ofTheirComputer(): Promise<string> {
   const answer = await ask(ssoStatus, {});
-  return `Your rule for their computer: ${LEVEL_TEXT[answer.ok ? answer.security.offboard : 'release'].replace(/^./, (first) => first.toLowerCase())}.`;
+  const level = answer.ok ? answer.security.offboard : 'release';
+  const goesOn = level === 'release' ? ' Their sequences to people of their own go on, too; a rule that locks the app stops them.' : '';
+  return `Your rule for their computer: ${LEVEL_TEXT[level].replace(/^./, (first) => first.toLowerCase())}.${goesOn}`;
 }
 
 /** What they shared stays with the team; the rest needs somebody who carries on. */
