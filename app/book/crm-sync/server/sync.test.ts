@@ -172,6 +172,12 @@ test('an edit made while its record is being sent arrives too, and one that coul
   expect(deal).toMatchObject({ Name: 'Ten loggers', Amount: null, StageName: 'PRICE QUOTE' });
   await bringOver(app, 'salesforce');
   expect(first(app, 'opportunity')['stage']).toBe('Customer Commit');
+
+  // What was moved to the user's own life stays there.
+  await app.store.patch('company', first(app, 'company').id, { space: 'life' });
+  await app.store.patch('opportunity', id, { name: 'Own loggers' });
+  await app.use(_syncCore).drain();
+  expect(deal).toMatchObject({ Name: 'Ten loggers' });
 });
 
 test('with the CRM down the queue waits ever longer, survives a restart, and empties when it is back', async () => {

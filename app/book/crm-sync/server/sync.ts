@@ -3,6 +3,7 @@ import type { Write } from '#core/server/store.ts';
 import { indexedValue } from '#core/server/store/field-sql.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { newId, tableName } from '#core/shared/records.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { edit, type Plan, type PlanEdits } from '../shared/plan.ts';
 import {
   pullEvery,
@@ -125,6 +126,11 @@ export function makeSync(app: App): Sync {
     let row = store.get('sync_outbox', id);
     if (!row) return undefined;
     const { system, object, extId, ztype, zid } = row;
+    // What the user has moved to their own life is none of their company's business.
+    if ((await app.use(wall).errands())({ ...store.get(tableName(ztype), zid), id: zid })) {
+      await store.remove('sync_outbox', id);
+      return undefined;
+    }
     const adapter = adapterOf(system);
     const config = app.loadConfig();
     let result: Pushed | undefined;

@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import type { Write } from '#core/server/store.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import type { List, ListRules } from '../shared/list.ts';
 import { _evalListRules } from '../shared/list-rules.ts';
 import { lists } from './door.ts';
@@ -29,6 +30,9 @@ export function makeGrow({ store, use }: App): (write: Write) => Promise<void> {
     if (action === 'delete') return;
     const matches = (rules: ListRules, one: AnyRecord | undefined): boolean => one !== undefined && _evalListRules(rules, [one]).length > 0;
     // Who matched before is no new match: somebody who was taken off the list stays off.
-    for (const { id, rules } of listsFor(table)) if (matches(rules, record) && !matches(rules, previous)) await store.link(id, record.id);
+    const found = listsFor(table).filter(({ rules }) => matches(rules, record) && !matches(rules, previous));
+    // Mail to many goes to lists, and never to the dentist.
+    if (!found.length || (await use(wall).errands())(record)) return;
+    for (const { id } of found) await store.link(id, record.id);
   };
 }

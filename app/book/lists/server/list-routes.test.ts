@@ -118,6 +118,8 @@ test('rules find records, put them on the list, and go on doing so when they sho
     ['c3', '5'],
   ] as const)
     await app.store.put('company', { id, companyName: id, rating });
+  // The user's dentist is on no list that they write to.
+  await app.store.put('company', { id: 'dentist', companyName: 'Elm Street', rating: '5', space: 'life' });
   const place = { listId: 'l1', listType: list };
   const rules = {
     entityType: 'company',
@@ -133,6 +135,8 @@ test('rules find records, put them on the list, and go on doing so when they sho
     { added: 2, total: 2 },
     { added: 0, total: 2 },
   ]);
+  await app.store.patch('company', 'dentist', { rating: '1' });
+  await app.store.patch('company', 'dentist', { rating: '4' });
   await app.store.patch('company', 'c2', { rating: '4' });
   await expect.poll(() => app.store.getLinked('l1')).toEqual(['c1', 'c2', 'c3']);
   // Whoever was taken off stays off, whatever is written of them, until they match anew.

@@ -2,6 +2,7 @@ import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import { domOf } from '#core/shared/domain.ts';
 import { tableName } from '#core/shared/records.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import type { ColumnFilter, ColumnFilters } from '#book/records/shared/column-filter.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
@@ -23,10 +24,16 @@ export async function _listItemsFor(app: App, list: List, type?: string): Promis
   return [...members.values()];
 }
 
-/** The ids of the records that a list's filters match now, as the grid with the same filters shows them. */
+/** The ids of the records that a list's filters match now, as the grid at work with the same filters shows them. */
 export async function filteredIds(app: App, { entityType = '', colFilters = {} }: List): Promise<string[]> {
   if (!Object.keys(colFilters).length || !app.use(customTypes)._svTypeKnown(entityType)) return [];
-  return app.use(rows).select(tableName(entityType.trim()), { filters: gridFilters(colFilters) });
+  const type = tableName(entityType.trim());
+  const found = await app.use(rows).select(type, { filters: gridFilters(colFilters) });
+  const ofWork = await app.use(wall).ofWork(
+    type,
+    found.map((id) => ({ id })),
+  );
+  return ofWork.map(({ id }) => id);
 }
 
 export async function _listResolveRules(app: App, list: List): Promise<ListItem[]> {
