@@ -6,16 +6,13 @@ import { keep, kept } from '#core/page/kept.ts';
 import { button, partHead, pill, row, sectionHead } from '#core/page/kit.ts';
 import { rewrite } from '#core/page/rewrite.ts';
 import { counted } from '#core/shared/counted.ts';
-import type { ZoneRow } from '#zones/hub/shared/zone.ts';
+import { isCustomerZone, type ZoneRow } from '#zones/hub/shared/zone.ts';
 import { campaignSetup, dueMails, sendMailNow, type CampaignView, type DueMail } from '../shared/campaign.ts';
 
 type About = Pick<ZoneRow, 'id'> & Partial<Pick<ZoneRow, 'published' | 'teamZone' | 'variant' | 'entityType'>>;
-const otherPages = ['buyer_zone', 'work_zone', 'booking'];
-const isForCustomer = ({ variant, entityType = '' }: Pick<About, 'variant' | 'entityType'>): boolean =>
-  !variant && !otherPages.includes(entityType);
 
 export function _zvZoneCampBtn(zone: About): Html {
-  if (!zone.published || zone.teamZone || !isForCustomer(zone)) return html``;
+  if (!zone.published || zone.teamZone || zone.variant || !isCustomerZone(zone)) return html``;
   const title = 'The series of emails this zone sends about itself: what is on it, why it fits, pricing, customer examples';
   return button({ label: 'Email series', icon: 'mail', small: true, press: call('_zvZoneCampOpen', zone.id), more: { title } });
 }

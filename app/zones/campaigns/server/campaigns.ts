@@ -1,9 +1,8 @@
-// Starts, steers and stops the series of a zone.
+// Steers and stops the series of a zone.
 import type { App } from '#core/server/app.ts';
 import { _sanitizeHtmlAllow } from '#core/server/html-sanitize.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { mailReading } from '#mail/mailbox/server/door.ts';
-import { whyNoMail } from '#outreach/sequences/server/door.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import { guessProduct } from '../shared/items.ts';
 import {
@@ -15,13 +14,10 @@ import {
   type Preview,
   type Selection,
   type Setup,
-  type StartOptions,
   type StepStatus,
-  type Track,
 } from '../shared/campaign.ts';
-import { isLens, LENSES, STEPS } from '../shared/plan.ts';
+import { LENSES, STEPS } from '../shared/plan.ts';
 import { dueAt, flushCancel, logSent, sendStep, stepAt } from './deliver.ts';
-import { scanCase, scanSignals } from './signals.ts';
 import {
   keepTexts,
   lettersFor,
@@ -34,13 +30,12 @@ import {
   textsOf,
   trackOf,
   type Letters,
-  type Texts,
 } from './write.ts';
 import { campaignTurns, passSoon } from './turns.ts';
 import { change, eligible, notEligible, people, sectionsFor, world } from './world.ts';
 
-type Changed = { ok: true; campaign: CampaignView };
-const refusal = (error: string): Refused => ({ ok: false, error });
+export type Changed = { ok: true; campaign: CampaignView };
+export const refusal = (error: string): Refused => ({ ok: false, error });
 const noCampaign = 'no campaign on this zone';
 const stopped = 'stopped by hand';
 const editable: readonly StepStatus[] = ['review', 'approved', 'queued', 'handed', 'held', 'error'];
@@ -63,96 +58,9 @@ export function view(campaign: Campaign): CampaignView {
     })),
   };
 }
-const changed = (campaign: Campaign): Changed => ({ ok: true, campaign: view(campaign) });
+export const changed = (campaign: Campaign): Changed => ({ ok: true, campaign: view(campaign) });
 
-const emptyTexts = (roomId: string): Omit<Texts, 'mode' | 'productName' | 'industry'> => ({ id: campaignId(roomId), sums: {}, fit: {} });
-interface Chosen {
-  on: boolean;
-  why: string;
-  letters?: Letters;
-}
-
-export async function start(
-  app: App,
-  roomId: string,
-  options: StartOptions,
-): Promise<(Changed & { skipped: { name: string; why: string }[] }) | Refused> {
-  return app.use(campaignTurns)(roomId, async () => {
-    const { store } = app;
-    const zone = store.get('prospect_room', roomId);
-    if (!zone) return refusal('zone not found');
-    if (!eligible(zone, app)) return refusal(notEligible);
-    const around = world(app, zone);
-    const product = around.products.find(({ id, name }) => options.productId && (id || name) === options.productId);
-    const before = campaignOf(app, roomId);
-    const choices = {
-      mode: options.mode === 'auto' ? 'auto' : 'approve',
-      via: options.via === 'relay' ? 'relay' : 'own',
-      productId: product ? product.id || product.name || '' : '',
-      productName: (product?.name ?? options.productName ?? '').trim().slice(0, 80),
-      industry: (options.industry ?? around.theirIndustry).slice(0, 80),
-    } as const;
-    const texts: Texts = { ...emptyTexts(roomId), ...(before && textsOf(before)), ...choices };
-    await summarise(app, texts, zone);
-
-    const everybody = people(zone).map((person) => {
-      const [asked, track] = [
-        options.lens?.[person.ref],
-        before && Object.hasOwn(before.tracks, person.ref) ? before.tracks[person.ref] : undefined,
-      ];
-      return { ...person, lens: isLens(asked) ? asked : (track?.lens ?? person.lens) };
-    });
-    const plans = new Map<string, Chosen>();
-    for (const person of everybody) {
-      const on = options.refs ? options.refs.includes(person.ref) : person.kind === 'buyer';
-      const why = on ? await whyNoMail(app, person.email) : '';
-      plans.set(person.ref, { on, why, ...(on && !why && { letters: await lettersFor(app, texts, around, zone, person) }) });
-    }
-
-    const at = isoNow(app);
-    if (campaignOf(app, roomId)?.stoppedAt !== before?.stoppedAt)
-      return refusal('The series was stopped while it was being written. Build it again to start it.');
-    if (!before)
-      await store.put(
-        'zone_campaign',
-        { ...texts, ...choices, roomId, status: 'active', tracks: {}, signals: {}, _cancel: [], createdAt: at },
-        { actor: 'system' },
-      );
-    const skipped: { name: string; why: string }[] = [];
-    await change(app, roomId, (campaign) => {
-      const otherWay = campaign.via !== choices.via || campaign.mode !== choices.mode || options.restart;
-      Object.assign(campaign, choices, { status: 'active', seen: Object.keys(zone.content?.viewers ?? {}) });
-      delete campaign.stoppedAt;
-      delete campaign.stopReason;
-      if (!campaign.startedAt || options.restart) campaign.startedAt = at;
-      keepTexts(campaign, texts);
-      for (const person of everybody) {
-        const { on = false, why = '', letters } = plans.get(person.ref) ?? {};
-        const known = trackOf(campaign, person);
-        if (!on && known?.status === 'active') stopTrack(campaign, known, 'taken off the campaign');
-        if (why) skipped.push({ name: person.name, why });
-        if (!letters) continue;
-        const track: Track = { steps: [], startedAt: at, ...known, ...person, status: 'active', stopReason: '' };
-        delete track.stoppedAt;
-        if (options.restart) delete track.startedAt;
-        campaign.tracks[person.ref] = track;
-        for (const step of otherWay ? track.steps : []) takeBack(campaign, track, step);
-        takeLetters(campaign, track, letters);
-        if (known) continue;
-        scanSignals(campaign, zone, track, true, at);
-        scanCase(campaign, zone, track, true, at);
-      }
-    });
-    await flushCancel(app, roomId);
-    const now = campaignOf(app, roomId)!;
-    const active = Object.values(now.tracks).filter(({ status }) => status === 'active').length;
-    app.log(`[campaign] started for ${titleOf(zone).slice(0, 60)}: ${active} people, ${now.mode}`);
-    if (now.mode === 'auto') app.use(passSoon)();
-    return { ...changed(now), skipped };
-  });
-}
-
-const titleOf = ({ title, entityName }: Zone): string => (title || entityName || '').slice(0, 120);
+export const titleOf = ({ title, entityName }: Zone): string => (title || entityName || '').slice(0, 120);
 
 export async function stop(app: App, roomId: string, ref?: string): Promise<Changed | Refused> {
   const at = isoNow(app);

@@ -26,7 +26,8 @@ import {
   uneditMail,
   type Campaign,
 } from '../shared/campaign.ts';
-import { campaignOf, decide, due, edit, markSignal, preview, refresh, sendNow, setup, start, stop, unedit } from './campaigns.ts';
+import { campaignOf, decide, due, edit, markSignal, preview, refresh, sendNow, setup, stop, unedit } from './campaigns.ts';
+import { start } from './start.ts';
 import { digestActs, recalling, recallLost, sentFor, thisRun } from './deliver.ts';
 import { seriesResults, zoneCampaigns } from './door.ts';
 import { followLink, pass } from './pass.ts';

@@ -6,24 +6,17 @@ import { ownName } from '#core/shared/self.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { productInfo } from '#zones/builder/server/door.ts';
 import { hasAudience } from '#zones/hub/shared/blocks.ts';
-import { closesAt, isLive, type Zone } from '#zones/hub/shared/zone.ts';
+import { closesAt, isCustomerZone, isLive, type Zone } from '#zones/hub/shared/zone.ts';
 import { campaignId, type Campaign, type Track } from '../shared/campaign.ts';
 import { items, type Product, type ZoneItem } from '../shared/items.ts';
 import { lensOf } from '../shared/plan.ts';
 
 export const notEligible = 'A campaign runs on a published customer zone.';
-const otherPages = new Set(['buyer_zone', 'work_zone', 'booking']);
 
 /** The links of a page that is down, or has expired by then, lead nowhere; and what was put away writes to nobody. */
 export function eligible(zone: Zone | null | undefined, { now }: App, at: number = now()): zone is Zone {
   return Boolean(
-    zone &&
-    isLive(zone) &&
-    !zone.archivedAt &&
-    !(closesAt(zone) < at) &&
-    !zone.teamZone &&
-    !zone.variant &&
-    !otherPages.has(zone.entityType ?? ''),
+    zone && isLive(zone) && !zone.archivedAt && !(closesAt(zone) < at) && !zone.teamZone && !zone.variant && isCustomerZone(zone),
   );
 }
 
