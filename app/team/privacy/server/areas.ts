@@ -1,7 +1,7 @@
 import type { AnyRecord } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { type Area, type HeldRow, type Sample, type Verdict, verdicts } from '../shared/privacy.ts';
+import type { Area, HeldRow, Sample, Verdict } from '../shared/privacy.ts';
 import { REVIEW } from './verdict.ts';
 
 const labels: Readonly<Record<string, string>> = {
@@ -50,8 +50,6 @@ export function makeAreas<Row>(most: number): Areas<Row> {
     list: () => order.flatMap((label) => areas.get(label) ?? []),
   };
 }
-
-export const countOf = (area: Area<unknown>): number => verdicts.reduce((sum, verdict) => sum + area[verdict], 0);
 
 export function sampleOf(table: string, row: AnyRecord): Sample {
   const when = firstText(row, 'date', 'sentAt', 't', 'createdAt').slice(0, 10);

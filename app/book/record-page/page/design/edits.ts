@@ -5,12 +5,6 @@ export const mostStats = 4;
 const columns = 12;
 const usualSpan = 4;
 
-/** Where a field goes: among the stats, or into a group, before what stands there. */
-export interface Place {
-  group: number | 'top';
-  at: number;
-}
-
 /** Keys are the same whatever their capitals. */
 export const isKey =
   (key: string) =>

@@ -1,4 +1,4 @@
-import { call, on } from '#core/page/handlers.ts';
+import { on } from '#core/page/handlers.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import type { Automations, DryRun, UnsavedRule } from '#outreach/automations/shared/routes.ts';
 import { actionsOf, asksFirst, type Rule } from '#outreach/automations/shared/rule.ts';
@@ -40,4 +40,3 @@ export function summaryOf(rule: UnsavedRule): string {
 }
 
 export const asksAbout = (rule: UnsavedRule): string => (asksFirst(rule) ? ' · asks first' : '');
-export const again = (): ReturnType<typeof call> => call('_zvsWizOpen', 'automations');

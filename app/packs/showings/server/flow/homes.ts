@@ -3,7 +3,7 @@ import type { AnyRecord } from '#core/shared/records.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { fullMoney, shortMoney } from '#book/records/shared/short-money.ts';
-import { buyers, forDays, listings, personKeys } from '#packs/homes/server/door.ts';
+import { buyers, forDays, listings } from '#packs/homes/server/door.ts';
 import type { BuyerNeed, BuyerZone } from '#packs/homes/shared/home-records.ts';
 import { contactIdOf, isOnMarket, propertyIdOf } from '#packs/homes/shared/listing.ts';
 import { thumbAddress } from '#packs/homes/shared/photos.ts';
@@ -145,6 +145,3 @@ export async function listHomes(app: App, { q = '', zoneId = '', contactIds = []
     : [...ids, ...(zone ? likedHomes(zone).filter(isOffered) : []), ...(need ? await app.use(forDays).fits(need, contactIds) : [])];
   return [...new Set(wanted)].slice(0, mostFound).flatMap((id) => homeOf(app, id) ?? []);
 }
-
-/** Each person's key in the links of a day. */
-export const keyOf = (app: App, id: string): string => app.use(personKeys)._zevirPersonKey(id);
