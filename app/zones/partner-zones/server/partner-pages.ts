@@ -2,6 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
+import type { Partner } from '#book/companies/shared/company.ts';
 import { nameIndex } from '#book/search/server/door.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
 import type { PlacedAccount, WorkZone } from '#zones/hub/shared/work-zone.ts';
@@ -105,20 +106,83 @@ export async function sync(app: App): Promise<{ pages: number; added: number; dr
   return counts;
 }
 
+/** Why somebody can't get a page of this partner's; empty when they can. */
+function whyNoPage(own: WorkZone | undefined, partnerId: string): string {
+  if (own && !own.partnerId && (own.lens === 'manager' || own.demo)) return 'has a Sales Zone';
+  const isTaken = own?.partnerId && own.partnerId !== partnerId;
+  return isTaken ? `reads the page of ${own.partnerName || 'another partner'}` : '';
+}
+
+/** What the walk asked for, the same for all pages. */
+interface Wish extends Pick<PartnerSetup, 'excluded' | 'show'> {
+  partnerId: string;
+  name: string;
+  tell: string;
+  share: WorkZone['partnerShare'];
+  /** The partner's own accounts. */
+  accounts: readonly string[];
+  at: string;
+}
+/** A page with the accounts that are wanted on it; what was written for one of them alone stays. */
+function asWished(now: WorkZone, wanted: readonly string[], wish: Wish): Partial<WorkZone> {
+  const { partnerId, name, tell, show, share, excluded, accounts, at } = wish;
+  const kept = now.accounts.filter(({ cid }) => wanted.includes(cid));
+  const fresh = wanted.filter((cid) => !kept.some((one) => one.cid === cid));
+  return {
+    partnerId,
+    partnerName: name,
+    lens: 'partner',
+    outside: true,
+    accounts: [
+      ...kept.map((one) => (one.tell === (now.partnerTell ?? '') || !one.tell ? { ...one, tell } : one)),
+      ...fresh.map((cid): PlacedAccount => ({ cid, addedAt: at, tell, by: name })),
+    ],
+    excluded: [...new Set([...now.excluded.filter((cid) => !wanted.includes(cid)), ...excluded])],
+    partnerAuto: accounts.filter((cid) => wanted.includes(cid)),
+    partnerTell: tell,
+    partnerShow: show,
+    partnerShare: share,
+  };
+}
+
+/** Makes a page for whoever reads none of the partner's yet; gives the ids, and who can't have one. */
+async function pagesForNewcomers(
+  app: App,
+  partner: Partner,
+  people: PartnerSetup['people'],
+  before: readonly WorkZone[],
+): Promise<{ ids: string[]; refused: MadePage[] }> {
+  const zones = app.use(workZones);
+  const shown = before.filter(({ unpublishedAt }) => !unpublishedAt);
+  // They read a colleague's page already.
+  const readers = new Set(shown.flatMap((page) => peopleOf(page).flatMap(({ first, email }) => (first ? [] : email))));
+  const [ids, refused]: [string[], MadePage[]] = [[], []];
+  for (const { email: typed, name, title } of people) {
+    const email = personKey(typed);
+    if (readers.has(email)) continue;
+    const why = whyNoPage(zones.find(email), partner.id);
+    if (why) {
+      const error = `${name || email} ${why}: one address has one page.`;
+      refused.push({ id: '', name: name ?? '', email, url: '', roomId: '', error });
+      continue;
+    }
+    const page = { email, name, title, role: 'partner', org: partnerName(partner), outside: true, lens: 'partner' } as const;
+    ids.push((await zones.upsert(page)).id);
+  }
+  return { ids, refused };
+}
+
 export async function setup(app: App, sent: PartnerSetup): Promise<{ pages: MadePage[]; accounts: number }> {
-  const { partnerId, tell, notify, show } = sent;
+  const { partnerId, notify, show, excluded } = sent;
   const zones = app.use(workZones);
   const partner = app.store.get('partner', partnerId);
   if (!partner) throw new Refusal(notOnFile);
   const accounts = (await app.use(partners).accountsFor(partnerId)).map(({ cid }) => cid);
-  const chosen = [...accounts.filter((cid) => !sent.excluded.includes(cid)), ...sent.extra];
+  const chosen = [...accounts.filter((cid) => !excluded.includes(cid)), ...sent.extra];
   if (!chosen.length) throw new Refusal('A page needs at least one account.');
   const share = cleanShare(sent.share, await offerFor(app, chosen), chosen);
 
   const before = await zonesOf(app, partnerId);
-  const readers = new Set(
-    before.flatMap((page) => (page.unpublishedAt ? [] : peopleOf(page)).filter(({ first }) => !first).map(({ email }) => email)),
-  );
   const shownOff = offEverywhere(before);
   const byHand = addedByHand(before, accounts);
   /** What was changed on one person's page alone, the walk doesn't show, and so it stays as it is there. */
@@ -126,51 +190,13 @@ export async function setup(app: App, sent: PartnerSetup): Promise<{ pages: Made
     !before.some(({ id }) => id === page.id) ||
     page.accounts.some((one) => one.cid === cid) ||
     !(byHand.has(cid) || (page.excluded.includes(cid) && !shownOff.includes(cid)));
-  const pages: MadePage[] = [];
-  const made = new Set(before.flatMap(({ id, unpublishedAt }) => (unpublishedAt ? [] : id)));
-  for (const { email: typed, name, title } of sent.people) {
-    const email = personKey(typed);
-    // They read a colleague's page already.
-    if (readers.has(email)) continue;
-    const own = zones.find(email);
-    const other = own && !own.partnerId && (own.lens === 'manager' || own.demo) && 'has a Sales Zone';
-    const taken = own?.partnerId && own.partnerId !== partnerId && `reads the page of ${own.partnerName || 'another partner'}`;
-    if (other || taken) {
-      pages.push({
-        id: '',
-        name: name ?? '',
-        email,
-        url: '',
-        roomId: '',
-        error: `${name || email} ${other || taken}: one address has one page.`,
-      });
-      continue;
-    }
-    made.add((await zones.upsert({ email, name, title, role: 'partner', org: partnerName(partner), outside: true, lens: 'partner' })).id);
-  }
 
+  const { ids, refused: pages } = await pagesForNewcomers(app, partner, sent.people, before);
   const at = new Date(app.now()).toISOString();
-  for (const id of made) {
-    const zone = await zones.change({ id }, (now): Partial<WorkZone> => {
-      const wanted = chosen.filter((cid) => isFor(now, cid));
-      const kept = now.accounts.filter(({ cid }) => wanted.includes(cid));
-      const fresh = wanted.filter((cid) => !kept.some((one) => one.cid === cid));
-      const placed = fresh.map((cid): PlacedAccount => ({ cid, addedAt: at, tell: cut(tell, 600), by: cut(partnerName(partner), 90) }));
-      // A note that was written for one account alone stays.
-      const told = kept.map((one) => (one.tell === (now.partnerTell ?? '') || !one.tell ? { ...one, tell: cut(tell, 600) } : one));
-      return {
-        partnerId,
-        partnerName: cut(partnerName(partner), 90),
-        lens: 'partner',
-        outside: true,
-        accounts: [...told, ...placed],
-        excluded: [...new Set([...now.excluded.filter((cid) => !wanted.includes(cid)), ...sent.excluded])],
-        partnerAuto: accounts.filter((cid) => wanted.includes(cid)),
-        partnerTell: cut(tell, 600),
-        partnerShow: show,
-        partnerShare: share,
-      };
-    });
+  const wish: Wish = { partnerId, name: cut(partnerName(partner), 90), tell: cut(sent.tell, 600), show, share, excluded, accounts, at };
+  for (const id of new Set([...before.flatMap((page) => (page.unpublishedAt ? [] : page.id)), ...ids])) {
+    const wantedOn = (page: WorkZone): string[] => chosen.filter((cid) => isFor(page, cid));
+    const zone = await zones.change({ id }, (now) => asWished(now, wantedOn(now), wish));
     if (!before.some((page) => page.id === id) || notify !== notifyOf(before[0]!)) await zones.setNotify(zone, notify);
     const row = { id, name: zone.name ?? '', email: zone.email };
     try {
