@@ -123,6 +123,39 @@ function pickCity({ city, st }: CityPin): void {
   _geoGridRepaint();
 }
 
+/** A map of the address in focus, else of the whole country. */
+async function openMap(library: MapKit, holder: HTMLElement): Promise<AppleMap> {
+  const map = new library.Map(holder, { showsMapTypeControl: false, isRotationEnabled: false, colorScheme: _mkScheme() });
+  _mkWheelZoom(map, holder);
+  const title = mapper._geoFocus?.addr;
+  const focused = title ? await _mkGeocode(title) : undefined;
+  const [center, span] = focused ? [focused, 0.01] : [{ lat: 39.5, lng: -98.35 }, 40];
+  map.region = new library.CoordinateRegion(new library.Coordinate(center.lat, center.lng), new library.CoordinateSpan(span, span * 1.5));
+  if (focused) map.addAnnotation(new library.MarkerAnnotation(new library.Coordinate(focused.lat, focused.lng), { title }));
+  return map;
+}
+
+function cityMarker(library: MapKit, pin: CityPin, { lat, lng }: { lat: number; lng: number }): Marker {
+  const { n, recs, city, st, color, q } = pin;
+  const title = n === 1 ? recs[0]?.co || recs[0]?.name || q : `${city}, ${st}`;
+  const subtitle = n === 1 ? q : `${n} records`;
+  const look = { title, subtitle, color, glyphText: n > 99 ? '99+' : String(n), callout: _mkCallout, data: pin };
+  const marker = new library.MarkerAnnotation(new library.Coordinate(lat, lng), look);
+  marker.addEventListener('select', () => pickCity(pin));
+  return marker;
+}
+
+async function placeCities(library: MapKit, map: AppleMap, isCurrent: () => boolean): Promise<void> {
+  const pins = _mkCities();
+  for (const [at, pin] of pins.entries()) {
+    const place = await _mkGeocode(pin.q);
+    if (!isCurrent()) return;
+    if (place) map.addAnnotation(cityMarker(library, pin, place));
+    if ((at + 1) % 10 === 0 || at + 1 === pins.length) say(`Placing… ${at + 1} of ${pins.length}`);
+  }
+  say('');
+}
+
 export async function _mkMapperMount(): Promise<void> {
   const holder = document.getElementById('geoApple');
   if (!holder) return;
@@ -131,30 +164,9 @@ export async function _mkMapperMount(): Promise<void> {
   try {
     const library = await _mkLoad();
     if (!isCurrent()) return;
-    const map = new library.Map(holder, { showsMapTypeControl: false, isRotationEnabled: false, colorScheme: _mkScheme() });
-    _mkWheelZoom(map, holder);
-    const focused = mapper._geoFocus?.addr ? await _mkGeocode(mapper._geoFocus.addr) : undefined;
-    const [center, span] = focused ? [focused, 0.01] : [{ lat: 39.5, lng: -98.35 }, 40];
-    map.region = new library.CoordinateRegion(new library.Coordinate(center.lat, center.lng), new library.CoordinateSpan(span, span * 1.5));
-    if (focused)
-      map.addAnnotation(new library.MarkerAnnotation(new library.Coordinate(focused.lat, focused.lng), { title: mapper._geoFocus?.addr }));
-    const pins = _mkCities();
-    for (const [at, pin] of pins.entries()) {
-      const place = await _mkGeocode(pin.q);
-      if (!isCurrent()) return;
-      const { n, recs, city, st, color } = pin;
-      const title = n === 1 ? recs[0]?.co || recs[0]?.name || pin.q : `${city}, ${st}`;
-      const subtitle = n === 1 ? pin.q : `${n} records`;
-      if (place) {
-        const look = { title, subtitle, color, glyphText: n > 99 ? '99+' : String(n), callout: _mkCallout, data: pin };
-        const marker = new library.MarkerAnnotation(new library.Coordinate(place.lat, place.lng), look);
-        marker.addEventListener('select', () => pickCity(pin));
-        map.addAnnotation(marker);
-      }
-      if ((at + 1) % 10 === 0 || at + 1 === pins.length) say(`Placing… ${at + 1} of ${pins.length}`);
-    }
-    say('');
-    await placeHomes(library, map, isCurrent);
+    const map = await openMap(library, holder);
+    await placeCities(library, map, isCurrent);
+    if (isCurrent()) await placeHomes(library, map, isCurrent);
   } catch (error) {
     if (isCurrent()) say(error instanceof Error ? error.message : String(error));
   }
