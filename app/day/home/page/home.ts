@@ -41,7 +41,7 @@ function homeHtml(): Html {
       <div id="dashNext"></div>
       <details id="dashSummary" ontoggle="${call('_dashLoadSummary')}"><summary>The book at a glance</summary><div id="dashSummaryBody"></div></details>
       <div id="dashBottomRow">${slots('pair', 10, 11)}</div>
-      <button type="button" id="dashBottomToggle" onclick="${call('_dashToggleBottomRow')}"><span id="dashBottomToggleLabel"></span> <span id="dashBottomToggleCaret"></span></button>
+      <button type="button" id="dashBottomToggle" onclick="${call('_dashToggleBottomRow')}"><span id="dashBottomToggleLabel">Hide bottom slots</span> <span id="dashBottomToggleCaret">▾</span></button>
     </div>
     ${cardPanel('right', 'Pinned', slots('column', 4, 5, 6, 7))}
   </div>`;
