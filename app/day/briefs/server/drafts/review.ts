@@ -15,6 +15,7 @@ import type { AnyMail, EmailSend } from '#mail/mailbox/shared/message.ts';
 import { sendQueue } from '#outreach/sequences/server/door.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { isWaitingDraft, readBriefDraft, regenerateDraft, saveBriefDraft, scheduleDraft, type Variant } from '../../shared/send-draft.ts';
+import { wantsSignature } from './send.ts';
 import { nobodyKnown, type Person, personOf, writeTo } from './write.ts';
 
 const gone = 'That draft is not waiting any more.';
@@ -73,15 +74,14 @@ async function schedule(
   const dueAt = new Date(asked.dueAt).toISOString();
   const text = asked.body ?? (styled(draft) ? undefined : textOf(app, draft));
   const { inReplyTo, references, accountEmail } = draft;
+  // An edited text takes the place of the styled one, and with it of its signature.
+  const signature = wantsSignature(app, text === undefined ? draft : { ...draft, html: '', bodyHtml: '' }) ? '<br><br>{{signature}}' : '';
   try {
     await app.use(sendQueue).add({
       contactId: person.record.id,
       dueAt,
       inlineSubject: asked.subject,
-      inlineBody:
-        text === undefined
-          ? atEndOfBody(styled(draft), draft.unsigned ? '<br><br>{{signature}}' : '')
-          : `<div>${_inboxTextToHtml(text)}<br><br>{{signature}}</div>`,
+      inlineBody: atEndOfBody(text === undefined ? styled(draft) : `<div>${_inboxTextToHtml(text)}</div>`, signature),
       fromAccount: accountEmail,
       ...(inReplyTo && { inReplyTo, references }),
     });

@@ -44,6 +44,13 @@ function optedOut({ store }: App, names: Names, { contactId = '' }: EmailSend, t
   return blocked ? blocked.name || blocked.email || 'That person' : undefined;
 }
 
+/** Whether a draft gets the signature as it leaves: one that has it doesn't, nor one from the private of two mailboxes. */
+export function wantsSignature(app: App, { html, bodyHtml, unsigned, accountEmail: fromAccount = '' }: EmailSend): boolean {
+  const config = app.loadConfig();
+  const accountEmail = app.use(sending).leavesFrom(config, { fromAccount });
+  return ((!html && !bodyHtml) || unsigned === true) && !isPrivateSend({ accountEmail }, config);
+}
+
 async function send(app: App, id: string): Promise<DraftSent | Reply> {
   const names = await app.use(nameIndex)();
   const draft = app.store.get('email_send', id);
@@ -63,12 +70,9 @@ async function send(app: App, id: string): Promise<DraftSent | Reply> {
 
   const config = app.loadConfig();
   const { subject = '', contactId, companyId, cc, bcc, inReplyTo, references, accountEmail: fromAccount, kind, source } = draft;
-  const accountEmail = app.use(sending).leavesFrom(config, { fromAccount });
-  const styled = draft.html || draft.bodyHtml;
-  const isSigned = (styled && !draft.unsigned) || isPrivateSend({ accountEmail }, config);
   const html = atEndOfBody(
-    styled || _inboxTextToHtml(draft.bodyText || draft.body || ''),
-    isSigned ? '' : `<br><br>${signatureHtml(config)}`,
+    draft.html || draft.bodyHtml || _inboxTextToHtml(draft.bodyText || draft.body || ''),
+    wantsSignature(app, draft) ? `<br><br>${signatureHtml(config)}` : '',
   );
   if (!app.use(sending)._resolveSendMethod(config).method)
     return { ok: true, eml: true, to: to.join(', '), subject, html, name: app.store.get('contact', contactId ?? '')?.name ?? '' };

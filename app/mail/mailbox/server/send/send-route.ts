@@ -9,6 +9,7 @@ import type { MailToSend, Sent } from '../../shared/outgoing.ts';
 import { sendEmail, sendReady, type SendRequest, type SendResult } from '../../shared/sending.ts';
 import { signatureHtml } from '../../shared/signature.ts';
 import { textOfHtml } from '../mime/parse-message.ts';
+import { messageIdForms } from '../mail-index/sources.ts';
 import { bareMessageId } from '../sync/stored-mail.ts';
 import { accountEmail } from './account-email.ts';
 import { _sanitizeAtts } from './attachments.ts';
@@ -80,9 +81,18 @@ async function sendOnce(app: App, asked: SendRequest): Promise<SendResult | { ok
 const mayHaveGone =
   'The connection broke while the email was leaving, so it may have gone: look in your Sent folder before you send it again.';
 
+/** The mailbox that a mail came to, which its answer leaves from where the sender names none. */
+async function mailboxOfAnswered({ store }: App, inReplyTo = ''): Promise<string | undefined> {
+  const messageId = messageIdForms(inReplyTo);
+  return messageId.length
+    ? (await store.findAny('email', { messageId })).find(({ accountEmail }) => accountEmail)?.accountEmail
+    : undefined;
+}
+
 async function send(app: App, asked: SendRequest): Promise<SendResult | { ok: false; error: string }> {
+  const fromAccount = asked.fromAccount || (await mailboxOfAnswered(app, asked.inReplyTo));
   const config = app.loadConfig();
-  const message = messageOf({ ...asked, ...withSignature(asked, config) });
+  const message = messageOf({ ...asked, fromAccount, ...withSignature(asked, config) });
   const [nobody] = [message.to, message.cc, message.bcc].flatMap((lines = []) => lines.flatMap(withoutAddress));
   if (nobody) return { ok: false, error: `“${nobody}” is not an email address. Nothing was sent.` };
   const sent = await _sendEmailDirect(app, config, { ...message, about: { contactId: asked.contactId } });

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { Config } from '#core/shared/config.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { startGoogle, type Google } from '../../../../../services/stand-ins/google.ts';
 import { startMicrosoft, type Microsoft } from '../../../../../services/stand-ins/microsoft.ts';
@@ -102,4 +103,22 @@ test('Gmail keeps a reply in its conversation, where the mailbox has it', async 
   expect(await app.api(sendEmail, reply)).toEqual({ ok: true, via: 'gmailapi' });
   expect(google.sent).toMatchObject([{ source: expect.stringMatching(/^Bcc: boss@quill\.example\r$/m) }, { threadId: 'thread' }]);
   expect(google.sent[0]).not.toHaveProperty('threadId');
+});
+
+test.each<[string, Config, string, string]>([
+  ['from the mailbox that it answers', {}, 'me@quill.example', 'me@quill.example'],
+  ['also from a private one', {}, 'elin@gmail.com', 'elin@gmail.com'],
+  ['from Outlook, where all mail is to', { sendMethod: 'outlook' }, 'elin@gmail.com', 'me@quill.example'],
+  ['from the usual one, where the other was removed', {}, 'gone@quill.example', 'elin@gmail.com'],
+])('an answer leaves %s, and says so', async (_, more, cameTo, leaves) => {
+  const googleOAuth = { ...signIn, email: 'elin@gmail.com', mail: true };
+  await app.saveConfig({ googleOAuth, outlookOAuth: { ...signIn, account: 'me@quill.example' }, ...more });
+  await app.store.put('email', { id: 'e1', messageId: '<question@x>', accountEmail: cameTo });
+  expect(await app.api(sendEmail, { ...letter, inReplyTo: '<question@x>' })).toMatchObject({ ok: true });
+  const [row] = app.store.getAll('email_send');
+  expect([row?.accountEmail, row?.from, google.sent.length, microsoft.sent.length]).toEqual([
+    leaves,
+    leaves,
+    ...(leaves === 'elin@gmail.com' ? [1, 0] : [0, 1]),
+  ]);
 });
