@@ -161,6 +161,20 @@ describe('a bucket', () => {
     expect(open()).toBe('other');
   });
 
+  test('an answer to an invitation waits for no answer', async () => {
+    const out = { dir: 'out', from: 'me@quill.example', to: 'dana@marsvik.example' } as const;
+    stored = [
+      mail('offer', 25, { ...out, subject: 'Our offer' }),
+      mail('rsvp', 24, { ...out, subject: 'Accepted: Site visit' }),
+      ...stored,
+    ];
+    await on.loadInboxPage();
+    expect([find('#insec_throne').textContent, find('#insec_thrsent').textContent]).toMatchObject([
+      expect.stringMatching(/^(?!.*Site visit).*Our offer/s),
+      expect.stringContaining('Site visit'),
+    ]);
+  });
+
   function drag(across: number, down = 0): HTMLElement {
     const face = row('old');
     for (const [type, clientX, clientY] of [
