@@ -74,7 +74,7 @@ export async function _epPublish(button: Button): Promise<void> {
 
 async function sendLink(recordId: string, count: number): Promise<void> {
   const line = `You invited ${counted(count, 'person', 'people')} before the page was up.`;
-  if (!(await on.showConfirm('Email them its link?', [line], 'Email them'))) return;
+  if (!(await on.showConfirm('Email them the page’s link?', [line], 'Email them'))) return;
   const answer = await pressed(null, '', 'Not sent', sendPageLink, { recordId });
   if (!answer) return;
   const { sent, missed } = answer;
