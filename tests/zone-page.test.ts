@@ -106,6 +106,21 @@ test('two readers see each other’s acts and a new build, and a half-typed answ
   expect(await zone.acts('question', 'task', 'quote')).toMatchObject([{ ref: 'elin' }, { taskId: 't2', done: true }, { requested: true }]);
 });
 
+test('who unticks the notifications of this device gets none any more', async () => {
+  const { url } = await publish(customerZone());
+  // No push service reaches a browser under test.
+  const subscribed = `const held = { unsubscribe: async () => (window.ended = true) };
+    const worker = { pushManager: { getSubscription: async () => (window.ended ? null : held) } };
+    Object.defineProperty(navigator, 'serviceWorker', { value: { getRegistration: async () => worker } });`;
+  const page = await visit(`${url}?p=elin`, {}, subscribed);
+  await press(page, 'Subscribe');
+  const box = page.getByLabel(/notify me on this device/);
+  await expect.poll(() => box.isChecked()).toBe(true);
+  await box.uncheck();
+  await page.locator('#subEmail').press('Enter');
+  await expect.poll(() => page.evaluate('window.ended')).toBe(true);
+});
+
 test('steps and questions that are for one reader show to nobody else', async () => {
   const audIds = [customerZone().viewers?.['elin']?.id ?? ''];
   const blocks = [
