@@ -5,9 +5,12 @@ import { showConfirm } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { changedList } from '#core/shared/changed-list.ts';
 import { isTableName } from '#core/shared/records.ts';
-import { type NewNames, renamedFields } from '../../shared/new-names.ts';
+import { newNameOf, type NewNames, renamedFields, withNewKeys } from '../../shared/new-names.ts';
 import { _ceSlug } from '../../shared/slug.ts';
 import { saveType, typeList, type TypeRequest } from '../../shared/type-routes.ts';
+import { _entitySort, _persistEntitySort } from '../grid/state.ts';
+import { filtersOf, replaceFilters } from '../lists/list-filters.ts';
+import { drawAgain } from '../lists/list.ts';
 import { _etEditing, _etShown, find, typedType } from './editor.ts';
 import { _etRenderList } from './list.ts';
 import { _loadCustomEntityNav } from './nav.ts';
@@ -52,6 +55,17 @@ async function newNamesOf(type: string): Promise<NewNames> {
   return names;
 }
 
+/** The type's list goes on with its filters and its order. */
+async function followInList(type: string, names: NewNames): Promise<void> {
+  replaceFilters(type, withNewKeys(names, filtersOf(type)));
+  const sort = _entitySort[type];
+  if (sort) {
+    _entitySort[type] = { ...sort, field: newNameOf(names, sort.field) };
+    _persistEntitySort(type);
+  }
+  await drawAgain(type);
+}
+
 /** Stores what was changed in the editor; it stays open when that fails. */
 export async function _etSave(): Promise<void> {
   refuse('');
@@ -74,5 +88,5 @@ export async function _etSave(): Promise<void> {
     title,
     ...(isNew && { msg: 'Added to your sidebar.', actionLabel: 'Open →', onclickJs: call('goCustomEntity', type) }),
   });
-  await Promise.all([_etRenderList(), _loadCustomEntityNav()]);
+  await Promise.all([_etRenderList(), _loadCustomEntityNav(), Object.keys(renamed).length && followInList(type, renamed)]);
 }

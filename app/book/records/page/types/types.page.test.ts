@@ -182,10 +182,12 @@ test('an export has the chosen types; a pack file that brings nothing new says s
 test('a field with another name in its place is renamed once the user says so; other capitals change nothing', async () => {
   types['ferries'] = { type: 'ferries', label: 'Ferries', fields: ['name', 'harbour', 'price'], fieldTypes: {} };
   await on._etEditType('ferries');
+  on._ceColFilters['ferries'] = { harbour: 'Bergen' };
   type('etFields', 'name, home port, Price');
   const save = on._etSave();
   await expect.poll(() => document.querySelector('#confirmTitle')?.textContent).toBe('Is “home port” the new name of “harbour”?');
   find('#confirmOkBtn').click();
   await save;
   expect(saved()).toMatchObject({ fields: ['name', 'home port', 'price'], renamed: { harbour: 'home port' } });
+  expect(on._ceColFilters['ferries']).toEqual({ 'home port': 'Bergen' });
 });
