@@ -13,7 +13,7 @@ const TYPE_ROWS = 5;
 const shortestTypeName = 3;
 
 /** What leads among rows that answer equally well: records, then the app's own pages and commands, then texts. */
-const later: Record<string, number> = { page: 1, settings: 1, action: 1, content: 2 };
+const later: Record<string, number> = { page: 1, settings: 1, action: 1, view: 1, content: 2 };
 
 const holder = document.createElement('template');
 function plain(content: Html): string {

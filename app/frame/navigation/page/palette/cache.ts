@@ -6,6 +6,7 @@ import { dealList } from '#book/deals/shared/deal-routes.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import { recordList } from '#book/records/shared/record-routes.ts';
+import { savedViews, type SavedView } from '#book/records/shared/saved-view.ts';
 import { companySides, showsIn, sideAmong } from '#mail/filing/shared/wall.ts';
 import { type Finder, finder } from '../../shared/rank.ts';
 import { _navItems } from '../items.ts';
@@ -23,6 +24,8 @@ interface Cache {
   leads: Lead[];
   custom: CustomRecord[];
 }
+/** The views that the user saved of their lists. */
+export let views: readonly SavedView[] = [];
 type Finders = { [Key in keyof Cache]: Finder<Cache[Key][number]> };
 
 /** The records that the palette answers from on the very key pressed. */
@@ -72,13 +75,15 @@ async function readAll(): Promise<void> {
   const types = [...new Set(_navItems.filter(({ id }) => id.startsWith('custom:')).map(({ id }) => id.slice(7)))].filter(
     (type) => type && type !== 'lead',
   );
-  const [isOnSide, companies, opps, leads, ...records] = await Promise.all([
+  const [isOnSide, saved, companies, opps, leads, ...records] = await Promise.all([
     makeSideTest(),
+    ask(savedViews, {}),
     readRows<CompanyRow>(request(companyList, { mode: _zvUiMode() }).path, 'companies'),
     readRows<Opportunity>(request(dealList, { mode: _zvUiMode() }).path, 'opps'),
     readRows<Lead>(request(recordList, { type: 'lead' }).path, 'records'),
     ...types.map((type) => readRows(request(recordList, { type }).path, 'records')),
   ]);
+  if (saved.ok) ({ views } = saved);
   const next: Cache = {
     companies,
     opps,

@@ -34,6 +34,19 @@ test('names typed before the lists are in show when they land, without another k
   expect(rows()).toEqual(['Harbour', 'Dashboard', 'Ask zovira: har']);
 });
 
+test('a saved view is found by its name, and opens on its list', async () => {
+  const view = { id: 'v1', name: 'Oslo customers', entityType: 'company', colFilters: {} };
+  served.answers['/api/saved-views'] = { ok: true, views: [view] };
+  vi.stubGlobal('_svOpenAndApply', vi.fn());
+  type('oslo');
+  await vi.waitFor(async () => {
+    await on._cmdkWarmCache();
+    expect(rows()).toEqual([view.name, 'Ask zovira: oslo']);
+  });
+  on._cmdkExec(0);
+  expect(on._svOpenAndApply).toHaveBeenCalledWith(view);
+});
+
 test('what the server finds joins the rows, unless the user typed on', async () => {
   const late = Promise.withResolvers<unknown>();
   served.answers['/api/allcontacts'] = late.promise;

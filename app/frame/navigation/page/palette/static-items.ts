@@ -2,15 +2,18 @@ import { on } from '#core/page/handlers.ts';
 import { type IconKey, isIcon } from '#core/page/icons/icon.ts';
 import { shownPanel } from '#core/page/panels.ts';
 import { settingsCards } from '#core/page/settings-cards.ts';
-import { singularLabel } from '#book/records/shared/type-label.ts';
+import { pluralLabel, singularLabel } from '#book/records/shared/type-label.ts';
 import { _cmdkFuzzy } from '../../shared/rank.ts';
 import { known } from '../follow.ts';
 import { _navItems } from '../items.ts';
 import { _zvUiMode, hasPage } from '../mode.ts';
 import { _navAvailableTargets } from '../travel.ts';
+import { views } from './cache.ts';
 import { makeRow, marked, type Row } from './row.ts';
 
 interface Command {
+  /** The note in small letters, unless it says more. */
+  kind?: string;
   label: string;
   note: string;
   icon: IconKey;
@@ -36,6 +39,14 @@ function newRecords(): Command[] {
   }));
 }
 
+/** Each goes to the list that it was saved of, and puts itself on. */
+function viewsOfLists(): Command[] {
+  return views.map((view) => {
+    const note = `View of ${pluralLabel(view.entityType, on._edtDef(view.entityType)).toLowerCase()}`;
+    return { kind: 'view', label: view.name, note, icon: 'filter', run: () => on._svOpenAndApply(view) };
+  });
+}
+
 function commands(): Command[] {
   return [
     ...newRecords(),
@@ -47,7 +58,7 @@ function commands(): Command[] {
   ];
 }
 
-/** Pages to jump to and commands, those that answer to the term. */
+/** Pages to jump to, commands and, once something is typed, saved views: those that answer to the term. */
 export function _cmdkStaticItems(term = ''): Row[] {
   const pages = _navAvailableTargets()
     .filter(({ id }) => hasPage(id))
@@ -60,7 +71,7 @@ export function _cmdkStaticItems(term = ''): Row[] {
       icon,
       run: () => on._handleCmdNavigation({ page: 'config', tab, ...(sub && { sub }), card: label }),
     }));
-  return [...pages, ...settings, ...commands()]
+  return [...pages, ...settings, ...commands(), ...(term ? viewsOfLists() : [])]
     .filter(({ label, note }) => _cmdkFuzzy(`${label} ${note}`, term))
-    .map(({ label, note, icon, run }) => makeRow(note.toLowerCase(), label, icon, marked(label, term), note, run));
+    .map(({ label, note, icon, run, kind = note.toLowerCase() }) => makeRow(kind, label, icon, marked(label, term), note, run));
 }
