@@ -158,8 +158,9 @@ async function silences(app: App, rule: Rule, touches: ReadonlyMap<string, numbe
   return found;
 }
 
-/** Not those that rules made: a rule that answers a late task with a task would never end. */
-async function lateTasks({ store, now }: App): Promise<Lapse[]> {
+/** Not those that rules made: a rule that answers a late task with a task would never end. Nor the errands of the user's own life. */
+async function lateTasks({ store, now, use }: App): Promise<Lapse[]> {
+  const isErrand = await use(wall).errands();
   const [today, found] = [Date.parse(localDay(new Date(now()))), [] as Lapse[]];
   const fields = ['activityType', 'status', 'dueDate', 'contactId', 'source'] as const;
   await eachInSteps(await store.findLiteSoon('activity', fields), ({ id, activityType, status, dueDate, contactId, source }) => {
@@ -170,7 +171,8 @@ async function lateTasks({ store, now }: App): Promise<Lapse[]> {
       return rec && { type: 'contact', rec };
     };
     const isTask = /task|follow/i.test(String(activityType)) && source !== 'automation';
-    if (isTask && (status || 'open') === 'open' && contactId && days > 0) found.push({ id, stamp, days, subject });
+    if (isTask && (status || 'open') === 'open' && contactId && !isErrand({ contactId }) && days > 0)
+      found.push({ id, stamp, days, subject });
   });
   return found;
 }

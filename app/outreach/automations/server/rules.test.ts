@@ -296,13 +296,11 @@ test('silence and a late task fire once each', async () => {
   await app.store.put('contact', { id: 'proposed', firstName: 'Bo', _pendingConfirm: true } as object as { id: string });
   await add({ trigger: { type: 'task.overdue', days: 3 }, actions: ['flag_hot'] });
   const start = app.now();
-  await app.store.put('activity', {
-    id: 'a',
-    activityType: 'task',
-    status: 'open',
-    contactId: 'dana',
-    dueDate: new Date(start).toISOString(),
-  });
+  // A late errand sets off nothing.
+  await app.store.put('company', { id: 'clinic', companyName: 'Elm Street', space: 'life' });
+  await app.store.put('contact', { id: 'dentist', firstName: 'Bo', companyId: 'clinic' });
+  const late = { activityType: 'task', status: 'open', dueDate: new Date(start).toISOString() } as const;
+  for (const contactId of ['dana', 'dentist']) await app.store.put('activity', { id: `of-${contactId}`, ...late, contactId });
   const seen: number[] = [];
   await app.config.setPassphrase('a long walk home');
   for (const days of [1, 5, 15, 16]) {
