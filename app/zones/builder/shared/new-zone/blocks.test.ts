@@ -39,13 +39,11 @@ test('a line put in above the others takes nothing of theirs, and a changed one 
   expect(after[0]?.id).not.toMatch(/^[ab]$/);
 });
 
-test('a new zone begins with the open tasks of its account, which no reader sees until they are shown', () => {
+test('a new zone begins with the open tasks of its account', () => {
   const openTasks = [
     { label: ' Send the quote ', due: '2027-01-04T10:00' },
     { label: ' ', due: '' },
   ];
   expect(znStarter({ openTasks }).map(({ kind }) => kind)).toEqual(['overview', 'tasks', 'contacts', 'docs', 'schedule']);
-  const rows = [{ id: 't1', label: 'Send the quote', due: '2027-01-04', done: false }];
-  expect(znStarter({ openTasks })[1]).toMatchObject({ hidden: true, rows });
-  expect(znStarter({ openTasks: [] }).filter(({ hidden }) => hidden)).toEqual([]);
+  expect(znStarter({ openTasks })[1]?.rows).toEqual([{ id: 't1', label: 'Send the quote', due: '2027-01-04', done: false }]);
 });

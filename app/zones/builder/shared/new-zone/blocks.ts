@@ -40,16 +40,13 @@ export function znNewBlock(kind: string): Block {
   };
 }
 
-/**
- * What a new zone begins with: what it is about, the open steps, the people, documents and times to meet. The steps are the
- * seller's own tasks, so no reader sees them before the seller has them shown.
- */
+/** What a new zone begins with: what it is about, the open steps, the people, documents and times to meet. */
 export function znStarter({ openTasks = [] }: Pick<Prefill, 'openTasks'>): Block[] {
   const rows = openTasks.slice(0, mostSteps).flatMap(({ label, due }, at): BlockRow[] => {
     return label.trim() ? [{ id: `t${at + 1}`, label: label.trim(), due: due.slice(0, 10), done: false }] : [];
   });
   const [overview, tasks, ...rest] = ['overview', 'tasks', 'contacts', 'docs', 'schedule'].map(znNewBlock);
-  return [overview!, { ...tasks!, rows, hidden: rows.length > 0 }, ...rest];
+  return [overview!, { ...tasks!, rows }, ...rest];
 }
 
 const words = (value: unknown): string => (typeof value === 'string' ? value : '');
