@@ -13,7 +13,7 @@ import { hearAnswers, whyNoMail } from '#outreach/sequences/server/door.ts';
 import { beforeRestore } from '#outreach/sequences/shared/scheduled-email.ts';
 import { isWritten } from '#outreach/tracking/shared/replies.ts';
 import { isShutOut } from '#team/policy/shared/leaving.ts';
-import { campaignId, type Campaign, type PassReport, type Track } from '../shared/campaign.ts';
+import { campaignId, type Campaign, type PassReport, type StepKey, type Track } from '../shared/campaign.ts';
 import { behaviour } from '../shared/reading.ts';
 import { canLeave, dueAt, flushCancel, handStep, logSent, pullCloud, sendStep, settleEarlier, type Place } from './deliver.ts';
 import { addSignal, scanCase, scanSignals } from './signals.ts';
@@ -174,38 +174,44 @@ interface Lines {
   mailboxOff?: boolean;
 }
 
-async function sendDue(app: App, { roomId }: Campaign, report: PassReport, lines: Lines): Promise<void> {
+/** Hands a mail that is due to the cloud, or sends it. */
+async function sendWhenDue(app: App, place: Place & { key: StepKey }, report: PassReport, lines: Lines): Promise<void> {
+  const { roomId, ref, key } = place;
   const read = (): Campaign | null => app.store.get('zone_campaign', campaignId(roomId));
-  for (const ref of Object.keys(read()?.tracks ?? {}))
-    for (const { key } of read()?.tracks[ref]?.steps ?? []) {
+  const isDue = (ahead: number): boolean => {
+    if (app.config.isLocked()) return false;
+    const [campaign, track] = [read(), read()?.tracks[ref]];
+    const step = track?.steps.find((one) => one.key === key);
+    if (!campaign || !track || !step || !canLeave(campaign, track, step)) return false;
+    const at = dueAt(campaign, track, step);
+    return at <= app.now() + ahead && eligible(app.store.get('prospect_room', roomId), app, Math.max(at, app.now()));
+  };
+  const byCloud = read()?.via === 'relay' && !lines.cloudOff;
+  if (!isDue(byCloud ? aheadMs : 0) || (lines.mailboxOff && read()?.via === 'own')) return;
+  await freshen(app, place);
+  const [campaign, track] = [read(), read()?.tracks[ref]];
+  if (!campaign || !track) return;
+  if (byCloud && isDue(aheadMs)) {
+    const handed = await handStep(app, place, Math.max(app.now(), dueAt(campaign, track, { key })));
+    if (handed === 'taken') report.handed += 1;
+    if (handed === 'off') lines.cloudOff = true;
+    if (handed === 'taken' || handed === 'held') return;
+    // A hand-off whose answer was lost is taken back before anybody else sends the mail.
+    await flushCancel(app, roomId);
+  }
+  if (!isDue(0)) return;
+  const sent = await sendStep(app, place);
+  if (!sent.ok && sent.isOffline) lines.mailboxOff = true;
+  if (sent.ok) report.sent += 1;
+  else if (sent.outcome !== 'held') report.failed += 1;
+}
+
+async function sendDue(app: App, { roomId }: Campaign, report: PassReport, lines: Lines): Promise<void> {
+  const tracks = (): Campaign['tracks'] => app.store.get('zone_campaign', campaignId(roomId))?.tracks ?? {};
+  for (const ref of Object.keys(tracks()))
+    for (const { key } of tracks()[ref]?.steps ?? []) {
       await pause();
-      const place = { roomId, ref, key };
-      const isDue = (ahead: number): boolean => {
-        if (app.config.isLocked()) return false;
-        const [campaign, track] = [read(), read()?.tracks[ref]];
-        const step = track?.steps.find((one) => one.key === key);
-        if (!campaign || !track || !step || !canLeave(campaign, track, step)) return false;
-        const at = dueAt(campaign, track, step);
-        return at <= app.now() + ahead && eligible(app.store.get('prospect_room', roomId), app, Math.max(at, app.now()));
-      };
-      const byCloud = read()?.via === 'relay' && !lines.cloudOff;
-      if (!isDue(byCloud ? aheadMs : 0) || (lines.mailboxOff && read()?.via === 'own')) continue;
-      await freshen(app, place);
-      const [campaign, track] = [read(), read()?.tracks[ref]];
-      if (!campaign || !track) continue;
-      if (byCloud && isDue(aheadMs)) {
-        const handed = await handStep(app, place, Math.max(app.now(), dueAt(campaign, track, { key })));
-        if (handed === 'taken') report.handed += 1;
-        if (handed === 'off') lines.cloudOff = true;
-        if (handed === 'taken' || handed === 'held') continue;
-        // A hand-off whose answer was lost is taken back before anybody else sends the mail.
-        await flushCancel(app, roomId);
-      }
-      if (!isDue(0)) continue;
-      const sent = await sendStep(app, place);
-      if (!sent.ok && sent.isOffline) lines.mailboxOff = true;
-      if (sent.ok) report.sent += 1;
-      else if (sent.outcome !== 'held') report.failed += 1;
+      await sendWhenDue(app, { roomId, ref, key }, report, lines);
     }
 }
 
