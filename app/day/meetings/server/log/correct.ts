@@ -16,6 +16,7 @@ function shifted(value: string | undefined, days: number): string | undefined {
   return value.length === 10 ? localDay(at) : at.toISOString();
 }
 
+const datesOfMeeting = ['meetingStart', 'meetingEnd', 'completedAt', 'date', 'dueDate', 'endDate'] as const;
 const noon = (day: string): number => Date.parse(`${day}T12:00`);
 
 /** Moves a meeting to the day on which it was held, and to the right account; its transcript, its notes and its tasks go along. */
@@ -61,12 +62,7 @@ export async function correct(
     'activity',
     activityId,
     {
-      meetingStart: shifted(meeting.meetingStart, days),
-      meetingEnd: shifted(meeting.meetingEnd, days),
-      completedAt: shifted(meeting.completedAt, days),
-      date: shifted(meeting.date, days),
-      dueDate: shifted(meeting.dueDate, days),
-      endDate: shifted(meeting.endDate, days),
+      ...Object.fromEntries(datesOfMeeting.map((field) => [field, shifted(meeting[field], days)])),
       ...(moves && {
         ...place(meeting, home),
         // It names the other account, also in the mail to its people.
