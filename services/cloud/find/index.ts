@@ -4,7 +4,7 @@ import { plainPage } from '#core/server/http/plain-page.ts';
 import { Reply } from '#core/server/reply.ts';
 import { cloudPaths } from '#core/shared/addresses.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
-import { clean } from '#packs/homes/shared/find/buyer-text.ts';
+import { clean } from '#packs/homes/shared/find/buyer-profile.ts';
 import type { BuyerAnswer, FindPage, SentBuyer } from '#packs/homes/shared/find/find.ts';
 import type { Caller } from '../callers.ts';
 import { forAnyone, forInstalls, Refusal, type Cloud, type CloudService, type Endpoint } from '../cloud.ts';

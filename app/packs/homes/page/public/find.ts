@@ -1,20 +1,11 @@
 // Where a buyer tells an agent what they look for: their own words, what was understood of them, and how to answer.
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { telOf } from '#book/records/shared/phone-number.ts';
-import {
-  applyAnswer,
-  applyEdit,
-  type AnswerKey,
-  type BuyerProfile,
-  type Chip,
-  chips,
-  clean,
-  followUps,
-  type Group,
-  parse,
-  type Question,
-  removeChip,
-} from '../../shared/find/buyer-text.ts';
+import { applyAnswer, type AnswerKey, followUps, type Question } from '../../shared/find/questions.ts';
+import { applyEdit, type Chip, chips, removeChip } from '../../shared/find/chips.ts';
+import { type BuyerProfile, clean } from '../../shared/find/buyer-profile.ts';
+import type { Group } from '../../shared/find/words.ts';
+import { parse } from '../../shared/find/buyer-text.ts';
 import type { FindPage, SentBuyer } from '../../shared/find/find.ts';
 import './find.css';
 

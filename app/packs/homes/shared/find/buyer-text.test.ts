@@ -1,18 +1,8 @@
 import { expect, test } from 'vitest';
-import {
-  applyAnswer,
-  applyEdit,
-  chips,
-  clean,
-  empty,
-  fmtMoney,
-  followUps,
-  money,
-  normalize,
-  parse,
-  removeChip,
-  type BuyerProfile,
-} from './buyer-text.ts';
+import { applyAnswer, followUps } from './questions.ts';
+import { applyEdit, chips, fmtMoney, removeChip } from './chips.ts';
+import { clean, empty, type BuyerProfile } from './buyer-profile.ts';
+import { money, normalize, parse } from './buyer-text.ts';
 
 const areas = ['Cedar Bend', 'Harlow'];
 const shown = (profile: BuyerProfile): Record<string, string[]> =>

@@ -1,6 +1,7 @@
 import type { BaseRecord } from '#core/shared/records.ts';
 import { route, type Route } from '#core/shared/route.ts';
-import type { AnswerKey, BuyerProfile } from './buyer-text.ts';
+import type { AnswerKey } from './questions.ts';
+import type { BuyerProfile } from './buyer-profile.ts';
 
 type Done<More = object> = { ok: true } & More;
 
