@@ -116,6 +116,7 @@ export const homes: ServerFeature = {
   // Stars, requests and ratings are kept by the key in a buyer's links.
   otherNames: (type, id, app) => (type === 'contact' && app.loadConfig().personKeySeed ? [app.use(personKeys)._zevirPersonKey(id)] : []),
   zones: zoneHooks,
+  pageLinks: { buyer_zone: ['zoneUrl', 'zoneLinks'] },
   zoneStart: ({ entityType }, app) => (entityType === 'buyer_zone' ? _bzTemplate(app.loadConfig()).blocks : []),
   briefExtras: async (app) => ({
     newMatches: (await app.use(buyerPages)._bpBriefRows()).map(briefTile),

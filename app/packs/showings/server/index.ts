@@ -32,6 +32,7 @@ export const showings: ServerFeature = {
   proposedActions: prepActions,
   handOver: [handOver],
   tables: { indexed: { showing_day: ['zevirToken', 'hostedListingId'] } },
+  pageLinks: { showing_day: ['zevirLinks', 'zevirPreviewUrl'] },
   services: [
     provide(showingFeedback, makeShowingFeedback),
     provide(comingShowings, createZoneUpcoming),

@@ -9,3 +9,12 @@ export interface EventPages {
   rebuildSequences(rec: AnyRecord, type: TableName, url: string, room: EventRoom, app: App): Promise<unknown>;
 }
 export const eventPages: Service<EventPages> = service('the records of event pages');
+
+/** By record type, the fields that hold a link to one of the linked pages, or such links by person. */
+export type PageLinks = Readonly<Record<string, readonly string[]>>;
+declare module '#core/server/feature.ts' {
+  interface ServerFeature {
+    /** Followed when a page gets another address. */
+    pageLinks?: PageLinks;
+  }
+}

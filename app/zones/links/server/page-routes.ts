@@ -4,14 +4,9 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { address } from '#core/shared/addresses.ts';
 import { tableName } from '#core/shared/records.ts';
 import { linkedPages, type LinkedPage } from '../shared/page-links.ts';
+import type { PageLinks } from './door.ts';
 
 const noToken = '0'.repeat(32);
-/** The fields that hold a link to one of the pages, or links by person. */
-const storedLinks = {
-  buyer_zone: ['zoneUrl', 'zoneLinks'],
-  showing_day: ['zevirLinks', 'zevirPreviewUrl'],
-  prospect_room: ['url', 'tokenUrl'],
-};
 
 async function isLive(app: App, page: LinkedPage, url: string): Promise<boolean> {
   try {
@@ -25,7 +20,7 @@ async function isLive(app: App, page: LinkedPage, url: string): Promise<boolean>
   }
 }
 
-async function rewriteLinks({ store }: App, from: string, to: string): Promise<void> {
+async function rewriteLinks({ store }: App, storedLinks: PageLinks, from: string, to: string): Promise<void> {
   const moved = (value: unknown): unknown => {
     if (typeof value === 'string') return value.startsWith(from) ? to + value.slice(from.length) : value;
     return value && typeof value === 'object' ? Object.fromEntries(Object.entries(value).map(([key, link]) => [key, moved(link)])) : value;
@@ -47,11 +42,12 @@ async function rewriteLinks({ store }: App, from: string, to: string): Promise<v
 export async function probePageRoutes(app: App): Promise<void> {
   const config = app.loadConfig();
   const site = address(config, 'siteBaseUrl');
-  if (!site || !['buyer_zone', 'showing_day'].some((name) => app.store.count(tableName(name)))) return;
+  const ofPages: PageLinks = Object.assign({}, ...app.gather('pageLinks'));
+  if (!site || !Object.keys(ofPages).some((name) => app.store.count(tableName(name)))) return;
   for (const page of ['zone', 'zevir'] as const) {
     const { plain, named, own } = linkedPages[page];
     if (config[own] || config.livePageRoutes?.includes(site + named) || !(await isLive(app, page, site + named))) continue;
-    await rewriteLinks(app, site + plain, site + named);
+    await rewriteLinks(app, { ...ofPages, prospect_room: ['url', 'tokenUrl'] }, site + plain, site + named);
     await app.saveConfig(({ livePageRoutes = [] }) => ({ livePageRoutes: [...livePageRoutes, site + named] }));
   }
 }
