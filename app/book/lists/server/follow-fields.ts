@@ -3,7 +3,10 @@ import { type NewNames, newNameOf, withNewKeys } from '#book/records/shared/new-
 import type { List } from '../shared/list.ts';
 import { lists } from './door.ts';
 
-/** Lists whose rules or filters look at records of this type go on when its fields get other names. */
+/**
+ * Lists whose rules or filters look at records of this type go on when its fields get other names. Each install does so by
+ * itself: as a change of one's own it would win over what a colleague has written in the list since.
+ */
 export async function followFieldNames({ store, use }: App, type: string, names: NewNames): Promise<void> {
   for (const table of use(lists)._listTypes())
     for (const { id, entityType, colFilters, rules } of store.getAll(table) as List[]) {
@@ -12,6 +15,6 @@ export async function followFieldNames({ store, use }: App, type: string, names:
         ...(entityType === type && colFilters && { colFilters: withNewKeys(names, colFilters) }),
         ...(rules?.entityType === type && conditions && { rules: { ...rules, conditions } }),
       };
-      if (Object.keys(change).length) await store.patch(table, id, change, { actor: 'system' });
+      if (Object.keys(change).length) await store.patch(table, id, change, { actor: 'sync' });
     }
 }

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
+import type { ListRules } from '#book/lists/shared/list.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { setRef } from '#book/records/shared/ref-routes.ts';
 import { saveType } from '#book/records/shared/type-routes.ts';
@@ -50,16 +51,21 @@ test('a field that gets another name has it for colleagues too, and what they wr
   const fieldsOf = (app: TestApp): unknown => app.use(customTypes).all().get(type)?.fields;
   await a.api(saveType, { type, fields: ['name', 'serial', 'hall'] });
   await a.store.put(type, { id: 'm1', name: 'Pump', serial: 'A-1', hall: 'North' });
+  const rules = (field: string, value: string): ListRules => ({ entityType: type, conditions: [{ field, op: 'eq', value }] });
+  await a.api(saveType, { type: 'list', fields: ['name'] });
+  await a.store.put('list', { id: 'l1', name: 'By number', rules: rules('serial', 'A-1') });
   await a.store.put(type, { id: 'm2', name: 'Winch', serial: 'B-1', hall: 'North' });
   await exchange(a, b);
   await b.store.put(type, { id: 'm3', name: 'Crane', serial: 'C-1' });
   await a.api(saveType, { type, fields: ['name', 'number', 'hall'], renamed: { serial: 'number' }, edit: true });
+  await a.store.patch('list', 'l1', { rules: rules('number', 'B-2') });
   await exchange(b, a);
   await exchange(a, b);
   await b.store.patch(type, 'm2', { number: 'B-2' });
   await exchange(b, a);
   for (const app of [a, b]) {
     expect(fieldsOf(app)).toEqual(['name', 'number', 'hall']);
+    expect(app.store.get('list', 'l1')?.rules).toEqual(rules('number', 'B-2'));
     const rows = app.store.getAll(type).map(({ id, ...own }) => [id, own['number'], own['serial']]);
     expect(rows.toSorted()).toEqual([
       ['m1', 'A-1', undefined],
