@@ -18,7 +18,7 @@ import { guestChanged, onPage, onWaitlisted, registrantsOf, tellHosts } from './
 import { _hostCancel } from './host-cancel.ts';
 import { _evWhenWords } from './mail-body.ts';
 import { eventSender } from './page-payload.ts';
-import { takeRegistration } from './pull.ts';
+import { takeRegistration } from './registration.ts';
 import { queuedInvites } from './seats.ts';
 import { askEvents } from './service.ts';
 

@@ -18,7 +18,7 @@ import { cancelText } from './event-mail.ts';
 import { _evWhenWords, placeOf } from './mail-body.ts';
 import { _evBrandFor } from './page-payload.ts';
 import { saveRoom } from './publish.ts';
-import { _evNotifyLinked } from './sequences.ts';
+import { _evNotifyLinked } from './queued-mails.ts';
 import { writeToPeople } from './write-to-people.ts';
 
 /** The subject, and what stands in the mail under the event's name. */

@@ -13,7 +13,7 @@ import { activeStatuses, hasStatus, type ScheduledEmail } from '#outreach/sequen
 import { registrationState, type EventRecord, isCalledOff, sequencesOf } from '../shared/event.ts';
 import type { EventOperations } from '../shared/function.ts';
 import { eventRecords, type FoundEvent } from './door.ts';
-import { _evNotifyLinked, followState } from './sequences.ts';
+import { _evNotifyLinked, followState } from './queued-mails.ts';
 import { askEvents } from './service.ts';
 
 /** The guests of an event, the longest registered first. */

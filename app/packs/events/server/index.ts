@@ -15,6 +15,7 @@ import { answerSeats } from './answer-seats.ts';
 import { eventRecords, eventSequences, registrations, waitingList } from './door.ts';
 import { makeEventMail, readHanded, withdrawing } from './event-mail.ts';
 import { answerNewEvent } from './new-event.ts';
+import { answerKickoff } from './kickoff.ts';
 import { eventContext } from './evening/ai-context.ts';
 import { answerHostTools, leftTeam } from './evening/host-tools.ts';
 import { answerRecap } from './evening/recap.ts';
@@ -29,7 +30,8 @@ import { addToEvent } from './prospects/rule-action.ts';
 import { _eventRegsSweep, makeRegistrations } from './pull.ts';
 import { makeEventWaitlist } from './seats.ts';
 import { isCalledOff } from '../shared/event.ts';
-import { _evReanchor, followFacts, followState, writeAnew } from './sequences.ts';
+import { followFacts } from './follow-facts.ts';
+import { _evReanchor, followState, writeAnew } from './queued-mails.ts';
 import { handOver } from './take-over.ts';
 import { provideTeams, teamMail } from './team-engagement.ts';
 import { _iduzezirSweep, _webLeadsImport, answerWebLeads, formKeyHandOver } from './web-leads.ts';
@@ -98,6 +100,7 @@ export const events: ServerFeature = {
     ...answerProspects,
     ...answerAttending,
     ...answerNewEvent,
+    answerKickoff,
     ...answerInviteLook,
   ],
   pagesNaming,

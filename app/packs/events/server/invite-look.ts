@@ -24,6 +24,13 @@ const agendaWords = /^(?:agenda|what we.ll cover|schedule|program(?:me)?)$/i;
 const bullet = /^[-*•]\s+(.*)$/;
 const inline = (words: string): string => marked(xmlText(words));
 
+/** A point of the programme; what stands before its colon is the title. */
+function agendaPoint(item: string): InviteContent['agenda'][number] {
+  const at = item.indexOf(': ');
+  const isPair = at > 0 && at < 90;
+  return { title: isPair ? item.slice(0, at) : item, desc: isPair ? item.slice(at + 2) : '', time: '' };
+}
+
 /** Reads one text of the page; under a heading such as Agenda its list is the programme. */
 function readText(written: string, into: InviteContent): void {
   let [paragraph, items, inAgenda]: [string[], string[], boolean] = [[], [], false];
@@ -42,11 +49,8 @@ function readText(written: string, into: InviteContent): void {
       const words = (hashed ?? bold).replaceAll('*', '').replace(/:$/, '').trim();
       inAgenda = agendaWords.test(words);
       if (!inAgenda) into.intro.push(`<p><strong>${xmlText(words)}</strong></p>`);
-    } else if (item !== undefined && inAgenda) {
-      const at = item.indexOf(': ');
-      const isPair = at > 0 && at < 90;
-      into.agenda.push({ title: isPair ? item.slice(0, at) : item, desc: isPair ? item.slice(at + 2) : '', time: '' });
-    } else if (item !== undefined) {
+    } else if (item !== undefined && inAgenda) into.agenda.push(agendaPoint(item));
+    else if (item !== undefined) {
       if (paragraph.length) close();
       items.push(item);
     } else {

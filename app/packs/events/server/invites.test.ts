@@ -11,7 +11,7 @@ import { changeProspects, eventProspects } from '../shared/prospects.ts';
 import type { EventRecord } from '../shared/event.ts';
 import { ensureSequences, markAttendance } from '../shared/routes.ts';
 import { events } from './index.ts';
-import { _evReanchor } from './sequences.ts';
+import { _evReanchor } from './queued-mails.ts';
 
 test('people are put on the list of any event that is still ahead', async () => {
   const types = new Map([['open_house', { type: 'open_house', capabilities: ['event'] }]]);

@@ -3,18 +3,14 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
-import { reasonOf } from '#core/server/trouble.ts';
 import { counted } from '#core/shared/counted.ts';
 import { type AnyRecord, isTableName, newId, type TableName, tableName } from '#core/shared/records.ts';
-import type { Refused } from '#core/shared/route.ts';
-import { ownName } from '#core/shared/self.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { Part } from '#day/start/shared/walkthrough.ts';
-import { sendEmail } from '#mail/mailbox/shared/sending.ts';
 import { enrollContacts } from '#outreach/sequences/shared/enrolment.ts';
 import { _evTimeCompose, zoneWord } from '#day/calendar/shared/event-time.ts';
 import { type EventRecord, isCalledOff } from '../shared/event.ts';
@@ -23,9 +19,9 @@ import { sendKickoff } from '../shared/kickoff.ts';
 import { eventSetup, evWhenErr, makeEvent, type NewEvent, summaryTo, type TeamMember } from '../shared/new-event.ts';
 import { fieldTypes } from '../shared/page-design.ts';
 import { publishEvent } from '../shared/routes.ts';
-import { whenLine } from '../shared/when-line.ts';
 import { _evBrandFor, _evFormFieldsClean, _evFromName, orgLogo } from './page-payload.ts';
 import { _evRecById } from './records.ts';
+import { isRefused, tried } from './tried.ts';
 
 /** The table that new events go into, by the types that this install has. */
 export function eventTable(types: Iterable<string>): string {
@@ -42,13 +38,6 @@ async function own(app: App): Promise<TeamMember | undefined> {
   const sub = [firstText(contact, 'jobTitle'), firstText(contact, 'company')].filter(Boolean).join(' · ');
   return { kind: 'contact', id: contact.id, name: name || email || 'You', email, sub, role: 'host' };
 }
-
-/** What a route answers, a thrown sentence included. */
-function tried<Answer>(asked: Promise<Answer | Refused>): Promise<Answer | Refused> {
-  return asked.catch((error: unknown): Refused => ({ ok: false, error: reasonOf(error) }));
-}
-
-const isRefused = (answered: object): answered is Refused => 'ok' in answered && answered.ok === false;
 
 async function invite(app: App, event: EventRecord, people: readonly string[], isNow: boolean): Promise<Part[]> {
   const listed = await tried(app.api(changeProspects, { recordId: event.id, add: [...people] }));
@@ -70,30 +59,30 @@ async function invite(app: App, event: EventRecord, people: readonly string[], i
   return [...parts, { ok: enrolled > 0, text: `The invite goes out to ${counted(enrolled, 'person', 'people')}${left}.` }];
 }
 
+const timeOf = ({ start, end }: NewEvent): string => `${_evTimeCompose(start, null)} – ${_evTimeCompose(end, zoneWord() || null)}`;
+
 /**
  * The event that was set up before, such as when its page could not go up: setting it up again goes on with it. One that is live
  * has guests, so another place makes another event.
  */
-async function sameEvent({ store }: App, type: TableName, sent: NewEvent, time: string): Promise<EventRecord | undefined> {
-  const same = (await store.find(type, { name: sent.name.trim(), date: sent.date, time } as Partial<AnyRecord>)) as EventRecord[];
+async function sameEvent({ store }: App, type: TableName, sent: NewEvent): Promise<EventRecord | undefined> {
+  const same = (await store.find(type, {
+    name: sent.name.trim(),
+    date: sent.date,
+    time: timeOf(sent),
+  } as Partial<AnyRecord>)) as EventRecord[];
   const place = sent.kind === 'online' ? '' : sent.location.trim() || sent.address.trim();
   return same.find((event) => !isCalledOff(event) && (!event.eventUrl || firstText(event, 'location', 'address') === place));
 }
 
-async function setUp(app: App, sent: NewEvent): Promise<{ id: string; type: string; url: string; parts: Part[] }> {
-  const { store } = app;
-  const { name, kind, date, start, end, team, capacity } = sent;
-  const type = tableName(sent.type);
-  const known = team.filter((one) => isTableName(one.kind) && store.get(tableName(one.kind), one.id));
-  const withRole = known.filter(({ role }) => role !== 'partner');
-  const time = `${_evTimeCompose(start, null)} – ${_evTimeCompose(end, zoneWord() || null)}`;
-  const before = await sameEvent(app, type, sent, time);
-  const { id } = await store.put(type, {
+function recordOf(sent: NewEvent, before: EventRecord | undefined, team: NewEvent['team']): AnyRecord {
+  const { name, kind, date, capacity } = sent;
+  return {
     ...before,
     id: before?.id ?? newId('Event-'),
     name: name.trim(),
     date,
-    time,
+    time: timeOf(sent),
     timeZone: Intl.DateTimeFormat().resolvedOptions().timeZone,
     eventFormat: kind,
     location: kind === 'online' ? '' : sent.location.trim(),
@@ -105,33 +94,57 @@ async function setUp(app: App, sent: NewEvent): Promise<{ id: string; type: stri
     replyTo: sent.replyTo.trim(),
     // Guests may have answered what a live page asks: those questions stay, and new ones come after them.
     pageForm: { fields: _evFormFieldsClean([...((before?.eventUrl && before.pageForm?.fields) || []), ...sent.fields]) },
-    teamRoles: Object.fromEntries(withRole.map((one) => [one.id, one.role])),
-  } as AnyRecord);
+    teamRoles: Object.fromEntries(team.map(({ id, role }) => [id, role])),
+  } as AnyRecord;
+}
+
+async function putOnline(app: App, recordId: string, headerImage: string): Promise<{ url: string; parts: Part[] }> {
+  const page = await tried(app.api(publishEvent, { recordId, ...(headerImage && { headerImage }) }));
+  if (isRefused(page)) return { url: '', parts: [{ ok: false, text: page.error }] };
+  const { url, warning } = page;
+  return { url, parts: [{ ok: true, text: 'Its registration page is live.' }, ...(warning ? [{ ok: false, text: warning }] : [])] };
+}
+
+async function tellTeam(app: App, recordId: string, personIds: string[]): Promise<Part[]> {
+  const told = await tried(app.api(sendKickoff, { recordId, personIds }));
+  if (isRefused(told)) return [{ ok: false, text: `The team was not told: ${told.error}` }];
+  const { sent, failed } = told;
+  return [
+    ...(sent ? [{ ok: true, text: `${counted(sent, 'person', 'people')} of the team got their own link.` }] : []),
+    ...(failed.length ? [{ ok: false, text: `Not told: ${failed.join('; ')}.` }] : []),
+  ];
+}
+
+async function sendSummaries(app: App, recordId: string, people: readonly string[]): Promise<Part[]> {
+  const parts: Part[] = [];
+  for (const personId of people) {
+    const kept = await tried(app.api(summaryTo, { recordId, personId, on: true }));
+    if (isRefused(kept)) parts.push({ ok: false, text: `The morning summary: ${kept.error}` });
+  }
+  return parts;
+}
+
+async function setUp(app: App, sent: NewEvent): Promise<{ id: string; type: string; url: string; parts: Part[] }> {
+  const { store } = app;
+  const type = tableName(sent.type);
+  const known = sent.team.filter((one) => isTableName(one.kind) && store.get(tableName(one.kind), one.id));
+  const withRole = known.filter(({ role }) => role !== 'partner');
+  const before = await sameEvent(app, type, sent);
+  const { id } = await store.put(type, recordOf(sent, before, withRole));
   for (const one of known) await store.link(id, one.id);
-  const parts: Part[] = [{ ok: true, text: `“${name.trim()}” is on your calendar.` }];
+  const parts: Part[] = [{ ok: true, text: `“${sent.name.trim()}” is on your calendar.` }];
   if (known.length) parts.push({ ok: true, text: `${counted(known.length, 'person is', 'people are')} on its team.` });
 
-  const page = await tried(app.api(publishEvent, { recordId: id, ...(sent.banner && { headerImage: sent.banner }) }));
-  const url = isRefused(page) ? '' : page.url;
-  parts.push(isRefused(page) ? { ok: false, text: page.error } : { ok: true, text: 'Its registration page is live.' });
-  if (!isRefused(page) && page.warning) parts.push({ ok: false, text: page.warning });
-
+  const page = await putOnline(app, id, sent.banner);
+  const { url } = page;
+  parts.push(...page.parts);
   // Events move into one table while the app starts.
   const found = _evRecById(app, id);
   if (found && sent.invite.length) parts.push(...(await invite(app, found.rec, sent.invite, sent.inviteNow && url !== '')));
   const people = withRole.map((one) => one.id);
   const toTell = people.filter((one) => !before?._haveLink?.includes(one));
-  if (url && sent.kickoff && toTell.length) {
-    const told = await tried(app.api(sendKickoff, { recordId: id, personIds: toTell }));
-    if (isRefused(told)) parts.push({ ok: false, text: `The team was not told: ${told.error}` });
-    else if (told.sent) parts.push({ ok: true, text: `${counted(told.sent, 'person', 'people')} of the team got their own link.` });
-    if (!isRefused(told) && told.failed.length) parts.push({ ok: false, text: `Not told: ${told.failed.join('; ')}.` });
-  }
-  if (sent.summary && app.answers(summaryTo))
-    for (const personId of people) {
-      const kept = await tried(app.api(summaryTo, { recordId: id, personId, on: true }));
-      if (isRefused(kept)) parts.push({ ok: false, text: `The morning summary: ${kept.error}` });
-    }
+  if (url && sent.kickoff && toTell.length) parts.push(...(await tellTeam(app, id, toTell)));
+  if (sent.summary && app.answers(summaryTo)) parts.push(...(await sendSummaries(app, id, people)));
   return { id, type: found?.type ?? type, url, parts };
 }
 
@@ -183,40 +196,4 @@ export const answerNewEvent: Answered[] = [
       return { ok: true, ...(await setUp(app, sent)) };
     },
   ),
-  answer(sendKickoff, { recordId: word, personIds: ids }, async ({ recordId, personIds }, app) => {
-    const found = _evRecById(app, recordId);
-    const url = text(found?.rec.eventUrl);
-    if (!found || !url) return refuse(404, 'Publish the event first.');
-    const event = found.rec;
-    const when = [whenLine(text(event['date'])), text(event['time'])].filter(Boolean).join(', ');
-    const failed: string[] = [];
-    const sent: string[] = [];
-    for (const id of personIds) {
-      const person = (app.store.get('contact', id) ?? app.store.get(tableName('partner'), id)) as AnyRecord | null;
-      const to = firstText(person ?? {}, 'email', 'contactEmail');
-      if (!person || !to) continue;
-      const link = `${url}${url.includes('?') ? '&' : '?'}ref=${encodeURIComponent(id)}`;
-      const body = [
-        `Hi ${firstText(person, 'firstName') || 'there'},`,
-        `The page of “${text(event.name)}” is live${when ? `: ${when}` : ''}. This is your own link, so we see whom you bring:`,
-        link,
-        ownName(app.loadConfig()),
-      ];
-      const told = await tried(
-        app.api(sendEmail, {
-          to: [to],
-          subject: `It’s live: ${text(event.name)}`,
-          text: body.join('\n\n'),
-          purpose: 'outreach',
-          kind: 'oneoff',
-          source: 'event-kickoff',
-        }),
-      );
-      if (isRefused(told)) failed.push(`${to}: ${told.error}`);
-      else sent.push(id);
-    }
-    const { _haveLink = [] } = (app.store.get(found.type, recordId) ?? {}) as Partial<EventRecord>;
-    await app.store.patch(found.type, recordId, { _haveLink: [...new Set([..._haveLink, ...sent])] } as Partial<AnyRecord>);
-    return { ok: true, sent: sent.length, failed };
-  }),
 ];

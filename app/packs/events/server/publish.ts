@@ -35,7 +35,7 @@ import {
   pageHostsOf,
 } from './page-payload.ts';
 import { _evVirtualOf } from '../shared/virtual.ts';
-import { heldSeats } from './pull.ts';
+import { heldSeats } from './registration.ts';
 import { _evHeal } from './records.ts';
 import { askEvents, confirmed } from './service.ts';
 

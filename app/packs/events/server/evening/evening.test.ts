@@ -22,7 +22,7 @@ import { summaryTo } from '../../shared/new-event.ts';
 import type { EventRecord } from '../../shared/event.ts';
 import { ensureSequences, eventOfPerson, markAttendance, publishEvent, pullRegistrations } from '../../shared/routes.ts';
 import { askEvents } from '../service.ts';
-import { heldSeats } from '../pull.ts';
+import { heldSeats } from '../registration.ts';
 import { applyCheckins, summaryKey } from './checkin.ts';
 import { _evFeedbackFor, _evFeedbackLive } from './feedback.ts';
 

@@ -1,0 +1,84 @@
+/** An event's new name, day and place reach the mails, sequences and people that tell of it. */
+import type { App } from '#core/server/app.ts';
+import { tableName } from '#core/shared/records.ts';
+import { xmlText } from '#core/shared/xml-text.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { sendQueue } from '#outreach/sequences/server/door.ts';
+import type { EventRecord } from '../shared/event.ts';
+import { factsIn, mailLookOf, mailOf } from './mail-body.ts';
+import { isOfKind, kinds } from './mail-kinds.ts';
+import { writeAnew } from './queued-mails.ts';
+
+/** Puts an event's new name in the place of its old one, where that stands as a whole; within a tag it is part of an address. */
+function renamed(words: string, old: string, name: string): string {
+  const whole = new RegExp(String.raw`<[^<>]*>|(?<![\p{L}\p{N}])${RegExp.escape(old)}(?![\p{L}\p{N}])`, 'gu');
+  return words.replace(whole, (found) => (found === old ? name : found));
+}
+
+/** What the mails of an event are written from. */
+const toldOf = (event: EventRecord): string =>
+  JSON.stringify([
+    ...factsIn(event),
+    ...[['name', 'title'], ['eventUrl', 'registrationUrl'], ['description']].map((fields) => firstText(event, ...fields)),
+  ]);
+
+/** The old name and the new one, where there are two. */
+type NewName = readonly [old: string, name: string] | undefined;
+
+const change = { actor: 'system', reason: 'the event changed', onlyChanges: true } as const;
+
+/** A mail that was changed by hand keeps its other words; the others are written anew. */
+async function changeMails(app: App, before: EventRecord, event: EventRecord, newName: NewName): Promise<void> {
+  const now = factsIn(event);
+  // A day or a place may be open again; a link is only ever replaced.
+  const moves = factsIn(before).flatMap((fact, at) =>
+    fact && fact !== now[at] && (now[at] || fact.startsWith('>')) ? [[fact, now[at] || '><'] as const] : [],
+  );
+  const looks = [await mailLookOf(app, before), await mailLookOf(app, event)] as const;
+  for (const { id } of await app.store.find('followup', { eventId: event.id })) {
+    // Read anew, for its links may have been moved while the others were written.
+    const mail = app.store.get('followup', id);
+    if (!mail) continue;
+    const kind = Object.values(kinds).find((one) => isOfKind(mail, one));
+    const [was, is] = looks.map((look) => kind && mailOf(look, kind).body);
+    const moved = moves.reduce((text, [from, to]) => text.replaceAll(from, () => to), mail.body ?? '');
+    const body = is && was === mail.body ? is : newName ? renamed(moved, xmlText(newName[0]), xmlText(newName[1])) : moved;
+    const names = newName && {
+      subject: renamed(mail.subject ?? '', ...newName),
+      name: renamed(mail.name ?? '', newName[0], newName[1].replaceAll(' — ', ' – ')),
+      eventName: newName[1],
+    };
+    await app.store.patch('followup', mail.id, { body, ...names }, change);
+  }
+}
+
+async function renameSequences({ store, use }: App, eventId: string, newName: NonNullable<NewName>): Promise<void> {
+  for (const { id, name = '', description = '' } of await store.find('sequence', { eventId })) {
+    await store.patch('sequence', id, { name: renamed(name, ...newName), description: renamed(description, ...newName) }, change);
+    for (const { id: rowId, sequenceName = '', followupName = '' } of await store.find('scheduled_email', { sequenceId: id })) {
+      const names = { sequenceName: renamed(sequenceName, ...newName), followupName: renamed(followupName, ...newName) };
+      await use(sendQueue).change(rowId, ['pending', 'paused', 'handed'], names);
+    }
+  }
+}
+
+/** Those who were met at an event say so under its name. */
+async function renameWhereMet({ store }: App, eventId: string, name: string): Promise<void> {
+  const contacts = tableName('contact');
+  for (const { id } of await store.find(contacts, { sourceEventId: eventId }))
+    await store.patch(contacts, id, { sourceEventName: name } as object, change);
+}
+
+export async function followFacts(app: App, before: EventRecord, given: EventRecord): Promise<void> {
+  // The link to a page that is gone is replaced by the next one's.
+  const event = { ...given, eventUrl: firstText(given, 'eventUrl', 'registrationUrl') || firstText(before, 'eventUrl', 'registrationUrl') };
+  if (toldOf(before) === toldOf(event)) return;
+  const [old, name] = [firstText(before, 'name', 'title'), firstText(event, 'name', 'title')];
+  const newName: NewName = old && name && old !== name ? [old, name] : undefined;
+  await changeMails(app, before, event, newName);
+  if (newName) {
+    await renameSequences(app, event.id, newName);
+    await renameWhereMet(app, event.id, name);
+  }
+  await writeAnew(app, event);
+}

@@ -1,0 +1,50 @@
+/** Once an event's page is live, each of its team gets a link of their own to hand on. */
+import { z } from 'zod';
+import type { App } from '#core/server/app.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
+import { refuse } from '#core/server/reply.ts';
+import { type AnyRecord, tableName } from '#core/shared/records.ts';
+import { ownName } from '#core/shared/self.ts';
+import { firstText, text } from '#book/records/shared/first-text.ts';
+import { sendEmail } from '#mail/mailbox/shared/sending.ts';
+import type { EventRecord } from '../shared/event.ts';
+import { sendKickoff } from '../shared/kickoff.ts';
+import { whenLine } from '../shared/when-line.ts';
+import { _evRecById } from './records.ts';
+import { isRefused, tried } from './tried.ts';
+
+/** Sends somebody the link that tells whom they brought. */
+function sendLink(app: App, event: EventRecord, url: string, person: AnyRecord, to: string): Promise<object> {
+  const when = [whenLine(text(event['date'])), text(event['time'])].filter(Boolean).join(', ');
+  const body = [
+    `Hi ${firstText(person, 'firstName') || 'there'},`,
+    `The page of “${text(event.name)}” is live${when ? `: ${when}` : ''}. This is your own link, so we see whom you bring:`,
+    `${url}${url.includes('?') ? '&' : '?'}ref=${encodeURIComponent(person.id)}`,
+    ownName(app.loadConfig()),
+  ].join('\n\n');
+  const about = { subject: `It’s live: ${text(event.name)}`, purpose: 'outreach', kind: 'oneoff', source: 'event-kickoff' } as const;
+  return tried(app.api(sendEmail, { to: [to], text: body, ...about }));
+}
+
+export const answerKickoff: Answered = answer(
+  sendKickoff,
+  { recordId: z.string(), personIds: z.array(z.string()).max(5000) },
+  async ({ recordId, personIds }, app) => {
+    const found = _evRecById(app, recordId);
+    const url = text(found?.rec.eventUrl);
+    if (!found || !url) return refuse(404, 'Publish the event first.');
+    const failed: string[] = [];
+    const sent: string[] = [];
+    for (const id of personIds) {
+      const person = (app.store.get('contact', id) ?? app.store.get(tableName('partner'), id)) as AnyRecord | null;
+      const to = firstText(person ?? {}, 'email', 'contactEmail');
+      if (!person || !to) continue;
+      const told = await sendLink(app, found.rec, url, person, to);
+      if (isRefused(told)) failed.push(`${to}: ${told.error}`);
+      else sent.push(id);
+    }
+    const { _haveLink = [] } = (app.store.get(found.type, recordId) ?? {}) as Partial<EventRecord>;
+    await app.store.patch(found.type, recordId, { _haveLink: [...new Set([..._haveLink, ...sent])] } as Partial<AnyRecord>);
+    return { ok: true, sent: sent.length, failed };
+  },
+);

@@ -1,0 +1,78 @@
+/** The mails that an event makes for itself, and the words they begin with. */
+import type { Followup } from '#mail/templates/shared/template.ts';
+import type { MailKind } from './mail-body.ts';
+
+const hi = 'Hi {{FirstName}},\n\n';
+
+export const kinds: Readonly<Record<string, MailKind>> = {
+  invite: {
+    tail: 'Invite',
+    subject: (name) => `You’re invited: ${name}`,
+    words: (name) => `${hi}I would love to have you at ${name}. Seats are limited, so please let me know by the page below.`,
+    button: 'Save my seat',
+    tells: true,
+  },
+  inviteAgain: {
+    tail: 'Invite (second note)',
+    subject: (name) => `Will you join us? ${name}`,
+    words: (name) => `${hi}A short note in case my invitation to ${name} went under. There is still a seat for you.`,
+    button: 'Save my seat',
+  },
+  waitlist: {
+    tail: 'Invite (waitlist)',
+    subject: (name) => `${name}: join the waiting list`,
+    words: (name) =>
+      `${hi}${name} is full at the moment, and I would still love to have you there. Put your name on the waiting list, and you hear from us as soon as a seat is free.`,
+    button: 'Join the waiting list',
+    tells: true,
+  },
+  confirmation: {
+    tail: 'Confirmation',
+    subject: (name) => `You’re registered — ${name}`,
+    words: () => `${hi}You have a seat. We look forward to seeing you.`,
+    button: 'See the event page',
+    calendar: true,
+  },
+  week: {
+    tail: 'Reminder (1 week)',
+    subject: (name) => `One week to go: ${name}`,
+    words: (name) => `${hi}${name} is a week away. The attached invitation puts it on your calendar.`,
+    button: 'See the event page',
+  },
+  before: {
+    tail: 'Reminder (day before)',
+    subject: (name) => `Tomorrow: ${name}`,
+    words: () => `${hi}We look forward to seeing you tomorrow. Here is all you need:`,
+    button: 'See the event page',
+  },
+  day: {
+    tail: 'Day of',
+    subject: (name) => `Today: ${name}`,
+    words: () => `${hi}Today is the day. See you soon:`,
+    button: 'See the event page',
+  },
+  thanks: {
+    tail: 'Thank you',
+    subject: (name) => `Thank you for coming to ${name}`,
+    words: (name) => `${hi}It was good to have you at ${name}. If a question stayed open, just reply to this email.`,
+    isOver: true,
+  },
+  later: {
+    tail: 'Follow-up',
+    subject: (name) => `After ${name}`,
+    words: (name) => `${hi}I hope ${name} gave you something to take along. Shall we talk about what it could mean for you?`,
+    isOver: true,
+  },
+  missed: {
+    tail: 'We missed you',
+    subject: (name) => `Sorry we missed you at ${name}`,
+    words: (name) =>
+      `${hi}It is a pity that you could not make it to ${name}. I am glad to tell you what you missed: just reply to this email.`,
+    isOver: true,
+  },
+};
+
+/** What a template's name says behind the event's, by which its kind is known. */
+const tailOf = ({ name = '' }: Pick<Followup, 'name'>): string => (name.includes(' — ') ? name.slice(name.indexOf(' — ') + 3) : '');
+
+export const isOfKind = (mail: Pick<Followup, 'name'>, kind: MailKind | undefined): boolean => tailOf(mail) === kind?.tail;

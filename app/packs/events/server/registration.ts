@@ -1,0 +1,116 @@
+/** A registration on one of the user's event pages becomes the guest's lead, or changes the one on file. */
+import type { App } from '#core/server/app.ts';
+import { newId, type BaseRecord } from '#core/shared/records.ts';
+import type { Lead } from '#book/leads/shared/lead.ts';
+import { heirs } from '#book/records/server/door.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
+import { type EventRecord, registrationState } from '../shared/event.ts';
+import type { Registration } from '../shared/function.ts';
+import { eventRecords, type FoundEvent } from './door.ts';
+import { dropStep1, guestChanged, personOnFile } from './guests.ts';
+import { markOne } from './marking.ts';
+import { askEvents } from './service.ts';
+
+/** A lead that came from outside and was deleted here: it never comes back. */
+export interface LeadTombstone extends BaseRecord {
+  /** The service has let go of it too. */
+  acked?: boolean;
+  email?: string;
+}
+declare module '#core/shared/records.ts' {
+  interface RecordTypes {
+    lead_tombstone: LeadTombstone;
+  }
+}
+
+export const regIdOf = ({ eventToken, id }: Pick<Registration, 'eventToken' | 'id'>): string => `${eventToken}:${id}`;
+
+/** Whether one of the user's pages knows the guest. With a deleted page the registration went, and the guest stayed. */
+export function isOnPage({ loadConfig }: App, { eventRegId = '' }: Lead): boolean {
+  return (loadConfig().eventRooms ?? []).some(({ token }) => token && eventRegId.startsWith(`${token}:`));
+}
+
+/** The guest's lead: the one that was pulled before, or one that the user entered for this event by hand. */
+async function leadOf(app: App, regId: string, eventId: string, email: string): Promise<Lead | undefined> {
+  const { store } = app;
+  const [known] = await store.find('lead', { eventRegId: regId });
+  if (known) return known;
+  const guests = await store.find('lead', { eventId });
+  return guests.find((lead) => comparable(lead.email) === comparable(email) && !isOnPage(app, lead));
+}
+
+/** The guests who have a seat without having registered on the page; whoever walked in is one of them. */
+export async function heldSeats(app: App, eventId: string): Promise<number> {
+  const guests = eventId ? await app.store.find('lead', { eventId }) : [];
+  // Who had cancelled there, or waited, and came all the same holds a seat that the page doesn't know of.
+  const isDoorList = app.use(eventRecords).byId(eventId)?.rec.walkIn === true;
+  const isOwn = (lead: Lead): boolean =>
+    !isOnPage(app, lead) || /:walk-/.test(lead.eventRegId ?? '') || (lead.walkIn === true && !isDoorList);
+  return guests.filter((lead) => isOwn(lead) && registrationState(lead.status) === 'registered').length;
+}
+
+/** What a guest answered that the book has a field for. */
+function ownFields({ pageForm }: EventRecord, answers: Registration['answers']): Partial<Pick<Lead, 'phone' | 'jobTitle'>> {
+  const tels = (pageForm?.fields ?? []).flatMap(({ key, type }) => (type === 'tel' ? key : []));
+  const said = (form: RegExp): string => Object.entries(answers).find(([key, value]) => value && form.test(key))?.[1] ?? '';
+  const [phone, jobTitle] = [
+    tels.map((key) => answers[key]).find(Boolean) || said(/^(?:phone|telephone|mobile|cell)/),
+    said(/^(?:job_)?title$/),
+  ];
+  return { ...(phone && { phone }), ...(jobTitle && { jobTitle }) };
+}
+
+const seatOf = (lead: Lead | undefined) => lead && registrationState(lead.status);
+
+/** What a registration changes of a guest's lead. What the user filled in stays. */
+function leadFields(app: App, registration: Registration, event: FoundEvent, known: Lead | undefined): Partial<Lead> {
+  const { status, name, email, company, answers, ref } = registration;
+  const { contactId, companyId } = personOnFile(app, email, known?.contactId);
+  const { phone, jobTitle } = ownFields(event.rec, answers);
+  const isNewStatus = seatOf(known) !== status;
+  return {
+    eventRegId: regIdOf(registration),
+    answers,
+    registered: status === 'registered',
+    // Where nobody registers ahead, the form is the list at the door.
+    ...(event.rec.walkIn === true && status === 'registered' && isNewStatus && { walkIn: true }),
+    // A status that says more, such as a qualified lead's, stays while the seat does.
+    ...(isNewStatus && { status }),
+    // Whose link brought them may have been merged since it went out.
+    ...(ref && { ref: app.use(heirs)(ref) }),
+    ...(!known?.name && { name }),
+    ...(!known?.company && { company }),
+    ...(phone && !known?.phone && { phone }),
+    ...(jobTitle && !known?.jobTitle && { jobTitle }),
+    ...(contactId && !known?.contactId && { contactId }),
+    ...(companyId && !known?.companyId && { companyId }),
+  };
+}
+
+type Came = 'new' | 'left' | '';
+
+export async function takeRegistration(app: App, registration: Registration, event: FoundEvent): Promise<Came> {
+  const { store } = app;
+  const { status, email, at } = registration;
+  const regId = regIdOf(registration);
+  const known = await leadOf(app, regId, event.rec.id, email);
+  if (!known && store.get('lead_tombstone', regId)) return '';
+  const before = seatOf(known);
+  const isNewThere = !known || !isOnPage(app, known);
+  if (isNewThere && before === 'registered' && status === 'waitlist') {
+    // Their seat is one that the host gave them: it stays theirs, though the page had none left.
+    const moved = await askEvents(app, 'promote', { eventToken: registration.eventToken, id: registration.id, over: true });
+    return moved.ok ? takeRegistration(app, moved.registration, event) : '';
+  }
+  const fields = leadFields(app, registration, event, known);
+  const first = { id: newId('Lead-'), email, source: 'event', eventId: event.rec.id, registeredAt: new Date(at).toISOString() };
+  const lead = known
+    ? await store.patch('lead', known.id, fields, { onlyChanges: true })
+    : await store.put('lead', { ...first, ...fields }, { actor: 'system' });
+  if (lead && (before !== status || (isNewThere && status === 'registered'))) await guestChanged(app, event, lead, registration.confirmed);
+  // The page's own confirmation may leave just after the registration was brought.
+  else if (lead && registration.confirmed) await dropStep1(app, lead, event.rec);
+  if (lead && fields.walkIn) await markOne(app, event.rec, lead, 'attended');
+  if (status === 'unregistered') return before === status ? '' : 'left';
+  return known ? '' : 'new';
+}
