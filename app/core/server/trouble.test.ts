@@ -14,6 +14,9 @@ test.each([
   [new Error('The shelf is empty.'), 'The shelf is empty.'],
   [new DOMException('It took too long.', 'TimeoutError'), 'It took too long.'],
   [new TypeError('fetch failed', { cause: { hostname: 'mail.example' } }), 'No connection to mail.example'],
+  [new TypeError('fetch failed', { cause: { code: 'CERT_HAS_EXPIRED' } }), 'it is not valid today'],
+  [fault('ERR_TLS_CERT_ALTNAME_INVALID'), 'a server of another name'],
+  [Object.assign(fault('ESOCKET'), { originalCode: 'DEPTH_ZERO_SELF_SIGNED_CERT' }), 'nobody this app trusts vouches for it'],
   [Object.assign(fault('ENOTFOUND', 'getaddrinfo'), { hostname: 'imap.example' }), 'No connection to imap.example'],
 ])('%s reads as: %s', (error, sentence) => {
   expect(reasonOf(error)).toContain(sentence);

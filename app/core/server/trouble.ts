@@ -43,9 +43,28 @@ function unreachedBy(error: unknown): string | undefined {
   return cause?.hostname ? `No connection to ${cause.hostname}` : 'No connection';
 }
 
+const distrusts: readonly (readonly [RegExp, string])[] = [
+  [/ALTNAME_INVALID/, 'it was made for a server of another name. Check the name of the server in the settings.'],
+  [
+    /CERT_(HAS_EXPIRED|NOT_YET_VALID)/,
+    'it is not valid today. Check the date of this computer; if it is right, the server needs a new one.',
+  ],
+  [
+    /SELF_SIGNED|UNABLE_TO_(GET_ISSUER|VERIFY)|CERT_UNTRUSTED/,
+    'nobody this app trusts vouches for it. Ask who runs the server for one that is trusted everywhere.',
+  ],
+];
+
+/** Why a server was not spoken to whose certificate proves nothing. `fetch` keeps the code in its cause; nodemailer puts its own in the place of it. */
+function distrustOf(error: unknown): string | undefined {
+  const { code, originalCode, cause } = Object(error) as { code?: unknown; originalCode?: string; cause?: { code?: string } };
+  const found = distrusts.find(([codes]) => codes.test(String(originalCode ?? cause?.code ?? code)));
+  return found && `The certificate of the server can’t be relied on: ${found[1]}`;
+}
+
 /** What to tell a person of any error. */
 export function reasonOf(error: unknown): string {
-  return troubleOf(error) ?? unreachedBy(error) ?? (error instanceof Error ? error.message : String(error));
+  return troubleOf(error) ?? distrustOf(error) ?? unreachedBy(error) ?? (error instanceof Error ? error.message : String(error));
 }
 
 /** The error to pass on. Many callers show its message as it is, so it is a sentence where the computer is to blame. */

@@ -102,9 +102,10 @@ export async function _smtpTestGmail(app: App, email: string, appPassword: strin
 /** What the server should have asked for, in base64: "Username:" and "Password:". */
 const askedFor = { user: 'VXNlcm5hbWU6', password: 'UGFzc3dvcmQ6' };
 
-function gmailWhy({ code, command = '', responseCode, message }: SmtpError): string {
+function gmailWhy(error: SmtpError): string {
+  const { code, command = '', responseCode, message } = error;
   if (code === 'ETIMEDOUT') return 'Connection timed out';
-  if (!responseCode) return message;
+  if (!responseCode) return reasonOf(error);
   if (command === 'CONN') return 'Unexpected greeting';
   if (/^(?:EHLO|HELO)$/.test(command)) return 'EHLO failed';
   if (message.includes(askedFor.user)) return 'AUTH LOGIN refused';

@@ -97,8 +97,8 @@ const throttled = new Set([421, 452, 454]);
 
 /** The sentence that the user sees. */
 export function whyNot(error: SmtpError, host: string): string {
-  const { code, response = '', responseCode = 0, message } = error;
-  if (code === 'ETLS') return `${host} offers no encrypted connection that can be trusted, so nothing was sent to it: ${message}`;
+  const { code, response = '', responseCode = 0 } = error;
+  if (code === 'ETLS') return `${host} offers no encrypted connection that can be trusted, so nothing was sent to it: ${reasonOf(error)}`;
   if (code === 'ETIMEDOUT') return 'Connection timed out';
   if (!responseCode) return reasonOf(error);
   if (isSignIn(error) || throttled.has(responseCode)) return _smtpWhy(String(responseCode), response, host);
