@@ -212,4 +212,10 @@ test('a person’s page lists the records of an own type that name them, once th
   const drawn = (linkedRecords: LinkEntry[]): string => String(card.renderEntity?.({ linkedRecords } as unknown as CardContext));
   expect([card.label, drawn(links as LinkEntry[])]).toEqual(['Boats', '']);
   expect(drawn([{ id: 'b1', entityId: 'b1', entityType: 'boat', name: 'Alma', record: alma } as LinkEntry])).toContain('Alma');
+
+  page.state = { type: 'contact', id: 'c1', record: { id: 'c1' } };
+  await showPanel('record');
+  answers['/api/grid/rows'] = { ok: true, fields: [], rows: [['b1', 'Alma']] };
+  await on._ceCustomCardLink('boat');
+  expect(find('dialog').textContent).toContain('Pick a record to link to this contact.');
 });

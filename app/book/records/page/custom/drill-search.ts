@@ -6,7 +6,7 @@ import type { RecordHit } from '#book/search/shared/record-search.ts';
 import { wordFor } from '../types.ts';
 import { joinOpen } from './link-to-open.ts';
 import { pausedSearch } from './paused-search.ts';
-import { openRecord } from './state.ts';
+import { recordOnPage } from './state.ts';
 
 const search = pausedSearch(220);
 
@@ -32,15 +32,21 @@ function hit(targetType: string, { id, name, sub }: RecordHit): Html {
 }
 
 export function _ceDrillSearchInput(targetType: string, text: string): void {
-  const query = { q: text.trim(), type: targetType, exclude: openRecord()?.id ?? '' };
+  const query = { q: text.trim(), type: targetType, exclude: recordOnPage()?.id ?? '' };
   search(document.getElementById(`ceDrillResults_${targetType}`), query, (all) => {
     const found = all.filter(({ entityType }) => entityType === targetType);
     return html`${found.length ? found.map((one) => hit(targetType, one)) : html`<p class="hint">No matches</p>`}`;
   });
 }
 
-export async function _ceDrillLinkSelect(_targetType: string, id: string): Promise<void> {
+export async function _ceDrillLinkSelect(targetType: string, id: string): Promise<void> {
   const isLinked = await joinOpen(id);
   showToast(isLinked ? { kind: 'success', title: 'Linked' } : { kind: 'error', title: 'Link failed' });
-  if (isLinked) await on._customEntityLoadRelated();
+  if (!isLinked) return;
+  // What is typed outlives a redraw of its card.
+  const results = document.getElementById(`ceDrillResults_${targetType}`);
+  const line = results?.previousElementSibling?.querySelector('input');
+  if (line) line.value = '';
+  _ceDrillSearchInput(targetType, '');
+  await on._customEntityLoadRelated();
 }

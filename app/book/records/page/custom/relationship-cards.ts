@@ -17,7 +17,7 @@ import { _ceGatherRecordsOfType } from './gather.ts';
 import { joinOpen } from './link-to-open.ts';
 import { linkedRows } from './linked-rows.ts';
 import { namingCard } from './naming-card.ts';
-import { openRecord } from './state.ts';
+import { openRecord, recordOnPage } from './state.ts';
 
 declare module '#core/page/sections.ts' {
   interface CardContext {
@@ -75,8 +75,8 @@ export { _ceRenderCustomCards as _ceRenderDrillCards };
 
 /** What is linked to the open record is read and drawn anew. */
 export async function _customEntityLoadRelated(): Promise<void> {
-  const cards = _edtDef(openRecord()?.type ?? '')?.relatedCards ?? [];
-  await on._zvCardRefresh(['related_records', 'contacts', 'opportunities', ...cards.map(({ id }) => id)]);
+  const cards = Object.keys(SECTION_REGISTRY).filter((type) => type.startsWith('rc-'));
+  await on._zvCardRefresh(['related_records', 'contacts', 'opportunities', ...cards]);
 }
 
 /** Stores which such cards the pages of the open record's type have. */
@@ -101,7 +101,7 @@ export async function _customEntityUnlink(id: string): Promise<void> {
 
 /** Lets the user pick a record of a type and links it to the open one. */
 export async function _ceCustomCardLink(targetType: string, _listElementId?: string): Promise<void> {
-  const open = openRecord();
+  const open = recordOnPage();
   if (!open) return;
   const options = (await _ceGatherRecordsOfType(targetType)).filter(({ id }) => id !== open.id);
   if (!options.length) return void showToast(`No ${singularLabel(targetType, _edtDef(targetType)).toLowerCase()} records exist yet.`);
