@@ -322,6 +322,8 @@ test('an insight that comes after another record was opened is dropped', async (
   await slow;
   expect([text('companyAiInsightsBody'), on._aiState.company.lastSummary]).toEqual(['', '']);
   await on.aiSummarize('company');
+  // Its record is written, and the card drawn anew.
+  open('second');
   expect([text('companyAiInsightsBody'), text('companyAiInsightsModelLabel')]).toEqual(['Summed up', '· openai / m · 1 doc in context']);
   card.remove();
 });

@@ -17,6 +17,7 @@ import {
   _aiSetMode,
   _aiWebSearch,
   partOf,
+  show,
   stateOf,
   variantOf,
   write,
@@ -53,22 +54,24 @@ async function generate(et: string, { entityType, id: entityId }: Subject, task:
   const { name, control, busy, waiting, stamp } = tasks[task];
   const isSummary = task === 'summarize';
   _aiSetMode(et, 'content');
-  write(et, 'body', waiting);
-  if (isSummary) write(et, 'timestamp', '');
+  show(et, 'body', waiting);
+  if (isSummary) show(et, 'timestamp', '');
   const done = atWork(partOf<HTMLButtonElement>(et, control), busy);
   const answer = await ask(summarizeEntity, { entityType, entityId, task });
   done();
   if (_aiGetEntity(et)?.id !== entityId) return;
+  // The user may have been elsewhere meanwhile.
+  if (stateOf(et).mode === 'empty') _aiSetMode(et, 'content');
   if (!answer.ok) {
     const hint = isSummary && 'hint' in answer && html`<br /><span class="muted sm">${answer.hint}</span>`;
-    return write(et, 'body', html`<span class="insight-failed">✗ ${answer.error}</span>${hint}`);
+    return show(et, 'body', html`<span class="insight-failed">✗ ${answer.error}</span>${hint}`);
   }
   const { text = '', provider, model, contextStats } = answer;
   Object.assign(stateOf(et), { lastSummary: text, lastPromptName: name });
-  write(et, 'body', text);
-  write(et, 'timestamp', new Date().toLocaleString(undefined, time) + stamp);
+  show(et, 'body', text);
+  show(et, 'timestamp', new Date().toLocaleString(undefined, time) + stamp);
   const documents = contextStats.documents > 0 && counted(contextStats.documents, 'doc');
-  if (isSummary && model) write(et, 'modelLabel', `· ${provider} / ${model}${phrase(' · ', documents, ' in context')}`);
+  if (isSummary && model) show(et, 'modelLabel', `· ${provider} / ${model}${phrase(' · ', documents, ' in context')}`);
 }
 
 export async function aiSummarize(et: string): Promise<void> {

@@ -14,6 +14,10 @@ export interface CardState {
   lastSummary: string;
   lastEntityId: string;
   lastPromptName: string;
+  /** What stands in the block of the text: the last one, what is being done, or why it failed; and below it, when and by which model. */
+  body: Html | string;
+  timestamp: string;
+  modelLabel: string;
   messages: Turn[];
   /** The records that were tagged for the next question. */
   mentions: About[];
@@ -26,7 +30,8 @@ const prefixes = { company: 'company', contact: 'contact', custom_entity: 'ce' }
 type Variant = keyof typeof prefixes;
 export const variantOf = (et: string): Variant => (et === 'contact' || et === 'custom_entity' ? et : 'company');
 
-const fresh = (): CardState => ({ mode: 'empty', lastSummary: '', lastEntityId: '', lastPromptName: '', messages: [], mentions: [] });
+const texts = { lastSummary: '', lastEntityId: '', lastPromptName: '', body: '', timestamp: '', modelLabel: '' };
+const fresh = (): CardState => ({ mode: 'empty', ...texts, messages: [], mentions: [] });
 export const _aiState: Record<Variant, CardState> = { company: fresh(), contact: fresh(), custom_entity: fresh() };
 export const _aiWebSearch: Record<Variant, boolean> = { company: false, contact: false, custom_entity: false };
 
@@ -63,6 +68,12 @@ export function partOf<Kind extends HTMLElement>(et: string, part: Part): Kind |
 export function write(et: string, part: Part, content: Html | string): void {
   const place = partOf(et, part);
   if (place) place.innerHTML = html`${content}`.text;
+}
+
+/** Writes a line of the generated text's block, and keeps it for when the card is drawn anew. */
+export function show(et: string, part: 'body' | 'timestamp' | 'modelLabel', content: Html | string): void {
+  Object.assign(stateOf(et), { [part]: content });
+  write(et, part, content);
 }
 
 export interface Subject {
@@ -128,7 +139,7 @@ export function _aiInsightsMountAll(_force?: boolean): void {
 
 export function _aiInsightsCardHtml(et: string, recordId: string = _aiGetEntity(et)?.id ?? ''): Html {
   const ids = _aiIds(et);
-  const { mode, lastSummary, messages } = stateOf(et, recordId);
+  const { mode, body, timestamp, modelLabel, messages } = stateOf(et, recordId);
   const block = (name: Mode): Html => attributes({ id: ids[name], hidden: mode !== name });
   const small = { small: true, kind: 'line' } as const;
   const findPeople = iconButton({
@@ -145,10 +156,10 @@ export function _aiInsightsCardHtml(et: string, recordId: string = _aiGetEntity(
     </div>
     <p class="muted"${block('empty')}>Have this record summed up, ask what to do next, or talk it through.</p>
     <div${block('content')}>
-      <p id="${ids.body}" class="insight-text" aria-live="polite">${lastSummary}</p>
+      <p id="${ids.body}" class="insight-text" aria-live="polite">${body}</p>
       <div class="acts">
         ${button({ label: 'Continue in chat', small: true, press: call('aiContinueFromInsights', et) })}${findPeople}
-        <span class="muted sm cut"><span id="${ids.timestamp}"></span> <span id="${ids.modelLabel}"></span></span>
+        <span class="muted sm cut"><span id="${ids.timestamp}">${timestamp}</span> <span id="${ids.modelLabel}">${modelLabel}</span></span>
       </div>
     </div>
     <div${block('chat')}>
