@@ -26,6 +26,8 @@ export function _inboxBarRun(key: string, given: string, msgId: string, press: M
   const context = _inboxThreadData[hash];
   const message = context?.msgs.find(({ id }) => id === msgId) ?? context?.msgs.at(-1) ?? inbox._inboxOpenMsgObj;
   if (!message) return showToast({ kind: 'warning', title: 'Thread not loaded' });
+  // The list beside it writes the conversation's context anew with each new mail, and that names no message.
+  if (context) context.replyToId = message.id;
   const ids = context?.msgs.length ? threadIds(context) : [message.id];
   return barItems[key]?.run({ hash, title: context?.title ?? message.subject, ids, message }, press);
 }

@@ -113,10 +113,13 @@ export function adoptConversation(messages: readonly InboxMessage[]): void {
   for (const id of thread.ids) loaded.set(id, thread);
 }
 
-/** Writes the context of a message's conversation afresh and gives its hash; with `asListed` it stands for its row's messages alone. */
+/** Writes the context of a message's conversation afresh, for an answer to it, and gives its hash; with `asListed` it stands for its row's messages alone. */
 export function registerThreadOf(id: string, asListed: boolean): string | undefined {
   const thread = (asListed && listedThreads().get(id)) || threadWith(id);
-  return thread && registerThread(thread);
+  if (!thread) return undefined;
+  const hash = registerThread(thread);
+  _inboxThreadData[hash]!.replyToId = id;
+  return hash;
 }
 
 /** Messages have left their conversations, which must be loaded again to be whole. */

@@ -29,8 +29,9 @@ test('a draft fills the blanks alone and rests on the table’s own company; clo
   expect([0, 1].map((at) => field(at).value)).toEqual(['', 'Mine']);
 });
 
-test('answers go to the conversation that asked, and not to the one that is open', async () => {
-  layOut(served, [mail('a', 1), mail('b', 1, { subject: 'RFP', body: 'How much is it?' })]);
+test('answers go to the conversation and the person that asked, and not to the one that is open', async () => {
+  const later = mail('b', 2, { from: 'Bo <bo@marsvik.example>', subject: 'RFP' });
+  layOut(served, [mail('a', 1), mail('b', 1, { subject: 'RFP', body: 'How much is it?' }), later]);
   const open = await openThread('a1');
   await on._zvCtxQa('b1');
   field(0).value = 'Ninety';
@@ -38,6 +39,7 @@ test('answers go to the conversation that asked, and not to the one that is open
   const asked = on._inboxMsgThreadHash(on._inboxThreadMsgs.find(({ id }) => id === 'b1')!);
   expect([document.getElementById(`msgv_${open}`)?.textContent.includes('Ninety'), on._mailCtx?.hash]).toEqual([false, asked]);
   expect(document.getElementById('inbCmpBody2')?.textContent).toContain('Ninety');
+  expect(document.querySelector<HTMLInputElement>('#inbCmpTo2')?.value).toBe('dana@marsvik.example');
 });
 
 test('what a mail lists is asked, also without a question mark', async () => {

@@ -25,6 +25,16 @@ test.each([
   expect(addresses(await openThread(`${thread}1`))).toEqual(expected);
 });
 
+test('the bar answers the message that is open, also after the list beside it was drawn anew', async () => {
+  layOut(served, [mail('w', 1), mail('w', 2, { from: tomas })]);
+  await on._inboxOpenMsg('w1');
+  const hash = on._inboxCurThreadHash;
+  on._inboxThreadData[hash] = { ...on._inboxThreadData[hash]!, replyToId: undefined };
+  await on._inboxBarRun('reply', hash, 'w1', new MouseEvent('click'));
+  expect(document.querySelector<HTMLInputElement>('#inbCmpTo2')?.value).toBe('dana@marsvik.example');
+  await on._mailComposeDiscard();
+});
+
 test('a reply leaves once, in its thread, signed and quoted, and its footer names only who it goes to', async () => {
   layOut(served, [mail('a', 1, { cc: 'Gone Person <gone@marsvik.example>' }), mail('a', 2, { cc: tomas, references: '<a1@x>' })]);
   const hash = await openThread('a1');
