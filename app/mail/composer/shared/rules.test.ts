@@ -46,10 +46,11 @@ test('every token but the signature is named as unfilled, each once', () => {
 
 test.each([
   [{ signature: 'Elin\r\n<elin@quill.example>' }, 'Elin<br>&lt;elin@quill.example>'],
-  [{ signature: '<b>Elin</b>\n{{org_logo}}!' }, '<b>Elin</b>\n!'],
+  [{ signature: '<b>Elin</b>\n{{org_logo}}!' }, '<b>Elin</b><br>!'],
   [{ signature: 'A {{org_logo}} B', orgLogo: 'data:1', orgLogoUrl: ' https://l.example/$& ' }, 'A [https://l.example/$&] B'],
   [{ signature: 'Elin', orgLogo: 'data:1' }, '[data:1]Elin'],
   [{ signature: ' ', orgLogo: 'data:1' }, ''],
+  [{ signature: '<p>Elin\nHale</p>' }, '<p>Elin\nHale</p>'],
 ])('the signature of %j', (config, wanted) => expect(signatureHtml(config).replace(/<img src="([^"]*)"[^>]*>/, '[$1]')).toBe(wanted));
 
 test('a quote loses the machinery of a Teams invitation, and keeps the words around it', () => {

@@ -27,11 +27,15 @@ export function holdsTags(text: string): boolean {
   return /<[a-z][a-z0-9]*[\s/>]/i.test(text);
 }
 
+/** Whether HTML says itself where its lines end. A text that was typed, with a link or a logo in it, doesn't. */
+const laysOut = (text: string): boolean => /<(?:br|p|div|table|ul|ol|pre|hr|h[1-6]|blockquote|center)\b/i.test(text);
+
 /** The saved signature with the logo in its place, or above it where it names none; empty when none is saved. */
 export function signatureHtml(config: Signing): string {
   const saved = config.signature?.trim() ?? '';
   if (!saved) return '';
-  const written = holdsTags(saved) ? saved : saved.replaceAll('<', '&lt;').replace(/\r?\n/g, '<br>');
+  const text = holdsTags(saved) ? saved : saved.replaceAll('<', '&lt;');
+  const written = laysOut(text) ? text : text.replace(/\r?\n/g, '<br>');
   const source = logoOf(config).replaceAll('"', '%22');
   const logo = source && `<img src="${source}" alt="Logo" style="max-height:60px;border:0;display:block;margin-bottom:6px">`;
   return saved.includes(logoToken) ? written.replaceAll(logoToken, () => logo) : logo + written;
