@@ -143,6 +143,9 @@ test('a mail written by hand is tracked and told to the team too; without tracki
   const once = _unsubAppend({ trackOpens: false, unsubText: '<b>Why</b>' }, '<html><body>Hi</body></html>', 'ann@x.io');
   expect(once).toMatch(/&lt;b&gt;Why&lt;\/b&gt; Reply with “unsubscribe”[^<]*<\/div><\/body><\/html>$/);
   expect(_unsubAppend({}, once, 'ann@x.io')).toBe(once);
+  // Of two readers, the link couldn't tell which one pressed it.
+  const linked = ['Ann <ann@x.io>', 'ann@x.io, bo@x.io'].map((to) => _unsubAppend(app.loadConfig(), 'Hi', to).includes('>Unsubscribe</a>'));
+  expect(linked).toEqual([true, false]);
 });
 
 test('a mail from the private of two mailboxes has no footer and is not tracked, unless it goes to many', async () => {

@@ -13,7 +13,7 @@ import { makeKeyRegistration } from './register-key.ts';
 import { pollRelay } from './relay-bounces.ts';
 import { giveUpAddress } from './reply-effects.ts';
 import { _trackLinkKeyEnsure, makeTrackedSends, sendHooks } from './sends.ts';
-import { answerTrackingSummary } from './summary.ts';
+import { answerTrackingSummary, tracksOf } from './summary.ts';
 import { handOver, makeTrackingFigures } from './sync.ts';
 import { _sendSystemEmail } from './system-mail.ts';
 import { workTracks } from './work-tracks.ts';
@@ -28,8 +28,8 @@ const routes: Answered[] = [
   answer(trackingSync, {}, (_, { use }) => use(trackingFigures).sync()),
   answer(trackingList, { contactId: z.string().optional() }, async ({ contactId }, app, asked) => {
     const { store, use } = app;
-    const version = `${store.tableVersion('email_track')}.${use(wall).version()}`;
-    const found = contactId ? await store.find('email_track', { contactId }) : await workTracks(app, await store.find('email_track'));
+    const version = [store.tableVersion('email_track'), contactId && store.tableVersion('contact'), use(wall).version()].join('.');
+    const found = contactId ? await tracksOf(store, 'contact', contactId) : await workTracks(app, await store.find('email_track'));
     const rows = await sortInSteps(found, ({ sentAt: a = '' }, { sentAt: b = '' }) => Number(a < b) - Number(a > b));
     return listReply(asked, 'rows', version, () => listOf(rows));
   }),

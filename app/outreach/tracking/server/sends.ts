@@ -19,7 +19,8 @@ import { linkSignature, _trackPid } from './signing.ts';
 
 type Recipients = string | readonly string[];
 
-const firstRecipient = (to: Recipients): string => _emailHeaderAddrs([to].flat().join(','))[0]?.email ?? '';
+const addressesIn = (to: Recipients): string[] => _emailHeaderAddrs([to].flat().join(',')).map(({ email }) => email);
+const firstRecipient = (to: Recipients): string => addressesIn(to)[0] ?? '';
 
 export function _unsubHrefFor(config: Config, to: Recipients): string {
   const token = Buffer.from(`${config.installId ?? ''}:${firstRecipient(to)}`)
@@ -39,12 +40,15 @@ const usualReason = 'You’re receiving this because we’ve been in contact.';
 const byReply = 'Reply with “unsubscribe” and we’ll take you off this list.';
 const reasonIn = ({ unsubText }: Config): string => unsubText?.trim().slice(0, 300) || usualReason;
 
-/** Without tracking nobody would hear of a click, so the footer asks for a reply. */
+/**
+ * Without tracking nobody would hear of a click, and of a mail to several nobody could tell whose it was: there the footer
+ * asks for a reply.
+ */
 export function _unsubAppend(config: Config, html: string, to: Recipients): string {
   if (config.unsubEnabled === false || !html || hasUnsubscribe.test(html)) return html;
   const link = `<a href="${xmlText(_unsubHrefFor(config, to))}" style="color:#767676;text-decoration:underline">Unsubscribe</a>.`;
   const style = 'margin-top:24px;padding-top:10px;border-top:1px solid #e5e5e5;font:11px/1.5 Arial,sans-serif;color:#767676';
-  const way = isTracking(config) && address(config, 'siteBaseUrl') ? link : byReply;
+  const way = isTracking(config) && address(config, 'siteBaseUrl') && addressesIn(to).length === 1 ? link : byReply;
   return atEndOfBody(html, `<div data-zv-unsub="1" style="${style}">${xmlText(reasonIn(config))} ${way}</div>`);
 }
 
@@ -82,7 +86,7 @@ function _trackPixelTag(base: string, { pid, token }: Omit<Tracked, 'links'>): s
 
 /** With the bare addresses that it went to, and the contact whom the first of them belongs to. */
 async function resolved({ use }: App, info: SendDescription): Promise<SendDescription & { contactId: string }> {
-  const to = _emailHeaderAddrs([info.to].flat().join(',')).map(({ email }) => email);
+  const to = addressesIn(info.to);
   const known = info.contactId ? [] : (await use(nameIndex)()).withAddress(to[0] ?? '');
   return { ...info, to, contactId: info.contactId || (known.find(({ type }) => type === 'contact')?.id ?? '') };
 }
@@ -165,7 +169,8 @@ export const sendHooks: MailHooks = {
     // Friends and dentists are on no list, and nobody counts what they open.
     const accountEmail = app.use(sending).leavesFrom(config, message);
     if (message.purpose === 'personal' && isPrivateSend({ accountEmail }, config)) return message;
-    const withFooter = _unsubAppend(config, message.html, message.to);
+    const { to, cc = [], bcc = [] } = message;
+    const withFooter = _unsubAppend(config, message.html, [...to, ...cc, ...bcc]);
     const { html, trk } =
       message.track === false ? { html: withFooter, trk: null } : await app.use(trackedSends)._trackPrepare(config, withFooter);
     const text = message.text && withFooter !== message.html && { text: `${message.text}\n\n${reasonIn(config)} ${byReply}` };

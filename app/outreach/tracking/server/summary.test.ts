@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
-import { trackingSummary } from '../shared/tracking.ts';
-import { tracking } from './index.ts';
+import { trackingList, trackingSummary } from '../shared/tracking.ts';
+import { features } from '#features.server.ts';
 
 test('tracked mails are counted for a person, their account and the lead they came from, each once', async () => {
-  const app = await startTestApp([tracking]);
+  const app = await startTestApp(features);
   const tracks = tableName('email_track');
   await app.store.put('contact', {
     id: 'ann',
@@ -34,6 +34,8 @@ test('tracked mails are counted for a person, their account and the lead they ca
   ] as const) {
     expect(await app.api(trackingSummary, { entityType, entityId })).toEqual(all);
   }
+  // Also what went to an address before anybody knew whose it was.
+  expect(await app.api(trackingList, { contactId: 'ann' })).toMatchObject({ rows: [{ id: 't1' }, { id: 't2' }] });
   expect(await app.api(trackingSummary, { entityType: 'contact', entityId: 'gone' })).toMatchObject({ ok: true, sends: 0 });
   await app.close();
 });

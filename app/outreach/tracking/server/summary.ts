@@ -2,11 +2,9 @@ import { z } from 'zod';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import type { Store } from '#core/server/store.ts';
-import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import { addressesOf, opensAndClicks } from '../shared/engagement.ts';
+import type { EmailTrack } from '../shared/track.ts';
 import { trackingSummary, type TrackedType } from '../shared/tracking.ts';
-
-const tracks = tableName('email_track');
 
 type Person = Pick<Contact, 'id' | 'email' | 'altEmail' | 'emailCandidates'>;
 
@@ -17,14 +15,15 @@ async function peopleOf(store: Store, type: TrackedType, id: string): Promise<Pe
   return [record, contact].filter((one) => one !== null);
 }
 
-/** The tracked mails of these people, found by their ids and addresses, each once. */
-function tracksOf(store: Store, people: readonly Person[]): Promise<AnyRecord[]> {
-  return store.findAny(tracks, { contactId: people.map(({ id }) => id), toKey: people.flatMap(addressesOf) });
+/** The tracked mails of a person, or of all an account's people, found by their ids and addresses, each once. */
+export async function tracksOf(store: Store, type: TrackedType, id: string): Promise<EmailTrack[]> {
+  const people = await peopleOf(store, type, id);
+  return store.findAny('email_track', { contactId: people.map((one) => one.id), toKey: people.flatMap(addressesOf) });
 }
 
 const sent = { entityType: z.enum(['contact', 'company', 'lead']), entityId: z.string().min(1) };
 
 export const answerTrackingSummary: Answered = answer(trackingSummary, sent, async ({ entityType, entityId }, { store }) => {
-  const rows = await tracksOf(store, await peopleOf(store, entityType, entityId));
+  const rows = await tracksOf(store, entityType, entityId);
   return { ok: true, sends: rows.length, ...opensAndClicks(rows) };
 });
