@@ -5,17 +5,16 @@ import { Refusal } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
-import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
+import { isLive, zonesLike, type Zone } from '#zones/hub/shared/zone.ts';
 import { shownLines } from '../shared/highlights.ts';
 import { launchExtras, launchStart, ticked, zoneStatus, type Extras, type ExtrasDone, type LaunchStart } from '../shared/launch.ts';
 import { docsFor, set, setDocs, status } from './ask/ask.ts';
 import { bannerOf, keepHighlights, proposeHighlights } from './highlights.ts';
 import { personOf } from './prefill.ts';
 
-/** An account's customer zone, also one that is down. */
+/** An account's customer zone, also one that is down: the one that the builder opens. */
 async function zoneOf({ store }: App, companyId: string): Promise<Zone | undefined> {
-  const zones = await store.find('prospect_room', { entityId: companyId });
-  return zones.find((zone) => !zone.teamZone && !zone.variant && (zone.entityType || 'company') === 'company');
+  return zonesLike(await store.find('prospect_room', { entityId: companyId }), { entityType: 'company' })[0];
 }
 
 async function start(app: App, companyId: string): Promise<LaunchStart> {

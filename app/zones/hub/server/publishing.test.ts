@@ -5,6 +5,7 @@ import { retries } from '#core/server/retries.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { dupesMerge } from '#book/records/shared/duplicates.ts';
+import { zoneStatus } from '#zones/builder/shared/launch.ts';
 import { readDraft, readPrefill, saveDraft } from '#zones/builder/shared/routes.ts';
 import { saveTemplate } from '#zones/builder/shared/templates.ts';
 import { roomInbox } from '../shared/room-inbox.ts';
@@ -91,6 +92,10 @@ test('two zones that a merge brought to one account are each opened and publishe
   expect(await app.api(readDraft, further!)).toMatchObject({ draft: { snapshot: { fields: [{ v: 'Ice!' }] } } });
   expect(await app.api(publishZone, { ...further!, title: 'More ice' })).toMatchObject({ draftCleared: true });
   expect([id, roomId].map((one) => app.store.get('prospect_room', one)?.title)).toEqual(['The cold room', 'More ice']);
+  // Once the older is down, the account's zone is the one that its customer can open.
+  await app.api(unpublishZone, { id });
+  expect(await app.api(readPrefill, { entityId: 'Comp-1' })).toMatchObject({ room: { id: roomId } });
+  expect(await app.api(zoneStatus, { companyId: 'Comp-1' })).toMatchObject({ published: true, id: roomId });
 });
 
 test('what is taken down while the service is away goes once it is back; an unpublished zone returns on its link', async () => {

@@ -83,13 +83,13 @@ export function closesAt({ expiresAt = '' }: { expiresAt?: string | undefined })
 
 /**
  * A record has one zone of each variant. Where two records with zones were merged it has more, and the one with the id
- * `roomId` is meant, or else the oldest.
+ * `roomId` is meant, or else the oldest that is live.
  */
 export function zonesLike(zones: readonly Zone[], wanted: Pick<Zone, 'entityType' | 'variant'> & { roomId?: string }): Zone[] {
   const kindOf = ({ entityType, variant }: Pick<Zone, 'entityType' | 'variant'>): string => `${entityType || 'company'}|${variant || ''}`;
   return zones
     .filter((zone) => !zone.teamZone && kindOf(zone) === kindOf(wanted))
-    .toSorted((a, b) => (a.createdAt ?? '').localeCompare(b.createdAt ?? ''));
+    .toSorted((a, b) => Number(isLive(b)) - Number(isLive(a)) || (a.createdAt ?? '').localeCompare(b.createdAt ?? ''));
 }
 
 export const listedFields = [

@@ -48,7 +48,11 @@ export function startOf({ from, tplId, data }: Pick<Walk, 'from' | 'tplId' | 'da
 }
 
 function wishes({ people, ask: asks, docs, hl }: Walk): string {
-  return [counted(people.size, 'person', 'people'), asks && `a chat over ${counted(docs.size, 'document')}`, hl && 'a banner']
+  return [
+    counted(people.size, 'person', 'people'),
+    asks && (docs.size ? `a chat over ${counted(docs.size, 'document')}` : 'a chat'),
+    hl && 'a banner',
+  ]
     .filter(Boolean)
     .join(' · ');
 }

@@ -197,8 +197,9 @@ export async function _zvZLBuilder(companyId: string = ''): Promise<void> {
     .catch((error: Error) => on.showToast({ kind: 'error', title: 'Could not open the zone', msg: error.message }));
 }
 
-/** Lays the open builder out as the walk says. */
-async function apply({ people, from, tplId, data }: Walk): Promise<void> {
+/** Lays the open builder out as the walk says, unless it was cancelled meanwhile. */
+async function apply(mine: Walk): Promise<void> {
+  const { people, from, tplId, data } = mine;
   const contacts = boxes('.roomCon');
   if (!contacts.length && data?.people.length) throw new Error('The builder did not open.');
   const changed = contacts.filter((box) => box.checked !== people.has(box.value));
@@ -210,6 +211,7 @@ async function apply({ people, from, tplId, data }: Walk): Promise<void> {
   if (from === 'ai') await on._roomAiSuggest({ disabled: false, textContent: '' });
   if (from !== 'tpl' || !tplId) return;
   await on._roomTplLoad();
+  if (walk !== mine) return;
   const list = byId<HTMLSelectElement>('roomTplSel');
   if (list) list.value = tplId;
   if (!list || !(await on._roomTplApply(list, true))) throw new Error('That template could not be found in the builder.');
@@ -222,7 +224,8 @@ export async function _zvZLBegin(): Promise<void> {
   draw();
   try {
     await on._roomOpen(mine.data.company.id, 'company');
-    await apply(mine);
+    if (walk === mine) await apply(mine);
+    if (walk !== mine) return;
   } catch (error) {
     Object.assign(mine, { busy: false, err: (error as Error).message || 'The builder could not be opened.' });
     return draw();

@@ -120,9 +120,16 @@ test('a deal’s card says why it is what it is, and leads with what the record 
 });
 
 test('technologies come from the record first, each once in its first spelling', () => {
-  const company = { platform: 'Shop One, Two', techStack: 'Oracle; SAP', erp: ['A', { name: 'B' }], companyTechStack: { CRM: 'Hub' } };
+  const company = {
+    platform: 'Shop One, Two',
+    techStack: 'Oracle; SAP, C++, C#',
+    erp: ['A', { name: 'B' }],
+    companyTechStack: { CRM: 'Hub' },
+  };
   expect(techStack.bodyOf({ tech: ['oracle! [mail]', 'Loggers [note 3]'] }, company)).toBe(
-    ['CRM: Hub', 'Oracle', 'SAP', 'Platform: Shop One, Two', 'ERP: A', 'ERP: B', 'Loggers'].map((one) => `- ${one}`).join('\n'),
+    ['CRM: Hub', 'Oracle', 'SAP', 'C++', 'C#', 'Platform: Shop One, Two', 'ERP: A', 'ERP: B', 'Loggers']
+      .map((one) => `- ${one}`)
+      .join('\n'),
   );
   expect(techStack.bodyOf(null, {})).toBe('');
 });

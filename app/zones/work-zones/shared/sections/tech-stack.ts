@@ -54,7 +54,8 @@ export function listOf(brief: Pick<AccountBrief, 'tech'> | null | undefined, com
     const text = inLine(entry, 240);
     const key = text
       .toLowerCase()
-      .replace(/[^\p{L}\p{N}]+/gu, ' ')
+      // C, C++ and C# are three.
+      .replace(/[^\p{L}\p{N}+#]+/gu, ' ')
       .trim();
     if (key && !byKey.has(key)) byKey.set(key, text);
   }
