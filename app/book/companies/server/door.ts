@@ -7,7 +7,7 @@ import type { Company } from '../shared/company.ts';
 import type { EnrichProvider } from '../shared/enrich-provider.ts';
 import type { Joined } from '../shared/joined.ts';
 
-export { accountIdOf, accountWith, meantType, offPartner, worksAt } from './account.ts';
+export { type Account, accountIdOf, accountWith, meantType, offPartner, worksAt } from './account.ts';
 
 /** Per table, how many of its rows name a company. */
 export type Evidence = { readonly [table: string]: ReadonlyMap<string, number> };

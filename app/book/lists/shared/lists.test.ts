@@ -8,11 +8,16 @@ test('each site of a pasted text becomes an item, mail addresses do not', () => 
     www.harlow-sons.co.uk/catalog/
     • corvane.example — Cold storage in Savannah.
     https://harlow-sons.co.uk/catalog and (see medium.example/@mara).
-    ${'long words '.repeat(9)} brightwater.example.`;
+    ${'long words '.repeat(9)} brightwater.example.
+    Åse Østby <ase@blåbær.example>, blåbær.example
+    fjord-kraft.example, tindegaard.example`;
   expect(_listParseText(text).map(({ name, url }) => [name, url])).toEqual([
     ['Harlow Sons', 'https://www.harlow-sons.co.uk/catalog/'],
     ['Cold storage in Savannah.', 'https://corvane.example'],
     ['Brightwater', 'https://brightwater.example'],
+    ['Åse Østby', 'https://blåbær.example'],
+    ['Fjord Kraft', 'https://fjord-kraft.example'],
+    ['Tindegaard', 'https://tindegaard.example'],
   ]);
   expect(_listParseText(Array.from({ length: 301 }, (_, at) => `firm${at}.example`).join(' '))).toHaveLength(300);
   for (const slow of ['a-', 'a.', 'a.b/']) expect(_listParseText(slow.repeat(50_000))).toEqual([]);

@@ -1,7 +1,8 @@
 import { _domainBrand, domOf } from '#core/shared/domain.ts';
 import type { ListItem } from './list.ts';
 
-const link = /\b(?:https?:\/\/)?(?:[a-z\d](?:[a-z\d-]{0,61}[a-z\d])?\.){1,10}[a-z]{2,}(?:\/[^\s,;<>"')\]]*)?/gi;
+const link =
+  /(?<![\p{L}\p{M}\d_])(?:https?:\/\/)?(?:[\p{L}\d](?:[\p{L}\p{M}\d-]{0,61}[\p{L}\p{M}\d])?\.){1,10}\p{L}{2,}(?:\/[^\s,;<>"')\]]*)?/giu;
 const mostItems = 300;
 const longestName = 80;
 
@@ -10,26 +11,35 @@ export function _listNameFromDomain(host: string): string {
   return _domainBrand(host).brand;
 }
 
-/** The sites named in a text that somebody pasted, each once; what stands beside a link is its name. */
+/** The sites named in a text that somebody pasted, each once; what stands beside the only one of a line is its name. */
 export function _listParseText(text: string): ListItem[] {
   const items = new Map<string, ListItem>();
   for (const line of text.split(/[\r\n]+/)) {
-    for (const { 0: match, index } of line.matchAll(link)) {
-      const hit = match.replace(/(?<![.,;:)])[.,;:)]+$/, '');
-      const domain = domOf(hit);
-      const isMail =
-        hit.includes('@') || line[index - 1] === '@' || /^[\w.+-]{0,64}@/.test(line.slice(index + match.length, index + match.length + 65));
-      const path = hit
+    const sites = sitesIn(line);
+    for (const site of sites) {
+      const domain = domOf(site);
+      const path = site
         .replace(/^https?:\/\//i, '')
         .replace(/^[^/]*/, '')
         .replace(/(?<!\/)\/+$/, '');
       const key = domain + path;
-      if (isMail || !domain.includes('.') || items.has(key)) continue;
-      items.set(key, { name: besides(hit, line) || _listNameFromDomain(domain) || domain, url: addressOf(hit), domain, note: '' });
+      if (items.has(key)) continue;
+      const name = (sites.length === 1 && besides(site, line)) || _listNameFromDomain(domain) || domain;
+      items.set(key, { name, url: addressOf(site), domain, note: '' });
       if (items.size === mostItems) return [...items.values()];
     }
   }
   return [...items.values()];
+}
+
+/** Mail addresses are no sites. */
+function sitesIn(line: string): string[] {
+  return [...line.matchAll(link)].flatMap(({ 0: match, index }) => {
+    const hit = match.replace(/(?<![.,;:)])[.,;:)]+$/, '');
+    const isMail =
+      hit.includes('@') || line[index - 1] === '@' || /^[\w.+-]{0,64}@/.test(line.slice(index + match.length, index + match.length + 65));
+    return isMail || !domOf(hit).includes('.') ? [] : hit;
+  });
 }
 
 export function addressOf(site: string): string {
@@ -38,8 +48,11 @@ export function addressOf(site: string): string {
 
 /** What the person wrote beside a link, when it is short enough for a name. */
 function besides(hit: string, line: string): string {
-  const rest = line.replace(hit, ' ').trim();
+  const rest = line
+    .replace(/(?<!\S)\S{0,300}@\S*/g, ' ')
+    .replace(hit, ' ')
+    .trim();
   if (rest.length > 2 * longestName) return '';
-  const name = rest.replace(/^[\s\-–—:•*|]+|[\s\-–—:•*|]+$/g, '');
+  const name = rest.replace(/^[\s\-–—:•*|,;]+|[\s\-–—:•*|,;]+$/g, '');
   return name.length <= longestName ? name : '';
 }

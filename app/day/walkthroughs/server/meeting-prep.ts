@@ -8,6 +8,7 @@ import { notes } from '#book/notes/server/door.ts';
 import { isOver } from '#book/notes/shared/activity.ts';
 import { textOf } from '#book/notes/shared/note.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { recordSearch } from '#book/search/shared/record-search.ts';
 import type { Part } from '#day/start/shared/walkthrough.ts';
 import { findWhoWith, keepPrep, type PrepToKeep } from '../shared/meeting-prep.ts';
@@ -34,7 +35,7 @@ async function addTask({ store, now }: App, { type, id, when = '' }: PrepToKeep,
   const dueDate = localDay(new Date(Number.isNaN(start) ? now() : Math.max(now(), start - day)));
   const [taskId, at, subject] = [newId('Act-'), new Date(now()).toISOString(), `Prep: ${title}`];
   const known = (await store.find('activity', { entityId: id, subject })).find((task) => !isOver(task));
-  if (known) return { ok: null, text: `A task "${subject}" is there already, due ${known.dueDate}.` };
+  if (known) return { ok: null, text: `A task "${subject}" is there already, due ${nearDay(known.dueDate)}.` };
   try {
     await store.put('activity', {
       id: taskId,
@@ -51,7 +52,7 @@ async function addTask({ store, now }: App, { type, id, when = '' }: PrepToKeep,
       ...(type === 'contact' && { contactId: id }),
       ...(type === 'company' && { companyId: id }),
     });
-    return { ok: true, text: `A task "${subject}" is due ${dueDate}.` };
+    return { ok: true, text: `A task "${subject}" is due ${nearDay(dueDate)}.` };
   } catch (error) {
     return { ok: false, text: `The task was not made: ${reasonOf(error)}` };
   }

@@ -8,6 +8,7 @@ import { showConfirm } from '#core/page/questions.ts';
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { labelOf } from '#book/records/shared/columns.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import {
   mobileLog,
   reassignNote,
@@ -55,7 +56,7 @@ function _mobileLogRow({ id, text, capturedAt, aboutText, filedTo, unfiled, pars
     phrase('about “', aboutText, '”'),
     phrase('names ', [parse?.person?.name, parse?.company?.name].filter(Boolean).join(' and ')),
     phrase('new: ', [parse?.newPerson?.name, parse?.newCompany?.name].filter(Boolean).join(' and ')),
-    activity && `${activity.subject} on ${activity.dueDate}${phrase(' (“', activity.datePhrase, '”)')}`,
+    activity && `${activity.subject} on ${nearDay(activity.dueDate)}${phrase(' (“', activity.datePhrase, '”)')}`,
     ...tags.map((tag) => `#${tag}`),
   ].filter(Boolean);
   return html`<article class="phone-note">
@@ -115,7 +116,11 @@ async function _mobileLogRescan(noteId: string, pressed: Element): Promise<void>
           title: `Read again — ${read.proposed} to add`,
           msg: [newPerson?.name, newCompany?.name].filter(Boolean).join(' · '),
         }
-      : { kind: 'info', title: 'Read again', msg: company.name || person.name ? 'Nothing new to add.' : 'Still nothing it can place.' },
+      : {
+          kind: 'info',
+          title: 'Read again',
+          msg: [company, person, newPerson, newCompany].some((one) => one?.name) ? 'Nothing new to add.' : 'Still nothing it can place.',
+        },
   );
   await _mobileLogRender();
 }

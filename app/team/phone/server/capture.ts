@@ -5,6 +5,7 @@ import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { parseOpportunity } from '#book/notes/shared/parse/intent.ts';
 import { promisedActivityId } from '#book/notes/shared/promise.ts';
 import type { ParsedNote } from '#book/notes/shared/parse/parse-note.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import type { App } from '#core/server/app.ts';
 import { tokenHash } from '#core/server/http/secret.ts';
 import { phrase } from '#core/shared/phrase.ts';
@@ -30,7 +31,11 @@ function proposalOf({ newPerson, newCompany, company }: ParsedNote, accountId: s
 function dealOf(text: string, parse: ParsedNote, written: number): Proposal | undefined {
   if (parse.intent?.kind !== 'opportunity') return undefined;
   const { datePhrase: _, warnings, ...deal } = parseOpportunity(text, parse, new Date(written));
-  const terms = [deal.amount === null ? '' : fmtAmount(deal.amount), phrase('closing ', deal.closeDate), ...warnings].filter(Boolean);
+  const terms = [
+    deal.amount === null ? '' : fmtAmount(deal.amount),
+    phrase('closing ', nearDay(deal.closeDate, new Date(written))),
+    ...warnings,
+  ].filter(Boolean);
   return { kind: 'add_opportunity', args: { deal }, preview: `Add the deal ${deal.name} (${terms.join(', ')})` };
 }
 

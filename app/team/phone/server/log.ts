@@ -3,7 +3,7 @@ import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { promisedActivityId } from '#book/notes/shared/promise.ts';
 import { fieldFormats } from '#book/records/server/door.ts';
-import { accountWith } from '#book/companies/server/door.ts';
+import { accountWith, type Account } from '#book/companies/server/door.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
@@ -139,17 +139,27 @@ async function addDeal(
   return `Added the deal ${name}${phrase(' to ', found?.name)}.`;
 }
 
-async function run(app: App, { args, noteId }: MobileAction): Promise<string> {
+/** Whoever the note ties to no firm is of the account where it is now. */
+function homeOf({ store }: App, { args, noteId }: MobileAction): Account | undefined {
+  const note = store.get('note', noteId);
+  const named = note?.mobileParse?.newPerson;
+  return named && named.name === args.record?.name && !named.companyName ? accountWith(store, note?.companyId) : undefined;
+}
+
+async function run(app: App, action: MobileAction): Promise<string> {
+  const { args, noteId } = action;
   const origin = { source: 'mobile_note', sourceNoteId: noteId, createdByDevice: 'mobile' };
   if (args.deal) return addDeal(app, noteId, args.deal, origin);
-  const companyId = args.record?.companyId || (await _mkCompany(app, args.companyName || args.name || '', origin));
+  const home = homeOf(app, action);
+  const companyId = home?.id || args.record?.companyId || (await _mkCompany(app, args.companyName || args.name || '', origin));
+  const person = args.record && { ...args.record, ...(home && { company: home.name }) };
   // Another note, or the user, may have brought them in since.
-  const known = args.record && (await knownPerson(app, args.record.name, companyId));
-  if (args.record && !known) await app.store.put('contact', { id: newId('Cont-', 8), ...args.record, companyId, ...origin });
+  const known = person && (await knownPerson(app, person.name, companyId));
+  if (person && !known) await app.store.put('contact', { id: newId('Cont-', 8), ...person, companyId, ...origin });
   const note = app.store.get('note', noteId);
   if (note?.mobileUnfiled && companyId) await fileUnder(app, note, companyId);
-  if (known) return `${args.record?.name} is on file already.`;
-  return args.record ? `Added ${args.record.name}${phrase(' to ', args.record.company)}.` : `Added the account ${args.name}.`;
+  if (known) return `${person?.name} is on file already.`;
+  return person ? `Added ${person.name}${phrase(' to ', person.company)}.` : `Added the account ${args.name}.`;
 }
 
 async function settle(

@@ -257,6 +257,13 @@ test('a note that names strangers proposes them once, and one run files it under
   expect(await captureNote(app, { text: 'Called Dana Whit about Harbor Foods' })).toMatchObject({ entityId: 'dana', companyId: 'harbor' });
   expect(app.store.count('mobile_action')).toBe(1);
 
+  // Whoever the note names without a firm goes with it, wherever it is filed by then.
+  const { id: met } = await captureNote(app, { text: 'Met Kari Solberg. She wants a quote.' });
+  for (const entityId of ['tokyo', 'harbor']) await app.api(reassignNote, { noteId: met, entityType: 'company', entityId });
+  const [hers] = await app.store.find('mobile_action', { noteId: met });
+  expect(await app.api(settleAction, { id: hers!.id, do: 'run' })).toMatchObject({ result: 'Added Kari Solberg to Harbor Foods.' });
+  expect(await app.store.find('contact', { lastName: 'Solberg' })).toMatchObject([{ companyId: 'harbor', company: 'Harbor Foods' }]);
+
   // Both notes were taken down before anybody was added.
   for (const day of ['Monday', 'Friday']) await captureNote(app, { text: `Met Ola Berg, buyer at Fjord Fisk on ${day}.` });
   for (const { id } of await app.store.find('mobile_action', { status: 'proposed' })) await app.api(settleAction, { id, do: 'run' });
@@ -268,7 +275,7 @@ test('a note that asks for a deal proposes it, on the account where the note is 
   const text = 'Harbor Foods: create a deal called Office Refresh for 100k closing next Friday';
   await captureNote(app, { text, capturedAt: '2026-09-02T12:00:00Z' });
   const [action] = app.store.getAll('mobile_action');
-  expect(action?.preview).toBe('Add the deal Office Refresh ($100,000, closing 2026-09-11)');
+  expect(action?.preview).toBe('Add the deal Office Refresh ($100,000, closing Sep 11)');
   expect(await app.api(settleAction, { id: action!.id, do: 'run' })).toMatchObject({
     result: 'Added the deal Office Refresh to Harbor Foods.',
   });

@@ -1,6 +1,7 @@
 // A phone names records by free text; nothing found is never guessed at.
 import { companies } from '#book/companies/server/door.ts';
 import type { Company } from '#book/companies/shared/company.ts';
+import type { Contact } from '#book/contacts/shared/contact.ts';
 import { nameIndex } from '#book/search/server/door.ts';
 import type { App } from '#core/server/app.ts';
 import { newId } from '#core/shared/records.ts';
@@ -31,7 +32,8 @@ async function contactsCalled(app: App, text: string): Promise<string[]> {
 /** A name alone may be somebody else's, at another company. */
 export async function knownPerson(app: App, name: string, companyId: string, email = ''): Promise<string | undefined> {
   const called = await contactsCalled(app, email.trim() || name.trim());
-  return called.find((id) => email || !companyId || app.store.get('contact', id)?.companyId === companyId);
+  const worksThere = ({ companyId: firm, partnerId }: Partial<Contact>): boolean => firm === companyId || partnerId === companyId;
+  return called.find((id) => email || !companyId || worksThere(app.store.get('contact', id) ?? {}));
 }
 
 export async function _mobileResolveEntity(app: App, given: string): Promise<Target | undefined> {

@@ -1,5 +1,6 @@
 // What a reader of a Work Zone did, in words: its forms bear keys and ids that nobody should read.
 import { phrase } from '#core/shared/phrase.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import type { Act } from './acts.ts';
 import { cut } from './cut.ts';
 import { listedNames, pastedText } from './work-forms.ts';
@@ -23,7 +24,7 @@ const told: { readonly [title: string]: readonly [did: string, line: (fields: Fi
   wz_log: ['logged a conversation', ({ who = '', text = '' }) => dotted(who, text)],
   wz_propose: [
     'proposes a change',
-    ({ deal, stage, closeDate, note }) => dotted(deal, stage && `stage → ${stage}`, closeDate && `close ${closeDate}`, note),
+    ({ deal, stage, closeDate, note }) => dotted(deal, stage && `stage → ${stage}`, closeDate && `close ${nearDay(closeDate)}`, note),
   ],
   wz_contact: ['added a contact', ({ name, title, email }) => dotted(name, title, email)],
   wz_archive: ['archived an account', () => ''],

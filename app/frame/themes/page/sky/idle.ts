@@ -138,6 +138,7 @@ export function bootIdle(): void {
     lastTouch = Date.now();
     if (document.hidden) fall();
   });
+  addEventListener('storage', ({ key }) => key === storedUnder && tickChoice());
   setInterval(() => {
     const seconds = delay();
     if (seconds && Date.now() - lastTouch >= seconds * 1000) rise();

@@ -4,6 +4,7 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { button, field, openDialog } from '#core/page/kit.ts';
 import { keepsTyped } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
+import { nearDay } from '#book/records/shared/near-day.ts';
 import { createActivity } from '#day/calendar/shared/activity-routes.ts';
 import { isAccountKey } from '../../shared/bucket.ts';
 import { openAccount } from '../conversation/context.ts';
@@ -55,7 +56,7 @@ export async function _inboxCreateTaskSave(who: string, pressed: HTMLButtonEleme
   Object.assign(pressed, { disabled: false, textContent: 'Create task' });
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Could not create task', msg: answer.error });
   byId<HTMLDialogElement>('zvTaskNewOv')?.close();
-  showToast({ kind: 'success', title: 'Task created', msg: dueDate ? `${title} · due ${dueDate}` : title });
+  showToast({ kind: 'success', title: 'Task created', msg: dueDate ? `${title} · due ${nearDay(dueDate)}` : title });
   // Beside a person's mail the column shows their account's tasks.
   const account = byId('inbTasksCol')?.dataset['account'];
   if (account) void on._inboxLoadTasks(account);
