@@ -6,3 +6,8 @@ export function fieldKey(name: string): string {
     .replace(/\s+/g, '_')
     .replace(/[^\p{L}\p{M}\p{N}_]/gu, '');
 }
+
+/** How two names of one field compare: `Last Name`, `last_name` and `lastName` are the same. */
+export function plainField(field: string): string {
+  return field.toLowerCase().replace(/[^\p{L}\p{M}\p{N}]/gu, '');
+}

@@ -38,6 +38,9 @@ test.each([
   ['tierWhy', 'it fits', true],
   ['tier', 'gold', true],
   ['region', 'north', false],
+  ['member_id', '1234567', false],
+  ['Amount paid', '250000', false],
+  ['reason_why', 'price', false],
 ])('%s with %s is the app’s own: %s', (key, value, own) => {
   expect(isSystemField('opportunity', key, { tierWhy: 'it fits', [key]: value })).toBe(own);
 });

@@ -32,6 +32,9 @@ const DERIVED: { readonly [type: string]: readonly string[] } = {
   lead: ['converted', 'convertedat', 'convertedto', 'leadcreatedat', 'leadletter'],
   opportunity: ['dealscore', 'dealgrade', 'forecastcategory', 'closereason', 'closedday', 'oppcreated', 'lossreason'],
 };
+/** Names as only the app's own code writes them: a field of the user's is a `member_id`, or a "Reason why". */
+const ownId = /^[a-z][a-zA-Z\d]*Id$/;
+const ownVerdict = /^[a-z][a-zA-Z\d]*(?:Confidence|Why|Auto)$/;
 /** The shape of an id that was made: a prefix and digits, or a long run of both. */
 const ID_VAL = /^[a-z]+[-_](?=[a-z-]*\d)[\da-z-]+$|^[\da-f]{8,}([-:][\da-f]{4,})*$|^\d{6,}$/i;
 const stamps = /(tried|rated|entered|synced|analyzed|checked|seen|fetched|hot)at$/;
@@ -45,10 +48,10 @@ export function isSystemField(type: string, key: string, record: Fields): boolea
     _zvFieldLocked(key) ||
     /^(created|updated|modified|deleted)by|installid$|^(teamsyncoff|evbaked)$/.test(name) ||
     /^(company|contact)id$|token$/.test(name) ||
-    (name.endsWith('id') && ID_VAL.test(value)) ||
+    (ownId.test(key) && ID_VAL.test(value)) ||
     /^inst_[\da-f]{6,}$/.test(value) ||
     DERIVED[type]?.includes(name) === true ||
-    /(confidence|why|auto)$/.test(name) ||
+    ownVerdict.test(key) ||
     verdicts.some((ending) => Object.hasOwn(record, key + ending)) ||
     (isAccount(type) && name.startsWith('icp')) ||
     (type === 'opportunity' && key.endsWith('At')) ||

@@ -58,8 +58,17 @@ test('saving sends what was typed, new fields under keys of their own, and the f
   for (const name of ['hull', 'price', 'price', 'length']) eye(name).click();
   input('length').value = '40 ft';
   on._edtAddFieldRow();
-  input('newName1').value = 'Home port!';
   input('newValue1').value = 'Astoria';
+  const said = (): string | undefined => card().querySelector('header [role=status]')?.textContent;
+  for (const [name, why] of [
+    ['', 'Name the new field'],
+    ['Hull', 'Hull is here already'],
+  ] as const) {
+    input('newName1').value = name;
+    await on._edtDetailsSave();
+    expect([said(), sent('/api/entity/boat')]).toEqual([why, undefined]);
+  }
+  input('newName1').value = 'Home port!';
   served.answers['/api/entity/boat'] = {
     ok: true,
     id: 'b-1',

@@ -44,7 +44,6 @@ export function _edtHideToggle(type: string, key: string, eye: HTMLElement): voi
   const { sign, tip } = eyeLooks[hide ? 'hidden' : 'shown'];
   Object.assign(eye, { textContent: sign, title: tip, ariaLabel: tip });
   eye.classList.toggle('late', hide);
-  eye.closest('.cell')?.classList.toggle('hides', hide);
 }
 
 /** Writes the hides of the form; others that were made meanwhile stay. */

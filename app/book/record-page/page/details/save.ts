@@ -3,23 +3,32 @@ import { changedFields } from '#core/page/changed-fields.ts';
 import { on } from '#core/page/handlers.ts';
 import type { TableName } from '#core/shared/records.ts';
 import { closesDeal } from '#book/deals/shared/stages.ts';
+import { labelOf } from '#book/records/shared/columns.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
-import { fieldKey } from '#book/records/shared/field-key.ts';
+import { fieldKey, plainField } from '#book/records/shared/field-key.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { typedLike } from '#book/records/shared/typed-like.ts';
 import type { PageState } from '../page-state.ts';
 import { _edtFieldType } from '../fields/field-type.ts';
 import { asStored } from '../fields/stored.ts';
-
+import { _edtFieldKeys } from './field-keys.ts';
 import { _edtHideCommit } from './hide.ts';
 
-/** The fields that were added to the form, under keys of their own. */
+/** The fields that were added to the form, under keys of their own; without a key where only a value was typed. */
 function addedFields(changed: ReadonlyMap<string, string>): [key: string, value: string][] {
-  return [...changed].flatMap(([name, typed]): [string, string][] => {
-    const [, at] = /^newName(\d+)$/.exec(name) ?? [];
-    const key = at ? fieldKey(typed) : '';
-    return key ? [[key, (changed.get(`newValue${at}`) ?? '').trim()]] : [];
-  });
+  const lines = new Set([...changed.keys()].flatMap((name) => /^new(?:Name|Value)(\d+)$/.exec(name)?.[1] ?? []));
+  return [...lines].map((at) => [fieldKey(changed.get(`newName${at}`) ?? ''), (changed.get(`newValue${at}`) ?? '').trim()]);
+}
+
+/** Why the added fields can't be saved as they stand: one without a name would be lost, and a second one of a name would replace the first. */
+function unfitField(form: HTMLElement, { type, record }: PageState): string | undefined {
+  const known = new Map([...Object.keys(record), ..._edtFieldKeys(type)].map((key) => [plainField(key), key]));
+  for (const [key] of addedFields(changedFields(form))) {
+    const same = known.get(plainField(key));
+    if (!key) return 'Name the new field';
+    if (same) return `${labelOf(same)} is here already`;
+  }
+  return undefined;
 }
 
 function changesIn(form: HTMLElement, { type, record }: PageState): Fields {
@@ -46,6 +55,8 @@ export async function _edtDetailsSave(section: string = 'entity_details'): Promi
   const state = on._entityDetailState;
   const form = document.getElementById('edtForm');
   if (!state || !form) return;
+  const unfit = unfitField(form, state);
+  if (unfit) return on._cardEditSay(section, unfit, true);
   on._cardEditSay(section, 'Saving…');
   const { stage, ...others } = changesIn(form, state);
   const closes = closesDeal(state.type, 'stage', state.record['stage'], stage);

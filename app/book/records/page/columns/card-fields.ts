@@ -7,7 +7,7 @@ import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts
 import { isBuiltIn } from '../../shared/built-in-types.ts';
 import { CUSTOM_LISTS } from '../../shared/column-registry.ts';
 import { labelOf } from '../../shared/columns.ts';
-import { fieldKey } from '../../shared/field-key.ts';
+import { fieldKey, plainField } from '../../shared/field-key.ts';
 import { addTypeField, saveTypeFields } from '../../shared/type-routes.ts';
 import { _fmRegister, type FieldType } from '../fields/registered.ts';
 import { _edtDefByType, listLabel } from '../types.ts';
@@ -60,11 +60,6 @@ export async function _ceFieldsShow(field: string, visible: boolean): Promise<vo
   await _ceFieldsSave();
 }
 
-/** How two names of one field compare: `Last Name`, `last_name` and `lastName` are the same. */
-function plain(field: string): string {
-  return field.toLowerCase().replace(/[^\p{L}\p{M}\p{N}]/gu, '');
-}
-
 /** Adds one field alone, for another window or an import may have added some since the dialog was opened; gives why that fails. */
 async function register(type: string, field: string): Promise<string> {
   if (Object.hasOwn(CUSTOM_LISTS, type)) return _fmRegister(type as FieldType, field);
@@ -77,7 +72,7 @@ export async function _ceFieldsAdd(): Promise<void> {
   const name = fieldKey(input?.value ?? '');
   if (!input || !name) return;
   const { type, fields, recordOnly } = _ceFieldsState;
-  const same = [...fields, ...recordOnly].find((field) => plain(field) === plain(name));
+  const same = [...fields, ...recordOnly].find((field) => plainField(field) === plainField(name));
   if (same)
     return void showToast({
       kind: 'info',
