@@ -124,7 +124,9 @@ interface Join {
 
 function join(sent: Join, cloud: Cloud, caller: Caller): object {
   const invite = inviteWith(cloud, sent.code);
-  const org = invite ? organizationWith(cloud, 'id', invite.orgId) : organizationWith(cloud, 'joinCode', sent.code);
+  // The shared code may have been replaced since somebody asked by it.
+  const id = invite?.orgId ?? (sent.again ? sent.orgId : undefined);
+  const org = id ? organizationWith(cloud, 'id', id) : organizationWith(cloud, 'joinCode', sent.code);
   const asked = requestWith(cloud, sent, caller);
   if (asked?.refused) {
     dropRequest(cloud, asked);
@@ -144,6 +146,7 @@ function join(sent: Join, cloud: Cloud, caller: Caller): object {
   if (invite) checkInvite(invite, caller, cloud.now());
   else if (!org.policy.joinOpen) throw new Refusal(403, 'This organization takes nobody in by its shared code now. Ask for an invite.');
   else if (self) throw new Refusal(403, 'An administrator has deactivated you in this organization. Ask for a new invite.');
+  withdraw(cloud, org.id, caller);
 
   if (org.policy.requireApproval) {
     cloud.db
@@ -155,6 +158,14 @@ function join(sent: Join, cloud: Cloud, caller: Caller): object {
   admit(cloud, org, { ...caller, name: sent.name }, invite?.it ? 'it' : '');
   if (invite) spend(cloud, invite.code, caller.installId);
   return { ok: true, ...answer, claimed: 'claimed' };
+}
+
+/** Who comes with another code has done with what they asked before; an invite of theirs opens again. */
+function withdraw(cloud: Cloud, id: string, { installId }: Caller): void {
+  const earlier = requestOf(cloud, id, installId);
+  if (!earlier) return;
+  cloud.db.prepare(`UPDATE organization_invites SET status = 'open' WHERE code = ? AND status = 'pending'`).run(earlier.invite);
+  dropRequest(cloud, earlier);
 }
 
 function requestWith({ db }: Cloud, sent: Join, { installId, email }: Caller): RequestRow | undefined {

@@ -59,6 +59,26 @@ test('a join that needs approval waits, is told of a refusal once, and leaves it
   expect(await ask(1, 'join', { code, again: true })).toMatchObject({ ok: true, claimed: 'held' });
 });
 
+test('a request outlives the shared code that it was made by, and gives way to one with another code', async () => {
+  await using world = await startWorld([], people);
+  const ask = asking(world);
+  const { orgId } = await ask(0, 'found', { organization: 'Quill' });
+  const { joinCode } = await ask(0, 'rotateCode', { orgId });
+  await ask(0, 'orgPolicySet', { orgId, joinOpen: true, requireApproval: true });
+  const pending = { ok: true, pending: true };
+  for (const who of [1, 2]) expect(await ask(who, 'join', { code: joinCode })).toMatchObject(pending);
+  await ask(0, 'rotateCode', { orgId });
+  expect(await ask(1, 'join', { code: joinCode, orgId, again: true })).toMatchObject(pending);
+  await ask(0, 'decide', { orgId, memberInstallId: world.installs[1].loadConfig().installId, approve: true });
+  expect(await ask(1, 'join', { code: joinCode, orgId, again: true })).toMatchObject({ ok: true, claimed: 'held' });
+
+  const { codes = [] } = await ask(0, 'invite', { orgId, count: 2 });
+  for (const code of codes) expect(await ask(2, 'join', { code })).toMatchObject(pending);
+  const { org } = await ask(0, 'get', { orgId });
+  expect(Object.values(org?.pending ?? {})).toMatchObject([{ invite: codes[1] }]);
+  expect(codes.map((code) => org?.invites[code]?.status)).toEqual(['open', 'pending']);
+});
+
 test('the shared code works while it is open; who was deactivated needs an invite, and the only administrator stays', async () => {
   await using world = await startWorld([], people);
   const ask = asking(world);

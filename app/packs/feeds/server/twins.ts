@@ -2,10 +2,10 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { TableName } from '#core/shared/records.ts';
-import { firstText, text, type Fields } from '#book/records/shared/first-text.ts';
+import { text, type Fields } from '#book/records/shared/first-text.ts';
 import { listings } from '#packs/homes/server/door.ts';
 import { BN_NUM } from '#packs/homes/shared/criteria.ts';
-import { _siteLive, propertyIdOf } from '#packs/homes/shared/listing.ts';
+import { _siteLive, listingStatus, propertyIdOf } from '#packs/homes/shared/listing.ts';
 import type { ListingCard } from '../shared/feeds.ts';
 
 /** One MLS number, however it is written. */
@@ -31,7 +31,7 @@ export interface OnFile {
   live: boolean;
 }
 
-const fields = ['mlsNumber', 'mlsAlso', 'siteUrl', 'siteUrlAlso', 'propertyRef', 'listPrice', 'listingStatus'];
+const fields = ['mlsNumber', 'mlsAlso', 'siteUrl', 'siteUrlAlso', 'propertyRef', 'listPrice', 'listingStatus', 'status'];
 
 /** Lists come as their text out of a projection. */
 function listOf(value: unknown): unknown[] {
@@ -50,7 +50,7 @@ export function onFile(type: TableName, listing: Fields & { id: string }): OnFil
     pages: keys(_siteUrlKey, 'siteUrl', 'siteUrlAlso'),
     propertyId: propertyIdOf(listing),
     price: BN_NUM(listing['listPrice']),
-    live: _siteLive(firstText(listing, 'listingStatus')),
+    live: _siteLive(listingStatus(listing)),
   };
 }
 

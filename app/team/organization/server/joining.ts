@@ -85,8 +85,9 @@ export async function joinByInvite(app: App, invite: string, { force, again }: J
 }
 
 /** A short code makes this install a member; the key comes later, with a pairing string. */
-export async function joinByCode(app: App, code: string, again = false): Promise<Joined> {
-  const answer = await heard<JoinAnswer>(app, joining, 'join', { code, again });
+export async function joinByCode(app: App, code: string, asked?: PendingJoin): Promise<Joined> {
+  const again = asked !== undefined;
+  const answer = await heard<JoinAnswer>(app, joining, 'join', { code, again, ...(asked?.orgId && { orgId: asked.orgId }) });
   const { orgId = '', orgName = '' } = answer;
   if (!answer.ok) throw new Refusal(answer.error || 'Could not join.', { declined: answer.declined === true });
   if (answer.pending) {
@@ -104,7 +105,7 @@ export async function checkAgain(app: App): Promise<Joined & { joined?: boolean 
   try {
     const answer = /^zv(?:team|org)1:/.test(waiting.invite)
       ? await joinByInvite(app, waiting.invite, { force: true, again: true })
-      : await joinByCode(app, waiting.invite, true);
+      : await joinByCode(app, waiting.invite, waiting);
     return answer.pending ? answer : { ...answer, joined: true };
   } catch (error) {
     if (error instanceof Refusal && (error.more as { declined?: boolean }).declined) await pendingClear(app);

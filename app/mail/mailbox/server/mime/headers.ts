@@ -8,7 +8,8 @@ const withPeople = new Set(['from', 'to', 'cc', 'bcc']);
 
 /** Encoded words of a header, such as `=?utf-8?Q?caf=C3=A9?=`, as text. */
 export function _decodeMimeWords(value: string): string {
-  return value.includes('=?') ? libmime.decodeWords(value) : value;
+  // What calls itself ASCII and is not was mostly written in UTF-8, as in the text below.
+  return value.includes('=?') ? libmime.decodeWords(value.replace(/=\?(?:us-)?ascii(?=[*?])/gi, '=?utf-8')) : value;
 }
 
 const encodedName = /"?(=\?[^?\s]+\?[bq]\?[^?]*\?=(?:\s+=\?[^?\s]+\?[bq]\?[^?]*\?=)*)"?/gi;

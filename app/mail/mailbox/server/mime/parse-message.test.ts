@@ -14,7 +14,7 @@ test('each part is decoded in its own charset and encoding, and files keep their
   const parsed = _imapParseMessage(
     message(
       'Subject: =?utf-8?Q?Angebot_f=C3?=',
-      ' =?utf-8?Q?=BCr?= =?utf-8?B?IFDDqXRlcg==?=',
+      ' =?utf-8?Q?=BCr?= =?us-ascii?B?IFDDqXRlcg==?=',
       'From: =?koi8-r?B?6dfBzg==?= <ivan@harlow.example>',
       'Content-Type: multipart/mixed; boundary="b"',
       '',
@@ -97,6 +97,16 @@ test.each([
     'flowed lines',
     message('Content-Type: text/plain; format=Flowed', '', '> Shall ', '> we? ', 'We ', ' shall.', '-- ', 'Bo'),
     '> Shall we?\nWe shall.\n--\nBo',
+  ],
+  [
+    'a list’s footer below its HTML',
+    message(
+      'Content-Type: multipart/mixed; boundary=b',
+      '',
+      ...['--b', 'Content-Type: text/html', '', '<p>See you Friday</p>'],
+      ...['--b', '', 'To leave this list, write to its keeper.', '--b--'],
+    ),
+    'See you Friday',
   ],
   ['lines that flow inside a word', message('Content-Type: text/plain; format=flowed; delsp=yes', '', 'Mon ', 'day'), 'Monday'],
 ])('a mail with %s keeps its text', (_, raw, text) => expect(_imapParseMessage(raw).body).toBe(text));

@@ -56,7 +56,9 @@ export function assemble(headers: MailHeaders, parts: MimePart[]): ParsedMessage
   // Some programs write one letter as several HTML parts, with the files between them.
   const html = texts('text/html').join('\n');
   const letter = plain.find((text) => text.trim());
-  const body = letter ? readingText(letter).slice(0, longestBody) : textOfHtml(html);
+  // Below a letter of HTML alone, mailing lists put their footer as a plain part.
+  const ofHtml = !letter || parts.find(isLetter)?.type === 'text/html' ? textOfHtml(html) : '';
+  const body = ofHtml || readingText(letter ?? '').slice(0, longestBody);
   const allPlain = readingText(plain.join('\n'));
   const dsnText = parts
     .filter(({ type }) => type === 'message/delivery-status')
@@ -71,7 +73,7 @@ export function assemble(headers: MailHeaders, parts: MimePart[]): ParsedMessage
     body,
     html: html.slice(0, longestHtml),
     ...(dsnText && { dsnText: dsnText.slice(0, longestBody) }),
-    ...(allPlain.length > body.length && { plainAll: allPlain.slice(0, longestPlain) }),
+    ...(!ofHtml && allPlain.length > body.length && { plainAll: allPlain.slice(0, longestPlain) }),
   };
 }
 
@@ -87,6 +89,8 @@ const read = new Set([
 export function isFile({ type, name, attached }: MimePart): boolean {
   return type !== 'message/delivery-status' && (attached || name !== '' || !read.has(type));
 }
+
+const isLetter = (part: MimePart): boolean => /^text\/(?:plain|html)$/.test(part.type) && !isFile(part) && part.size > 0;
 
 export function _imapDecode({ type, content, encoding, charset, flowed }: MimePart): string {
   const text = content ? decodeText(transferDecoded(content, encoding), charset) : '';

@@ -6,7 +6,7 @@ import { firstText, text } from '#book/records/shared/first-text.ts';
 import { merges } from '#book/records/server/door.ts';
 import { homeKey, mayBeSameTown, townKey, type Town } from '#packs/homes/shared/address-key.ts';
 import type { Listing } from '#packs/homes/shared/home-records.ts';
-import { _siteLive, propertyIdOf } from '#packs/homes/shared/listing.ts';
+import { _siteLive, listingStatus, propertyIdOf } from '#packs/homes/shared/listing.ts';
 import { _sdMoney } from '#packs/homes/shared/zone-content.ts';
 import type { Doubles } from '../../shared/sites.ts';
 
@@ -40,9 +40,9 @@ async function findGroups({ store }: App, type: TableName): Promise<Groups> {
   const found: Groups = { listings: [], properties: [] };
   try {
     const offered = new Map<string, string[]>();
-    await eachInSteps(await store.findLiteSoon(type, ['propertyRef', 'listingStatus']), ({ id, propertyRef, listingStatus }) => {
-      const home = text(propertyRef);
-      if (home && _siteLive(listingStatus)) offered.set(home, [...(offered.get(home) ?? []), id]);
+    await eachInSteps(await store.findLiteSoon(type, ['propertyRef', 'listingStatus', 'status']), (listing) => {
+      const home = text(listing['propertyRef']);
+      if (home && _siteLive(listingStatus(listing))) offered.set(home, [...(offered.get(home) ?? []), listing.id]);
     });
     found.listings = [...offered].flatMap(([propertyRef, ids]) => (ids.length > 1 ? [{ propertyRef, ids }] : []));
 

@@ -9,7 +9,7 @@ import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import type { HomeCard } from '../../shared/home-card.ts';
 import type { Property } from '../../shared/home-records.ts';
 import type { Finding, Inspection, InspectedHome, InspectionResult } from '../../shared/inspection.ts';
-import { _siteLive, contactIdOf, homeLabel, propertyIdOf } from '../../shared/listing.ts';
+import { _siteLive, contactIdOf, homeLabel, listingStatus, propertyIdOf } from '../../shared/listing.ts';
 import { _bzBuyers } from '../buyers.ts';
 import { buyerPages, listings, personKeys } from '../door.ts';
 import type { FoundListing } from '../listings.ts';
@@ -36,16 +36,16 @@ interface Home {
 /** The listing and the property behind a reference; of several listings of a home the live one, else the newest. */
 export async function _inspHomeFor(app: App, ref: string): Promise<Home> {
   const [, kind, id = ''] = reference.exec(ref) ?? [];
-  const { _bzFindListing, _agentCarriedTypes } = app.use(listings);
+  const { _bzFindListing, onOffer } = app.use(listings);
   if (kind === 'listing') {
     const listing = _bzFindListing(id);
     return { ...(listing && { listing }), property: listing ? app.store.get('property', propertyIdOf(listing)) : null };
   }
   const property = kind === 'property' ? app.store.get('property', id) : null;
   if (!property) return { property: null };
-  const types = new Set(_agentCarriedTypes().map(({ type }) => type));
-  const found = await Promise.all([...types].map((type) => app.store.find(type, { propertyRef: `property:${id}` })));
-  const live = (record: object): number => Number(_siteLive(firstText(record, 'listingStatus')));
+  // Offers and transactions name an agent and a property too.
+  const found = await Promise.all(onOffer().map(({ type }) => app.store.find(type, { propertyRef: `property:${id}` })));
+  const live = (record: object): number => Number(_siteLive(listingStatus(record)));
   const [best] = found.flat().toSorted((a, b) => live(b) - live(a) || text(b.createdAt).localeCompare(text(a.createdAt)));
   const listing = best && _bzFindListing(best.id);
   return { ...(listing && { listing }), property };

@@ -60,6 +60,8 @@ test('an inspection stands on the listing and its property; filed again, it keep
   await app.api(installPack, { id: 'real_estate', sample: true });
   const [home] = await app.store.find('on_market', { property: '18 Juniper Lane' });
   const propertyId = home!.propertyRef!.replace('property:', '');
+  // An offer names the home as well, and is newer than the listing.
+  await app.store.put('offer' as 'on_market', { id: 'O1', propertyRef: home!.propertyRef! });
   const first = await _inspFile(app, {
     home: `property:${propertyId}`,
     row: { kind: 'Roof', when: '2030-03-08', who: 'Lou', result: 'items' },

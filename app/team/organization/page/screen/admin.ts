@@ -6,6 +6,7 @@ import { call, checked, element, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card, empty, field, pill, row, sectionHead, toggle, tryAgain } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
+import { counted } from '#core/shared/counted.ts';
 import { isMailAddress } from '#core/shared/mail-address.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
@@ -289,7 +290,7 @@ export async function _zvOrgPolicy(patch: routes.JoinLevers, control: HTMLInputE
       ? `Shared join code ${joinOpen ? 'on' : 'off'}`
       : requireApproval !== undefined
         ? `Approval ${requireApproval ? 'required' : 'not required'}`
-        : `Invites last ${inviteDays} days`;
+        : `Invites last ${counted(inviteDays ?? 0, 'day')}`;
   const answer = await ask(routes.setPolicy, patch);
   if (answer.ok) tell('success', done);
   else tell('error', 'Not changed', answer.error || 'Could not change the join settings.');
