@@ -85,7 +85,11 @@ const ofAdministrators: Answered[] = [
   answer(routes.revokeInvite, { code: z.string().min(1) }, ({ code }, app) => decide(app, 'Withdraw an invite', 'revokeInvite', { code })),
   answer(
     routes.setPolicy,
-    { joinOpen: z.boolean().optional(), inviteDays: wholeNumber(1, 365, 'An invite lasts 1 to 365 days.').optional(), requireApproval: z.boolean().optional() },
+    {
+      joinOpen: z.boolean().optional(),
+      inviteDays: wholeNumber(1, 365, 'An invite lasts 1 to 365 days.').optional(),
+      requireApproval: z.boolean().optional(),
+    },
     (levers, app) => decide(app, 'Change who may join your organization', 'orgPolicySet', levers),
   ),
   answer(routes.rotateCode, {}, (_, app) => decide(app, 'Replace the shared join code', 'rotateCode')),

@@ -56,10 +56,12 @@ async function clearHistory({ store }: App, removed: readonly string[]): Promise
   }
 }
 
+/** Its id says nothing to anybody. */
+const nameOfOrg = (app: App): string => app.loadConfig().recSync?.orgName || 'your organization';
+
 async function purge(app: App, reason: string): Promise<{ ok: true; records: number; org: string }> {
   const { store } = app;
-  const { orgSyncOrgId, claimedOrgId = '', recSync: before } = app.loadConfig();
-  const org = before?.orgName || orgSyncOrgId || claimedOrgId;
+  const org = nameOfOrg(app);
   // Unpaired first: what a cycle under way still brings must find the door shut.
   await app.saveConfig({ orgSyncKey: '', orgSyncOrgId: '', orgSyncKeyAt: '', orgSyncEnabled: false, orgSyncHub: false, tsSubs: {} });
   let records = 0;
@@ -125,12 +127,12 @@ export function makeOrgRecords(app: App): OrgRecords {
     },
     async _rsOnNotMember(where) {
       try {
-        const { orgSyncOrgId: paired, claimedOrgId, recSync } = app.loadConfig();
+        const { orgSyncOrgId: paired, claimedOrgId } = app.loadConfig();
         // A membership elsewhere is a wrong pairing, and nobody was removed.
         if (!paired || (claimedOrgId && claimedOrgId !== paired)) return;
         if (await app.use(purgeHold).holdPurge()) return;
         app.log(`[teamsync] no member of ${paired} any more, says ${where}`);
-        await app.use(orgRecords)._rsPurgeOrgData(`Removed from ${recSync?.orgName || paired}`);
+        await app.use(orgRecords)._rsPurgeOrgData(`Removed from ${nameOfOrg(app)}`);
       } catch (error) {
         app.log(`[teamsync] the records of an organization that was left are still here: ${reasonOf(error)}`);
       }
