@@ -17,7 +17,8 @@ test.each<[string, [email: string, name: string][]]>([
       ['b@example.com', ''],
     ],
   ],
-  [`"O'Hara, Sean, Dr" <s@example.com>`, [['s@example.com', 'OHara, Sean, Dr']]],
+  [`"O'Hara, Sean, Dr" <s@example.com>`, [['s@example.com', "O'Hara, Sean, Dr"]]],
+  [`'Ann Lee' <ann@example.com>`, [['ann@example.com', 'Ann Lee']]],
   [`"${long}, Ann" <a@example.com>`, [['a@example.com', `${long}, Ann`]]],
   [`${'x'.repeat(61)} <a@example.com>`, [['a@example.com', '']]],
   [

@@ -42,16 +42,19 @@ function inOrder(name: string): string {
   return !more.length && parts.every((part) => part && part.length <= 40 && !part.includes('@')) ? `${first} ${last}` : name;
 }
 
+/** A name without the quotes around it; the apostrophe of "O'Hara" is none. */
+export const unquoted = (name: string): string => name.replace(/[";]|(?<!\p{L})'|'(?!\p{L})/gu, '').trim();
+
 function nameIn(piece: string): string {
   if (piece.length > 1000) return '';
   const name = inOrder(
-    piece
-      .trim()
-      .replace(/\[mailto:[^\]]*\]/gi, '')
-      .replace(/<[^>]*>/g, '')
-      .replace(everyAddress, '')
-      .replace(/["';]/g, '')
-      .trim(),
+    unquoted(
+      piece
+        .trim()
+        .replace(/\[mailto:[^\]]*\]/gi, '')
+        .replace(/<[^>]*>/g, '')
+        .replace(everyAddress, ''),
+    ),
   );
   return name.length > 60 ? '' : name;
 }

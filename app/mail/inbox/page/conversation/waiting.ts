@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { showToast } from '#core/page/toast.ts';
+import { unquoted } from '#core/shared/header-addresses.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { markMessage } from '../../shared/routes.ts';
 import { domainOf } from '../../shared/turns/names.ts';
@@ -102,10 +103,8 @@ export function personOf(message: Partial<InboxMessage> | undefined): Person {
   if (!message) return { name: '', email: '', dom: '' };
   const email = senderOf({ from: message.from ?? '', ...(message.addr && { addr: message.addr }) });
   const { name = '', firstName = '', lastName = '' } = inbox._zvPeopleInfo[email] ?? {};
-  const written = (message.from || message.addr || '')
-    .replace(/<[^>]*>/g, '')
-    .replace(email && new RegExp(RegExp.escape(email), 'gi'), '')
-    .replace(/["']/g, '')
-    .trim();
+  const written = unquoted(
+    (message.from || message.addr || '').replace(/<[^>]*>/g, '').replace(email && new RegExp(RegExp.escape(email), 'gi'), ''),
+  );
   return { name: name || `${firstName} ${lastName}`.trim() || written || on._zvPrettyLocal(email), email, dom: domainOf(email) };
 }

@@ -1,3 +1,4 @@
+import { unquoted } from '#core/shared/header-addresses.ts';
 import type { ImportedMail } from '../../shared/import.ts';
 
 /** The display name that stands before an address in the lines of a request, as it is written there; empty without one. */
@@ -10,11 +11,5 @@ export function _impNameFor({ contactEmail, to, cc, from }: ImportedMail, addres
     start -= 1;
     if (lines[start] === '"') quoted = !quoted;
   }
-  return at < 0
-    ? ''
-    : lines
-        .slice(start, at)
-        .replace(/[<\s]+$/, '')
-        .replace(/['"]/g, '')
-        .trim();
+  return at < 0 ? '' : unquoted(lines.slice(start, at).replace(/[<\s]+$/, ''));
 }

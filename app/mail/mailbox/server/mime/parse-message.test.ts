@@ -103,8 +103,9 @@ test.each([
     message(
       'Content-Type: multipart/mixed; boundary=b',
       '',
-      ...['--b', 'Content-Type: text/html', '', '<p>See you Friday</p>'],
-      ...['--b', '', 'To leave this list, write to its keeper.', '--b--'],
+      '--b\r\nContent-Type: text/html\r\n\r\n<p>See you Friday</p>',
+      '--b\r\n\r\nTo leave this list, write to its keeper.',
+      '--b--',
     ),
     'See you Friday',
   ],
