@@ -1,3 +1,6 @@
+/** The window of a zone's series: what it shows at this moment, and how its views speak to the user. */
+import { on } from '#core/page/handlers.ts';
+import { html, type Html } from '#core/page/html.ts';
 import type { Preview, Setup } from '../shared/campaign.ts';
 
 /** The one window's state. */
@@ -23,4 +26,14 @@ export const draw = (): void => drawer();
 export function isTyped(): boolean {
   const words = document.getElementById('zvZcWords');
   return words?.dataset['typed'] === '1';
+}
+
+export const byId = <Found extends HTMLElement = HTMLInputElement>(id: string): Found | null => document.getElementById(id) as Found | null;
+
+export const failed = (error = ''): unknown => on.showToast({ kind: 'error', title: 'Email series', msg: error || 'That did not work.' });
+
+/** Says it beside the window's buttons. */
+export function note(words: string | Html): void {
+  const line = byId('zvZcNote');
+  if (line) line.innerHTML = html`${words}`.text;
 }

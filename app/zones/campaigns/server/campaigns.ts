@@ -17,7 +17,10 @@ import {
   type StepStatus,
 } from '../shared/campaign.ts';
 import { LENSES, STEPS } from '../shared/plan.ts';
-import { dueAt, flushCancel, logSent, sendStep, stepAt } from './deliver.ts';
+import { dueAt, stepAt } from './step.ts';
+import { flushCancel } from './cloud.ts';
+import { logSent } from './sent.ts';
+import { sendStep } from './deliver.ts';
 import {
   keepTexts,
   lettersFor,

@@ -28,7 +28,9 @@ import {
 } from '../shared/campaign.ts';
 import { campaignOf, decide, due, edit, markSignal, preview, refresh, sendNow, setup, stop, unedit } from './campaigns.ts';
 import { start } from './start.ts';
-import { digestActs, recalling, recallLost, sentFor, thisRun } from './deliver.ts';
+import { digestActs, sentFor } from './sent.ts';
+import { recalling, recallLost } from './cloud.ts';
+import { thisRun } from './step.ts';
 import { seriesResults, zoneCampaigns } from './door.ts';
 import { followLink, pass } from './pass.ts';
 import { signals } from './signals.ts';

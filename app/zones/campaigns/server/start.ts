@@ -5,7 +5,7 @@ import { whyNoMail } from '#outreach/sequences/server/door.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import { campaignId, type Campaign, type StartOptions, type Track } from '../shared/campaign.ts';
 import { isLens } from '../shared/plan.ts';
-import { flushCancel } from './deliver.ts';
+import { flushCancel } from './cloud.ts';
 import { scanCase, scanSignals } from './signals.ts';
 import { keepTexts, lettersFor, stopTrack, summarise, takeBack, takeLetters, textsOf, trackOf, type Letters, type Texts } from './write.ts';
 import { campaignTurns, passSoon } from './turns.ts';
