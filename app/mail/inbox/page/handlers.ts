@@ -18,20 +18,9 @@ export {
   _zvToFileMore,
 } from './to-file/page.ts';
 export { _zvToFileNew, _zvToFileNewAsk } from './to-file/new-record.ts';
-export {
-  _zvRepliesOpen,
-  _zvRL,
-  _zvRLDone,
-  _zvRLDraft,
-  _zvRLGo,
-  _zvRLMore,
-  _zvRLRefresh,
-  _zvRLSend,
-  _zvRLShow,
-  _zvRLSnooze,
-  _zvRLTyped,
-  followQueue as _zvRLFollow,
-} from './replies/lane.ts';
+export { _zvRepliesOpen, _zvRL, _zvRLDone, _zvRLMore, _zvRLShow, _zvRLSnooze, followQueue as _zvRLFollow } from './replies/lane.ts';
+export { _zvRLDraft, _zvRLSend, _zvRLTyped } from './replies/answer.ts';
+export { _zvRLGo, _zvRLRefresh } from './replies/queue.ts';
 export { _zvQaInsert, _zvQaInsertMenu, _zvQaMenuCats, _zvQaMenuPut, _zvQaMenuStart, _zvQaInsert as _qaInsert } from './qa/insert.ts';
 export {
   _inboxQaTable,
