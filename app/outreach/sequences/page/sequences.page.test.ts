@@ -40,7 +40,8 @@ test('a refused save posts nothing; a new wait re-plans the queue, and a new nam
   expect(control('seqFromAccount').textContent).toContain('old@x.io (no longer linked)');
   control('seqName').value = 'Renamed';
   await on.saveSequence();
-  expect([sentTo('/api/sequence').length, sentTo('/api/sequence/reflow')]).toEqual([1, []]);
+  // Another window may have changed the steps meanwhile.
+  expect([sentTo('/api/sequence'), sentTo('/api/sequence/reflow')]).toEqual([[{ id: 's', name: 'Renamed' }], []]);
 
   await on.editSequence('s');
   on._seqStepKind(0, 'text');

@@ -51,9 +51,14 @@ const steps = z
   .max(100)
   .transform((sent) => sent.filter((step) => step !== null).map(stepOf));
 
-/** A screen that knew nothing of a step's test must not end it. */
+/** A screen that knew nothing of a step's test must not end it, nor one that has not heard of its end start it again. */
 function withTests(sent: readonly Step[], stored: Sequence | null): Step[] {
   return sent.map((step) => {
+    const tested = step.ab && stored?.steps?.find(({ ab }) => ab?.id === step.ab?.id);
+    if (tested?.ab && tested.ab.status !== step.ab?.status) {
+      const isUntouched = step.followupId === tested.ab.arms[0]?.followupId;
+      return { ...step, ab: tested.ab, ...(isUntouched && { followupId: tested.followupId ?? '' }) };
+    }
     const ab = step.ab ?? stored?.steps?.find(({ stepNum, followupId }) => stepNum === step.stepNum && followupId === step.followupId)?.ab;
     return ab ? { ...step, ab } : step;
   });
@@ -103,7 +108,7 @@ export const sequenceRoutes: Answered[] = [
       delayDays,
       fromAccount: z.string().trim().toLowerCase().optional(),
       enrollRules: z.object({ stopOnReply: flag, stopOnCallBooked: flag, stopOnOptOut: flag }).optional(),
-      steps,
+      steps: steps.optional(),
     },
     async ({ id, ...sent }, app) => {
       const stored = id ? app.store.get('sequence', id) : null;
@@ -115,7 +120,7 @@ export const sequenceRoutes: Answered[] = [
         delayDays: 5,
         ...stored,
         ...fields,
-        steps: withTests(sent.steps, stored),
+        steps: sent.steps ? withTests(sent.steps, stored) : (stored?.steps ?? []),
       });
       if (stored) await followWords(app, stored, sequence);
       return { ok: true, sequence };

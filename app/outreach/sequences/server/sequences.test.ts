@@ -191,6 +191,7 @@ test('a test alternates by person, and its winner goes to those who still wait',
   const seqId = await startSequence(app, ['ann', 'ben', 'cy', 'di']);
   expect(await app.api(startAbTest, { seqId, stepNum: 1, challengers: 'Fu-1' })).toMatchObject({ error: 'nothing to test against' });
   await app.api(startAbTest, { seqId, stepNum: 1, challengers: ['Fu-3'] });
+  const steps = structuredClone(app.store.get('sequence', seqId)!.steps!);
   await hold('di');
   await sendStep(app, 1);
   expect((await app.store.find('email_send')).map(({ arm, subject }) => `${arm} ${subject}`).toSorted()).toEqual([
@@ -207,6 +208,13 @@ test('a test alternates by person, and its winner goes to those who still wait',
     ab: { winner: 'B', loser: ['Fu-1'] },
   });
   expect((await rowsOf(app, 'di'))[0]).toMatchObject({ followupId: 'Fu-3', followupName: 'Mail 3' });
+  // An editor that was open all the while.
+  const { sequence } = await askSelf(app, storeSequence, {
+    id: seqId,
+    name: 'Slower',
+    steps: steps.map((step) => ({ ...step, waitDays: 9 })),
+  });
+  expect(sequence.steps![0]).toMatchObject({ followupId: 'Fu-3', waitDays: 9, ab: { status: 'called' } });
 });
 
 test('the queue’s actions change what they may, and say why not of the rest', async () => {

@@ -88,7 +88,8 @@ export interface SequenceForm {
   enrollRules?: StopRules | undefined;
   steps: Step[];
 }
-export const storeSequence: Route<SequenceForm, { ok: true; sequence: Sequence }> = route('POST', '/api/sequence');
+/** What is absent stays as it is stored. */
+export const storeSequence: Route<Partial<SequenceForm>, { ok: true; sequence: Sequence }> = route('POST', '/api/sequence');
 /** Also cancels what waits of it. */
 export const removeSequence: Route<{ id: string }, { ok: true }> = route('DELETE', '/api/sequence');
 

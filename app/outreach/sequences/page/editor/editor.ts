@@ -64,8 +64,10 @@ function formNow(): SequenceForm {
 }
 
 /** A test is saved by its own routes, so it is no change here. */
-const formText = (): string => JSON.stringify(formNow(), (key, value: unknown) => (key === 'ab' ? undefined : value));
-const isChanged = (): boolean => formText() !== untouched;
+const textOf = (form: SequenceForm): string => JSON.stringify(form, (key, value: unknown) => (key === 'ab' ? undefined : value));
+/** The form as it was opened, with the templates that its tests have chosen since. */
+const before = (): SequenceForm => ({ ...(JSON.parse(untouched) as SequenceForm), steps: draft.stored?.steps ?? [] });
+const isChanged = (): boolean => textOf(formNow()) !== textOf(before());
 
 function formHtml({ name, description, delayDays, enrollRules = {} }: Partial<Sequence>): Html {
   // Nobody who opted out is ever written to, whatever a sequence says.
@@ -100,7 +102,7 @@ function openEditor(stored: Sequence | null): void {
   );
   drawSenders(stored?.fromAccount ?? '');
   renderSeqSteps();
-  untouched = formText();
+  untouched = textOf(formNow());
   if (draft.steps.some(({ ab }) => ab)) void loadTests();
 }
 
@@ -148,9 +150,9 @@ export async function saveSequence(pressed?: HTMLButtonElement): Promise<void> {
   sayError('seqError', whyNot(form));
   if (whyNot(form)) return;
   const rest = atWork(pressed, 'Saving…');
-  // Another window may have given it another sender since.
-  const changed = stored ? changedSince(JSON.parse(untouched) as SequenceForm, form) : form;
-  const answer = await ask(storeSequence, { ...changed, id: stored?.id, name: form.name, steps: form.steps });
+  // Another window may have given it another sender since, or called a test.
+  const changed = stored ? changedSince(before(), form) : form;
+  const answer = await ask(storeSequence, { ...changed, id: stored?.id, name: form.name });
   rest();
   if (!answer.ok) return sayError('seqError', answer.error);
   closeForm(dialogId);
