@@ -263,13 +263,13 @@ test('the guard asks about those who opted out first, and a no stops there', asy
 test('two braces open the insert menu, whose value lands where they stood; people are picked by keyboard', async () => {
   served.answers['/api/events/varctx'] = { firstName: 'Anna' };
   await on._mailCompose();
-  await userEvent.keyboard('bo@b.example{Enter}');
+  await userEvent.keyboard('bo@b.example; di@d.example;');
   // Offered any sooner, Ann would be what Enter takes.
   served.answers['/api/allcontacts'] = { contacts: [{ email: 'ann@a.example' }, { email: 'anna@a.example' }] };
   await userEvent.keyboard('an');
   await vi.waitFor(() => expect(on._inbACHits).toHaveLength(2));
   await userEvent.keyboard('{ArrowDown}{ArrowDown}{Tab}');
-  expect(get('inbCmpTo2').value).toBe('bo@b.example, anna@a.example, ');
+  expect(get('inbCmpTo2').value).toBe('bo@b.example; di@d.example; anna@a.example, ');
 
   get('inbCmpBody2').focus();
   await userEvent.keyboard('Hi {{{{');

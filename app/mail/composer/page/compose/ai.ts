@@ -119,13 +119,14 @@ export function draftIntoComposer(writing: Writing): Promise<void> {
 export async function _msgvAiDraft(hash: string): Promise<void> {
   const box = (): HTMLElement | null => byId(`msgv_${hash}`);
   if (!box()) return;
-  const isTyped = on._msgvBody(hash).text;
-  if (isTyped && !(await mayReplace('The AI draft will replace the text in the reply box.'))) return;
+  const typed = on._msgvBody(hash).html;
+  if (typed && !(await mayReplace('The AI draft will replace the text in the reply box.'))) return;
   const pressed = byId<HTMLButtonElement>(`msgvai_${hash}`);
   if (pressed) pressed.disabled = true;
   const write = (text: string): void => {
     const editor = box();
     if (!editor) return;
+    if (on._msgvBody(hash).html !== typed) return writeAbove(editor, text);
     editor.innerHTML = _inboxTextToHtml(text);
     caretAtEnd(editor);
     announceInput(editor);

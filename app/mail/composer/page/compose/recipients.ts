@@ -88,10 +88,13 @@ function offer(people: Offered[]): void {
 
 const suggestions = typedSearch(160, findPeople, offer);
 
+/** The address that is being typed, behind the last comma or semicolon. */
+const lastAddress = /[^,;]*$/;
+
 /** After each change of a recipient field. */
 export function _inbEmailAC(field: HTMLInputElement): void {
   if (field.id !== 'inbCmpBcc2') refreshPeople();
-  const begun = field.value.split(',').at(-1)?.trim() ?? '';
+  const begun = lastAddress.exec(field.value)?.[0].trim() ?? '';
   // Enter must not take somebody who was offered for an earlier text.
   _inbEmailACHide();
   if (begun.length >= 2) suggestions.search(begun);
@@ -124,7 +127,7 @@ export function _inbEmailACCommit(field: HTMLInputElement): void {
 export function _inbEmailACPick(fieldId: string, index: number): void {
   const [field, address] = [byId<HTMLInputElement>(fieldId), _inbACHits[index]?.email];
   if (!field || !address) return;
-  field.value = field.value.split(',').with(-1, ` ${address}`).join(',');
+  field.value = field.value.replace(lastAddress, () => ` ${address}`);
   field.focus();
   _inbEmailACCommit(field);
 }

@@ -75,6 +75,18 @@ test('what was typed outlives a refused send, another conversation and a new mai
   ]);
 });
 
+test('what is typed while the AI drafts a reply stays under the draft', async () => {
+  layOut(served, [mail('d', 1)]);
+  const hash = await openThread('d1');
+  const drafted = Promise.withResolvers<object>();
+  served.answers['/api/ai/run-prompt'] = () => drafted.promise;
+  const drafting = on._msgvAiDraft(hash);
+  box().textContent = 'One more thing';
+  drafted.resolve({ ok: true, text: 'Thursday suits us.' });
+  await drafting;
+  expect(box().textContent).toBe('Thursday suits us.One more thing');
+});
+
 test('commas finish addresses, and what is no address holds the send up', async () => {
   layOut(served, [mail('d', 1)]);
   const hash = await openThread('d1');
