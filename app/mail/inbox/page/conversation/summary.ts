@@ -35,6 +35,15 @@ const note = (words: string): Html => html`<span class="muted">${words}</span>`;
 const failure = (error?: string): Html =>
   html`<span class="sum-failed" role="alert">${error === noServer ? 'Failed' : error || 'Could not summarize'}</span>`;
 
+const aboutSummary = 'the thread summary';
+const staleSince = { message: 'a new reply came in since', record: 'the record has changed since' };
+
+/** Says in the head of the card "Where it stands" how far its summary goes. */
+function noteInHead(hash: string, words: string): void {
+  const line = document.getElementById(`thsum_${hash}`)?.closest('.zvR-sum')?.querySelector('.zvR-note');
+  if (line) line.textContent = words;
+}
+
 export async function _inboxGenThreadSummary(hash: string): Promise<void> {
   const [slot, context] = [`thsum_${hash}`, _inboxThreadData[hash]];
   if (!context || !document.getElementById(slot)) return;
@@ -42,7 +51,9 @@ export async function _inboxGenThreadSummary(hash: string): Promise<void> {
   if (!messageIds.length) return drawInto(slot, note('No messages to summarize.'));
   drawInto(slot, note('Summarizing thread…'));
   const answer = await ask(threadSummary, { messageIds, threadKey: context.key, generate: true });
-  drawInto(slot, answer.ok && answer.summary ? _inboxThreadSumHtml(answer.summary, false, hash) : failure(answer.ok ? '' : answer.error));
+  if (!answer.ok || !answer.summary) return drawInto(slot, failure(answer.ok ? '' : answer.error));
+  drawInto(slot, _inboxThreadSumHtml(answer.summary, false, hash));
+  noteInHead(hash, aboutSummary);
 }
 
 /** Shows the stored summary; one that is missing or stale is written anew, where there is an AI to write it. */
@@ -63,7 +74,7 @@ export function sumCardHtml(hash: string): Html {
     more: { title: 'Summarize this thread with AI', class: 'btn small zvR-sumGo' },
   });
   return html`<section class="zvR-sum" aria-label="Where it stands">
-    <header class="zvR-sumHead">${icon('sparkle', 14)}<b>Where it stands</b><span class="zvR-note muted grow">the thread summary</span>${ask}</header>
+    <header class="zvR-sumHead">${icon('sparkle', 14)}<b>Where it stands</b><span class="zvR-note muted grow">${aboutSummary}</span>${ask}</header>
     <div id="thsum_${hash}" class="zvR-sumBody" aria-live="polite">${note('Looking for a summary…')}</div>
   </section>`;
 }
@@ -71,13 +82,15 @@ export function sumCardHtml(hash: string): Html {
 /** Fills that card from what is stored, without spending an AI call. */
 export async function showStoredSummary(hash: string): Promise<void> {
   const [context, slot] = [_inboxThreadData[hash], `thsum_${hash}`];
-  const card = document.getElementById(slot)?.closest('.zvR-sum');
-  if (!context || !card) return;
+  const waiting = document.getElementById(slot)?.firstElementChild;
+  if (!context || !waiting) return;
   const answer = await ask(threadSummary, { messageIds: threadIds(context), threadKey: context.key, generate: false });
+  // The user may have asked for a new one meanwhile.
+  if (!waiting.isConnected) return;
   if (!answer.ok) return drawInto(slot, '');
   if (!answer.summary) return drawInto(slot, note('No summary yet. Summarize writes one: where it stands and what is still open.'));
   drawInto(slot, _inboxThreadSumHtml(answer.summary, false, hash));
-  if (answer.stale && card.isConnected) card.querySelector('.zvR-note')!.textContent = 'a new reply came in since';
+  if (answer.stale) noteInHead(hash, staleSince[answer.staleReason ?? 'message']);
 }
 
 export async function _inboxSummarize(messageId: string): Promise<void> {
