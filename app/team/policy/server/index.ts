@@ -44,7 +44,8 @@ const gate: Hook = {
       void write(res, new Reply(423, json, JSON.stringify(shut)));
       return true;
     }
-    if (!isExport(req.method ?? '', url.pathname)) return false;
+    // A route answers HEAD by the same work as GET, such as writing a file to drag out.
+    if (!isExport(req.method === 'HEAD' ? 'GET' : (req.method ?? ''), url.pathname)) return false;
     const config = app.loadConfig();
     if (!orgSecurityOf(config).blockExports) return false;
     void write(res, new Reply(403, json, JSON.stringify(refusal(config.orgName))));

@@ -38,8 +38,11 @@ function testedLine({ who, counts, late }: PipelineTested): string {
   return `✓ Connected${who ? ` as ${who}` : ''}.${held.length ? ` It holds ${held.join(', ')}.` : ''}${slow}`;
 }
 
-function tellOutcome({ ok, dryRun, line, errors, fieldsLine, error }: PipelineOutcome): void {
-  if (!ok) return say(status, `${error || 'The import stopped.'}${line ? ` So far: ${line}` : ''}`, 'late');
+const stoppedLine = ({ error, line }: PipelineOutcome): string => `${error || 'The import stopped.'}${line ? ` So far: ${line}` : ''}`;
+
+function tellOutcome(last: PipelineOutcome): void {
+  const { ok, dryRun, line, errors, fieldsLine } = last;
+  if (!ok) return say(status, stoppedLine(last), 'late');
   const unread = errors ? ` (${errors} records could not be read)` : '';
   say(status, `✓ ${dryRun ? 'Preview, nothing saved. ' : 'Imported. '}${line}${unread}${fieldsLine ? ` — ${fieldsLine}` : ''}`, 'ok');
   if (!dryRun) on.showToast({ kind: 'success', title: 'Pipeline CRM import finished' });
@@ -115,5 +118,8 @@ export async function openPipelineCrm(place: HTMLElement): Promise<void> {
     setBusy(true);
     tellStep(answer);
     watch();
-  } else if (last?.line) say(status, `Last ${[last.dryRun ? 'preview' : 'import', _cfDayOf(last.at)].join(' ').trim()}: ${last.line}`);
+  } else if (last?.line || last?.error) {
+    const run = ['Last', last.dryRun ? 'preview' : 'import', _cfDayOf(last.at)].join(' ').trim();
+    say(status, last.ok ? `${run}: ${last.line}` : `${run}: ${stoppedLine(last)}`, last.ok ? undefined : 'late');
+  }
 }

@@ -47,13 +47,14 @@ export function makePipelineJob(app: App): PipelineJob {
   async function run(options: JobOptions): Promise<void> {
     const { dryRun, account } = options;
     const progress: Dependencies['progress'] = (step, report) => void Object.assign(_pcJob, { step, line: summary(report) });
-    const report = await runImport(
-      { client: client(), store, addNote: await makeAddNote(app), registerFields: (fields) => registerFields(app, fields), progress },
-      options,
-    ).catch((error: Error): Report => {
-      log(`[pipeline-crm] import: ${error.stack}`);
-      return { ...newReport(dryRun), ok: false, error: error.message };
-    });
+    const report = await makeAddNote(app)
+      .then((addNote) =>
+        runImport({ client: client(), store, addNote, registerFields: (fields) => registerFields(app, fields), progress }, options),
+      )
+      .catch((error: Error): Report => {
+        log(`[pipeline-crm] import: ${error.stack}`);
+        return { ...newReport(dryRun), ok: false, error: error.message };
+      });
     const last = outcomeOf(app, report, account);
     _pcJob = { running: false, dryRun, step: '', line: '', accountId: '', last };
     log(`[pipeline-crm] ${dryRun ? 'preview' : 'import'}: ${last.ok ? last.line : `stopped: ${last.error}`}`);

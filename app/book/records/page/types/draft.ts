@@ -7,7 +7,8 @@ import { _etShowKinds, _etSuggest, find, setRelatedCards, tickCapabilities } fro
 
 /** Has an AI propose the type that the user describes; nothing is stored before they save it. */
 export async function _etAiDraft(): Promise<void> {
-  const description = find('etAiDesc')?.value.trim() ?? '';
+  const asked = find('etAiDesc');
+  const description = asked?.value.trim() ?? '';
   if (!description) return void showToast({ kind: 'error', title: 'Describe your entity first' });
   const say = (text: string): void => {
     const line = find<HTMLElement>('etAiStatus');
@@ -15,6 +16,8 @@ export async function _etAiDraft(): Promise<void> {
   };
   say('Thinking…');
   const answer = await ask(draftType, { description });
+  // The editor may stand on another type by now.
+  if (!asked?.isConnected) return;
   if (!answer.ok) {
     say('');
     return void showToast({ kind: 'error', title: answer.error || 'AI failed' });

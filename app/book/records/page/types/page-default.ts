@@ -30,6 +30,8 @@ const notOffered = /^((company|contact|opportunity)_details|event_(page|preview|
 export let _epdState: Omit<PageDefault, 'relatedCards'> & { relatedCards: CardOfType[] } = { pageCards: [], ccCards: [], relatedCards: [] };
 export let _epdTypeOptions: Target[] = [];
 let custom: { [id: string]: CustomCard } = {};
+/** What was not read must not be saved over. */
+let isRead = false;
 
 /** The cards that the page of any record type may have. */
 export function _epdAllCards(): CardChoice[] {
@@ -45,10 +47,18 @@ function place(id: string): HTMLElement | null {
   return document.getElementById(id);
 }
 
+function say(text: string, tone = ''): void {
+  const status = place('epdStatus');
+  if (status) Object.assign(status, { textContent: text, className: tone });
+}
+
 export async function _epdRender(): Promise<void> {
   const [answer, cards] = await Promise.all([ask(typeList, {}), customCards()]);
-  const { pageCards, ccCards, relatedCards }: Partial<PageDefault> = (answer.ok && answer.pageDefault) || {};
-  _epdTypeOptions = targetsOf(answer.ok ? answer.types : {});
+  isRead = answer.ok;
+  say(answer.ok ? '' : answer.error, 'failed');
+  if (!answer.ok) return;
+  const { pageCards, ccCards, relatedCards }: Partial<PageDefault> = answer.pageDefault ?? {};
+  _epdTypeOptions = targetsOf(answer.types);
   _epdState = { pageCards: pageCards ?? _epdAllCards().map(({ key }) => key), ccCards: ccCards ?? [], relatedCards: relatedCards ?? [] };
   custom = cards;
   _epdRenderCards();
@@ -89,8 +99,7 @@ export function _epdToggleCc(id: string, isOn: boolean): void {
 }
 
 export async function _epdSave(): Promise<void> {
-  const status = place('epdStatus');
-  const say = (text: string, tone = ''): void => void (status && Object.assign(status, { textContent: text, className: tone }));
+  if (!isRead) return _epdRender();
   say('Saving...');
   const relatedCards = _epdState.relatedCards.flatMap(({ label = '', targetType }) => (targetType ? [{ label, targetType }] : []));
   const answer = await ask(savePageDefault, { ..._epdState, relatedCards });
