@@ -33,6 +33,19 @@ export function listReply(
   return unlessKnown(asked, version, () => under(key, list(), more));
 }
 
+/** The same for a list whose reading takes steps: for who holds this version, nothing is read. */
+export async function listOnce(
+  asked: Asked,
+  key: string,
+  version: string | number,
+  read: () => Promise<Iterable<unknown>>,
+): Promise<Reply> {
+  const known = unlessKnown(asked, version, () => []);
+  if (known.status === 304) return known;
+  const rows = await read();
+  return listReply(asked, key, version, () => listOf(rows));
+}
+
 function unlessKnown(asked: Asked, version: string | number, body: () => Iterable<string | Uint8Array>): Reply {
   // A version may hold what was asked for, in any script.
   const etag = `"${born}.${encodeURIComponent(String(version).toWellFormed())}"`;

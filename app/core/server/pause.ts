@@ -106,6 +106,13 @@ export async function mapInSteps<Item, Made>(items: Iterable<Item>, make: (item:
   return made;
 }
 
+/** Those of many items that pass, found in the same way. */
+export async function filterInSteps<Item>(items: Iterable<Item>, passes: (item: Item) => boolean): Promise<Item[]> {
+  const kept: Item[] = [];
+  await eachInSteps(items, (item) => void (passes(item) && kept.push(item)));
+  return kept;
+}
+
 /** Runs work that nobody waits for: its steps come after those of requests. */
 export function behindTheScenes<Result>(work: () => Result): Result {
   return owners.run({ isBehind: true, place: 0, steps: 0 }, work);

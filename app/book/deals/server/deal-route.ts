@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { listOf, listReply } from '#core/server/list-reply.ts';
+import { listOnce, listReply } from '#core/server/list-reply.ts';
 import type { Store } from '#core/server/store.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Refused, Route } from '#core/shared/route.ts';
@@ -143,13 +143,13 @@ export const answerDeals: Answered[] = [
     if (contactId !== undefined) return { ok: true, opps: contactId ? await store.find('opportunity', { contactId }) : [] };
     const version = store.tableVersion('opportunity');
     if (all) return listReply(asked, 'opps', `all.${version}`, () => store.texts('opportunity'));
-    const proposed = new Set(
-      (await store.findLiteSoon('opportunity', ['_pendingConfirm'])).flatMap((row) => (row._pendingConfirm ? row.id : [])),
-    );
-    const rows = await use(wall)._wallFilter('opportunity', await store.findLiteSoon('opportunity', listed), mode);
-    return listReply(asked, 'opps', `${version}.${use(wall).version()}.${mode}`, () =>
-      listOf(proposed.size ? rows.filter(({ id }) => !proposed.has(id)) : rows),
-    );
+    return listOnce(asked, 'opps', `${version}.${use(wall).version()}.${mode}`, async () => {
+      const proposed = new Set(
+        (await store.findLiteSoon('opportunity', ['_pendingConfirm'])).flatMap((row) => (row._pendingConfirm ? row.id : [])),
+      );
+      const rows = await use(wall)._wallFilter('opportunity', await store.findLiteSoon('opportunity', listed), mode);
+      return proposed.size ? rows.filter(({ id }) => !proposed.has(id)) : rows;
+    });
   }),
   answer(change, changes, (sent, app) => {
     if (sent.action === 'create') return create(app, sent.opp);

@@ -1,5 +1,5 @@
 import type { App } from '#core/server/app.ts';
-import { eachInSteps } from '#core/server/pause.ts';
+import { filterInSteps } from '#core/server/pause.ts';
 import type { Lite } from '#core/server/store.ts';
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
 import { _oppCompetitionText } from '#book/deals/shared/competition.ts';
@@ -13,18 +13,21 @@ import { names } from './known.ts';
 /** The notes whose text names it; those of the user's own life are about no competitor. */
 export async function notesNaming({ store, use }: App, isNamed: (text: string) => boolean): Promise<Note[]> {
   const texts = (await store.findLiteSoon('note', ['text', 'content', 'body'])) as readonly Note[];
-  const named = texts.filter((note) => isNamed(textOf(note))).map(({ id }) => id);
+  const named = await filterInSteps(texts, (note) => isNamed(textOf(note)));
   const isErrand = await use(wall).errands();
-  return store.findLeanIds('note', named).filter((note) => !isErrand(note));
+  const notes = store.findLeanIds(
+    'note',
+    named.map(({ id }) => id),
+  );
+  return notes.filter((note) => !isErrand(note));
 }
 
 const dealFields = ['stage', 'competition', 'competitor', 'dealSummary', 'name'] as const;
 export type DealRow = Readonly<Lite<(typeof dealFields)[number]>>;
 
-/** What a recount needs of every deal of the work side; one read serves many. */
-export async function dealRows({ store, use }: App): Promise<readonly DealRow[]> {
-  const isErrand = await use(wall).errands();
-  return (await store.findLiteSoon('opportunity', dealFields)).filter((deal) => !isErrand(deal));
+/** What a recount needs of every deal; one read serves many. */
+export function dealRows({ store }: App): Promise<readonly DealRow[]> {
+  return store.findLiteSoon('opportunity', dealFields);
 }
 
 function candidate(deal: Opportunity): CandidateDeal {
@@ -46,25 +49,19 @@ export async function dealsNaming(
     notes.flatMap(({ opportunityId, entityType, entityId }) => [opportunityId, entityType === 'opportunity' && entityId]),
   );
   const isErrand = await app.use(wall).errands();
-  const deals = (await store.find('opportunity')).filter((deal) => !isErrand(deal));
-  const found = deals.filter(
-    (deal) => noted.has(deal.id) || isNamed([deal.name, _oppCompetitionText(deal), ...Object.values(deal.dealSummary ?? {})].join('\n')),
-  );
-  return {
-    candidates: found.filter((deal) => !linked.has(deal.id)).map(candidate),
-    alreadyLinked: deals.filter((deal) => linked.has(deal.id)).length,
-  };
+  const isAbout = (deal: Opportunity): boolean =>
+    noted.has(deal.id) || isNamed([deal.name, _oppCompetitionText(deal), ...Object.values(deal.dealSummary ?? {})].join('\n'));
+  const found = await filterInSteps(await store.find('opportunity'), (deal) => (linked.has(deal.id) || isAbout(deal)) && !isErrand(deal));
+  const candidates = found.filter((deal) => !linked.has(deal.id));
+  return { candidates: candidates.map(candidate), alreadyLinked: found.length - candidates.length };
 }
 
-/** The deals that it was met in: those linked to it, and those that name it among their competition. */
+/** The deals of the work side that it was met in: those linked to it, and those that name it among their competition. */
 async function rowsAgainst(app: App, { id, name = '' }: Competitor, rows: readonly DealRow[]): Promise<DealRow[]> {
   const isNamed = names(name);
   const linked = new Set(app.store.getLinked(id));
-  const found: DealRow[] = [];
-  await eachInSteps(rows, (row) => {
-    if (linked.has(row.id) || isNamed(_oppCompetitionText(row))) found.push(row);
-  });
-  return found;
+  const isErrand = await app.use(wall).errands();
+  return filterInSteps(rows, (row) => (linked.has(row.id) || isNamed(_oppCompetitionText(row))) && !isErrand(row));
 }
 export async function dealsAgainst(app: App, competitor: Competitor): Promise<Opportunity[]> {
   const rows = await rowsAgainst(app, competitor, await dealRows(app));

@@ -3,7 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { readFeed } from '#core/server/feeds.ts';
 import { bodyUpTo } from '#core/server/outbound/body-up-to.ts';
-import { eachInSteps } from '#core/server/pause.ts';
+import { filterInSteps } from '#core/server/pause.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
@@ -54,19 +54,11 @@ const chances: Readonly<Record<string, number>> = {
 };
 
 async function forecast({ store, use }: App): Promise<{ ok: true; value: number; open: number }> {
-  let [value, open] = [0, 0];
-  await eachInSteps(
-    await use(wall)._wallFilter(
-      'opportunity',
-      await store.findLiteSoon('opportunity', ['stage', 'amount', 'companyId', '_pendingConfirm']),
-    ),
-    ({ stage, amount, _pendingConfirm }) => {
-      if (_pendingConfirm || !isOpen({ stage: String(stage ?? '') })) return;
-      open += 1;
-      value += (readAmount(amount) ?? 0) * (chances[stageName({ stage })] ?? 0);
-    },
-  );
-  return { ok: true, value: Math.round(value), open };
+  const all = await store.findLiteSoon('opportunity', ['stage', 'amount', 'companyId', '_pendingConfirm']);
+  const open = await filterInSteps(all, ({ stage, _pendingConfirm }) => !_pendingConfirm && isOpen({ stage: String(stage ?? '') }));
+  const deals = await use(wall)._wallFilter('opportunity', open);
+  const value = deals.reduce((sum, { stage, amount }) => sum + (readAmount(amount) ?? 0) * (chances[stageName({ stage })] ?? 0), 0);
+  return { ok: true, value: Math.round(value), open: deals.length };
 }
 
 async function newestMail(app: App, max: number): Promise<{ id: string; from: string; subject: string; at: string }[]> {

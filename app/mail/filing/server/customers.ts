@@ -51,7 +51,10 @@ async function customerIds({ store, now }: App): Promise<Set<string>> {
   });
   const ids = new Set<string>();
   await eachInSteps(await store.findLiteSoon('company', ['name', 'companyName', 'customerOverride', 'ownedProducts']), (row) => {
-    const ownedProducts: unknown = row.ownedProducts && row.ownedProducts !== '[]' ? store.get('company', row.id)?.ownedProducts : [];
+    const owns = Boolean(row.ownedProducts) && row.ownedProducts !== '[]';
+    // Nothing is known of most companies that could make them customers.
+    if (!owns && !row.customerOverride && !underContract.size) return;
+    const ownedProducts: unknown = owns ? store.get('company', row.id)?.ownedProducts : [];
     const { override, auto } = statusOf({ ...row, ownedProducts }, [], today);
     const hasContract = underContract.has(row.id) || underContract.has(firstText(row, 'name', 'companyName').toLowerCase());
     if (override ? override === 'on' : auto || hasContract) ids.add(row.id);

@@ -56,6 +56,20 @@ test('a shop made from mail stays out of work until somebody works with it; tagg
   expect(await modesOfShop()).toEqual(['work', 'life']);
 });
 
+test('a new person or deal at an account of work leaves all that was made by the sides as it is', async () => {
+  await store.put('company', { id: 'harlow', companyName: 'Harlow', source: 'Website' });
+  await store.put('company', { id: 'dentist', space: 'life' });
+  const { version, errands } = app.use(wall);
+  const before = version();
+  await store.put('contact', { id: 'ann', companyId: 'harlow' });
+  await store.put('opportunity', { id: 'roof', companyId: 'harlow' });
+  expect(version()).toBe(before);
+  await store.patch('contact', 'ann', { companyId: 'dentist' });
+  expect(version()).toBeGreaterThan(before);
+  const isErrand = await errands();
+  expect(['ann', 'roof', 'dentist'].filter((id) => isErrand({ id }))).toEqual(['ann', 'dentist']);
+});
+
 test('the wall places what came from mail by its mailbox, and recall by company, then mailbox', async () => {
   await store.put('company', { id: 'shop', space: 'life' });
   await store.put('email', { id: 'private', accountEmail: 'me@gmail.com' });

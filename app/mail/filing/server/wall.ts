@@ -1,7 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { LargeMap } from '#core/server/large-map.ts';
-import { eachInSteps } from '#core/server/pause.ts';
-import { keptBy, watchFields } from '#core/server/perf/table-watch.ts';
+import { eachInSteps, filterInSteps } from '#core/server/pause.ts';
+import { isTouched, keptBy, keptInStep, watchTables, type Follower } from '#core/server/perf/table-watch.ts';
 import type { Store, Write } from '#core/server/store.ts';
 import { indexedValue } from '#core/server/store/field-sql.ts';
 import { isTableName, type RecordType } from '#core/shared/records.ts';
@@ -10,7 +10,18 @@ import { presync } from '#mail/mailbox/shared/account-query.ts';
 import type { IndexedMail } from '#mail/mailbox/shared/inbox-lists.ts';
 import { _mailAcctSide, hasWorkMailbox, type Side } from '#mail/mailbox/shared/mailbox-side.ts';
 import type { MailRow } from '#mail/mailbox/shared/message.ts';
-import { _coSideOf, isSide, isWalled, linkFields, madeFromMail, showsIn, sideFields, type OffWork } from '../shared/wall.ts';
+import {
+  _coSideOf,
+  isSide,
+  isWalled,
+  linkFields,
+  madeFromMail,
+  showsIn,
+  sideAmong,
+  sideFields,
+  type OffWork,
+  type Sided,
+} from '../shared/wall.ts';
 
 export type SideOf = (companyId: string) => Side | '';
 
@@ -23,7 +34,10 @@ export interface MemoryHit {
 
 type Linked = { readonly [Field in (typeof linkFields)[number]]?: unknown };
 
-const linkOf = (record: Linked): string => String(linkFields.map((field) => record[field]).find(Boolean));
+function linkOf(record: Linked): string {
+  for (const field of linkFields) if (record[field]) return String(record[field]);
+  return '';
+}
 
 /** Every side is empty for what stands on both, or is not on file. */
 export interface Wall {
@@ -52,6 +66,7 @@ export interface Wall {
 /** The indexed fields of a company that can take it off the work side, with the values that do. Most companies have none. */
 const offWorkBy = { space: ['life', 'both'], source: madeFromMail, placeKindSet: [1] };
 export const sideMarks: string[] = Object.keys(offWorkBy);
+const isMarked = ({ space, source, placeKindSet }: Sided): boolean => Boolean(space || placeKindSet || madeFromMail.includes(source));
 const idsAtOnce = 50;
 
 function* inChunks(ids: readonly string[]): Iterable<string[]> {
@@ -97,13 +112,37 @@ async function readOwnLife(store: Store, { life }: OffWork): Promise<ReadonlySet
   return own;
 }
 
-async function readSides(store: Store, { life, both }: OffWork): Promise<LargeMap<Side | ''>> {
-  const sides = new LargeMap<Side | ''>();
-  for (const table of ['company', 'partner'] as const)
-    await eachInSteps(await store.findLiteSoon(table, []), ({ id }) => sides.set(id, 'work'));
-  await eachInSteps(life, (id) => sides.set(id, 'life'));
-  await eachInSteps(both, (id) => sides.set(id, ''));
-  return sides;
+const accountTables = ['company', 'partner'] as const;
+
+/** The ids of all accounts on file. */
+function followAccounts(store: Store): Follower<LargeMap<true>> {
+  const known = new LargeMap<true>();
+  return {
+    async read() {
+      for (const table of accountTables) await eachInSteps(await store.findLiteSoon(table, []), ({ id }) => known.set(id, true));
+      return known;
+    },
+    follow: ({ action, record: { id } }) => (action === 'delete' ? known.delete(id) : known.set(id, true)),
+  };
+}
+
+const under = ['companyId'];
+const watched: { readonly [Type in RecordType]?: readonly string[] } = {
+  company: sideFields,
+  partner: ['space'],
+  contact: under,
+  opportunity: under,
+  lead: under,
+  email_rule: ['kind', ...under],
+};
+
+/** Whether a company may have changed its side, or what hangs off one that is not on the work side. */
+function movesSides(store: Store, write: Write): boolean {
+  const fields = watched[write.table as RecordType] ?? [];
+  if (!isTouched(write, fields)) return false;
+  // Most accounts are work whatever hangs off them, and a busy book gets people and deals all day.
+  const accounts = [write.record, write.previous].map((one) => String(one?.['companyId'] ?? ''));
+  return fields !== under || accounts.some((id) => isMarked(store.get('company', id) ?? store.get('partner', id) ?? {}));
 }
 
 async function accountsOf(mails: readonly IndexedMail[]): Promise<LargeMap<string>> {
@@ -116,23 +155,20 @@ async function accountsOf(mails: readonly IndexedMail[]): Promise<LargeMap<strin
 
 export function makeWall(app: App): Wall {
   const { store, use } = app;
-  const under = ['companyId'];
-  const watch = watchFields(store, {
-    company: sideFields,
-    partner: ['space'],
-    contact: under,
-    opportunity: under,
-    lead: under,
-    email_rule: ['kind', ...under],
-  });
-  const offWork = keptBy(app, 'companies off the work side', watch.version, () => readOffWork(store));
-  const sides = keptBy(app, 'sides of companies', watch.version, async () => readSides(store, await offWork()));
-  const ownLife = keptBy(app, 'records of the life side', watch.version, async () => readOwnLife(store, await offWork()));
+  const { version, noteWrite } = watchTables(store, Object.keys(watched) as RecordType[], (write) => movesSides(store, write));
+  const offWork = keptBy(app, 'companies off the work side', version, () => readOffWork(store));
+  /** Takes whatever is not on file for work. */
+  const sides = keptBy(app, 'sides of companies', version, async () => sideAmong(await offWork()));
+  const onFile = keptInStep(app, 'ids of accounts', accountTables, () => followAccounts(store));
+  const ownLife = keptBy(app, 'records of the life side', version, async () => readOwnLife(store, await offWork()));
   const accounts = new WeakMap<readonly IndexedMail[], Promise<LargeMap<string>>>();
 
   async function _wallSideMap(): Promise<SideOf> {
-    const byId = await sides();
-    return (companyId) => byId.get(companyId) ?? '';
+    const [sideOf, known] = [await sides(), await onFile.now()];
+    return (companyId) => {
+      const side = sideOf(companyId);
+      return side !== 'work' || known.has(companyId) ? side : '';
+    };
   }
   async function _zvSideResolver(): ReturnType<Wall['_zvSideResolver']> {
     const config = app.loadConfig();
@@ -147,13 +183,18 @@ export function makeWall(app: App): Wall {
   }
 
   return {
-    ...watch,
+    version,
+    noteWrite(write) {
+      noteWrite(write);
+      onFile.noteWrite(write);
+    },
     _wallSideMap,
     _zvSideResolver,
     mailOf,
     offWork,
     async errands() {
       const own = await ownLife();
+      if (!own.size) return () => false;
       return (record) => own.has(linkOf(record)) || own.has(record.id ?? '');
     },
     async ofWork(type, records) {
@@ -161,18 +202,19 @@ export function makeWall(app: App): Wall {
       if (!own.size) return [...records];
       if (type !== 'company' && isTableName(type))
         await eachInSteps(await store.findLiteSoon(type, linkFields), (row) => void (own.has(linkOf(row)) && under.add(row.id)));
-      return records.filter(({ id }) => !own.has(id) && !under.has(id));
+      return filterInSteps(records, ({ id }) => !own.has(id) && !under.has(id));
     },
     _sideOf: (companyId) => sidesOf(store, [companyId])[0]?.[1] ?? partnerSide(store.get('partner', companyId)),
     async _wallFilter(type, records, side) {
       const mode = (side || 'work').toLowerCase();
       if (!isSide(mode) || !isWalled(type) || !records.length) return [...records];
-      const sideOf = await _wallSideMap();
-      const kept: (typeof records)[number][] = [];
-      await eachInSteps(records, (record) => {
-        if (record && showsIn(sideOf(type === 'company' ? record.id : String(record.companyId ?? '')), mode)) kept.push(record);
-      });
-      return kept;
+      const { life } = await offWork();
+      // At work all shows that is not of the user's own life, on file or not.
+      if (mode === 'work' && !life.length) return records.filter(Boolean);
+      const inLife = new Set(life);
+      const sideOf = mode === 'work' ? undefined : await _wallSideMap();
+      const isHere = (account: string): boolean => (sideOf ? showsIn(sideOf(account), mode) : !inLife.has(account));
+      return filterInSteps(records, (record) => record && isHere(type === 'company' ? record.id : String(record.companyId ?? '')));
     },
     async _memWallHits(hits, mode) {
       if (!isSide(mode) || !hits.length) return [...hits];

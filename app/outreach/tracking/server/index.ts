@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import { answer, provide, type Answered, type ServerFeature } from '#core/server/feature.ts';
-import { listOf, listReply } from '#core/server/list-reply.ts';
+import { listOnce } from '#core/server/list-reply.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import { wall } from '#mail/filing/server/door.ts';
@@ -28,10 +28,16 @@ const routes: Answered[] = [
   answer(trackingSync, {}, (_, { use }) => use(trackingFigures).sync()),
   answer(trackingList, { contactId: z.string().optional() }, async ({ contactId }, app, asked) => {
     const { store, use } = app;
-    const version = [store.tableVersion('email_track'), contactId && store.tableVersion('contact'), use(wall).version()].join('.');
-    const found = contactId ? await tracksOf(store, 'contact', contactId) : await workTracks(app, await store.find('email_track'));
-    const rows = await sortInSteps(found, ({ sentAt: a = '' }, { sentAt: b = '' }) => Number(a < b) - Number(a > b));
-    return listReply(asked, 'rows', version, () => listOf(rows));
+    const version = [
+      store.tableVersion('email_track'),
+      contactId && store.tableVersion('contact'),
+      use(wall).version(),
+      app.config.version(),
+    ].join('.');
+    return listOnce(asked, 'rows', version, async () => {
+      const found = contactId ? await tracksOf(store, 'contact', contactId) : await workTracks(app, await store.find('email_track'));
+      return sortInSteps(found, ({ sentAt: a = '' }, { sentAt: b = '' }) => Number(a < b) - Number(a > b));
+    });
   }),
   answer(
     trackingMint,

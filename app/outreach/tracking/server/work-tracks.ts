@@ -1,5 +1,5 @@
 import type { App } from '#core/server/app.ts';
-import { eachInSteps } from '#core/server/pause.ts';
+import { filterInSteps } from '#core/server/pause.ts';
 import { wall } from '#mail/filing/server/door.ts';
 
 /**
@@ -12,10 +12,8 @@ export async function workTracks<Row extends { id: string; contactId?: unknown; 
 ): Promise<Row[]> {
   const [isErrand, isOfWork] = [await use(wall).errands(), await use(wall).mailOf('work')];
   const hasAccount = (contactId: unknown): boolean => Boolean(contactId && store.get('contact', String(contactId))?.companyId);
-  const kept: Row[] = [];
-  await eachInSteps(tracks, (track) => {
-    const accountEmail = String(track.accountEmail ?? '');
-    if (!isErrand(track) && (isOfWork({ accountEmail }, 'out') || hasAccount(track.contactId))) kept.push(track);
-  });
-  return kept;
+  return filterInSteps(
+    tracks,
+    (track) => !isErrand(track) && (isOfWork({ accountEmail: String(track.accountEmail ?? '') }, 'out') || hasAccount(track.contactId)),
+  );
 }

@@ -1,7 +1,7 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
-import { eachInSteps } from '#core/server/pause.ts';
+import { eachInSteps, filterInSteps } from '#core/server/pause.ts';
 import { capital } from '#core/shared/capital.ts';
 import type { AnyRecord, Table } from '#core/shared/records.ts';
 import { ownNames } from '#core/shared/self.ts';
@@ -43,7 +43,7 @@ async function filtersFor(app: App, type: Table, mode: string | undefined): Prom
   let carrier: string | undefined;
   for (const field of names.length ? bearers : []) {
     const filter = names.length > 1 ? { vals: names } : { op: 'eq', val: names[0]! };
-    const n = await countOf(records, field, filter);
+    const n = countOf(await valuesIn(records, field), filter);
     if (!n) continue;
     carrier = field;
     const icon = icons[type] ?? app.use(customTypes).all().get(type)?.icon ?? 'grid';
@@ -51,11 +51,8 @@ async function filtersFor(app: App, type: Table, mode: string | undefined): Prom
     break;
   }
   if (status) {
-    const sets = statusSets(
-      status,
-      records.map((record) => String(record[status] ?? '').trim()),
-    );
-    for (const set of sets) chips.push({ ...set, key: status, status: true, n: await countOf(records, status, set) });
+    const values = await valuesIn(records, status);
+    for (const set of statusSets(status, values)) chips.push({ ...set, key: status, status: true, n: countOf(values, set) });
   }
   if (type === 'company') chips.push(...(await accountTypes(app, records)));
   const matching = chips.filter(({ n }) => n > 0);
@@ -65,7 +62,7 @@ async function filtersFor(app: App, type: Table, mode: string | undefined): Prom
 /** A book without customers has nothing to tell apart. */
 async function accountTypes(app: App, records: readonly AnyRecord[]): Promise<QuickFilter[]> {
   const ids = await app.use(customers).ids();
-  const size = (await keepInSteps(records, ({ id }) => ids.has(id))).length;
+  const size = ids.size && (await filterInSteps(records, ({ id }) => ids.has(id))).length;
   if (!size) return [];
   return [
     { key: 'accountType', label: 'Customers', n: size, value: 'customer', status: true },
@@ -73,23 +70,28 @@ async function accountTypes(app: App, records: readonly AnyRecord[]): Promise<Qu
   ];
 }
 
-async function countOf(records: readonly AnyRecord[], field: string, filter: ColumnFilter): Promise<number> {
-  const passes = cellTest(filter);
-  return (await keepInSteps(records, (record) => passes(record[field]))).length;
+/** What a field holds, and in how many records: a large book has few statuses and owners. */
+type Values = ReadonlyMap<unknown, number>;
+
+async function valuesIn(records: readonly AnyRecord[], field: string): Promise<Values> {
+  const found = new Map<unknown, number>();
+  await eachInSteps(records, ({ [field]: value }) => void found.set(value, (found.get(value) ?? 0) + 1));
+  return found;
 }
 
-async function keepInSteps(records: readonly AnyRecord[], passes: (record: AnyRecord) => boolean): Promise<AnyRecord[]> {
-  const kept: AnyRecord[] = [];
-  await eachInSteps(records, (record) => void (passes(record) && kept.push(record)));
-  return kept;
+function countOf(values: Values, filter: ColumnFilter): number {
+  const passes = cellTest(filter);
+  return [...values].reduce((sum, [value, n]) => sum + (passes(value) ? n : 0), 0);
 }
 
 /** What has stages is open, won or lost; other records have the statuses that most of them carry. */
-function statusSets(field: string, statuses: readonly string[]): { label: string; vals: string[] }[] {
+function statusSets(field: string, values: Values): { label: string; vals: string[] }[] {
+  const texts = [...values].map(([value, n]) => ({ text: String(value ?? '').trim(), n })).filter(({ text }) => text);
   // An import may write a status with other capitals than the app.
-  const counted = [...Map.groupBy(statuses.filter(Boolean), (status) => status.toLowerCase()).values()]
-    .sort((a, b) => b.length - a.length)
-    .map((same) => [...new Set(same)]);
+  const counted = [...Map.groupBy(texts, ({ text }) => text.toLowerCase()).values()]
+    .map((same) => ({ vals: [...new Set(same.map(({ text }) => text))], n: same.reduce((sum, { n }) => sum + n, 0) }))
+    .toSorted((a, b) => b.n - a.n)
+    .map(({ vals }) => vals);
   if (field !== 'stage') return counted.slice(0, mostStatuses).map((vals) => ({ label: capital(vals[0] ?? ''), vals }));
   return Object.entries({ Open: isOpen, Won: isWon, Lost: isLost }).map(([label, test]) => ({
     label,

@@ -1,6 +1,7 @@
 /** What there is to read about a competitor, and how it comes onto its profile. */
 import type { App } from '#core/server/app.ts';
 import { askSelf } from '#core/server/own-route.ts';
+import { eachInSteps } from '#core/server/pause.ts';
 import { newId, tableName, type TableName } from '#core/shared/records.ts';
 import { chosenProvider, isManaged, keyOf } from '#ai/models/shared/vendors.ts';
 import { _oppCompetitionText } from '#book/deals/shared/competition.ts';
@@ -10,6 +11,7 @@ import { nameOf, type Document } from '#book/documents/shared/document.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { saveRecord } from '#book/records/shared/record-routes.ts';
 import { textSearch } from '#book/search/server/door.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { closeTo, genericName, nameKey, nameLike } from '../../shared/company-name.ts';
 import { type Competitor, COMPETITOR_KNOWLEDGE } from '../../shared/competitor.ts';
 import type { CompetitorRow, Overview, Sources, WebStatus } from '../../shared/setup.ts';
@@ -82,7 +84,11 @@ async function suggestions(app: App, onFile: readonly string[]): Promise<Overvie
     const one = found.get(key) ?? { name, from: [], n: 0 };
     found.set(key, { ...one, from: [...new Set([...one.from, from])], n: one.n + 1 });
   }
-  for (const row of await dealRows(app)) for (const piece of _oppCompetitionText(row).split(betweenNames)) offer(piece, 'your deals');
+  const isErrand = await app.use(wall).errands();
+  await eachInSteps(await dealRows(app), (row) => {
+    const told = _oppCompetitionText(row);
+    if (told && !isErrand(row)) for (const piece of told.split(betweenNames)) offer(piece, 'your deals');
+  });
   for (const { kind, payload } of await app.store.find('automation_pending', { status: 'pending' }))
     if (kind === 'competitor_new') offer(String(payload?.['name'] ?? ''), 'a mention waiting for you');
   return [...found.values()].toSorted((a, b) => b.n - a.n).slice(0, most.suggestions);
