@@ -38,7 +38,7 @@ export const meetings: ServerFeature = {
   ],
   routes: [...liveRoutes, ...callRoutes, ...logRoutes, ...afterRoutes, ...prepRoutes],
   tables: {
-    unaudited: ['detected_meeting'],
+    unaudited: ['detected_meeting', 'calendar_mark'],
     heavy: { transcript: ['text', 'segments'], meeting_prep: ['doc'] },
     indexed: {
       detected_meeting: ['state'],

@@ -85,8 +85,6 @@ export interface PrepSettings {
 declare module '#core/shared/config.ts' {
   interface ConfigKeys {
     meetingPrep?: Partial<PrepSettings>;
-    /** When the calendars were last read: an ISO time. */
-    calendarSyncedAt?: string;
   }
 }
 

@@ -22,8 +22,9 @@ const isForReview = (row: EmailSend): boolean =>
 
 /** What was written for the user goes to the person's present address; an answer goes where its question came from. */
 export async function followAddress({ table, record, previous }: Write, { store }: App): Promise<void> {
+  if (table !== 'contact' && table !== 'lead') return;
   const [before, now] = [previous, record].map((one) => comparable(one?.['email']));
-  if ((table !== 'contact' && table !== 'lead') || !before || !now || before === now) return;
+  if (!before || !now || before === now) return;
   for (const row of await store.find('email_send', { contactId: record.id })) {
     const to = _emailHeaderAddrs(String(row.to || row.contactEmail || '')).map(({ email }) => email);
     if (!isForReview(row) || row.inReplyTo || row.inReplyToEmailId || !to.includes(before)) continue;

@@ -93,7 +93,11 @@ async function start(): Promise<Started> {
 
 test('a series with a moved and a cancelled date gives the right meetings on both sides of the clock change', async () => {
   const { app, answer } = await start();
+  const settings = app.config.version();
   expect(await app.api(syncCalendar, {})).toMatchObject({ calendar: { ok: true, errors: [], unsupported: true } });
+  expect(await app.api(prepCandidates, {})).toMatchObject({ calendarSyncedAt: new Date(app.now()).toISOString() });
+  // Every window would read all settings anew, every quarter of an hour.
+  expect(app.config.version()).toBe(settings);
   const listed = async (): Promise<unknown> => {
     const found = await app.api(prepCandidates, {});
     return found.ok && found.meetings.map(({ startsAt, rec }) => [startsAt, rec?.id]);

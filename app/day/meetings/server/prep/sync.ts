@@ -56,6 +56,14 @@ export async function keepRows(app: App, read: AllRead): Promise<void> {
   }
 }
 
+declare module '#core/shared/records.ts' {
+  interface RecordTypes {
+    /** When the calendars were last read. It is no setting: a save of those has every window and much that is kept read anew. */
+    calendar_mark: BaseRecord & { at: string };
+  }
+}
+const markId = 'last read';
+
 export interface CalendarSync {
   run(): Promise<CalendarStatus>;
   /** ISO; empty until the calendars were read. */
@@ -70,7 +78,7 @@ export function makeCalendarSync(app: App): CalendarSync {
   async function sync(): Promise<CalendarStatus> {
     const read = await readCalendar(app, { days });
     await keepRows(app, read);
-    if (read.ok) await app.saveConfig({ calendarSyncedAt: new Date(app.now()).toISOString() });
+    if (read.ok) await app.store.put('calendar_mark', { id: markId, at: new Date(app.now()).toISOString() }, system);
     const { ok, errors, newOutlook = false, noFeed = false, notRunning = false, unsupported = false } = read;
     return { ok, errors, newOutlook, noFeed, notRunning, unsupported };
   }
@@ -81,7 +89,7 @@ export function makeCalendarSync(app: App): CalendarSync {
     return running ?? start();
   };
   return {
-    at: () => app.loadConfig().calendarSyncedAt ?? '',
+    at: () => app.store.get('calendar_mark', markId)?.at ?? '',
     run: () => (running ? (next ??= running.then(again, again)) : start()),
   };
 }
