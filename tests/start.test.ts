@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
@@ -17,6 +17,9 @@ test('without a screen, the server comes back by itself for the windows that are
   let address = '';
   for await (const line of createInterface(started.stdout)) if ((address = /^Open (\S+) in/.exec(line)?.[1] ?? '')) break;
   started.stdout.resume();
+  // What support is sent on request; not the address that lets a browser in.
+  const log = readFileSync(join(dataDir, 'out/logs/zovira.log'), 'utf8');
+  expect([log.includes('[server] http://'), log.includes(address)]).toEqual([true, false]);
   const [cookie = ''] = (await fetch(address, { redirect: 'manual' })).headers.get('set-cookie')?.split(';') ?? [];
   const processId = async (): Promise<number> => {
     const answer = await fetch(new URL('/api/whoami', address), { headers: { cookie } }).catch(() => undefined);

@@ -1,8 +1,10 @@
 // Opens the app: `npm start`.
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
-import { resolve } from 'node:path';
+import { join, resolve } from 'node:path';
+import { readJson } from '../app/desktop/json-file.ts';
 import { openDesktop } from '../app/desktop/launch.ts';
+import { makeLog } from '../app/desktop/log.ts';
 import { buildApp, serverBundle } from './build-server.ts';
 import { keepServer } from './keep-server.ts';
 import { chromium, findProgram } from './programs.ts';
@@ -34,7 +36,12 @@ if (shell) {
 
 async function serveBrowser(): Promise<void> {
   process.exitCode = 0;
-  await keepServer({ ...settings, script: serverBundle, log: say }).catch((error: Error) => {
+  const { version } = readJson(join(import.meta.dirname, '..', 'package.json')) as { version: string };
+  // As the shell does, so that support can be sent it. The address that lets a browser in stays out of it.
+  const file = makeLog(settings.dataDir);
+  file._logInit([], version, process.platform);
+  const log = (line: string): void => (say(line), file._logWrite(line));
+  await keepServer({ ...settings, script: serverBundle, log }).catch((error: Error) => {
     console.error(error.message);
     process.exit(1);
   });

@@ -34,8 +34,9 @@ export async function _zvErrSend(index: number): Promise<void> {
   });
   item.sent = filed.ok;
   if (!filed.ok) return void showToast({ kind: 'error', title: 'Could not send the report', msg: filed.error });
-  const said = filed.emailed
-    ? 'It reached the zovira support inbox with the log.'
-    : 'Saved on this machine; the mail relay could not be reached, so it will need sending by hand.';
-  showToast({ kind: 'success', title: 'Sent — thank you', msg: said });
+  if (filed.emailed) showToast({ kind: 'success', title: 'Sent — thank you', msg: 'It reached the zovira support inbox with the log.' });
+  else {
+    const msg = 'Saved on this machine; the mail relay could not be reached, so it will need sending by hand.';
+    showToast({ kind: 'warning', title: 'Kept, but not mailed', msg });
+  }
 }
