@@ -18,7 +18,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { fullMoney } from '#book/records/shared/short-money.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
 import { typedLike } from '#book/records/shared/typed-like.ts';
-import { hm, parseDate } from '../ask/dates.ts';
+import { findDay, hm } from '../ask/dates.ts';
 import { homesForSale } from '../door.ts';
 import { type FieldRow, type PlannedChange, planUpdate, type RecordFields, startFields, type UpdatePlan } from '../../shared/records.ts';
 import { listingOf } from './listings.ts';
@@ -196,10 +196,12 @@ async function fieldsOf(app: App, type: Table, record: AnyRecord): Promise<Recor
   return { type, id: record.id, name: nameOf(app, type, record), label, fields, hints: Object.fromEntries(hints) };
 }
 
-/** A day in words, and the time after it: "friday", "tomorrow 3pm". */
+/** A day in words, and the time after it: "friday", "tomorrow 3pm". Empty for one that no month has: the reader of requests runs on into the next. */
 function dayInWords(typed: string, now: number): string {
-  const [day, minutes] = [parseDate(typed.toLowerCase(), localDay(new Date(now))), hm(typed)];
-  if (!day || minutes === undefined) return day;
+  const { day = '', words = '' } = findDay(typed.toLowerCase(), localDay(new Date(now))) ?? {};
+  const [figures, minutes] = [(words.match(/\d+/g) ?? []).slice(0, 2).map(Number), hm(typed)];
+  const isReal = figures.every((figure, at) => figure === Number(day.split('-').at(at - figures.length)));
+  if (!isReal || minutes === undefined) return isReal ? day : '';
   const clock = [Math.floor(minutes / 60), minutes % 60].map((part) => String(part).padStart(2, '0'));
   return `${day} ${clock.join(':')}`;
 }
@@ -218,7 +220,7 @@ function plannedValue(app: App, type: Table, record: AnyRecord, { key, label, ki
   if (kind === 'currency' && amount === undefined) return `${label}: “${typed}” is no amount. Write it like 1.04M or 875k.`;
   const date = kind === 'date' && !readDay(typed) && dayInWords(typed, app.now());
   const read = app.use(fieldFormats).readTyped(type, { [key]: amount ?? (date || typedLike(record[key], typed)) }, record);
-  return typeof read === 'string' ? `${label}: ${read}` : { to: read[key] };
+  return typeof read === 'string' ? read : { to: read[key] };
 }
 
 /** The people of a home hear of a new price, state or day. */
