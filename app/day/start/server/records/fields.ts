@@ -86,6 +86,9 @@ const never = new Set([
   'hot',
   'hotAt',
   'hotReason',
+  'buyerFits',
+  'favorited',
+  'askedToSee',
 ]);
 
 /** What people call a field, and the fields that may be meant; the first that the record has is. */
