@@ -1,4 +1,4 @@
-import { localDay } from '#book/records/shared/calendar-day.ts';
+import { localDay, readDay } from '#book/records/shared/calendar-day.ts';
 import type { CapturedEvent } from '../../shared/capture.ts';
 
 const months = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec'];
@@ -18,7 +18,8 @@ function dayIn(text: string, now: Date): string {
   if (!found) return '';
   const [, before, dateAfter, dateBefore, after, year, isoYear, isoMonth, isoDay, usMonth, usDay, usYear] = found;
   if (isoYear) return `${isoYear}-${isoMonth}-${isoDay}`;
-  if (usYear) return localDay(new Date(Number(usYear), Number(usMonth) - 1, Number(usDay)));
+  // "31/12/2027" has its day first.
+  if (usYear) return readDay(`${usMonth}/${usDay}/${usYear}`);
   const at = [months.indexOf((before ?? after ?? '').toLowerCase()), Number(dateAfter ?? dateBefore)] as const;
   const named = new Date(Number(year ?? now.getFullYear()), ...at);
   const isPast = !year && localDay(named) < localDay(now);

@@ -138,6 +138,11 @@ const cases: [what: string, text: string, found: Partial<Captured>][] = [
     { contacts: [{ name: '山田 太郎', email: 'yamada@nihon.example' }] },
   ],
   ['a column of names', 'Company\nOrme, Inc.\nTolland Ice', { companies: [{ name: 'Orme, Inc.' }, { name: 'Tolland Ice' }], contacts: [] }],
+  [
+    'a day before its month',
+    'We meet on 31/12/2027 at 10:00.',
+    { events: [{ title: 'We meet on 31/12/2027 at 10:00.', date: '2027-12-31', time: '10:00' }] },
+  ],
   ['a column of links', 'harlow.example\norme.example\nhttps://marsh.example/a', { companies: [], contacts: [], notes: [], events: [] }],
 ];
 test.each(cases)('%s', (_, text, found) => expect(extract({ text, sourceUrl: 'https://www.linkedin.com/feed' }, now)).toMatchObject(found));
