@@ -12,7 +12,7 @@ import { _isAiNote } from '#book/notes/shared/ai-note.ts';
 import { isKeptToTeam, textOf, type Note } from '#book/notes/shared/note.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
-import { _roomOwnedByMe, isStopped } from '../shared/room-rules.ts';
+import { _roomOwnedByMe, hasDeclined, isStopped } from '../shared/room-rules.ts';
 import { createRoom, type SharedRoom } from '../shared/share-routes.ts';
 
 // Nothing leaves without a yes: both tools first show a preview, and act only on a confirmed call that matches one.
@@ -46,7 +46,13 @@ async function onceShown<Result>({ app, heldAt }: ToolCall, key: string, act: ()
 
 const _label = (record: object): string => firstText(record, 'companyName', 'name') || personName(record) || firstText(record, 'title');
 const withAddress = ({ name, email = '' }: { name?: string; email?: string }): string => (name ? `${name} <${email}>` : email);
-const _people = (room: SharedRoom | undefined): string => (room?.collaborators ?? []).map(withAddress).filter(Boolean).join(', ');
+/** Who declined a share sees nothing of it. */
+const _people = (room: SharedRoom | undefined): string =>
+  (room?.collaborators ?? [])
+    .filter((one) => !hasDeclined(one))
+    .map(withAddress)
+    .filter(Boolean)
+    .join(', ');
 
 /** The record that is meant, and the newest of the user's own shared accounts of it. */
 async function subjectOf(app: App, input: ToolInput): Promise<{ type: string; id: string; name: string; room: SharedRoom | undefined }> {
@@ -86,8 +92,11 @@ async function shareRecord(input: ToolInput, call: ToolCall): Promise<string> {
   const { app } = call;
   const { type, id, name, room } = await subjectOf(app, input);
   const [recipient, message] = [await resolveRecipient(app, firstText(input, 'to')), firstText(input, 'message')];
-  const isOnIt = room?.collaborators?.some(({ email }) => email?.trim().toLowerCase() === recipient.email);
-  const already = `${name} is already shared with ${recipient.name || recipient.email}`;
+  const who = recipient.name || recipient.email;
+  const isOnIt = room?.collaborators?.find(({ email }) => email?.trim().toLowerCase() === recipient.email);
+  if (isOnIt && hasDeclined(isOnIt))
+    throw new ToolRefusal(`${who} declined ${name}. Only they can take it up again, among the shares in their own zovira.`);
+  const already = `${name} is already shared with ${who}`;
   const key = _key('share', type, id, recipient.email);
 
   if (input['confirm'] !== true) {

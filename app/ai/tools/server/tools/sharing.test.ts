@@ -65,3 +65,10 @@ test('what goes out is the note that was shown, also when its approval comes lat
   expect(approved.result).toBe('Sent to Joann <joann@x.test> in the "Harlow" shared account (the note).');
   expect(posted).toEqual([{ roomId: 'R', text: 'Note from 2026-01-01:\nfirst' }]);
 });
+
+test('who declined a share is neither told of nor called a part of it', async () => {
+  const collaborators = [{ name: 'Joann', email: 'joann@x.test', status: 'declined' }];
+  await app.store.patch('shared_room', 'R', { collaborators });
+  expect(await share('joann@x.test')).toMatch(/^joann@x.test declined Harlow/);
+  expect(await app.read('send_to_shared', { ...harlow, text: 'Hello' })).toContain('nobody is on it yet');
+});
