@@ -8,7 +8,7 @@ import { xmlText } from '#core/shared/xml-text.ts';
 import { installIdentity } from '#frame/security/server/door.ts';
 import { systemMail } from '#outreach/tracking/server/door.ts';
 import { mailButton, mailPage, makersSite } from '#zones/mails/shared/markup.ts';
-import { _roomOwnedByMe, isAccountShare, isConversation, isStopped, takesPart } from '../../shared/room-rules.ts';
+import { _roomOwnedByMe, hasDeclined, isAccountShare, isConversation, isStopped, takesPart } from '../../shared/room-rules.ts';
 import { removeRoomItem, type SharedNode } from '../../shared/room-view.ts';
 import {
   acceptRoom,
@@ -125,7 +125,11 @@ async function create(app: App, request: NewShare): Promise<Delivery & { roomId:
   const marked = new Set(request.recipientMeta.filter((meta) => meta.invite).map(({ email }) => plainAddress(email)));
   const invited = recipients.flatMap(({ email = '' }) => (!draft && marked.delete(email) && !takesPart(room, email) ? [email] : []));
   const mailErrors = (await Promise.all(invited.map((to) => invite(app, to, room, message)))).flat();
-  return { ...delivery, roomId, mailErrors, unreachable };
+  const whoDeclined = new Set(existing?.collaborators?.filter(hasDeclined).map(({ email }) => plainAddress(email)));
+  const declined = recipients
+    .filter(({ email = '' }) => whoDeclined.has(email))
+    .map(({ name, email }) => `${name || email} declined it, and alone can take it up again, among the shares in their own zovira.`);
+  return { ...delivery, roomId, mailErrors, unreachable: [...unreachable, ...declined] };
 }
 
 async function stop(app: App, roomId: string): Promise<void> {

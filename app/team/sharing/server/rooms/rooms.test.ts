@@ -280,6 +280,12 @@ test('who declines a share is no longer waited for, and may still take it up; a 
   await takeIn(ann);
   expect(answered()).toEqual([['declined'], ['share_declined']]);
   expect(await ann.api(routes.lastSeen, { roomId })).toEqual({ ok: true, seen: [] });
+  const again = { rootType: 'company', rootId: 'mars', recipientMeta: [{ id: '', label: 'Ben', email: benAt, name: 'Ben', invite: true }] };
+  expect(
+    await askSelf(ann, routes.createRoom, { ...again, includeContactIds: [], recipientContactIds: [], message: '', draft: false }),
+  ).toMatchObject({
+    unreachable: [expect.stringMatching(/^Ben declined it/)],
+  });
   await ben.api(routes.restoreRoom, { roomId });
   await takeIn(ann, ben);
   expect(answered()).toEqual([['pending'], ['share_declined']]);
