@@ -1,7 +1,7 @@
 /** Follow-ups that the AI writes. None is ever sent from here: each waits in the review for the user's press. */
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
-import { answer, type Answered } from '#core/server/feature.ts';
+import { answer, service, type Answered, type Service } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { newId } from '#core/shared/records.ts';
@@ -79,6 +79,8 @@ export async function _engGenerateFollowupDraft(app: App, person: Subject, occas
   return (await orLog(app, 'no follow-up was drafted', () => draftFollowup(app, person, occasion))) ?? null;
 }
 
+/** The contacts to whom an answer is being written. */
+export const answering: Service<Set<string>> = service('the answers being drafted');
 const freshMs = 24 * 3_600_000;
 
 /** Drafts the answer to a new mail of somebody whose Auto-Respond is on, unless one to them waits already. */
@@ -86,9 +88,15 @@ export async function autoRespond(mail: Email, app: App): Promise<void> {
   const isPersonal = !mail.mailClass && !mail.isBounce && app.now() - Date.parse(mail.date ?? '') < freshMs;
   const contact = isPersonal && app.store.get('contact', mail.contactId || app.use(notes).getContactIdByEmail(mail.addr ?? '') || '');
   if (!contact || !contact.autoRespond || _doNotContact(contact)) return;
-  if ((await app.store.find('email_send', { contactId: contact.id, status: 'generated', source: 'engagement-auto' })).length) return;
+  const underWay = app.use(answering);
+  if (underWay.has(contact.id)) return;
+  underWay.add(contact.id);
+  const waiting = { contactId: contact.id, status: 'generated', source: 'engagement-auto' };
   // The sync does not wait for a model.
-  void _engGenerateFollowupDraft(app, { type: 'contact', rec: contact }, { subject: mail.subject, received: mail });
+  void orLog(app, 'no answer was drafted', async () => {
+    if ((await app.store.find('email_send', waiting)).length) return;
+    await _engGenerateFollowupDraft(app, { type: 'contact', rec: contact }, { subject: mail.subject, received: mail });
+  }).finally(() => underWay.delete(contact.id));
 }
 
 const gone = 'That draft is not waiting any more.';

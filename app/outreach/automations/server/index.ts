@@ -6,7 +6,7 @@ import { answerRules, hotService } from './answer-rules.ts';
 import { outreachBehaviours } from './behaviours.ts';
 import { _fieldSweepTick, sweeping, watchLapses } from './clock.ts';
 import { duplicateSweeps, engagementJudge, firstRules, rules } from './door.ts';
-import { answerDrafts, autoRespond } from './drafts.ts';
+import { answerDrafts, answering, autoRespond } from './drafts.ts';
 import { makeDuplicateSweeps, sweepTick } from './duplicate-sweeps.ts';
 import { _engResolveEntity, _engRuleMatches, _engRulesEval, _engScopeOk, guardOf } from './engagement-rules.ts';
 import { _autoEvalEvent, lines, raiseFor } from './engine.ts';
@@ -31,6 +31,7 @@ export const automations: ServerFeature = {
     })),
     provide(lines, () => new Map()),
     provide(sweeping, () => new Set<string>()),
+    provide(answering, () => new Set<string>()),
     provide(rules, (app) => ({
       _autoEvalEvent: (...event) => _autoEvalEvent(app, ...event),
       _engRulesEval: (rows) => _engRulesEval(app, rows),

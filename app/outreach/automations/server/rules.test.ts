@@ -28,6 +28,7 @@ import {
 } from '../shared/routes.ts';
 import { _fieldSweepTick, watchLapses } from './clock.ts';
 import { rules } from './door.ts';
+import { answering, autoRespond } from './drafts.ts';
 import { lines } from './engine.ts';
 import { tryUnsent } from './unsent.ts';
 
@@ -435,4 +436,13 @@ test('a drafted follow-up waits, goes out as it was edited, and can be discarded
   expect(await app.api(discardDraft, { id })).toEqual({ ok: true, cancelledFollowups: 1 });
   await app.store.put('email_send', { id: 'old', kind: 'auto_draft' });
   expect(await app.api(discardDrafts, { ids: ['old', 'none'] })).toEqual({ ok: true, updated: 1, missing: 1 });
+});
+
+test('two mails that come at once from somebody with Auto-Respond get one drafted answer', async () => {
+  await scriptAi(app, 'Gladly, on Friday.');
+  await app.store.patch('contact', 'dana', { autoRespond: true });
+  const mail = { contactId: 'dana', subject: 'Pricing', body: 'When?', date: new Date(app.now()).toISOString() };
+  await Promise.all(['m1', 'm2'].map((id) => autoRespond({ ...mail, id }, app)));
+  await expect.poll(() => app.use(answering).size).toBe(0);
+  expect(app.store.getAll('email_send').map(({ subject }) => subject)).toEqual(['Re: Pricing']);
 });
