@@ -19,11 +19,6 @@ export interface Provided {
 /** One zod type for each key of `Sent`: a forgotten key would be dropped from every request without a word. */
 export type Shape<Sent> = { [Key in keyof Sent]-?: z.ZodType<Sent[Key]> };
 
-/** A figure that somebody types; the complaint is shown to them as it stands. */
-export function wholeNumber(least: number, most: number, complaint: string): z.ZodNumber {
-  return z.number(complaint).refine((given) => Number.isInteger(given) && given >= least && given <= most, complaint);
-}
-
 /** Who may ask, beyond a window of the app while the App Lock is open. */
 export interface Access {
   /** Answers also while the App Lock is engaged. */

@@ -22,3 +22,17 @@ test('a route answers what fits its schema, refuses the rest, and outlives a fai
   expect(await app.api(double, { of: 0, by: 'x' })).toEqual({ ok: false, error: 'nothing to double' });
   await app.close();
 });
+
+test('whoever types a figure that can’t be reads what it must be', async () => {
+  const keep: Route<{ everyDays: number | null }, { ok: true }> = route('POST', '/api/keep');
+  const app = await startTestApp([{ routes: [answer(keep, { everyDays: z.int().min(1).max(365) }, () => ({ ok: true }))] }]);
+  const told = async (everyDays: number | null): Promise<unknown> => Object(await app.api(keep, { everyDays })).error;
+  expect(await Promise.all([7, 0, 400, 1.5, null].map(told))).toEqual([
+    undefined,
+    'Every days must be 1 or more.',
+    'Every days must be 365 or less.',
+    'Every days must be a whole number.',
+    'Every days must be a number.',
+  ]);
+  await app.close();
+});

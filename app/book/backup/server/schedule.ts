@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
-import { answer, type Answered, wholeNumber } from '#core/server/feature.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Config } from '#core/shared/config.ts';
@@ -79,8 +79,8 @@ const schedule = z.enum(['off', 'daily', 'weekly', 'everyN']);
 
 const sentSettings = {
   schedule: schedule.optional(),
-  everyDays: wholeNumber(1, 365, 'There can be 1 to 365 days between two backups.').optional(),
-  keep: wholeNumber(1, 1000, 'From 1 to 1,000 backups can be kept.').optional(),
+  everyDays: z.int().min(1).max(365).optional(),
+  keep: z.int().min(1).max(1000).optional(),
 };
 
 export const scheduleRoutes: Answered[] = [

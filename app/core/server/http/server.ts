@@ -1,5 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http';
 import type { Duplex } from 'node:stream';
+import type { z } from 'zod';
 import type { App } from '../app.ts';
 import { markHeader, windowHeader, withCallerMark, withCallerWindow } from '../caller-mark.ts';
 import type { Guest, ServerFeature } from '../feature.ts';
@@ -132,8 +133,19 @@ function addressOf(target: string): URL | undefined {
 }
 
 /** A schema's own sentence says what is wrong; the checker's says it of a field, which it must name. */
-function complaint({ path, message }: { path: PropertyKey[]; message: string }): string {
-  return /^(?:Invalid|Too|Unrecognized)/.test(message) ? `${path.join('.')}: ${message}` : message;
+function complaint(issue: z.core.$ZodIssue): string {
+  const { path, message } = issue;
+  if (!/^(?:Invalid|Too|Unrecognized)/.test(message)) return message;
+  const bounds = boundsOf(issue);
+  const field = String(path.at(-1) ?? '').replace(/(?<=[a-z])[A-Z]/g, (letter) => ` ${letter.toLowerCase()}`);
+  return bounds ? `${field.replace(/^./, (letter) => letter.toUpperCase())} must be ${bounds}.` : `${path.join('.')}: ${message}`;
+}
+
+/** What a figure should have been, which people type wrong more often than programs do. */
+function boundsOf(issue: z.core.$ZodIssue): string {
+  if (issue.code === 'invalid_type') return { int: 'a whole number', number: 'a number' }[issue.expected as string] ?? '';
+  if (issue.code === 'too_small' && /^(?:int|number)$/.test(issue.origin)) return `${issue.minimum} or more`;
+  return issue.code === 'too_big' && /^(?:int|number)$/.test(issue.origin) ? `${issue.maximum} or less` : '';
 }
 
 function queryOf(url: URL): Record<string, string> {

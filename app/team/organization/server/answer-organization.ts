@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
-import { answer, type Answered, wholeNumber } from '#core/server/feature.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import { ownName } from '#core/shared/self.ts';
 import { systemMail } from '#outreach/tracking/server/door.ts';
@@ -87,7 +87,7 @@ const ofAdministrators: Answered[] = [
     routes.setPolicy,
     {
       joinOpen: z.boolean().optional(),
-      inviteDays: wholeNumber(1, 365, 'An invite lasts 1 to 365 days.').optional(),
+      inviteDays: z.int().min(1).max(365).optional(),
       requireApproval: z.boolean().optional(),
     },
     (levers, app) => decide(app, 'Change who may join your organization', 'orgPolicySet', levers),
