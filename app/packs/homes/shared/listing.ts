@@ -8,7 +8,7 @@ export const SD_OPT_MAX = 8;
 export const listingStatus = (listing: object): string => firstText(listing, 'listingStatus', 'status');
 
 /** Words of a status that take a home off the market. */
-export const BP_ACTIVE_RE: RegExp = /sold|expired|withdrawn|cancel|closed|leased|off market/i;
+export const BP_ACTIVE_RE: RegExp = /sold|expired|withdrawn|cancel|closed|leased|terminated|off[ -](?:the )?market|\bhold\b|\bdeleted?\b/i;
 /** One that an AI put up for review is offered once the user has said yes. */
 export const isOnMarket = (listing: object): boolean => !BP_ACTIVE_RE.test(listingStatus(listing)) && !isUnderReview(listing);
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { _bzFeedbackPublic, _siteLive } from './listing.ts';
+import { _bzFeedbackPublic, _siteLive, isOnMarket } from './listing.ts';
 import { isClosed, isOpen, milestonesOf } from './transaction.ts';
 import { _bzNameFor, _bzProcessFor, _bzTaxRateFor, _bzTemplate, _bzZoneTeamEmails, _sdSlug } from './zone-content.ts';
 
@@ -41,6 +41,8 @@ test('feedback is shown by the words of its options and without names; one witho
   });
   expect(_bzFeedbackPublic({ structured: { byField: { light: byField.light } } })).toBeUndefined();
   expect(['Active', '', 'Pending', 'Off Market', 'Closed'].map(_siteLive)).toEqual([true, true, false, false, false]);
+  // As an MLS says that nobody may be shown it for now.
+  expect(['Pending', 'Hold', 'Off-market'].map((status) => isOnMarket({ status }))).toEqual([true, false, false]);
 });
 
 test('a sale’s milestones tell what is due, what is late and what was waived', () => {
