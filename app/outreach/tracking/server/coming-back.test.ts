@@ -73,6 +73,16 @@ test('who reads their own mail, or an answer that quotes it, counts as no reader
   expect(JSON.stringify(shown)).not.toMatch(/<img|[?&]p=/);
 });
 
+test('an open counts for who came on file after the mail had gone', async () => {
+  await app.saveConfig(world.smtp.settings);
+  await app.api(sendEmail, { purpose: 'personal', to: 'ann@other.example', subject: 'Ice', html: '<p>Hi</p>' });
+  await app.store.put('contact', { id: 'ann', email: 'ann@other.example' });
+  laterBy(3_600_000);
+  await visit(linksTo('ann').at(-1));
+  expect(await app.api(trackingSync, {})).toMatchObject({ updated: 1 });
+  expect(app.store.get('contact', 'ann')).toMatchObject({ emailOpened: true });
+});
+
 test('a scanner’s clicks are set apart and opt nobody out; a person’s reach the rules once', async () => {
   const clicked = { emailClicked: true, lastEmailClickAt: '2026-01-02T10:00:00.000Z' };
   await app.store.put('company', { id: 'co', companyName: 'Marsvik', ...clicked });

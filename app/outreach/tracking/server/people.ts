@@ -11,6 +11,12 @@ export interface Person {
   rec: Pick<Contact, 'id' | 'email' | 'status' | 'firstName'>;
 }
 
+/** The contact with an address; empty where there is none. */
+export async function contactAt({ use }: App, address: string): Promise<string> {
+  const known = address ? (await use(nameIndex)()).withAddress(address) : [];
+  return known.find(({ type }) => type === 'contact')?.id ?? '';
+}
+
 /** Everybody on file with an address, contacts first; before them whom `personId` names, a contact or a lead. */
 export async function peopleAt({ store, use }: App, address: string, personId = ''): Promise<Person[]> {
   const known = address ? (await use(nameIndex)()).withAddress(address).filter(({ id }) => id !== personId) : [];

@@ -1,6 +1,5 @@
 /** What every HTML mail gets on its way out: the unsubscribe footer, tracked links and a pixel, and a row once it has gone. */
 import { randomBytes } from 'node:crypto';
-import { nameIndex } from '#book/search/server/door.ts';
 import type { App } from '#core/server/app.ts';
 import { mintedKey } from '#core/server/config/minted.ts';
 import { atEndOfBody, editHtml } from '#core/server/edit-html.ts';
@@ -15,6 +14,7 @@ import type { Tracked } from '#mail/mailbox/shared/outgoing.ts';
 import { _trackClickBase, isTracking, unsubscribePage } from '../shared/hosted.ts';
 import type { EmailTrack } from '../shared/track.ts';
 import { teamMail, trackedSends, trackingFigures, type SendDescription, type TrackedSends } from './door.ts';
+import { contactAt } from './people.ts';
 import { linkSignature, _trackPid } from './signing.ts';
 
 type Recipients = string | readonly string[];
@@ -85,10 +85,9 @@ function _trackPixelTag(base: string, { pid, token }: Omit<Tracked, 'links'>): s
 }
 
 /** With the bare addresses that it went to, and the contact whom the first of them belongs to. */
-async function resolved({ use }: App, info: SendDescription): Promise<SendDescription & { contactId: string }> {
+async function resolved(app: App, info: SendDescription): Promise<SendDescription & { contactId: string }> {
   const to = addressesIn(info.to);
-  const known = info.contactId ? [] : (await use(nameIndex)()).withAddress(to[0] ?? '');
-  return { ...info, to, contactId: info.contactId || (known.find(({ type }) => type === 'contact')?.id ?? '') };
+  return { ...info, to, contactId: info.contactId || (await contactAt(app, to[0] ?? '')) };
 }
 
 function rowOf(app: App, { token, pid, links }: Tracked, info: SendDescription & { contactId: string }): EmailTrack {

@@ -17,7 +17,7 @@ import type { HandedTracking, TrackingKeys } from '../shared/tracking.ts';
 import type { ClickedLink, EmailTrack } from '../shared/track.ts';
 import { postTo } from './cloud-call.ts';
 import type { ScannedClicks, TrackingFigures } from './door.ts';
-import { optOut, peopleAt } from './people.ts';
+import { contactAt, optOut, peopleAt } from './people.ts';
 import { _trackLinkKeyEnsure, _unsubAddress, trackingSecret } from './sends.ts';
 import { _trackPid } from './signing.ts';
 
@@ -162,7 +162,9 @@ async function take(app: App, figures: PulledFigures['figures']): Promise<number
     const row = app.store.get('email_track', token);
     if (!row) continue;
     const isNews = counts.openCount !== row.openCount || counts.clickCount !== row.clickCount;
-    const now = (isNews && (await app.store.patch('email_track', token, counts, bySystem))) || row;
+    // Somebody may have come on file since the mail went to them.
+    const contactId = row.contactId || (isNews && (await contactAt(app, row.toKey ?? ''))) || '';
+    const now = (isNews && (await app.store.patch('email_track', token, { ...counts, contactId }, bySystem))) || row;
     pulled.push(now);
     if (isNews) changed.push(now);
   }

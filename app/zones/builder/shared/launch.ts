@@ -40,13 +40,15 @@ export interface Wishes {
   highlights: boolean;
   /** The page has a chat, which the walk takes off. */
   askOff: boolean;
+  /** The same of its banner. */
+  highlightsOff?: boolean;
   /** The account has a zone. */
   exists: boolean;
 }
 
 /** A new zone has nothing to hang the extras on until it is published. */
-export function plan({ ask, highlights, askOff, exists }: Wishes): Step[] {
-  if (!ask && !highlights && !askOff) return ['publish', 'send'];
+export function plan({ ask, highlights, askOff, highlightsOff, exists }: Wishes): Step[] {
+  if (!ask && !highlights && !askOff && !highlightsOff) return ['publish', 'send'];
   return exists ? ['extras', 'publish', 'send'] : ['publish', 'extras', 'publish', 'send'];
 }
 

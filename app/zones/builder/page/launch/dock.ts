@@ -125,7 +125,7 @@ async function publish(own: Dock, title: string): Promise<void> {
   end('ok');
 }
 
-function told({ ask: chat, highlights }: ExtrasDone): string {
+function told({ ask: chat, highlights }: ExtrasDone, hasBanner: boolean): string {
   const ofChat =
     chat &&
     (chat.error ? `Ask the zone: ${chat.error}` : chat.on ? `Ask the zone on, ${counted(chat.resources, 'resource')}` : 'Ask the zone off');
@@ -133,7 +133,9 @@ function told({ ask: chat, highlights }: ExtrasDone): string {
     highlights &&
     (highlights.error
       ? `Banner: ${highlights.error}`
-      : `${counted(highlights.count, 'banner line')} ${highlights.wrote ? 'written' : 'shown'}`);
+      : hasBanner
+        ? `${counted(highlights.count, 'banner line')} ${highlights.wrote ? 'written' : 'shown'}`
+        : 'Banner off');
   return [ofChat, ofBanner].filter(Boolean).join(' · ');
 }
 
@@ -144,13 +146,19 @@ async function extras(own: Dock): Promise<boolean> {
   const wanted = { ask: asks || own.data.zone?.askOn ? asks : undefined, docs: asks ? [...docs] : undefined };
   const answer = await ask(launchExtras, { id: own.id, highlights, ...wanted });
   if (!answer.ok) end('bad', answer.error || 'Could not be set.');
-  else end(answer.ask?.error || answer.highlights?.error ? 'bad' : 'ok', told(answer));
+  else end(answer.ask?.error || answer.highlights?.error ? 'bad' : 'ok', told(answer, highlights));
   return answer.ok && answer.needsPublish;
 }
 
 async function run(own: Dock): Promise<void> {
   const { c, data } = own;
-  const steps = plan({ ask: c.ask, highlights: c.hl, askOff: !c.ask && data.zone?.askOn === true, exists: own.id !== '' });
+  const steps = plan({
+    ask: c.ask,
+    highlights: c.hl,
+    askOff: !c.ask && data.zone?.askOn === true,
+    highlightsOff: !c.hl && data.zone?.highlightsOn === true,
+    exists: own.id !== '',
+  });
   let published = 0;
   let needsPublish = true;
   for (const step of steps) {

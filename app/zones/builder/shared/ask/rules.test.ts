@@ -52,7 +52,7 @@ test('a banner’s lines are cleaned, and cite only what was read', () => {
 test('the walk publishes a new zone before its extras, and ticks who was ticked at the last publish', () => {
   const wishes = { ask: false, highlights: false, askOff: false, exists: true };
   expect(plan(wishes)).toEqual(['publish', 'send']);
-  expect(plan({ ...wishes, askOff: true })).toEqual(['extras', 'publish', 'send']);
+  for (const off of [{ askOff: true }, { highlightsOff: true }]) expect(plan({ ...wishes, ...off })).toEqual(['extras', 'publish', 'send']);
   expect(plan({ ...wishes, highlights: true, exists: false })).toEqual(['publish', 'extras', 'publish', 'send']);
   const people = ['a@x.example', 'B@x.example', ''].map((email, at) => ({ id: `c${at}`, name: 'N', jobTitle: '', email }));
   const on = (content?: Parameters<typeof ticked>[1]): boolean[] => ticked(people, content).map((one) => one.on);
