@@ -65,6 +65,15 @@ test('the column manager saves its order and ticks at once, or says why not', as
   await expect.poll(() => document.querySelector('#manageColumnsModal')).toBeNull();
 });
 
+test('columns that can’t be read are not replaced by none', async () => {
+  const [before, read] = [writes(), served.answers['/api/entity-columns']];
+  served.answers['/api/entity-columns'] = { ok: false, error: 'zovira is starting' };
+  await on.openManageColumns('company');
+  await on._etHideCol('company', 'companyCity');
+  expect([document.querySelector('#manageColumnsModal'), writes()]).toEqual([null, before]);
+  served.answers['/api/entity-columns'] = read;
+});
+
 test('a column keeps the width it is dragged to, no less than 56 pixels', () => {
   const edge = find('th[data-column=companyCity] .edge');
   edge.setPointerCapture = vi.fn();

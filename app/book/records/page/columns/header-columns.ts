@@ -31,7 +31,8 @@ export function _etHdrDragLeave(drag: Event): void {
 
 /** Saves all columns of a type and draws its grid with what the server kept. */
 async function change(type: string, columns: Column[], failure: string): Promise<void> {
-  if (!isTableName(type)) return;
+  // None means that they could not be read.
+  if (!isTableName(type) || !columns.length) return;
   const answer = await ask(saveColumns, { type, columns });
   if (!answer.ok) return void showToast({ kind: 'error', title: failure, msg: answer.error });
   await _getColumnConfig(type, true);

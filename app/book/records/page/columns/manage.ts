@@ -40,8 +40,11 @@ function showError(text = ''): void {
 
 /** Opens the columns of a type's grid, to be shown, hidden and put in order. */
 export async function openManageColumns(type: string): Promise<void> {
-  const answer = isTableName(type) ? await ask(columnConfig, { type }) : undefined;
-  _manageColumnsState = { type, columns: answer?.ok ? answer.columns.map((column) => ({ ...column })) : [] };
+  if (!isTableName(type)) return;
+  const answer = await ask(columnConfig, { type });
+  // An empty list would be saved over theirs.
+  if (!answer.ok) return void showToast({ kind: 'error', title: 'The columns could not be read', msg: answer.error });
+  _manageColumnsState = { type, columns: answer.columns.map((column) => ({ ...column })) };
   openDialog({
     id: 'manageColumnsModal',
     title: `Columns of ${listLabel(type)}`,
