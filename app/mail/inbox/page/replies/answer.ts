@@ -102,8 +102,9 @@ export async function _zvRLSend(): Promise<void> {
   const done = await ask(settleReply, { action: 'done', id });
   setBusy(false);
   const left = done.ok ? '' : '. It is still in the queue: press Done.';
-  showToast({ kind: 'success', title: 'Reply sent', msg: `To ${to}${left}` });
+  showToast({ kind: 'success', title: 'Reply sent', msg: `To ${to}${answer.via ? ` · via ${answer.via}` : ''}${left}` });
   if (done.ok) return leaveQueue(id);
   delete state.text[id];
+  delete state.note[id];
   if (isCurrent(id)) drawReading();
 }

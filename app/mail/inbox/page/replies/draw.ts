@@ -60,14 +60,8 @@ export function say(text: string, isFailure = false): void {
 
 export const focusBox = (): void => byId('zvRLText')?.focus();
 
-export function drawReading(): void {
-  const place = byId('zvRLRead');
-  const item = current();
-  if (!place) return;
-  if (!item) return place.replaceChildren();
-  const { id, name, from, subject, company, categoryLabel, date } = item;
-  const message = state.msg?.id === id ? state.msg : undefined;
-  const body = message ? message.bodyText || message.body || item.snippet : undefined;
+/** The reading column of a reply, with its box. */
+function readingHtml({ id, name, from, subject, company, categoryLabel, date }: ReplyWaiting): Html {
   const box = {
     id: 'zvRLText',
     'data-for': id,
@@ -76,17 +70,16 @@ export function drawReading(): void {
     placeholder: `Reply to ${name || from}…`,
     oninput: call('_zvRLTyped', value),
   };
-  const hadFocus = document.activeElement?.id === 'zvRLText';
   const act = (label: string, key: string, press: ReturnType<typeof call>): Html =>
     button({ label, small: true, press, more: { title: `${label} (${key})` } });
-  place.innerHTML = html`<header class="mhead zvR-head">
+  return html`<header class="mhead zvR-head">
       <span class="two"><h2 class="zvR-subj cut">${subject || '(no subject)'}</h2><span class="zvR-meta"><span class="cut">${name} &lt;${from}&gt;${company && ` · ${company}`}</span><time>${timeOf(date)}</time></span></span>
       ${pill(categoryLabel || 'Reply', 'muted')}
     </header>
-    <div class="rl-body" tabindex="0" role="region" aria-label="Message" data-links-of="${firstAddress(from)}">${body === undefined ? waitingRows({ rows: 3, marks: false }) : linked(body)}</div>
+    <div id="zvRLBody" class="rl-body" tabindex="0" role="region" aria-label="Message" data-links-of="${firstAddress(from)}"></div>
     <div class="zvMsgvBox rl-answer">
-      <textarea${attributes(box)}>${state.text[id]}</textarea>
-      <p class="rl-note muted sm">${state.note[id]}</p>
+      <textarea${attributes(box)}></textarea>
+      <p id="zvRLNote" class="rl-note muted sm"></p>
       <div class="row">
         ${button({ label: 'Done', small: true, press: call('_zvRLDone'), more: { title: 'Done (E)' } })}
         ${act('Snooze', 'S', call('_zvRLSnooze', element))}
@@ -95,8 +88,27 @@ export function drawReading(): void {
         ${button({ label: 'Draft', icon: 'sparkle', disabled: state.busy, press: call('_zvRLDraft'), more: { id: 'zvRLDraft', title: 'Have a reply drafted (R)' } })}
         ${button({ label: 'Send', kind: 'primary', disabled: state.busy, press: call('_zvRLSend'), more: { id: 'zvRLSend', title: 'Send (Ctrl or ⌘ + Enter)' } })}
       </div>
-    </div>`.text;
-  if (hadFocus) focusBox();
+    </div>`;
+}
+
+export function drawReading(): void {
+  const place = byId('zvRLRead');
+  const item = current();
+  if (!place) return;
+  if (!item) return place.replaceChildren();
+  const { id, snippet } = item;
+  // What comes while somebody types must not take the box from under them.
+  if (byId('zvRLText')?.dataset['for'] !== id) {
+    const hadFocus = document.activeElement?.id === 'zvRLText';
+    place.innerHTML = readingHtml(item).text;
+    if (hadFocus) focusBox();
+  }
+  const message = state.msg?.id === id ? state.msg : undefined;
+  const body = message && (message.bodyText || message.body || snippet);
+  rewriteInto('zvRLBody', body === undefined ? waitingRows({ rows: 3, marks: false }) : linked(body));
+  const [box, text] = [byId<HTMLTextAreaElement>('zvRLText'), state.text[id] ?? ''];
+  if (box && box.value !== text) box.value = text;
+  byId('zvRLNote')!.textContent = state.note[id] ?? '';
 }
 
 /** While something is on its way, nothing else is sent or done. */

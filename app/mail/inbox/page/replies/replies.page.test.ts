@@ -86,6 +86,18 @@ test('text typed for one reply survives moving to another and back; Ctrl with En
   ]);
 });
 
+test('what is typed while the message comes goes on where it was', async () => {
+  const coming = Promise.withResolvers();
+  answers['/api/inbox/message'] = () => coming.promise;
+  const opened = on._zvRLGo(1);
+  box().focus();
+  type('On Mon');
+  const held = box();
+  coming.resolve({ ok: true, message: { id: 'bo', from: 'bo@marsvik.example', subject: 'Gates', bodyText: 'Which one?' } });
+  await opened;
+  expect([box() === held, document.activeElement === held, held.value, texts('.rl-body')[0]]).toEqual([true, true, 'On Mon', 'Which one?']);
+});
+
 test('nothing leaves without words, nor when nobody can say whether the person may be mailed', async () => {
   await on._zvRLSend();
   expect(status()).toBe('Write a reply first, or press R for a draft.');
