@@ -118,12 +118,14 @@ test('activities are done, taken up again and deleted', async () => {
   expect(await app.api(settleActivity, { action: 'delete', activityId })).toMatchObject({ ok: false, error: expect.any(String) });
 });
 
-test('what is to be done is listed with whom it is for', async () => {
+test('what the user has to do is listed with whom it is for, without meetings and colleagues’ tasks', async () => {
   await app.store.put('company', { id: 'Comp-9', companyName: 'Harlow Foods' });
   await app.store.put('contact', { id: 'Cont-9', firstName: 'Dana', lastName: 'Castell', companyId: 'Comp-9' });
   const [id] = [
     await add({ subject: 'Samples', dueDate: '2026-03-04', contactId: 'Cont-9' }),
     await add({ contactId: 'Cont-9', status: 'done' }),
+    await add({ subject: 'Tasting', dueDate: '2026-03-04', meetingStart: '2026-03-04T10:00:00', contactId: 'Cont-9' }),
+    await add({ subject: 'Ben’s call', dueDate: '2026-03-04', contactId: 'Cont-9', syncedFromInstall: 'of-ben' }),
   ];
   const answer = await app.api(activityList, { open: '1' });
   expect(answer.ok && answer.activities.filter(({ contactId }) => contactId === 'Cont-9')).toMatchObject([

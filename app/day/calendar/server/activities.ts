@@ -84,9 +84,12 @@ async function named({ store }: App, activities: readonly Activity[]): Promise<S
 const isOpen = ({ status, dueDate }: Lite<'status' | 'dueDate'>): boolean =>
   status === 'open' || (Boolean(dueDate) && !/^(?:done|cancelled|completed|closed)$/.test(String(status ?? '')));
 
-async function openActivities({ store }: App): Promise<Activity[]> {
-  const open = (await store.findLiteSoon('activity', ['status', 'dueDate'])).filter(isOpen);
-  return store.findAny('activity', { id: open.map(({ id }) => id) });
+/** What the user has to do, as the start page has it: neither meetings nor what colleagues do. */
+async function openTasks(app: App): Promise<Activity[]> {
+  const [{ store }, isOwn] = [app, ownOnes(app)];
+  const rows = await store.findLiteSoon('activity', ['status', 'dueDate', 'syncedFromInstall']);
+  const open = rows.filter((row) => isOpen(row) && isOwn(row));
+  return (await store.findAny('activity', { id: open.map(({ id }) => id) })).filter((activity) => !isMeeting(activity));
 }
 
 /** The user's own: whom colleagues met stands in their calendars. */
@@ -226,7 +229,7 @@ export const answerActivities: Answered[] = [
           ok: true,
           activities: await named(
             app,
-            (await openActivities(app)).filter((one) => !isErrand(one)),
+            (await openTasks(app)).filter((one) => !isErrand(one)),
           ),
         };
       }

@@ -20,7 +20,7 @@ export interface ActivityQuery {
   to?: string;
   /** With days: only the tasks of its side. Meetings are on both, for their hours are taken. */
   mode?: string;
-  /** `1` gives those that are still to be done, whosever they are. */
+  /** `1` gives the tasks that the user still has to do. */
   open?: string;
 }
 /** With the names of the person and the account that it is for; only the lists that span records have them. */
