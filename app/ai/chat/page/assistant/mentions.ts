@@ -84,7 +84,8 @@ export function _dashInputChanged(box: HTMLTextAreaElement | null = chatBox()): 
   const query = mentionQuery(box?.value ?? '');
   const picked = on._dashSelectedEntity;
   const isForAssistant = !on._zvChatThread && on._ZV_DOCK.view !== 'support';
-  if (query && isForAssistant && !(picked && query.startsWith(picked.value))) _dashSearchMentions(query);
+  const isPicked = picked && `${query} `.startsWith(`${picked.value} `);
+  if (query && isForAssistant && !isPicked) _dashSearchMentions(query);
   else _dashHideMention();
 }
 
@@ -106,10 +107,10 @@ export function _dashOpenEntity({ type, id }: Suggestion): Promise<void> {
 
 let tagged: Suggestion[] = [];
 
-/** The records that were tagged in a question and still stand in it; the next one begins with none. */
+/** The records that were tagged in a question and still stand in it. Others may stand in one that is begun and waits. */
 export function takeTagged(question: string): About[] {
   const left = tagged.filter(({ value }) => question.includes(`@${value}`));
-  tagged = [];
+  tagged = tagged.filter((one) => !left.includes(one));
   return left.map(({ type, id, value }) => ({ type, id, label: value }));
 }
 

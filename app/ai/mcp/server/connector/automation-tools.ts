@@ -45,7 +45,7 @@ const dryRun = (io: Io, id: string): Promise<string> =>
 function recipeLine({ id, title, then, blanks, have }: Recipe): string {
   const asked = blanks.map(({ k, label, kind, def }) => `${k} (${label}; ${kind}${textOf(def) && `, default ${textOf(def)}`})`);
   const had = have ? ` The user has it: "${have.name}" [${have.id}], ${have.enabled ? 'on' : 'off'}.` : '';
-  return `- [${id}] ${title} -- ${then}${asked.length ? ` Blanks: ${asked.join(', ')}.` : ''}${had}`;
+  return `- [${id}] ${title} -- ${then.replace(/\.$/, '')}.${asked.length ? ` Blanks: ${asked.join(', ')}.` : ''}${had}`;
 }
 
 const ruleId = aText('The automation’s id, from list_automation_recipes or try_automation_recipe.');

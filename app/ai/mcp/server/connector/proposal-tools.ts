@@ -207,7 +207,8 @@ export const TOOLS: OutsideTool[] = [
       const named = textsOf(args['to']);
       const to = named.length ? named : (await io.api(dealPeople, { id: oppId })).people.flatMap(({ email }) => email || []);
       if (!to.length) throw new Error('nobody on this deal has an email address. Ask the user whom it goes to, and give that as to.');
-      const saved = await io.api(saveProposal, { oppId, lines: quoted, opts, version: v, markUsed: true, usedAs: 'email' });
+      const quote = { oppId, lines: quoted, opts };
+      const saved = await io.api(saveProposal, { ...quote, version: v });
       const words = textsOf(textOf(args['message']).split(/\n{2,}/)).map(
         (paragraph) => `<p>${xmlText(paragraph).replaceAll('\n', '<br>')}</p>`,
       );
@@ -220,6 +221,8 @@ export const TOOLS: OutsideTool[] = [
         entity_id: oppId,
         why: `Quote v${saved.version}`,
       });
+      // Only now: a draft that was refused hands nothing over.
+      await io.api(saveProposal, { ...quote, version: saved.version, markUsed: true, usedAs: 'email' });
       return `Drafted "${draft.subject}" with v${saved.version} to ${draft.to}. It waits under "Waiting on you" until the user sends it.`;
     },
   },
