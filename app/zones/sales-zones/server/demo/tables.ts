@@ -347,7 +347,7 @@ export const reads: readonly Read[] = [
       { account: 'Kestrel Pharma', status: 'Largest deal of the quarter; the scope is still moving' },
       { account: 'Harrow & Vale Hotels', status: 'Agreed, waiting for the signature' },
     ],
-    highlights: ['Wins this quarter closed faster than last quarter’s', 'Healthcare and food make up three quarters of what was won'],
+    highlights: ['Most of the deals won lately took five meetings or more', 'Healthcare and food make up three quarters of what was won'],
     nextSteps: ['Agree on the smallest order that Kestrel may place this quarter'],
   },
   {
@@ -377,7 +377,7 @@ export const reads: readonly Read[] = [
     metric: 'opsAdvanced',
     metricLabel: 'Deals advanced',
     headline: 'Kestrel carries the quarter.',
-    evaluation: 'Kestrel Pharma moved to negotiation within two weeks. The other deals are earlier, and none of them closes this quarter.',
+    evaluation: 'Kestrel Pharma moved to negotiation within two weeks. The other deals are earlier, and none of them is near a signature.',
     keyAccounts: [{ account: 'Kestrel Pharma', status: 'Two tests are to be repeated' }],
     highlights: ['The validation papers shorten every pharma deal'],
     nextSteps: ['Put the repeated tests into this week'],
@@ -386,11 +386,11 @@ export const reads: readonly Read[] = [
     rep: 'ines',
     metric: 'revenue',
     metricLabel: 'Revenue',
-    headline: 'Past the quota already, with one deal to decide on.',
+    headline: 'Hotels and fish came in; one deal is to be decided on.',
     evaluation:
-      'Inês has closed more than her quota. Corvid Logistics is still in her forecast although nobody there has answered for weeks.',
+      'Lanyon Hotels and Porthleven Market both signed within the last two months. Corvid Logistics is still in her forecast although nobody there has answered for weeks.',
     keyAccounts: [{ account: 'Corvid Logistics', status: 'Its close date has passed' }],
-    highlights: ['The Lanyon order is the largest since spring'],
+    highlights: ['The Lanyon order is her largest'],
     nextSteps: ['Move Corvid out of the quarter, or get a date'],
   },
   {
