@@ -9,18 +9,21 @@ import { leadAge } from '../marks/age.ts';
 import type { PageState } from '../page-state.ts';
 
 type Known = Partial<Pick<TrackingSummary, 'sends' | 'opens' | 'clicks'>>;
-/** What became of the mail to each lead; undefined while it is asked for. */
-const summaries = new Map<string, Known | undefined>();
+/** What became of the mail to each lead, and when that was asked for; without a summary while the first answer is out. */
+const summaries = new Map<string, { askedAt: number; summary?: Known }>();
+/** A window stays open for days, and leads open their mail meanwhile. */
+const freshFor = 60_000;
 
 function wordsOf({ sends = 0, opens = 0, clicks = 0 }: Known): [opens: string, rest: string] {
   return sends ? [String(opens), `${counted(clicks, 'click')} · ${sends} sent`] : ['—', 'nothing sent yet'];
 }
 
 async function read(id: string): Promise<void> {
-  summaries.set(id, undefined);
+  const [known, askedAt] = [summaries.get(id)?.summary, performance.now()];
+  summaries.set(id, { askedAt, ...(known && { summary: known }) });
   const answer = await ask(trackingSummary, { entityType: 'lead', entityId: id });
-  const summary: Known = answer.ok ? answer : {};
-  summaries.set(id, summary);
+  const summary: Known = answer.ok ? answer : (known ?? {});
+  summaries.set(id, { askedAt, summary });
   const [opens, rest] = wordsOf(summary);
   for (const value of document.querySelectorAll(`[data-ld-trk="${CSS.escape(id)}"]`)) {
     value.textContent = opens;
@@ -32,8 +35,8 @@ async function read(id: string): Promise<void> {
 /** The stats of a lead that are not fields: what became of the mail to them, and how long they have been waiting. */
 export function leadStats(record: Fields): Html {
   const id = firstText(record, 'id');
-  if (!summaries.has(id)) void read(id);
-  const summary = summaries.get(id);
+  if (!(performance.now() - (summaries.get(id)?.askedAt ?? -Infinity) < freshFor)) void read(id);
+  const summary = summaries.get(id)?.summary;
   const [opens, rest] = summary ? wordsOf(summary) : ['', ''];
   const age = leadAge(record['createdAt']);
   return html`<div data-rc-stat="1"><dt>Mail opens</dt><dd class="num" data-ld-trk="${id}">${opens}</dd><dd class="sub">${rest}</dd></div>
