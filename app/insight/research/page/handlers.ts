@@ -9,5 +9,5 @@ export {
   runLighthouseAudits,
 } from './audits-page.ts';
 export { loadCompanyPsi, renderCompanyPsi, runCompanyLighthouse, showCompanyPsiHistory } from './company-panel.ts';
-export { _ceRenderLighthouse, _ceRunLighthouse, _lhRunAll, _lhSaveDomains } from './record-card.ts';
+export { _ceRenderLighthouse, _ceRunLighthouse, _lhRunAll, _lhSaveDomains, _lhTypedDomains } from './record-card.ts';
 export { _ceLhNorm, _lhBodyHtml } from './scores.ts';

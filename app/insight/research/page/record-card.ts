@@ -1,5 +1,5 @@
 import { ask } from '#core/page/ask.ts';
-import { call, element, on } from '#core/page/handlers.ts';
+import { call, element, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, sectionHead, textArea } from '#core/page/kit.ts';
 import { type CardContext, registerSection } from '#core/page/sections.ts';
@@ -17,6 +17,13 @@ const siteOf = (record: AnyRecord): string => firstText(record, 'companyUrl', 'u
 const boxOf = (id: string): HTMLTextAreaElement | null => document.querySelector(`#${CSS.escape(`lhDomains_${id}`)}`);
 const linesOf = (text: string): string[] => text.split('\n').flatMap((line) => line.trim() || []);
 
+/** What stands in the boxes of further addresses and is not saved yet, by the record: a card is drawn anew under it. */
+const typedDomains = new Map<string, string>();
+
+export function _lhTypedDomains(entityId: string, text: string): void {
+  typedDomains.set(entityId, text);
+}
+
 /** Shows the record anew wherever it is open. */
 export async function _lhRerender(entityType: string, entityId: string): Promise<void> {
   if (entityType === 'shared_room') return on.loadSharedRoom(entityId);
@@ -25,9 +32,11 @@ export async function _lhRerender(entityType: string, entityId: string): Promise
 }
 
 export async function _lhSaveDomains(entityType: string, entityId: string): Promise<void> {
-  const domains = linesOf(boxOf(entityId)?.value ?? '');
+  const text = boxOf(entityId)?.value ?? '';
+  const domains = linesOf(text);
   const answer = await ask(saveAuditDomains, { entityType, entityId, domains });
   if (!answer.ok) return void showToast({ kind: 'error', title: answer.error || 'Save failed' });
+  if (typedDomains.get(entityId) === text) typedDomains.delete(entityId);
   showToast({ kind: 'success', title: 'Domains saved' });
   await _lhRerender(entityType, entityId);
 }
@@ -84,9 +93,12 @@ export function _ceRenderLighthouse(record: AnyRecord & AuditedFields): void {
   if (pane) pane.innerHTML = customBody(record).toString();
 }
 
+const openRecord = (): (AnyRecord & AuditedFields) | undefined =>
+  (on._customEntityCurrentRecord ?? on._entityDetailState?.record) as (AnyRecord & AuditedFields) | undefined;
+
 /** Audits the custom record that is open. */
 export async function _ceRunLighthouse(): Promise<void> {
-  const record = (on._customEntityCurrentRecord ?? on._entityDetailState?.record) as (AnyRecord & AuditedFields) | undefined;
+  const record = openRecord();
   const entityType = on._customEntityType || on._entityDetailState?.type || '';
   if (!record) return;
   const url = firstText(record, 'url');
@@ -101,7 +113,8 @@ export async function _ceRunLighthouse(): Promise<void> {
   const answer = await ask(auditSite, { entityType, entityId: record.id, url });
   if (answer.ok) {
     Object.assign(record, { lighthouse: answer.lighthouse, lighthouseSummary: answer.lighthouse.summary });
-    _ceRenderLighthouse(record);
+    // Another record may have been opened meanwhile, with a pane of the same name.
+    if (openRecord()?.id === record.id) _ceRenderLighthouse(record);
     status.done('Audit complete');
     showToast({ kind: 'success', title: 'Audit complete' });
   } else {
@@ -127,9 +140,9 @@ function body({ id, type, record }: CardContext): Html {
   const box = textArea({
     label: 'Further addresses, one a line',
     over: true,
-    value: lighthouseDomains.join('\n'),
+    value: typedDomains.get(id) ?? lighthouseDomains.join('\n'),
     rows: 2,
-    more: { id: `lhDomains_${id}`, placeholder: 'shop.example.com' },
+    more: { id: `lhDomains_${id}`, placeholder: 'shop.example.com', oninput: call('_lhTypedDomains', id, value) },
   });
   return html`${type === 'company' && html`<div id="companyPsiPanel" class="psi-panel"></div>`}${own}${_lhTrendHtml(lighthouseLog, domOf(siteOf(record)), true)}${extras}
     <div class="audit-domains">${box}${save}</div>`;

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
+import { type CardContext, SECTION_REGISTRY } from '#core/page/sections.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 
 const companies = [
@@ -59,4 +60,37 @@ test('scores show with what failed beside them, and how they went over the last 
   const log = values.map((mPerf) => ({ at: '', mPerf, dPerf: null }));
   box.innerHTML = _lhTrendHtml([...log, { at: '', mPerf: 1, dPerf: 1, domain: 'shop.example' }], 'sea.example', true).toString();
   expect(box.textContent?.replace(/\s+/g, ' ').trim()).toBe('Mobile perf: 40 → 42 → 45 → 50 → 48 → 52 ↑ +12 (6 audits)');
+});
+
+test('further addresses that are typed outlive a new drawing of their card, until they are saved', async () => {
+  const place = document.body.appendChild(document.createElement('div'));
+  const record = { id: 'sea', url: 'sea.example', lighthouseDomains: ['shop.sea.example'] };
+  const draw = (): HTMLTextAreaElement => {
+    const context = { id: 'sea', type: 'lead', record } as Partial<CardContext> as CardContext;
+    place.innerHTML = String(SECTION_REGISTRY['lighthouse']?.renderEntity?.(context));
+    return place.querySelector('textarea')!;
+  };
+  const box = draw();
+  box.value += '\nblog.sea.example';
+  box.dispatchEvent(new Event('input'));
+  expect(draw().value).toBe('shop.sea.example\nblog.sea.example');
+  answers['/api/entity-lighthouse-domains'] = { ok: true };
+  await on._lhSaveDomains('lead', 'sea');
+  expect(draw().value).toBe('shop.sea.example');
+});
+
+test('an audit that ends after another record was opened is not shown there', async () => {
+  const auditing = Promise.withResolvers();
+  answers['/api/entity-lighthouse'] = () => auditing.promise;
+  const place = document.body.appendChild(document.createElement('div'));
+  place.innerHTML = '<div id="ceDvLighthouseBody">Of Orme</div>';
+  const open = (id: string): object =>
+    Object.assign(on, { _entityDetailState: { type: 'boat', id, record: { id, url: `${id}.example` } } });
+  open('sea');
+  const ran = on._ceRunLighthouse();
+  open('orme');
+  place.innerHTML = '<div id="ceDvLighthouseBody">Of Orme</div>';
+  auditing.resolve({ ok: true, lighthouse: { mobile: { performance: 12 }, url: 'sea.example', ranAt: '2026-03-04T10:00', summary: '' } });
+  await ran;
+  expect(text('ceDvLighthouseBody')).toBe('Of Orme');
 });
