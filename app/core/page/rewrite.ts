@@ -1,5 +1,10 @@
 import type { Html } from './html.ts';
 
+/** A content as it is compared with a later one: a field that has no id of its own is numbered anew each time. */
+export function withoutNumbers(text: string): string {
+  return text.replace(/ (?:id|for)="field-\d+"/g, '');
+}
+
 const written = new WeakMap<Element, { text: string; first: Node | null }>();
 
 /**
@@ -7,8 +12,7 @@ const written = new WeakMap<Element, { text: string; first: Node | null }>();
  * was drawn into it since all stay. Whether it was written.
  */
 export function rewrite(place: Element, { text }: Html): boolean {
-  // A field that has no id of its own is numbered anew each time.
-  const known = text.replace(/ (id|for)="field-\d+"/g, '');
+  const known = withoutNumbers(text);
   const before = written.get(place);
   // Something else may have been written in its place meanwhile, such as what went wrong.
   if (before && before.text === known && before.first === place.firstChild && before.first) return false;

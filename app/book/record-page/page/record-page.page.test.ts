@@ -1,6 +1,7 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
+import { field } from '#core/page/kit.ts';
 import { noRecord } from '#book/records/shared/record-routes.ts';
 import type { LayoutEntry } from '../shared/layout.ts';
 import { cards, openBoard, section } from './testing.ts';
@@ -174,7 +175,7 @@ test('each page has its tab, which counts what waits on it; a redraw stays on th
 
 test('what is typed in a card outlives a redraw that another card asked for', async () => {
   let crew = 'Ada';
-  section('log', { renderEntity: () => html`<input />` });
+  section('log', { renderEntity: () => field({ label: 'Weather' }) });
   section('crew', { renderEntity: () => html`${crew}` });
   await openBoard([at('log', 1, 1, 6), at('crew', 7, 1, 6)]);
   const input = card('log').querySelector('input')!;

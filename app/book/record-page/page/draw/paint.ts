@@ -2,6 +2,7 @@ import { rememberFocus } from '#core/page/focus-again.ts';
 import { on } from '#core/page/handlers.ts';
 import type { Html } from '#core/page/html.ts';
 import { fillRows } from '#core/page/late-rows.ts';
+import { withoutNumbers } from '#core/page/rewrite.ts';
 import { SECTION_REGISTRY } from '#core/page/sections.ts';
 
 interface Written {
@@ -105,7 +106,7 @@ function parse(content: Html, dress: (page: HTMLElement) => void): HTMLElement {
 /** Writes one card in the place of its last drawing, and touches no other. False when that can stay. */
 export function paintCard(old: HTMLElement, content: Html, dress: (page: HTMLElement) => void): boolean {
   const fresh = parse(content, dress).firstElementChild as HTMLElement;
-  const card = fresh.outerHTML;
+  const card = withoutNumbers(fresh.outerHTML);
   if (written.get(old)?.card === card || isTypedIn(old, fresh)) return false;
   remember(fresh, card);
   old.replaceWith(fresh);
@@ -131,7 +132,7 @@ export function paint(
   const drawn = new Set<string>();
   const after: (() => void)[] = [];
   for (const [place, fresh] of cardsIn(holder)) {
-    const card = fresh.outerHTML;
+    const card = withoutNumbers(fresh.outerHTML);
     const old = before.get(place) ?? movedForm(before, fresh);
     const stays = old !== undefined && canStay(old, fresh, card);
     if (old) after.push(scrollAgain(old, stays ? old : fresh));
