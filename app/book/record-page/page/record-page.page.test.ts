@@ -190,6 +190,24 @@ test('what is typed in a card outlives a redraw that another card asked for', as
   ]);
 });
 
+test('whoever types in a card while another still loads goes on typing there', async () => {
+  const slow = Promise.withResolvers<void>();
+  let typed = 'fair';
+  section('log', { renderEntity: () => field({ label: 'Weather', value: typed }) });
+  section('crew', { loadEntity: async () => (await slow.promise, { crew: 'Ada' }), renderEntity: ({ crew = '' }) => html`${crew}` });
+  const opened = openBoard([at('log', 1, 1, 6), at('crew', 7, 1, 6)]);
+  const line = (): HTMLInputElement => card('log').querySelector('input')!;
+  // Until the cards have their places, the page keeps them from view.
+  await vi.waitFor(() => (line().focus(), expect(document.activeElement).toBe(line())));
+  const input = line();
+  input.value = typed = 'fair wind';
+  input.setSelectionRange(4, 4);
+  slow.resolve();
+  await opened;
+  const now = document.activeElement as HTMLInputElement;
+  expect([now.value, now.selectionStart, card('log').contains(now)]).toEqual(['fair wind', 4, true]);
+});
+
 test('the page’s Edit fields opens the form of the details card, which nothing cuts off', async () => {
   let editing = false;
   const editFields = (): unknown => {

@@ -109,7 +109,9 @@ export function paintCard(old: HTMLElement, content: Html, dress: (page: HTMLEle
   const card = withoutNumbers(fresh.outerHTML);
   if (written.get(old)?.card === card || isTypedIn(old, fresh)) return false;
   remember(fresh, card);
+  const focusAgain = rememberFocus();
   old.replaceWith(fresh);
+  if (fresh.parentElement) focusAgain(fresh.parentElement);
   return true;
 }
 
