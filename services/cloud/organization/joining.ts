@@ -76,6 +76,7 @@ export function admit(cloud: Cloud, org: OrgRow, { installId, email, name }: New
   if (here && here.email !== email && here.status === 'active')
     throw new Refusal(409, 'This computer is a member under another address. An administrator must deactivate that one first.');
   moveOut(cloud, { installId, email }, org.id);
+  withdraw(cloud, { installId, email });
   // Whose other computer is a member already has their place in it.
   const { reportsTo = '', dept = '' } =
     membersOf(cloud, org.id).find((member) => member.email === email && member.status === 'active' && member.installId !== installId) ?? {};
@@ -146,9 +147,9 @@ function join(sent: Join, cloud: Cloud, caller: Caller): object {
   if (invite) checkInvite(invite, caller, cloud.now());
   else if (!org.policy.joinOpen) throw new Refusal(403, 'This organization takes nobody in by its shared code now. Ask for an invite.');
   else if (self) throw new Refusal(403, 'An administrator has deactivated you in this organization. Ask for a new invite.');
-  withdraw(cloud, org.id, caller);
 
   if (org.policy.requireApproval) {
+    withdraw(cloud, caller);
     cloud.db
       .prepare('INSERT INTO organization_requests (orgId, installId, email, name, code, invite, requestedAt) VALUES (?, ?, ?, ?, ?, ?, ?)')
       .run(org.id, caller.installId, caller.email, sent.name, sent.code, invite?.code ?? '', new Date(cloud.now()).toISOString());
@@ -160,12 +161,13 @@ function join(sent: Join, cloud: Cloud, caller: Caller): object {
   return { ok: true, ...answer, claimed: 'claimed' };
 }
 
-/** Who comes with another code has done with what they asked before; an invite of theirs opens again. */
-function withdraw(cloud: Cloud, id: string, { installId }: Caller): void {
-  const earlier = requestOf(cloud, id, installId);
-  if (!earlier) return;
-  cloud.db.prepare(`UPDATE organization_invites SET status = 'open' WHERE code = ? AND status = 'pending'`).run(earlier.invite);
-  dropRequest(cloud, earlier);
+/** Who comes in somewhere, or asks with another code, is done with what they asked before. Their invite opens again. */
+function withdraw(cloud: Cloud, { installId }: Caller): void {
+  const asked = cloud.db.prepare<[string], RequestRow>('SELECT * FROM organization_requests WHERE installId = ?').all(installId);
+  for (const request of asked) {
+    cloud.db.prepare(`UPDATE organization_invites SET status = 'open' WHERE code = ? AND status = 'pending'`).run(request.invite);
+    dropRequest(cloud, request);
+  }
 }
 
 function requestWith({ db }: Cloud, sent: Join, { installId, email }: Caller): RequestRow | undefined {

@@ -77,6 +77,11 @@ test('a request outlives the shared code that it was made by, and gives way to o
   const { org } = await ask(0, 'get', { orgId });
   expect(Object.values(org?.pending ?? {})).toMatchObject([{ invite: codes[1] }]);
   expect(codes.map((code) => org?.invites[code]?.status)).toEqual(['open', 'pending']);
+
+  // Approved after all, it would take them out of the organization that they have joined since.
+  await ask(2, 'found', { organization: 'Nib' });
+  const memberInstallId = world.installs[2].loadConfig().installId;
+  expect(await ask(0, 'decide', { orgId, memberInstallId, approve: true })).toMatchObject({ ok: false });
 });
 
 test('the shared code works while it is open; who was deactivated needs an invite, and the only administrator stays', async () => {
