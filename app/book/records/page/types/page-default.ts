@@ -2,7 +2,6 @@ import { ask } from '#core/page/ask.ts';
 import { call, checked, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { checkbox } from '#core/page/kit.ts';
-import { isBuiltIn } from '../../shared/built-in-types.ts';
 import { savePageDefault, typeList, type PageDefault } from '../../shared/type-routes.ts';
 import { customCardBoxes, customCards, type CustomCard } from './custom-cards.ts';
 import { type CardOfType, editRelatedCards, type Target, targetsOf } from './related-cards.ts';
@@ -12,7 +11,7 @@ interface CardChoice {
   label: string;
 }
 
-/** What the editor offers while no card has been registered. */
+/** What pages start with until the user chooses, and what the editor offers while no card has been registered. */
 export const _EPD_CARDS: readonly CardChoice[] = [
   { key: 'entity_details', label: 'Details' },
   { key: 'contacts', label: 'Contacts' },
@@ -33,12 +32,12 @@ let custom: { [id: string]: CustomCard } = {};
 /** What was not read must not be saved over. */
 let isRead = false;
 
-/** The cards that the page of any record type may have. */
+/** The cards that the page of any new type may have. */
 export function _epdAllCards(): CardChoice[] {
   const isOff = (key: string): boolean =>
     notOffered.test(key) || on._packHidesCard?.(key) === true || (on._RE_PACK_CARDS?.has(key) === true && !on._reZonesOn());
   const offered = on._SECTION_CATALOG
-    .filter(({ type, fits }) => !isOff(type) && !fits?.every(isBuiltIn))
+    .filter(({ type, fits }) => !isOff(type) && (!fits || fits.includes('custom')))
     .map(({ type, label }) => ({ key: type, label: label || type }));
   return offered.length ? offered : [..._EPD_CARDS];
 }
@@ -59,7 +58,7 @@ export async function _epdRender(): Promise<void> {
   if (!answer.ok) return;
   const { pageCards, ccCards, relatedCards }: Partial<PageDefault> = answer.pageDefault ?? {};
   _epdTypeOptions = targetsOf(answer.types);
-  _epdState = { pageCards: pageCards ?? _epdAllCards().map(({ key }) => key), ccCards: ccCards ?? [], relatedCards: relatedCards ?? [] };
+  _epdState = { pageCards: pageCards ?? _EPD_CARDS.map(({ key }) => key), ccCards: ccCards ?? [], relatedCards: relatedCards ?? [] };
   custom = cards;
   _epdRenderCards();
   _epdRenderCc();
@@ -102,7 +101,9 @@ export async function _epdSave(): Promise<void> {
   if (!isRead) return _epdRender();
   say('Saving...');
   const relatedCards = _epdState.relatedCards.flatMap(({ label = '', targetType }) => (targetType ? [{ label, targetType }] : []));
-  const answer = await ask(savePageDefault, { ..._epdState, relatedCards });
+  const offered = new Set(_epdAllCards().map(({ key }) => key));
+  const pageCards = _epdState.pageCards.filter((key) => offered.has(key));
+  const answer = await ask(savePageDefault, { ..._epdState, pageCards, relatedCards });
   if (answer.ok) say('Saved.', 'ok');
   else say(answer.error || 'Save failed.', 'failed');
 }

@@ -1,9 +1,11 @@
 import { expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
+import { html } from '#core/page/html.ts';
+import { registerSection } from '#core/page/sections.ts';
 import type { NavItem } from '#frame/navigation/shared/nav-item.ts';
 import { _ceSlug } from '../../shared/slug.ts';
 import type { TypeDefinition } from '../../shared/type-definition.ts';
-import type { TypeRequest } from '../../shared/type-routes.ts';
+import type { PageDefault, TypeRequest } from '../../shared/type-routes.ts';
 import { find, openLists } from '../testing.ts';
 
 const types: { [type: string]: TypeDefinition } = {};
@@ -112,11 +114,35 @@ test('an AI drafts the whole type, which is stored when the user says so', async
     capabilities: ['notes'],
     relatedCards: [{ label: 'Owners', targetType: 'contact' }],
   };
+  const late = Promise.withResolvers<object>();
+  answers['/api/ai/draft-entity'] = () => late.promise;
+  const drafting = on._etAiDraft();
+  await on._etModalOpen();
+  late.resolve({ ok: true, def });
+  await drafting;
+  expect(find<HTMLInputElement>('#etLabel').value).toBe('');
   answers['/api/ai/draft-entity'] = { ok: true, def };
+  type('etAiDesc', 'Boats we service');
   await on._etAiDraft();
   expect(find('#etAiStatus').textContent).toBe('Drill-downs: Owners → contact');
   await on._etSave();
   expect(saved()).toMatchObject({ ...def, icon: 'grid' });
+});
+
+test('the pages of new types start with the usual cards, and never with one that only another type can have', async () => {
+  const section = { renderEntity: () => html``, desc: '' };
+  registerSection({ ...section, type: 'contacts', label: 'Contacts' });
+  registerSection({ ...section, type: 'racers', label: 'Racers', fits: ['race'] });
+  registerSection({ ...section, type: 'clips', label: 'Clips' });
+  answers['/api/entity-page-default'] = { ok: true };
+  await on._etShowView('page');
+  expect(find('#epdCards').textContent).not.toContain('Racers');
+  on._epdToggle('clips', true);
+  await on._epdSave();
+  const pageCards = (asked.findLast(({ path }) => path === '/api/entity-page-default')?.body as PageDefault | undefined)?.pageCards;
+  expect(pageCards).toEqual(expect.arrayContaining(['contacts', 'clips']));
+  expect(pageCards).not.toContain('racers');
+  await on._etShowView('types');
 });
 
 test('a preset is enabled once; a pack gets only those that are missing', async () => {
