@@ -7,7 +7,7 @@ import type { Timed } from '#day/start/server/door.ts';
 import type { Showing } from '#packs/homes/shared/home-records.ts';
 import { isNoticed, isOff } from '../shared/notice.ts';
 import type { ShowingDay, Stop } from '../shared/showing-day.ts';
-import { usualMins } from '../shared/stops.ts';
+import { endOfDay, usualMins } from '../shared/stops.ts';
 
 const [type, showings] = [tableName('showing_day'), tableName('showing')];
 const clock = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
@@ -57,14 +57,14 @@ export async function dayEntries(date: string, app: App): Promise<Timed[]> {
     if (firstText(row, 'date').slice(0, 10) === date && !/cancel/i.test(firstText(row, 'status'))) ids.push(row.id);
   });
   const days = store.findLeanIds(type, ids) as unknown[] as ShowingDay[];
-  const tours = days.map(({ id, name, time = '', stops = [] }): Shown => {
-    const ends = stops.map(({ at, mins = usualMins }) => Date.parse(`${date}T${at || time}`) + mins * 60_000);
+  const tours = days.map((day): Shown => {
+    const { id, name, time = '', stops = [] } = day;
     return {
       ref: { type, id },
       title: name || 'Showing day',
       sub: stops.length ? counted(stops.length, 'home') : '',
       start: Date.parse(`${date}T${time || stops[0]?.at || ''}`),
-      end: Math.max(...ends),
+      end: endOfDay({ ...day, date }),
     };
   });
   const stops = days.flatMap((day) => day.stops ?? []);

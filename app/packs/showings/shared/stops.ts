@@ -7,6 +7,10 @@ import { _sdNormalizeQuestions, SD_BANK_MAX } from './questions.ts';
 import type { ShowingDay, Stop } from './showing-day.ts';
 
 export const usualMins = 30;
+/** When the last home has been seen; NaN where a stop has no time. */
+export const endOfDay = ({ date, time = '', stops = [] }: ShowingDay): number =>
+  Math.max(...stops.map(({ at, mins = usualMins }) => Date.parse(`${date}T${at || time}`) + mins * 60_000));
+
 const isBlank = (stop: AnyRecord): boolean => !['address', 'headline', 'blurb', 'listingId'].some((field) => firstText(stop, field));
 
 /** Stops as every write stores them: by their time, those without one last in the order in which they came, each with an id. */

@@ -56,6 +56,20 @@ test('a stop that moves by an hour earns fresh mails, in place of those that wai
   expect(await app.runFor('itinerary')).toMatchObject([{ preview: { body: expect.stringContaining('$1,150,000') } }]);
 });
 
+test('once the last home has been seen, nobody is told of the plan or asked to confirm', async () => {
+  const app = await startAgentApp();
+  await app.store.put('contact', { id: 'bo', email: 'bo@homes.example' });
+  await app.store.put(table, { id: 'day', date: '2033-01-06', stops: [stop] });
+  await app.store.link('day', 'ann');
+  const found: number[] = [];
+  for (const time of ['13:20', '13:40']) {
+    app.now = () => Date.parse(`2033-01-06T${time}`);
+    found.push((await app.runFor('itinerary', 'confirm')).length);
+    await app.store.patch(table, 'day', { stops: [{ ...stop, town: 'Salem', at: '13:06' }] });
+  }
+  expect(found).toEqual([2, 0]);
+});
+
 test('a rated day of the last three is recapped, and again when somebody else waits', async () => {
   const people = [{ email: 'ann@harlow.example', name: 'Ann', fresh: true }];
   const sent = { recordId: z.string(), preview: z.literal(true) };

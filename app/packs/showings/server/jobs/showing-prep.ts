@@ -12,6 +12,7 @@ import { isOnMarket } from '#packs/homes/shared/listing.ts';
 import { offerRead, offerReadHtml } from '#packs/values/shared/home-reads.ts';
 import { confirmText, dayLabel, itineraryText } from '../../shared/day-mails.ts';
 import { publishDay, type ShowingDay, type Stop } from '../../shared/showing-day.ts';
+import { endOfDay } from '../../shared/stops.ts';
 import { priceOf, priceOn } from '../flow/summary.ts';
 import { nameOfDay, showingDays } from './days.ts';
 
@@ -100,16 +101,25 @@ const sorts: { readonly [kind: string]: Work } = {
   'qvl.confirm': confirmations,
 };
 
+/** Its mails are of no use once the last home has been seen; its page and its offer reads serve until the day ends. */
+function isPast(kind: string, day: ShowingDay, now: number): boolean {
+  const isMail = kind === 'qvl.itinerary' || kind === 'qvl.confirm';
+  return (day.date ?? '') < dayFrom(now) || (isMail && endOfDay(day) < now);
+}
+
 export const showingPrep: Job = {
   name: 'showing_prep',
   // The day itself tells of its other changes.
-  isOver: ({ entityId }, { app }) => (app.store.get('showing_day', entityId)?.date ?? '') < dayFrom(app.now()),
+  isOver({ kind, entityId }, { app }) {
+    const day = app.store.get('showing_day', entityId);
+    return !day || isPast(kind, day, app.now());
+  },
   async *propose(ctx) {
     const days = await showingDays(ctx, 0, 1);
     if (days) ctx.looked(days.length, `${counted(days.length, 'showing day')} today or tomorrow`);
     for (const { stops = [], ...day } of days ?? [])
       for (const [kind, work] of Object.entries(sorts))
-        if (stops.length && !ctx.off(kind))
+        if (stops.length && !ctx.off(kind) && !isPast(kind, { ...day, stops }, ctx.now))
           for await (const wish of work(ctx, { ...day, stops })) yield { kind, ...onDay(day), who: nameOfDay(day), ...wish };
   },
 };
