@@ -19,6 +19,8 @@ const armKeys = 'ABCD';
 export async function armFor({ store }: App, row: ScheduledEmail): Promise<Partial<ScheduledEmail> | null> {
   const test = store.get('sequence', row.sequenceId ?? '')?.steps?.find(({ stepNum }) => stepNum === row.stepNum)?.ab;
   if (test?.status !== 'running' || row.ab === test.id || !test.arms.some(({ followupId }) => followupId === row.followupId)) return null;
+  // A subject of the user's own was written for this template, and would test nothing.
+  if (row.subjectOverride) return null;
   const given = await store.find('scheduled_email', { ab: test.id });
   const theirs = given.find(({ contactId }) => contactId === row.contactId)?.arm;
   const people = (key: string): number => new Set(given.filter(({ arm }) => arm === key).map(({ contactId }) => contactId)).size;
