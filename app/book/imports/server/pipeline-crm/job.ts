@@ -82,11 +82,12 @@ export function makePipelineJob(app: App): PipelineJob {
 }
 
 function outcomeOf({ now }: App, report: Report, account: JobOptions['account']): PipelineOutcome {
+  const hasRead = [report.companies, report.people, report.deals, report.notes].some(({ read }) => read > 0);
   return {
     ok: report.ok,
     dryRun: report.dryRun,
     at: new Date(now()).toISOString(),
-    line: summary(report),
+    line: report.ok || hasRead ? summary(report) : '',
     fieldsLine: fieldsLine(report),
     error: report.error,
     errors: report.errors.length,

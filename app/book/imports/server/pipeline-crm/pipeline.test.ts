@@ -140,7 +140,11 @@ test('one company’s history comes in alone, and a run that breaks leaves its r
   await vi.waitFor(() => expect(app.store.get('company', 'Comp-1')).toHaveProperty('pipelineCrmPulledAt'));
   expect(app.loadConfig().pipelineCrmLast).toBeUndefined();
   await app.saveConfig({ pipelineCrmToken: 'old' });
-  expect(await run({ what: everything })).toMatchObject({ ok: false, error: 'Pipeline CRM does not accept this token and app key.' });
+  expect(await run({ what: everything })).toMatchObject({
+    ok: false,
+    error: 'Pipeline CRM does not accept this token and app key.',
+    line: '',
+  });
 });
 
 test('fields keep the definition they have', async () => {
