@@ -8,6 +8,7 @@ import { accountWith } from '#book/companies/server/door.ts';
 import { localDay, shownForm } from '#book/records/shared/calendar-day.ts';
 import { type Fields, firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { daysOf } from '#day/calendar/shared/activity-days.ts';
 import { inboxLists } from '#mail/mailbox/server/door.ts';
 import { workAccounts } from '#mail/mailbox/shared/mailbox-side.ts';
 import { type CountBox, type DayEntry, type DaySummary, type EmailGroup, type SentRow, startDay } from '../shared/day.ts';
@@ -45,9 +46,14 @@ function entryOf({ store, now }: App, row: Task, start: number, given: Kind, mem
 }
 
 function meetingEntry(app: App, row: Task, memo: Map<string, Fields>): Timed {
+  const kind = row.activityType === 'call' ? 'Call' : 'Meeting';
+  if (row.allDay) {
+    // A day is no moment: it ends at the user's midnight.
+    const meetingEnd = new Date(`${addDays(daysOf(row).dateKey, 1)}T00:00`).toISOString();
+    return entryOf(app, { ...row, meetingEnd }, Infinity, { of: 'meetings', kind, time: anyTime }, memo);
+  }
   const [start, end] = [row.meetingStart, row.meetingEnd].map((at) => Date.parse(String(at ?? ''))) as [number, number];
   const time = [start, end].filter((at) => !Number.isNaN(at)).map((at) => clock.format(at));
-  const kind = row.activityType === 'call' ? 'Call' : 'Meeting';
   return entryOf(app, row, start, { of: 'meetings', kind, time: time.join(' – ') || anyTime }, memo);
 }
 

@@ -7,6 +7,7 @@ import { recordType } from '#core/server/record-type.ts';
 import { refuse } from '#core/server/reply.ts';
 import { capital } from '#core/shared/capital.ts';
 import { type AnyRecord, isTableName, type Table } from '#core/shared/records.ts';
+import { daysOf } from '#day/calendar/shared/activity-days.ts';
 import { briefIdOf } from '#day/briefs/shared/account-brief.ts';
 import { isClosing, listedCloseDay } from '#book/deals/shared/stages.ts';
 import { _recLite } from '#book/lists/shared/list-rules.ts';
@@ -80,12 +81,13 @@ function stepOf(one: Activity, when: string): RecordStep {
 }
 
 function stepsOf(all: readonly Activity[], id: string): Pick<RecordSummary, 'done' | 'next'> {
+  const beginsAt = (one: Activity): string => (one.allDay ? daysOf(one).dateKey : (one.meetingStart ?? ''));
   const isDone = ({ status }: Activity): boolean => /^(?:done|completed|closed)$/.test(status ?? '');
   const other = ({ ref, ...step }: RecordStep): RecordStep => ({ ...step, ...(ref && ref.id !== id && { ref }) });
-  const done = all.filter(isDone).map((one) => other(stepOf(one, one.completedAt || one.meetingStart || one.date || one.createdAt || '')));
+  const done = all.filter(isDone).map((one) => other(stepOf(one, one.completedAt || beginsAt(one) || one.date || one.createdAt || '')));
   const next = all
     .filter((one) => !isDone(one) && (one.meetingStart || one.dueDate))
-    .map((one) => other(stepOf(one, one.meetingStart || dueDay({ dueDate: one.dueDate ?? null }))));
+    .map((one) => other(stepOf(one, beginsAt(one) || dueDay({ dueDate: one.dueDate ?? null }))));
   return {
     done: done.toSorted((a, b) => b.when.localeCompare(a.when)).slice(0, mostSteps),
     next: next.toSorted((a, b) => a.when.localeCompare(b.when)).slice(0, mostSteps),
