@@ -24,8 +24,7 @@ async function appointments(app: App): Promise<LifeNotice[]> {
     if (!companyId || !showsIn(sideOf(companyId), 'life') || firstText(activity, 'status') === 'cancelled') return [];
     const time = new Date(firstText(activity, 'meetingStart')).toLocaleString(undefined, {
       weekday: 'short',
-      hour: 'numeric',
-      minute: '2-digit',
+      ...(!activity.allDay && { hour: 'numeric', minute: '2-digit' }),
     });
     return [
       { id: `appointment:${id}`, kind: 'appointment' as const, title: firstText(activity, 'subject') || 'Appointment', detail: time },

@@ -18,6 +18,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { shortMoney } from '#book/records/shared/short-money.ts';
 import { replies } from '#day/briefs/server/door.ts';
+import { daysOf } from '#day/calendar/shared/activity-days.ts';
 import { comingMeetings } from '#day/meetings/server/door.ts';
 import { askReader } from '#outreach/tracking/server/door.ts';
 import { isQuoteOpen } from '#zones/hub/shared/engagement.ts';
@@ -91,22 +92,27 @@ async function dealRows(app: App, scope: Scope): Promise<Row[]> {
 }
 
 const clock = new Intl.DateTimeFormat('en-US', { weekday: 'long', hour: 'numeric', minute: '2-digit' });
+const weekday = new Intl.DateTimeFormat('en-US', { weekday: 'long' });
 const isStillOpen = ({ status }: Activity): boolean => (status || 'open') === 'open';
 
 /** The meetings of the next days: those on the books, and the next one that stands on the user's calendar alone. */
 async function meetingRows(app: App, { type, id: recordId }: Scope, activities: readonly Activity[]): Promise<Row[]> {
   const next = (await app.use(comingMeetings).nextFor(type, recordId)).meeting;
-  const known = activities.map(({ id, subject = 'Meeting', meetingStart = '' }) => ({ id, subject, meetingStart }));
-  const onCalendar = next && !next.id.startsWith('act:') ? [{ id: next.id, subject: next.subject, meetingStart: next.startsAt }] : [];
+  const known = activities.map((one) => {
+    const { id, subject = 'Meeting', meetingStart = '', allDay } = one;
+    return { id, subject, meetingStart, ...(allDay && { day: daysOf(one).dateKey }) };
+  });
+  const onCalendar =
+    next && !next.id.startsWith('act:') ? [{ id: next.id, subject: next.subject, meetingStart: next.startsAt, day: '' }] : [];
   const now = app.now();
   const coming = [...known, ...onCalendar].filter(
     ({ meetingStart }) => Date.parse(meetingStart) >= now && Date.parse(meetingStart) <= now + meetingsAhead,
   );
-  return coming.map(({ id, subject, meetingStart }) => ({
+  return coming.map(({ id, subject, meetingStart, day }) => ({
     kind: 'meeting',
     key: `meeting|${id}`,
     title: subject,
-    detail: clock.format(new Date(meetingStart)),
+    detail: day ? weekday.format(new Date(`${day}T00:00`)) : clock.format(new Date(meetingStart)),
     tone: 'soon',
     action: { arg: [id, subject.replaceAll('|', '/'), meetingStart].join('|') },
   }));

@@ -72,6 +72,9 @@ test('a meeting keeps its time, lasts at least a quarter of an hour, and folds i
 
   await put('activity', { id: 'Act-2', dueDate: '2026-03-02', activityType: 'call' });
   expect(_icsFor(app.store, 'Act-2')!.text).toContain('DTSTART;VALUE=DATE:20260302\r\nDTEND;VALUE=DATE:20260303\r\nSUMMARY:call\r\n');
+  const fair = { allDay: true, dueDate: '2026-03-02', endDate: '2026-03-04', meetingStart: '2026-03-01T23:00:00Z' };
+  await put('activity', { id: 'Act-4', ...fair });
+  expect(_icsFor(app.store, 'Act-4')!.text).toContain('DTSTART;VALUE=DATE:20260302\r\nDTEND;VALUE=DATE:20260305\r\n');
   await put('activity', { id: 'Act-2\r\nATTACH:file:///x', date: '2026-03-02' });
   expect(_icsFor(app.store, 'Act-2\r\nATTACH:file:///x')!.text).not.toContain('\nATTACH');
   await put('activity', { id: 'Act-3', date: 'soon' });

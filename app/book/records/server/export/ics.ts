@@ -1,5 +1,6 @@
 import type { Store } from '#core/server/store.ts';
 import { accountWith } from '#book/companies/server/door.ts';
+import { daysOf } from '#day/calendar/shared/activity-days.ts';
 import { firstText, type Fields } from '../../shared/first-text.ts';
 import { contentLines, escapeText, fileName, openAddress, product, type BuiltFile } from './content-lines.ts';
 
@@ -45,9 +46,10 @@ function endOf(activity: Fields, start: number): number {
 
 /** What is due on a day without an hour is on that day, wherever its reader lives. */
 function when(activity: Fields, start: number): string[] {
-  const day = firstText(activity, 'meetingStart', 'dueDate');
+  const { dateKey, endKey } = daysOf(activity);
+  const day = activity['allDay'] ? dateKey : firstText(activity, 'meetingStart', 'dueDate');
   if (!/^\d{4}-\d{2}-\d{2}$/.test(day)) return [`DTSTART:${utc(start)}`, `DTEND:${utc(endOf(activity, start))}`];
-  const dates = [start, start + 1440 * minute].map((time) => utc(time).slice(0, 8));
+  const dates = [Date.parse(day), Date.parse(endKey || day) + 1440 * minute].map((time) => utc(time).slice(0, 8));
   return [`DTSTART;VALUE=DATE:${dates[0]}`, `DTEND;VALUE=DATE:${dates[1]}`];
 }
 
