@@ -71,7 +71,7 @@ const skipped: ReadonlySet<string> = new Set([
   'sourceUrl',
 ]);
 
-/** Whether a key names a field that an import or a user added to companies. */
-export function isExtraKey(key: string): boolean {
-  return key !== '' && !key.startsWith('_') && !key.startsWith('company') && !skipped.has(key);
+/** Whether a key names a field that an import or a user added to companies; the user's own may be a `company_number`. */
+export function isExtraKey(key: string, isRegistered = false): boolean {
+  return key !== '' && !key.startsWith('_') && (isRegistered || !key.startsWith('company')) && !skipped.has(key);
 }

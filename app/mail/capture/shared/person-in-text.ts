@@ -59,7 +59,7 @@ export function personIn(text: string): PersonInText {
 
 /** The firm that a few highlighted lines name, and its site; both empty where they name none. */
 export function companyIn(text: string): { name: string; site: string } {
-  const address = /(?:https?:\/\/|www\.)[a-z\d.-]+\.[a-z]{2,}/i.exec(text)?.[0] ?? firstAddress(text).replace(/.*@/, '');
+  const address = /(?:https?:\/\/|www\.)[\p{L}\p{M}\d.-]+\.\p{L}{2,}/iu.exec(text)?.[0] ?? firstAddress(text).replace(/.*@/, '');
   const { dom, brand } = _domainBrand(domOf(address));
   const site = isFreeMail(dom) ? '' : dom;
   const named = text

@@ -12,7 +12,7 @@ export function _coFieldsCandidates(record: Fields): Choice[] {
   const held = Object.keys(record).filter(
     (key) => isExtraKey(key) && record[key] !== null && record[key] !== undefined && typeof record[key] !== 'object',
   );
-  const added = (on._fmFields.company ?? []).filter(isExtraKey);
+  const added = (on._fmFields.company ?? []).filter((key) => isExtraKey(key, true));
   const named = [...held, ...added].map((key) => ({ key, label: key }));
   return on._cardChoices(
     [...COMPANY_CORE_FIELDS, ...named, { key: 'account_team', label: 'Account team / Owner' }].map(({ key, label }) => ({ key, label })),

@@ -70,6 +70,13 @@ test('a field that was taken away shows no more; a contact leaves out those of a
   on._hiddenMetaFields.clear();
 });
 
+test('a field that was added for all companies is there to be filled in on each, whatever its name begins with', () => {
+  on._fmFields.company = ['company_number', 'photographer', 'Fax'];
+  const { body } = on._zvCoreDesign('company', { fax: '1', companyLogoFrom: 'user', photographer: 'Ann Lee' })!;
+  expect(plain(body)).toMatch(/^Additional fieldsFax1PhotographerAnn LeeNot filled in Company number/);
+  delete on._fmFields.company;
+});
+
 test('a design puts fields among the stats and in groups; those the record lacks leave no gap', () => {
   on._zvCoreCardL = { opportunity: design({ hero: ['REGION', 'gone', 'amount'], groups: [{ label: 'Terms', fields: [['net', 4]] }] }) };
   const drawn = on._zvCoreDesign('opportunity', { amount: 1200, region: 'North', net: 30, lane: 'sea' })!;

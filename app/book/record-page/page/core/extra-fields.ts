@@ -31,7 +31,10 @@ function removedFields(type: string): Set<string> {
   return new Set(removed.map((key) => key.toLowerCase()));
 }
 
-/** What a record holds beyond the fields that its type's card shows by itself, each field once whatever its capitals. */
+/**
+ * What a record holds beyond the fields that its type's card shows by itself, each field once whatever its capitals. What was
+ * added for all companies is there to be filled in on each.
+ */
 export function _entityExtraKeys(type: string, record: Fields): string[] {
   const taken = new Set([
     ...coreKeys(type),
@@ -41,22 +44,22 @@ export function _entityExtraKeys(type: string, record: Fields): string[] {
     'firstname',
     'lastname',
   ]);
-  const isOwn = type === 'company' ? isExtraKey : (key: string) => key !== '' && !key.startsWith('_') && !taken.has(key.toLowerCase());
+  const added = new Set(type === 'company' ? registeredFields(type).filter((key) => !taken.has(key.toLowerCase())) : []);
+  const isOwn =
+    type === 'company'
+      ? (key: string) => isExtraKey(key, added.has(key))
+      : (key: string) => key !== '' && !key.startsWith('_') && !taken.has(key.toLowerCase());
   const seen = removedFields(type);
-  return Object.keys(record).filter((key) => {
-    const value = record[key];
-    if (
-      value === undefined ||
-      value === null ||
-      typeof value === 'object' ||
-      isCompanion(key, value) ||
-      !isOwn(key) ||
-      seen.has(key.toLowerCase())
-    )
+  return [...new Set([...Object.keys(record), ...added])].filter((key) => {
+    const value = record[key] ?? (added.has(key) ? '' : undefined);
+    if (value === undefined || typeof value === 'object' || isCompanion(key, value) || !isOwn(key) || seen.has(key.toLowerCase()))
       return false;
     return seen.add(key.toLowerCase());
   });
 }
+
+/** `photo` and `companyLogoFrom`, but no `photographer`. */
+const picture = /(?:^photo|^logo|Photo|Logo)(?![a-z])/;
 
 /** The extra fields for a person to read, and those that the app keeps for itself. */
 export function splitFields(type: string, record: Fields): { shown: string[]; system: string[] } {
@@ -64,7 +67,7 @@ export function splitFields(type: string, record: Fields): { shown: string[]; sy
   const take = (key: string): boolean =>
     !taken.has(key.toLowerCase()) && !_cardFieldHidden(type, key) && Boolean(taken.add(key.toLowerCase()));
   const own = _entityExtraKeys(type, record).filter(
-    (key) => !/photo|logo/i.test(key) && (type !== 'opportunity' || !isBlank(record[key])) && take(key),
+    (key) => !picture.test(key) && (type !== 'opportunity' || !isBlank(record[key])) && take(key),
   );
   // A field that was added for all deals is there to be filled in on each.
   const keys = type === 'opportunity' ? [...own, ...registeredFields(type).filter(take)] : own;

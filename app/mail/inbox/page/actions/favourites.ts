@@ -32,8 +32,10 @@ export async function _inboxToggleFav(key: string, press: Event | null, name: st
   press?.stopPropagation();
   const favourites = _inboxFavs();
   const wasFavourite = favourites.includes(key) || Object.hasOwn(_inboxStarredNames(), name.toLowerCase());
-  keep(favouritesKey, JSON.stringify(wasFavourite ? favourites.filter((one) => one !== key) : [...favourites, key]));
   const isCompany = name !== '' && key !== unmatchedKey;
+  const others = favourites.filter((one) => one !== key);
+  // A company's star is its shared one alone: kept here too, it would outlive its removal on the company's own page.
+  keep(favouritesKey, JSON.stringify(wasFavourite || isCompany ? others : [...others, key]));
   const changed = ({ starredCompanies = [] }: Config): string[] => {
     const others = starredCompanies.filter((one) => one.toLowerCase() !== name.toLowerCase());
     return wasFavourite ? others : [...others, name];

@@ -150,6 +150,15 @@ describe('a bucket', () => {
   const row = (title: string): HTMLElement =>
     [...document.querySelectorAll<HTMLElement>('[data-thread]')].find((one) => one.textContent.includes(title))!;
 
+  test('a company’s star is the one of its own page, and goes with it', async () => {
+    answers['POST /api/config'] = { ok: true };
+    await on._inboxToggleFav('c1', null, 'Marsvik');
+    const saved = asked.findLast(({ path, body }) => path === '/api/config' && body)?.body;
+    expect([saved, on._inboxFavs()]).toEqual([{ starredCompanies: ['Marsvik'] }, []]);
+    await on._inboxToggleFav('em:dana', null, '');
+    expect(on._inboxFavs()).toEqual(['em:dana']);
+  });
+
   test('the open conversation stays open through new mail, and the newest takes its place when it goes', async () => {
     expect(open()).toBe('new');
     press(row('old'));
