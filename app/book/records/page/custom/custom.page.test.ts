@@ -83,6 +83,8 @@ test('a new record needs a name, and is not stored beside one that it repeats be
   await on._customEntitySave();
   expect([toast(), asked.some(({ path }) => path === '/api/entity/pre-check')]).toEqual(['Name is required', false]);
 
+  // A day that nobody declared is picked all the same.
+  expect(find<HTMLInputElement>('#cef_date').type).toBe('date');
   type('cef_name', ' Birch Lane ');
   type('cef_time_t', '19:00');
   find('#cef_berth').remove();

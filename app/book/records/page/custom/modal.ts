@@ -11,6 +11,7 @@ import { _edtIsMulti } from '../../shared/long-text.ts';
 import { isRefType } from '../../shared/ref-routes.ts';
 import { fields as _ceUniqueFields, type TypeDefinition } from '../../shared/type-definition.ts';
 import { singularLabel } from '../../shared/type-label.ts';
+import { valueKindOf } from '../../shared/typed-field.ts';
 import { pressOnEnter } from '../press-on-enter.ts';
 import { forgetOffers, refField } from './ref-field.ts';
 import { customDefinition, customType, editRecord } from './state.ts';
@@ -35,7 +36,8 @@ function fieldHtml(key: string, def: TypeDefinition | null, record: Partial<AnyR
   const label = def?.fieldLabels?.[key] ?? labelOf(key);
   const value = cellText(record[key]);
   if (key === _ceModalTimeKey) return timeField(label, value);
-  const kind = def?.fieldTypes?.[key] ?? '';
+  const declared = def?.fieldTypes?.[key] ?? '';
+  const kind = valueKindOf(key, declared) === 'date' ? 'date' : declared;
   if (isRefType(kind)) return refField(customType(), key, kind, label, record);
   const given = { label, value, over: true, more: { id: `cef_${key}`, ...(key === _ceModalFieldList[0] && { autofocus: true }) } };
   const type = inputTypes[kind] ?? 'text';
