@@ -86,6 +86,20 @@ test('a search around a place says what it lacks or found, and adds those that a
   expect([toast(), sent()]).toMatchObject(['Added 1 to the list', { add: ['c7'] }]);
 });
 
+test('who was found around a place is not offered to the list that was opened meanwhile', async () => {
+  const coming = Promise.withResolvers();
+  answers['/api/lists/nearby'] = () => coming.promise;
+  const searching = on._lmNearby();
+  const open = on._entityDetailState!;
+  Object.assign(open, { id: 'l2' });
+  await on._zvCardRefresh(['list_members']);
+  coming.resolve({ ok: true, city: 'Astoria', state: 'OR', contacts: [{ ...person('c8', 'Ole'), src: 'contact', score: 1 }] });
+  await searching;
+  expect(words('#lmNearRs')).toBe('');
+  Object.assign(open, { id: 'l1' });
+  await on._zvCardRefresh(['list_members']);
+});
+
 test('a refused change leaves the card as it was and says why', async () => {
   const accept = answers['POST /api/lists/members'];
   answers['POST /api/lists/members'] = { ok: false, error: '' };

@@ -27,11 +27,13 @@ export async function _lmSearch(wanted = ''): Promise<void> {
   search._lmProsRs = null;
   if (search._lmState) search._lmState.wanted = wanted;
   if (!q) return show('lmSearch', '');
+  const recId = listOpen();
   show('lmSearch', 'Searching…');
   const answer = await ask(linkableSearch, { q });
-  if (search._lmLastQ !== q) return;
+  // Meanwhile something else was searched for, or another list opened.
+  if (search._lmLastQ !== q || listOpen() !== recId) return;
   if (!answer.ok) return show('lmSearch', answer.error);
-  Object.assign(search, { _lmProsRs: answer.results.filter(({ kind }) => kind === 'contact'), _lmPanelRec: listOpen() });
+  Object.assign(search, { _lmProsRs: answer.results.filter(({ kind }) => kind === 'contact'), _lmPanelRec: recId });
   _lmRenderSearch();
 }
 
@@ -61,15 +63,16 @@ export async function _lmWantedFind(key: string, name: string): Promise<void> {
 
 /** Looks for contacts around the place in the box. */
 export async function _lmNearby(): Promise<void> {
-  const q = box('lmNear')?.value.trim() ?? '';
+  const [q, recId] = [box('lmNear')?.value.trim() ?? '', listOpen()];
   show('lmNear', 'Searching…');
-  const answer = await ask(nearbyContacts, { recordId: listOpen(), ...(q && { q }) });
+  const answer = await ask(nearbyContacts, { recordId: recId, ...(q && { q }) });
+  if (listOpen() !== recId) return;
   search._lmNearRs = null;
   if (!answer.ok) return show('lmNear', answer.error || 'search failed');
   if (answer.noGeo) return show('lmNear', 'Type a city/state above — a list has no location of its own.');
   const where = [answer.city, answer.state].filter(Boolean).join(', ');
   if (!answer.contacts.length) return show('lmNear', `No un-listed contacts around ${where}.`);
-  Object.assign(search, { _lmNearRs: answer.contacts, _lmNearWhere: where, _lmNearLastQ: q, _lmPanelRec: listOpen() });
+  Object.assign(search, { _lmNearRs: answer.contacts, _lmNearWhere: where, _lmNearLastQ: q, _lmPanelRec: recId });
   _lmRenderNear();
 }
 
