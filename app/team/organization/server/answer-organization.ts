@@ -126,7 +126,10 @@ const ofAdministrators: Answered[] = [
       const allowed = maySend({ orgId: pairing?.orgId ?? '', hasKey: Boolean(pairing), email, invite, expected });
       if (!allowed.ok) return refuse(allowed.status, allowed.error);
       const [to, from] = [okEmail(email), ownName(config)];
-      const orgName = (await app.use(standing).known())?.name ?? app.store.get('org', own)?.name ?? '';
+      const org = await app.use(standing).known();
+      const invited = org?.invites[code ?? '']?.email;
+      if (invited && invited !== to) return refuse(400, `That invite is for ${invited} and works for nobody else. Make one for ${to}.`);
+      const orgName = org?.name ?? app.store.get('org', own)?.name ?? '';
       const letter = inviteLetter({ invite, email: to, name, from, orgName, it }, downloads(config));
       const mail = { ...letter, purpose: 'personal' as const, to, fromName: from, replyTo: config.userEmail ?? '', kind: 'team_invite' };
       const sent = await app.use(systemMail)._sendSystemEmail(config, mail);

@@ -20,6 +20,10 @@ test('a mailed invite makes a colleague a member with the organization’s key, 
   const foreign = made.invite.replace(/:org-\w+/, ':org-other');
   for (const invite of [foreign, pairing.ok ? pairing.pairing : '', `${made.invite}x`])
     expect(await ann.api(routes.sendInvite, { invite, email: 'ben@quill.example' })).toMatchObject({ ok: false });
+  expect(await ann.api(routes.sendInvite, { invite: made.invite, email: 'cy@nib.example' })).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('ben@quill.example'),
+  });
   expect(await ann.api(routes.sendInvite, { invite: made.invite, email: 'ben@quill.example', name: '<b>Ben</b>' })).toMatchObject({
     ok: true,
     to: 'ben@quill.example',
