@@ -8,7 +8,7 @@ export {
   _zvPzPut,
   _zvPzSet,
   _zvPzShare,
-  _zvPzSift,
   _zvPzTick,
   _zvPzType,
 } from './screens.ts';
+export { _zvPzSift } from './list.ts';

@@ -8,4 +8,5 @@ declare module '#core/page/handlers.ts' {
 }
 expose(inside);
 
-export { open, openList } from './screens.ts';
+export { open } from './screens.ts';
+export { openList } from './list.ts';

@@ -127,6 +127,30 @@ export function makePublish(
     return ids.some((id) => changed.has(id)) ? undefined : accounts.length;
   }
 
+  async function refreshed(zone: WorkZone, why: string, changed: ReadonlySet<string>, pass: Pass): Promise<Swept['zones'][number]> {
+    const { id, email } = zone;
+    // After a write only the pages that it concerns are built; the sweep on a timer builds all.
+    const untouched = why === 'record changed' ? await concerned(zone, changed) : undefined;
+    if (untouched !== undefined) return { id, email, unchanged: true, accounts: untouched };
+    try {
+      const { unchanged, accounts } = await inTurn(id, why, false, pass);
+      return { id, email, unchanged, accounts };
+    } catch (error) {
+      app.log(`[work-zone] refresh failed for ${email}: ${reasonOf(error)}`);
+      return { id, email, error: reasonOf(error).slice(0, 200) };
+    }
+  }
+
+  async function mailed({ id, email }: WorkZone): Promise<boolean> {
+    try {
+      // In the page's turn, or a build that is going on would note its changes as older than this mail.
+      return (await app.use(turns)(`work zone ${id}`, () => notify({ id }))).sent;
+    } catch (error) {
+      app.log(`[work-zone] update email failed for ${email}: ${reasonOf(error)}`);
+      return false;
+    }
+  }
+
   async function sweep(why: string): Promise<Swept> {
     for (const hooks of app.gather('workZones')) {
       try {
@@ -137,32 +161,17 @@ export function makePublish(
     }
     const swept = { looked: 0, refreshed: 0, mailed: 0, zones: [] as Swept['zones'] };
     const pass: Pass = { known: new Map() };
-    // After a write only the pages that it concerns are built; the sweep on a timer builds all.
     const changed = new Set(app.use(touched));
     app.use(touched).clear();
     for (const zone of all()) {
-      const { id, email, roomId, unpublishedAt } = zone;
-      if (!roomId || unpublishedAt || app.use(teammates).hasLeft(email)) continue;
+      if (!zone.roomId || zone.unpublishedAt || app.use(teammates).hasLeft(zone.email)) continue;
       await pause();
       swept.looked += 1;
-      const held = why === 'record changed' ? await concerned(zone, changed) : undefined;
-      if (held !== undefined) swept.zones.push({ id, email, unchanged: true, accounts: held });
-      else
-        try {
-          const { unchanged, accounts } = await inTurn(id, why, false, pass);
-          swept.zones.push({ id, email, unchanged, accounts });
-          if (!unchanged) swept.refreshed += 1;
-        } catch (error) {
-          swept.zones.push({ id, email, error: reasonOf(error).slice(0, 200) });
-          app.log(`[work-zone] refresh failed for ${email}: ${reasonOf(error)}`);
-          continue;
-        }
-      try {
-        // In the page's turn, or a build that is going on would note its changes as older than this mail.
-        if ((await app.use(turns)(`work zone ${id}`, () => notify({ id }))).sent) swept.mailed += 1;
-      } catch (error) {
-        app.log(`[work-zone] update email failed for ${email}: ${reasonOf(error)}`);
-      }
+      const one = await refreshed(zone, why, changed, pass);
+      swept.zones.push(one);
+      if (one.error !== undefined) continue;
+      if (!one.unchanged) swept.refreshed += 1;
+      if (await mailed(zone)) swept.mailed += 1;
     }
     return swept;
   }
