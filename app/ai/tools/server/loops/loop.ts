@@ -60,6 +60,25 @@ function cutTo(text: string, most: number): string {
   return text.length > most ? `${text.slice(0, most)}\n…[${text.length - most} more characters were cut: ask for less at a time]` : text;
 }
 
+interface Ran {
+  actions: AiAction[];
+  /** The first line of what each tool did. */
+  outcomes: string[];
+  answered: { call: Call; result: string; failed?: boolean | undefined }[];
+}
+
+/** Runs the tools of one reply, one after the other. Their answers share half of what the model can read. */
+async function runCalls(app: App, run: Run, calls: readonly Call[], budget: number): Promise<Ran> {
+  const ran: Ran = { actions: [], outcomes: [], answered: [] };
+  for (const call of calls) {
+    const { actions, result, failed } = await answerCall(app, run, call);
+    ran.actions.push(...actions);
+    if (result.startsWith('✓')) ran.outcomes.push(result.split('\n', 1)[0]!);
+    ran.answered.push({ call, result: cutTo(result, Math.floor(budget / 2 / calls.length)), failed });
+  }
+  return ran;
+}
+
 /** Asks, runs the tools that the model calls, and asks again with their results. */
 export async function runLoop(app: App, to: Destination, dialect: Dialect, run: Run): Promise<LoopAnswer> {
   const tools = [...run.tools, ...(run.extraTools ?? [])];
@@ -110,14 +129,10 @@ export async function runLoop(app: App, to: Destination, dialect: Dialect, run: 
     picked.push(...calls.map(({ name }) => name));
     // Nobody would read what came of the calls of the last reply.
     if (turns === turnCap) break;
-    const answered = [];
-    for (const call of calls) {
-      const answer = await answerCall(app, run, call);
-      actions.push(...answer.actions);
-      if (answer.result.startsWith('✓')) outcomes.push(answer.result.split('\n', 1)[0]!);
-      answered.push({ call, result: cutTo(answer.result, Math.floor(budget / 2 / calls.length)), failed: answer.failed });
-    }
-    conversation.push(message, ...(calls.length ? dialect.results(answered) : []));
+    const ran = await runCalls(app, run, calls, budget);
+    actions.push(...ran.actions);
+    outcomes.push(...ran.outcomes);
+    conversation.push(message, ...(calls.length ? dialect.results(ran.answered) : []));
   }
   const error = `The AI had not finished after ${turnCap} steps${outcomes.length ? '; what it did until then stays done' : ''}. Ask for less at a time.`;
   return _done({ ok: false, error, actions }, { hitTurnCap: true });
