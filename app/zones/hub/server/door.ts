@@ -202,6 +202,11 @@ export interface Arrival {
 
 /** What other features add to the life of zones. */
 export interface ZoneHooks {
+  /**
+   * The feature's own pages, by the kind in their payload: the type under which their zones are kept, and the record types that such
+   * a page may be about. Old pages don't say of which record they are, which is then found by their title.
+   */
+  ownPages?: Readonly<Record<string, { entityType: string; about: readonly string[] }>>;
   /** Writes the look into a payload, at every publish; `chosen` is a new pick. */
   stampLook?(payload: ZonePayload, config: Config, chosen?: string): unknown;
   /** Adds to what the builder publishes, before it goes. */

@@ -13,7 +13,6 @@ import { rooms } from './door.ts';
 
 /** So long the record that a page is about may take to arrive. */
 const patienceMs = 6 * 3_600_000;
-const kindsOfHomes: Readonly<Record<string, readonly string[]>> = { buyer: ['buyer_zone'], seller_zone: ['on_market', 'property'] };
 
 const normal = (text: unknown): string =>
   String(text ?? '')
@@ -24,15 +23,18 @@ const normal = (text: unknown): string =>
 
 type Subject = Pick<LocalRecord, 'entityType' | 'entityId'>;
 
+const pagesOfKind = (app: App, kind: string) => app.gather('zones').flatMap(({ ownPages }) => ownPages?.[kind] ?? [])[0];
+
 /** For a page that doesn't say what it is about. */
 async function _matchByTitle(app: App, kind: string, title: string): Promise<Subject | undefined> {
+  const pages = pagesOfKind(app, kind);
   const wanted = normal(title);
   const fields = ['name', 'title', 'address', 'entityName'] as const;
-  for (const type of wanted ? (kindsOfHomes[kind] ?? []) : []) {
+  for (const type of (wanted && pages?.about) || []) {
     if (!app.use(customTypes).all().has(type)) continue;
     const rows = await app.store.findLiteSoon(type as TableName, fields);
     const found = rows.find((row) => fields.some((field) => normal(row[field]) === wanted));
-    if (found) return { entityType: kind === 'buyer' ? 'buyer_zone' : kind, entityId: found.id };
+    if (found) return { entityType: pages!.entityType, entityId: found.id };
   }
   return undefined;
 }
@@ -84,7 +86,7 @@ export async function _takeRoom(app: App, kept: string, { from, firstAt }: Inher
     url: left.url || _roomUrl(config, token, [title, firstText(config, 'companyName', 'orgName')]),
     // The lost computer may have sent some of which it could not tell any more.
     remindersOff: true,
-    entityType: about?.entityType || (kind === 'buyer' ? 'buyer_zone' : kind || local?.entityType || 'room'),
+    entityType: about?.entityType || pagesOfKind(app, kind)?.entityType || kind || local?.entityType || 'room',
     entityId: about?.entityId ?? '',
     title: title || before?.title || 'Zone',
     entityName: left.entityName || title,

@@ -27,6 +27,10 @@ async function addHomes(
 }
 
 export const zoneHooks: ZoneHooks = {
+  ownPages: {
+    buyer: { entityType: 'buyer_zone', about: ['buyer_zone'] },
+    seller_zone: { entityType: 'seller_zone', about: ['on_market', 'property'] },
+  },
   async beforePublish({ payload, fields }, body, app) {
     if (body.entityType !== 'buyer_zone') return;
     const zone = app.store.get('buyer_zone', body.entityId);
