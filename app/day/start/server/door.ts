@@ -1,6 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
-import type { AnyRecord, Table } from '#core/shared/records.ts';
+import type { AnyRecord, BaseRecord, Table } from '#core/shared/records.ts';
 import type { DayEntry } from '../shared/day.ts';
 import type { SetupDone } from '../shared/needs.ts';
 import type { HomeFeedback, HomeSummary } from '../shared/records.ts';
@@ -16,7 +16,7 @@ export interface ListingType {
 export interface HomesForSale {
   types(): readonly ListingType[];
   /** Nothing for a record that holds no home. */
-  summary(record: AnyRecord, type: Table): HomeSummary | undefined;
+  summary(record: BaseRecord, type: Table): HomeSummary | undefined;
   isClosed(status: string): boolean;
   /** The contacts who look for a home. */
   buyers(): Promise<ReadonlySet<string>>;

@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { provide } from '#core/server/feature.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
-import { tableName } from '#core/shared/records.ts';
+import { type AnyRecord, tableName } from '#core/shared/records.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { packs } from '#packs/registry/server/door.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
@@ -206,7 +206,7 @@ test('the dashboard’s slots are filled once with the start page, and the widge
 
 const homes: HomesForSale = {
   types: () => [{ type: tableName('home'), label: 'Homes', agents: ['listingAgent'] }],
-  summary: (record) => ({
+  summary: (record: AnyRecord) => ({
     addr: String(record['name']),
     town: String(record['town'] ?? ''),
     zip: '',

@@ -109,7 +109,7 @@ async function hold(app: App, sent: NewOpenHouse): Promise<{ id: string; url: st
   const { listingId, kind, date, start, end, note, publish, signIn, fromName } = sent;
   const { store, use } = app;
   const listing = use(listings)._bzFindListing(listingId);
-  const home = listing && use(homesForSale).summary(listing as unknown as AnyRecord, listing._type);
+  const home = listing && use(homesForSale).summary(listing, listing._type);
   if (!listing || !home) return undefined;
   const what = kind === 'broker' ? 'Broker open' : 'Open house';
   const when = openHouseWhen(date, start, end);

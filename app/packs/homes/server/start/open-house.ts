@@ -3,7 +3,6 @@ import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
-import type { AnyRecord } from '#core/shared/records.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { fromNameDefault } from '#packs/events/shared/routes.ts';
 import { type Host, openHouseSetup } from '../../shared/start-routes.ts';
@@ -17,7 +16,7 @@ function roleOf(key: string): string {
 }
 
 /** The user first, then the agents whom the listing names, each once with all that they are. */
-export function hostsOf(app: App, listing: AnyRecord, me: string): Host[] {
+export function hostsOf(app: App, listing: object, me: string): Host[] {
   const hosts = new Map<string, Host>();
   const add = (id: string, role: string): void => {
     const person = personOf(app, id);
@@ -44,7 +43,7 @@ export const answerOpenHouseSetup: Answered = answer(openHouseSetup, { listing: 
     ok: true,
     listingId: id,
     type: listing._type,
-    hosts: hostsOf(app, listing as unknown as AnyRecord, me),
+    hosts: hostsOf(app, listing, me),
     me,
     fromName: named?.ok ? named.fromName : '',
   };

@@ -101,7 +101,7 @@ function homesOf(
   const { _bzFindListing } = app.use(listings);
   return [...tags].flatMap(([id, of]) => {
     const listing = _bzFindListing(id);
-    const home = listing && app.use(homesForSale).summary(listing as unknown as AnyRecord, listing._type);
+    const home = listing && app.use(homesForSale).summary(listing, listing._type);
     if (!home) return [];
     const { addr, town, price, status, thumb = '' } = home;
     return { id, type: listing._type, addr, town, price, status, thumb, tags: of };
