@@ -7,18 +7,26 @@ import { logoOf, logoToken, signatureHtml } from '#mail/mailbox/shared/signature
 
 export let _sigPreviewVisible = true;
 let saving: ReturnType<typeof setTimeout> | undefined;
+/** What was typed since the last save. */
+let unsaved: string | undefined;
 
 const box = (): (HTMLTextAreaElement & { _zvSigPaste?: boolean }) | null => document.querySelector('#cfgSignature');
 const faint = (words: string): string => `<i style="color:dimgray">${words}</i>`;
 
+async function save(): Promise<void> {
+  clearTimeout(saving);
+  const signature = unsaved;
+  unsaved = undefined;
+  if (signature === undefined) return;
+  if (await on._cfgSave({ signature }, 'sigSaveStatus', { ms: 1500 })) on._cachedSignature = signature;
+}
+addEventListener('pagehide', save);
+
 /** One save for each pause in typing. The text is taken now: the box may be gone by then. */
 export function _sigAutoSave(): void {
-  const signature = box()?.value;
-  if (signature === undefined) return;
+  unsaved = box()?.value ?? unsaved;
   clearTimeout(saving);
-  saving = setTimeout(async () => {
-    if (await on._cfgSave({ signature }, 'sigSaveStatus', { ms: 1500 })) on._cachedSignature = signature;
-  }, 800);
+  saving = setTimeout(save, 800);
 }
 
 export function _sigRefreshPreview(): void {
