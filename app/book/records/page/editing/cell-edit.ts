@@ -99,7 +99,17 @@ function end({ cell }: CellEdit): void {
   cell.classList.remove('is-edit');
 }
 
-function restore({ cell, html: before, raw }: CellEdit): void {
+/** The cell as it stands now: a press on another row draws the rows anew, while this one is being saved. */
+function cellNow({ cell, type, entityId, field }: CellEdit): HTMLElement {
+  const place = `.body-row[data-id="${CSS.escape(entityId)}"] td[data-field="${CSS.escape(field)}"]`;
+  return (!cell.isConnected && viewOf(type)?.container.querySelector<HTMLElement>(place)) || cell;
+}
+
+function restore(edit: CellEdit): void {
+  const { html: before, raw } = edit;
+  const cell = cellNow(edit);
+  // Opened again meanwhile, it goes back once that edit is cancelled.
+  if (_activeCellEdit?.cell === cell) return void Object.assign(_activeCellEdit, { html: before, raw });
   cell.innerHTML = before;
   cell.dataset['raw'] = raw;
 }
@@ -119,7 +129,9 @@ async function save({ type, entityId, field }: CellEdit, value: string): Promise
 }
 
 /** Writes a saved cell as its column writes all of them: `12.5k` has become $12,500. */
-function writeStored({ cell, type, entityId, field }: CellEdit, stored: unknown): void {
+function writeStored(edit: CellEdit, stored: unknown): void {
+  const { type, entityId, field } = edit;
+  const cell = cellNow(edit);
   _updateLocalRecord(type, entityId, field, stored);
   const column = viewOf(type)?.columns.find(({ key }) => key === field);
   const row = _entityRows[type]?.find((one) => idOf(one, _entityRenderOpts[type]?.idField) === entityId);
@@ -148,11 +160,11 @@ export async function _commitCellEdit(silent = false): Promise<void> {
   const saved = await save(edit, value);
   if ('stored' in saved) {
     writeStored(edit, saved.stored);
-    return flash(cell, 'saved', 800);
+    return flash(cellNow(edit), 'saved', 800);
   }
   takeBack();
   restore(edit);
-  flash(cell, 'failed', 1000);
+  flash(cellNow(edit), 'failed', 1000);
   if (!silent) showToast({ kind: 'error', title: `Save failed: ${saved.error}` });
 }
 

@@ -67,6 +67,13 @@ test('a value that can not be saved goes back, with the reason', async () => {
     '',
   ]);
   expect(find('#toasts').textContent).toContain('Save failed: This record was not found.');
+  // A press on another row saves it too, and draws the rows anew.
+  const before = city('c3').textContent;
+  await userEvent.click(city('c3'));
+  await userEvent.keyboard('Omaha');
+  await userEvent.click(city('c2'));
+  await expect.poll(() => [city('c3').textContent, city('c3').classList.contains('failed')]).toEqual([before, true]);
+  on._cancelCellEdit();
 });
 
 test('a status that the list does not know stays, unless another is chosen', async () => {

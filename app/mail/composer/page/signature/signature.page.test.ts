@@ -1,8 +1,8 @@
-import { expect, test } from 'vitest';
-import { openFrame, serve } from '#core/page/testing.ts';
+import { expect, test, vi } from 'vitest';
+import { openFrame } from '#core/page/testing.ts';
 
-const { asked } = serve({ '/api/config': { signature: 'Elin' }, 'POST /api/config': { ok: true } });
-await import('#frame/settings/page/index.ts');
+const _cfgSave = vi.fn(() => Promise.resolve(true));
+Object.assign(window, { _cfgSave, _cfgRead: () => Promise.resolve({ signature: 'Elin' }) });
 const { openSignature } = await import('./card.ts');
 
 test('what was typed last is saved also when the window goes at once', async () => {
@@ -13,5 +13,5 @@ test('what was typed last is saved also when the window goes at once', async () 
   box.value = 'Elin\nHale';
   box.dispatchEvent(new Event('input'));
   dispatchEvent(new Event('pagehide'));
-  expect(asked.at(-1)).toMatchObject({ path: '/api/config', body: { signature: 'Elin\nHale' } });
+  expect(_cfgSave).toHaveBeenCalledExactlyOnceWith({ signature: 'Elin\nHale' }, 'sigSaveStatus', { ms: 1500 });
 });
