@@ -47,6 +47,7 @@ test('every token but the signature is named as unfilled, each once', () => {
 test.each([
   [{ signature: 'Elin\r\n<elin@quill.example>' }, 'Elin<br>&lt;elin@quill.example>'],
   [{ signature: '<b>Elin</b>\n{{org_logo}}!' }, '<b>Elin</b><br>!'],
+  [{ signature: 'Elin\n<a\n href="https://quill.example">Quill</a>' }, 'Elin<br><a\n href="https://quill.example">Quill</a>'],
   [{ signature: 'A {{org_logo}} B', orgLogo: 'data:1', orgLogoUrl: ' https://l.example/$& ' }, 'A [https://l.example/$&] B'],
   [{ signature: 'Elin', orgLogo: 'data:1' }, '[data:1]Elin'],
   [{ signature: ' ', orgLogo: 'data:1' }, ''],

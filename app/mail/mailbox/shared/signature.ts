@@ -35,7 +35,8 @@ export function signatureHtml(config: Signing): string {
   const saved = config.signature?.trim() ?? '';
   if (!saved) return '';
   const text = holdsTags(saved) ? saved : saved.replaceAll('<', '&lt;');
-  const written = laysOut(text) ? text : text.replace(/\r?\n/g, '<br>');
+  // A long tag may itself go over several lines.
+  const written = laysOut(text) ? text : text.replace(/<[a-z/][^>]*>|\r?\n/gi, (found) => (found.startsWith('<') ? found : '<br>'));
   const source = logoOf(config).replaceAll('"', '%22');
   const logo = source && `<img src="${source}" alt="Logo" style="max-height:60px;border:0;display:block;margin-bottom:6px">`;
   return saved.includes(logoToken) ? written.replaceAll(logoToken, () => logo) : logo + written;

@@ -9,6 +9,7 @@ import { counted } from '#core/shared/counted.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { sendQueue } from '#outreach/sequences/server/door.ts';
+import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { teammates } from '#team/sync/server/door.ts';
 import { eventPages } from '#zones/links/server/door.ts';
 import { keep } from '#zones/links/shared/named.ts';
@@ -181,7 +182,11 @@ export async function publish(app: App, { recordId, headerImage, background, mai
     .ensure({ type, rec: (rec ?? event) as EventRecord })
     .then(() => '')
     .catch((error: unknown) => `The page is live, but its emails could not be made: ${reasonOf(error)}`);
-  const { length: withoutLink } = event._withoutLink ?? [];
+  // Who can't be written to would be asked about at every change of the page.
+  const { length: withoutLink } = (event._withoutLink ?? []).filter((invited) => {
+    const person = store.get('contact', invited);
+    return person?.email && !_doNotContact(person);
+  });
   return { ok: true, room, url, ...(mails && { warning: mails }), ...(withoutLink > 0 && { withoutLink }) };
 }
 

@@ -86,6 +86,10 @@ test('buyers invited while the page of an open house was down get its link once 
   expect(await app.api(publishEvent, { recordId: house!.id })).toMatchObject({ ok: true, withoutLink: 1 });
   await Promise.all([1, 2].map(() => app.api(sendPageLink, { recordId: house!.id })));
   expect(haveLink()).toEqual([false, true, true]);
+  // Nobody is asked again and again about somebody who wants no mail.
+  await app.store.patch(tableName('open_house'), house!.id, { _withoutLink: ['ana'] } as object);
+  await app.store.patch('contact', 'ana', { status: 'Opted out' });
+  expect(await app.api(publishEvent, { recordId: house!.id })).not.toHaveProperty('withoutLink');
 });
 
 test('what a buyer answered after a showing reads in the words of its questions', () => {
