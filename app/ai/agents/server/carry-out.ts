@@ -109,9 +109,9 @@ async function proposing({ store }: App, draftId: string, status: Proposal['stat
 
 /** A proposal whose draft left in another way has only its tasks left to do, also where it could not leave when it was approved. */
 export async function onDraftSent(draftId: string, app: App): Promise<void> {
+  for (const { id } of await proposing(app, draftId, 'failed'))
+    await change(app, id, { status: 'pending', error: undefined, resolvedAt: undefined });
   for (const { id } of await proposing(app, draftId)) await execute(app, id, 'edited');
-  for (const failed of await proposing(app, draftId, 'failed'))
-    if (failed.action) await run(app, failed, { ...failed.action, alreadySent: true });
 }
 
 export async function onDraftDiscarded(draftId: string, app: App): Promise<void> {

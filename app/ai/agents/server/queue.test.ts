@@ -95,7 +95,8 @@ test('a mail that could not leave brings its tasks once it has gone from the com
   const made = (): unknown[] => app.store.getAll('activity').map(({ subject }) => subject);
   expect([made(), await app.api(agentStatus, {})]).toMatchObject([[], { pending: 1 }]);
   await app.use(sending).draftSent('d1');
-  expect([made(), row(id).status]).toEqual([['Send the plans'], 'failed']);
+  const { status, error } = row(id);
+  expect([made(), status, error]).toEqual([['Send the plans'], 'ran', undefined]);
 });
 
 test('what a crash left claimed is settled by its draft', async () => {

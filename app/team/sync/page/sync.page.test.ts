@@ -50,10 +50,8 @@ test('not to follow one of all follows the others, and to follow the last one fo
 test('an empty list offers what colleagues have only to who has joined them and does not share yet', async () => {
   const offered = async (standing: object): Promise<string | undefined> => {
     served.answers['/api/recsync/status'] = { ...status, ...standing };
-    const { length } = served.asked;
     document.body.innerHTML = '<team-records type="company"></team-records>';
-    await vi.waitFor(() => expect(served.asked.length).toBeGreaterThan(length));
-    await new Promise((drawn) => setTimeout(drawn, 20));
+    await document.querySelector<HTMLElement & { connectedCallback(): Promise<void> }>('team-records')!.connectedCallback();
     return document.querySelector('button')?.textContent;
   };
   expect(await offered({ enabled: true })).toBeUndefined();
