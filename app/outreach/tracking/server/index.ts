@@ -4,6 +4,7 @@ import { listOnce } from '#core/server/list-reply.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
 import { wall } from '#mail/filing/server/door.ts';
+import { workAccounts } from '#mail/mailbox/shared/mailbox-side.ts';
 import { trackingList, trackingMint, trackingSync } from '../shared/tracking.ts';
 import { makeAskReader } from './asks.ts';
 import { makeCloudQueue } from './cloud-queue.ts';
@@ -30,7 +31,8 @@ const routes: Answered[] = [
     const { store, use } = app;
     const version = [
       store.tableVersion('email_track'),
-      contactId && store.tableVersion('contact'),
+      // Beside a private mailbox it also counts who has an account.
+      (contactId || workAccounts(app.loadConfig())) && store.tableVersion('contact'),
       use(wall).version(),
       app.config.version(),
     ].join('.');

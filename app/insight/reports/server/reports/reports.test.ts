@@ -126,6 +126,11 @@ test('the deals, people and mail of the user’s own life count in no figure of 
     { window: { sends: 1 } },
     { rows: [{ id: 'track-work' }] },
   ]);
+  // Once a friend works for an account, a window that holds the list reads it anew.
+  const tag = (await app.request(trackingList.path)).headers.get('etag') ?? '';
+  await app.store.patch('contact', 'friend', { companyId: 'of-work' });
+  const again = await app.request(trackingList.path, { headers: { 'if-none-match': tag } });
+  expect([again.status, await again.text()]).toEqual([200, expect.stringContaining('"t3"')]);
 });
 
 test('a report sorts, groups and keeps to its days', async () => {
