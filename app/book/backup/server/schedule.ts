@@ -77,9 +77,10 @@ function settingsOf(app: App): { ok: true } & BackupSettings {
 
 const schedule = z.enum(['off', 'daily', 'weekly', 'everyN']);
 
+const daysBetween = 'There can be 1 to 365 days between two backups.';
 const sentSettings = {
   schedule: schedule.optional(),
-  everyDays: z.int().min(1).max(365).optional(),
+  everyDays: z.int(daysBetween).min(1, daysBetween).max(365, daysBetween).optional(),
   keep: z.int().min(1).max(1000).optional(),
 };
 
