@@ -128,7 +128,7 @@ test('a company made of the address gets its website, one named by hand doesn’
   document.querySelector<HTMLDialogElement>('#ctMove')?.close();
 });
 
-test('a field of one’s own can’t take the name of one that the app keeps, such as the company of a person', async () => {
+test('a field of one’s own can’t take the name of one that is there, or that the app keeps, such as the company of a person', async () => {
   const add = async (name: string): Promise<void> => {
     const [line] = await vi.waitUntil(() => {
       const lines = document.querySelectorAll<HTMLInputElement>('dialog[open] input');
@@ -140,6 +140,8 @@ test('a field of one’s own can’t take the name of one that the app keeps, su
   void on.addCustomField();
   await add('companyId');
   await vi.waitFor(() => expect(toasts().join()).toContain('zovira keeps “companyId” itself'));
+  await add('Job Title');
+  await vi.waitFor(() => expect(toasts().join()).toContain('That field is already here'));
   expect(sent('/api/update-contact')).toBeUndefined();
   await add('Shoe size');
   await vi.waitFor(() => expect(sent('/api/update-contact')).toMatchObject({ updates: { 'Shoe size': '' } }));
