@@ -24,8 +24,11 @@ export async function armFor({ store }: App, row: ScheduledEmail): Promise<Parti
   const given = await store.find('scheduled_email', { ab: test.id });
   const theirs = given.find(({ contactId }) => contactId === row.contactId)?.arm;
   const people = (key: string): number => new Set(given.filter(({ arm }) => arm === key).map(({ contactId }) => contactId)).size;
-  const { key, followupId } =
-    test.arms.find((arm) => arm.key === theirs) ?? test.arms.toSorted((a, b) => people(a.key) - people(b.key))[0]!;
+  // A template may be deleted while it is tested.
+  const arms = test.arms.filter((arm) => store.get('followup', arm.followupId));
+  const arm = arms.find(({ key }) => key === theirs) ?? arms.toSorted((a, b) => people(a.key) - people(b.key))[0];
+  if (!arm) return null;
+  const { key, followupId } = arm;
   return { ab: test.id, arm: key, followupId, followupName: store.get('followup', followupId)?.name ?? '' };
 }
 
@@ -100,6 +103,7 @@ export function makeAbTests(app: App): AbTests {
       if (!step?.ab) throw new Refusal(`step ${stepNum} has no test`);
       const arm = step.ab.arms.find(({ key }) => key === winner.toUpperCase());
       if (!arm) throw new Refusal(`no arm ${winner}`);
+      if (!store.get('followup', arm.followupId)) throw new Refusal(`template ${arm.followupId} is gone`);
       const loser = step.ab.arms.filter((other) => other !== arm).map(({ followupId }) => followupId);
       const ab: AbTest = {
         ...step.ab,

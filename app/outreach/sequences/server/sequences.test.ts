@@ -217,6 +217,15 @@ test('a test alternates by person, and its winner goes to those who still wait',
   expect(sequence.steps![0]).toMatchObject({ followupId: 'Fu-3', waitDays: 9, ab: { status: 'called' } });
 });
 
+test('a template that is deleted while it is tested is sent to nobody', async () => {
+  const seqId = await startSequence(app, ['ann', 'ben']);
+  await app.api(startAbTest, { seqId, stepNum: 1, challengers: ['Fu-3'] });
+  await app.store.remove('followup', 'Fu-3');
+  await sendStep(app, 1);
+  expect((await app.store.find('email_send')).map(({ arm }) => arm)).toEqual(['A', 'A']);
+  expect(await app.api(callAbTest, { seqId, stepNum: 1, winner: 'B' })).toMatchObject({ error: 'template Fu-3 is gone' });
+});
+
 test('the queue’s actions change what they may, and say why not of the rest', async () => {
   await startSequence(app, ['ann']);
   const [one, two, three] = (await rowsOf(app, 'ann')).map(({ id }) => id) as [string, string, string];
