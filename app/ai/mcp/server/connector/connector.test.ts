@@ -159,8 +159,14 @@ test('a quote is previewed, saved and drafted', async () => {
   expect(await call('get_proposal', { deal: 'Opp-0001' })).toContain('No versions yet.');
 
   expect(await call('save_proposal', { deal: 'Opp-0001', lines, label: 'First' })).toMatch(/^Saved v1/);
+  expect(await call('draft_proposal_email', { deal: 'Opp-0001', to: 'nobody' })).toMatch(/^!no contact has the id nobody/);
+  const quoted = await call('get_proposal', { deal: 'Opp-0001' });
+  expect(quoted).toMatch(/v1 "First" -- 1 line\(s\), \S+ -- working, not sent/);
   expect(await call('draft_proposal_email', { deal: 'Opp-0001', message: 'As <agreed>.' })).toContain('with v1 to dana@harlow.example');
-  expect(await call('get_proposal', { deal: 'Opp-0001' })).toMatch(/v1 "First" -- 1 line\(s\), \S+ -- sent by email/);
+  await app.store.patch('opportunity', 'Opp-0001', { termMonths: 36 });
+  const sent = await call('get_proposal', { deal: 'Opp-0001' });
+  expect(sent).toContain('-- sent by email');
+  expect(/Contract total.*/.exec(sent)?.[0]).toBe(/Contract total.*/.exec(quoted)?.[0]);
   expect((await app.store.find('email_send')).at(-1)).toMatchObject({
     html: expect.stringMatching(/^<p>As &lt;agreed&gt;\.<\/p>.*Logger/s),
   });

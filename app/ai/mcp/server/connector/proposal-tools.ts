@@ -4,7 +4,7 @@ import { dealList, dealPeople } from '#book/deals/shared/deal-routes.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { proposalPdf, proposalSheet, renderProposal, saveProposal } from '#book/proposals/shared/proposal.ts';
 import type { Basis, ListedVersion, ProposalLine, ProposalVersion, Sheet } from '#book/proposals/shared/proposal.ts';
-import type { Totals, WorkedLine } from '#book/proposals/shared/totals.ts';
+import { totalsOf, warningsOf, type Totals, type WorkedLine } from '#book/proposals/shared/totals.ts';
 import { fullMoney as money } from '#book/records/shared/short-money.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 import type { Io } from './io.ts';
@@ -123,10 +123,12 @@ export const TOOLS: OutsideTool[] = [
     name: 'get_proposal',
     description: 'A deal’s quote: the products and their tiers, the versions, and what the latest says.',
     input_schema: inputOf({ deal, version }, 'deal'),
-    presses: [proposalSheet, dealList, renderProposal],
+    presses: [proposalSheet, dealList],
     async run(args, io) {
       const { opportunity, products, versions, latest } = await sheetOf(io, args);
-      const shown = latest && (await io.api(renderProposal, { oppId: opportunity.id, lines: latest.lines }));
+      // A version keeps the term with which it was saved.
+      const terms = { amount: opportunity.amount, termMonths: latest?.termMonths ?? 0 };
+      const shown = latest && totalsOf(latest.lines, terms);
       const catalog = products.slice(0, 60).map(({ id, name, tiers, onDeal }) => {
         return `- [${id}] ${name}${onDeal ? ' (on this deal)' : ''}${tiers.length ? ` -- tiers: ${tiers.map((tier) => tier.name).join(', ')}` : ''}`;
       });
@@ -135,7 +137,7 @@ export const TOOLS: OutsideTool[] = [
         catalog.length && ['Products:', ...catalog],
         products.length > catalog.length && `…and ${products.length - catalog.length} more; find them with query_records.`,
         lines(versions.map(versionLine)) || 'No versions yet.',
-        shown && [`v${latest.v} says:`, totalsText(shown.totals, shown.warnings)],
+        shown && [`v${latest.v} says:`, totalsText(shown, warningsOf(shown, terms))],
       );
     },
   },
