@@ -200,7 +200,8 @@ export function makeWall(app: App): Wall {
     async ofWork(type, records) {
       const [own, under] = [await ownLife(), new Set<string>()];
       if (!own.size) return [...records];
-      if (type !== 'company' && isTableName(type))
+      // People are told by their company alone, and those are known.
+      if (type !== 'company' && type !== 'contact' && isTableName(type))
         await eachInSteps(await store.findLiteSoon(type, linkFields), (row) => void (own.has(linkOf(row)) && under.add(row.id)));
       return filterInSteps(records, ({ id }) => !own.has(id) && !under.has(id));
     },
