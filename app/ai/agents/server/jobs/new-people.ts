@@ -136,6 +136,31 @@ async function contactNamed(app: App, companyId: string, name: string): Promise<
   return (await peopleOf(app, companyId)).find((contact) => keyOf(contact) === nameKey(name));
 }
 
+interface Account extends Written {
+  companyId: string;
+  company: string;
+}
+
+/** The accounts about which something was written since, each with its notes and transcripts. */
+async function writtenAbout(ctx: JobContext, since: number): Promise<Account[]> {
+  const written = await writtenSince(ctx, since);
+  // What a colleague wrote is read by their agents: two people would be asked to add the same person.
+  const ownNotes = written.notes.filter(({ syncedFromInstall }) => !syncedFromInstall);
+  const notes = Map.groupBy(ownNotes, (note) => note.companyId || (note.entityType === 'company' && note.entityId) || '');
+  const transcripts = Map.groupBy(written.transcripts, ({ companyId = '' }) => companyId);
+  const briefed = (await ctx.rows('account_brief', ['lastRunAt', 'updatedAt'])).filter(
+    (brief) => Date.parse(firstText(brief, 'lastRunAt', 'updatedAt')) >= since,
+  );
+  const wanted = new Set([...notes.keys(), ...transcripts.keys(), ...briefed.map(({ id }) => id.replace(/^brief_/, ''))]);
+  const companies = wanted.size ? (await ctx.rows('company', ['companyName', 'name'])).filter(({ id }) => wanted.has(id)) : [];
+  return companies.map(({ id, ...names }) => ({
+    companyId: id,
+    company: displayName('company', names),
+    notes: notes.get(id) ?? [],
+    transcripts: transcripts.get(id) ?? [],
+  }));
+}
+
 export const newPeople: Job = {
   name: 'new_people',
   kind,
@@ -143,28 +168,13 @@ export const newPeople: Job = {
   async *propose(ctx) {
     const { app, queue } = ctx;
     const since = ctx.now - WINDOW_DAYS * DAY;
-    const written = await writtenSince(ctx, since);
-    // What a colleague wrote is read by their agents: two people would be asked to add the same person.
-    const ownNotes = written.notes.filter(({ syncedFromInstall }) => !syncedFromInstall);
-    const notes = Map.groupBy(ownNotes, (note) => note.companyId || (note.entityType === 'company' && note.entityId) || '');
-    const transcripts = Map.groupBy(written.transcripts, ({ companyId = '' }) => companyId);
-    const briefed = (await ctx.rows('account_brief', ['lastRunAt', 'updatedAt'])).filter(
-      (brief) => Date.parse(firstText(brief, 'lastRunAt', 'updatedAt')) >= since,
-    );
-    const wanted = new Set([...notes.keys(), ...transcripts.keys(), ...briefed.map(({ id }) => id.replace(/^brief_/, ''))]);
-    const companies = wanted.size ? (await ctx.rows('company', ['companyName', 'name'])).filter(({ id }) => wanted.has(id)) : [];
-    ctx.looked(companies.length, `the notes of ${counted(companies.length, 'account')}`);
+    const accounts = await writtenAbout(ctx, since);
+    ctx.looked(accounts.length, `the notes of ${counted(accounts.length, 'account')}`);
 
     let own: Set<string> | undefined;
     let tried = 0;
-    for (const { id: companyId, ...names } of companies) {
-      const company = displayName('company', names);
-      const pieces = material(
-        app.store,
-        companyId,
-        { notes: notes.get(companyId) ?? [], transcripts: transcripts.get(companyId) ?? [] },
-        since,
-      );
+    for (const { companyId, company, notes, transcripts } of accounts) {
+      const pieces = material(app.store, companyId, { notes, transcripts }, since);
       const readStamp = `people_read:${companyId}:${Math.max(...pieces.map(({ at }) => at))}`;
       if (!pieces.length || (await queue.seen(readStamp))) continue;
       if (++tried > MAX_COMPANIES) return;
