@@ -69,7 +69,7 @@ declare module '#core/shared/records.ts' {
 }
 
 const madeOfOwnRecords = ['buyer_zone', 'work_zone', 'booking'];
-/** Whether a page is a customer's zone, and not one that is made of records of its own. */
+/** Whether a page is a customer's zone, and not one that is made of records of its own. A seller page is one, as it may have a series of emails. */
 export const isCustomerZone = ({ entityType }: { entityType?: unknown }): boolean => !madeOfOwnRecords.includes(String(entityType ?? ''));
 
 export function isLive({ roomToken, unpublishedAt }: { roomToken?: unknown; unpublishedAt?: unknown }): boolean {
