@@ -3,7 +3,6 @@ import type { Write } from '#core/server/store.ts';
 import { indexedValue } from '#core/server/store/field-sql.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { newId, tableName } from '#core/shared/records.ts';
-import { wall } from '#mail/filing/server/door.ts';
 import { edit, type Plan, type PlanEdits } from '../shared/plan.ts';
 import {
   pullEvery,
@@ -47,6 +46,12 @@ export function makeSync(app: App): Sync {
   const mapFor = (system: string): SyncMap => store.get('sync_map', `map:${system}`) ?? { id: `map:${system}`, objects: {} };
   const changeMap = (system: string, change: Partial<SyncMap>): Promise<SyncMap> => store.put('sync_map', { ...mapFor(system), ...change });
   const pushing = new Set(store.getAll('sync_map').flatMap(({ id, push }) => (push ? id.slice('map:'.length) : [])));
+
+  /** What the user has moved to their own life is none of their company's business. */
+  const isOwnLife = (ztype: string, zid: string): boolean => {
+    const account = ztype === 'company' ? zid : String(store.get(tableName(ztype), zid)?.['companyId'] ?? '');
+    return store.get('company', account)?.space === 'life';
+  };
 
   let writer = '';
   const writeFrom: WriteFrom = (system, write) => {
@@ -126,8 +131,7 @@ export function makeSync(app: App): Sync {
     let row = store.get('sync_outbox', id);
     if (!row) return undefined;
     const { system, object, extId, ztype, zid } = row;
-    // What the user has moved to their own life is none of their company's business.
-    if ((await app.use(wall).errands())({ ...store.get(tableName(ztype), zid), id: zid })) {
+    if (isOwnLife(ztype, zid)) {
       await store.remove('sync_outbox', id);
       return undefined;
     }
