@@ -33,9 +33,11 @@ export function _lmAct(press: Event, button: HTMLElement): void {
   press.stopPropagation();
   const { key = '', act } = button.dataset;
   const entry = entryOf(key);
-  const layout = _layoutMgrState?.layout;
+  const { layout, activePage = '' } = _layoutMgrState ?? {};
   if (!entry || !layout) return;
   const [w, h] = [widthOf(entry.w), heightOf(entry.h)];
+  // A card that only shows here as well stays on its own page.
+  if (act === 'off' && entry.alsoPages?.includes(activePage) && entry.page !== activePage) return _lmToggleAlso(key, activePage);
   if (act === 'off') switchOff(layout, entry);
   else if (act === 'winc' || act === 'wdec')
     resize(peersOf(layout, entry), entry, { w: Math.max(1, Math.min(LM_COLS, w + (act === 'winc' ? 1 : -1))) });
@@ -151,6 +153,9 @@ export function _lmAddCard(type: string): void {
   if (!known) state.layout.push(entry);
   else
     Object.assign(known, { enabled: true, ...(known.page !== state.activePage && { page: state.activePage, alsoPages: [], x: 0, y: 0 }) });
+  // While it was off, another may have moved into its cells.
+  const { x, y, w, h } = _lmRect(entry, state.activePage);
+  if (!_lmFits(peersOf(state.layout, entry), entry, state.activePage, x, y, w, h)) _lmSetPos(entry, state.activePage, 0, 0);
   if (state.added && !_lmPos(entry, state.activePage).x) placeBeside(state.added, entry, state);
   state.added = entry;
   changed();

@@ -41,6 +41,9 @@ test('buttons size a card: it never reaches into one beside it, and what is belo
   expect(cell('sail')).toBe('7,1 6x1 off');
   press('hull', 'off');
   expect(cell('log')).toBe('1,1 6x1');
+  on._lmAddCard('hull');
+  on._lmAddCard('sail');
+  expect([cell('log'), cell('hull'), cell('sail')]).toEqual(['1,1 6x1', '1,2 6x1', '7,1 6x1']);
 });
 
 test('a tile is dropped where there is room, else it goes back', async () => {
@@ -74,6 +77,9 @@ test('the list offers what fits the type and is not on the page; a card from ano
   expect(offered()).toContain('sail+ On another page; moves here');
   on._lmAddCard('sail');
   expect(on._layoutMgrState?.layout.find(({ type }) => type === 'sail')).toMatchObject({ page: 'two', x: 1, y: 1 });
+  on._lmToggleAlso('hull', 'two');
+  press('hull', 'off');
+  expect([tile('hull'), cell('hull')]).toEqual([null, '1,1 6x1']);
   expect(['next_actions', 'crew'].map((type) => [on._cardFitsType(type, 'company'), on._cardFitsType(type, 'boat')])).toEqual([
     [false, true],
     [true, false],
@@ -87,6 +93,19 @@ test('without a scope the layout of the window’s mode is edited, and no other 
   await on._lmSave();
   mode.mockRestore();
   expect(asked.findLast(({ path, body }) => path === '/api/entity-layout' && body)?.body).toMatchObject({ type: 'boat', scope: 'life' });
+});
+
+test('the palette of colors stays open while one is chosen', async () => {
+  await edit(at('hull', 1, 1, 6));
+  tile('hull').focus();
+  const accent = tile('hull').querySelector<HTMLInputElement>('input[type=color]')!;
+  const clear = tile('hull').querySelector<HTMLElement>('[aria-label="Remove the accent"]')!;
+  expect(clear.checkVisibility()).toBe(false);
+  accent.value = '#aa0000';
+  accent.dispatchEvent(new Event('input'));
+  expect([accent.isConnected, clear.checkVisibility(), on._layoutMgrState!.layout[0]?.accent]).toEqual([true, true, '#aa0000']);
+  clear.click();
+  expect([clear.checkVisibility(), 'accent' in on._layoutMgrState!.layout[0]!]).toEqual([false, false]);
 });
 
 test('a title is stored while it is typed, and a failed save says so', async () => {

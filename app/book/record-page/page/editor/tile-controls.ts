@@ -18,7 +18,13 @@ export function _lmChromeRow(sec: LayoutEntry, key: string): Html {
     'aria-label': 'Accent color for this card',
     oninput: call('_lmSetAccent', key, value),
   };
-  const clear = sec.accent && iconButton({ label: 'Remove the accent', icon: 'close', small: true, press: call('_lmSetAccent', key, '') });
+  const clear = iconButton({
+    label: 'Remove the accent',
+    icon: 'close',
+    small: true,
+    press: call('_lmSetAccent', key, ''),
+    more: { hidden: !sec.accent },
+  });
   const title = {
     type: 'text',
     maxlength: 60,
@@ -36,13 +42,13 @@ export function _lmChromeRow(sec: LayoutEntry, key: string): Html {
 export function _lmSetAccent(key: string, accent: string): void {
   const entry = entryOf(key);
   if (!entry) return;
-  const cleared = !accent || !entry.accent;
   if (accent) entry.accent = accent;
   else delete entry.accent;
+  // Drawn anew, the field would close the palette in which the color is still being chosen.
   const row = document.querySelector(`.lm-tile[data-key="${CSS.escape(key)}"] .lm-chrome`);
-  // The button that removes the accent comes and goes with it; the title beside it is left alone while it is typed in.
-  if (cleared && row && !row.contains(document.activeElement?.closest('[type=text]') ?? null))
-    row.outerHTML = _lmChromeRow(entry, key).text;
+  row?.querySelector('button')?.toggleAttribute('hidden', !accent);
+  const field = row?.querySelector<HTMLInputElement>('[type=color]');
+  if (field && !accent) field.value = usualAccent;
   _lmAutoSave();
 }
 
