@@ -134,7 +134,14 @@ export const crmSync: ServerFeature = {
     indexed: { sync_link: ['zid', 'system'], sync_outbox: ['status'] },
   },
   config: { fromPage: (sent) => Object.fromEntries(Object.entries(sent).filter(([key]) => key !== 'dynOrgUrl')) },
-  wiping: { along: { company: ['sync_link', 'sync_outbox', 'sync_conflict'] } },
+  wiping: {
+    after({ store }, tables) {
+      if (!tables.includes('company')) return;
+      // Records that stay, such as those of the user's own types, keep their link: the next import would double them.
+      for (const table of ['sync_link', 'sync_outbox', 'sync_conflict'])
+        store.rawRun(`DELETE FROM ${table} WHERE data ->> 'ztype' IN (SELECT value FROM json_each(?))`, [JSON.stringify(tables)]);
+    },
+  },
   onWrite: (write, { use }) => use(_syncCore).follow(write),
   start(app) {
     app.every('changes for other CRMs', 30_000, () => app.config.isLocked() || _syncReady(app).drain());

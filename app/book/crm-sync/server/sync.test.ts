@@ -5,6 +5,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import type { Config } from '#core/shared/config.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
+import { wipeAll } from '#frame/settings/shared/storage.ts';
 import { features } from '#features.server.ts';
 import { startDataverse } from '../../../../services/stand-ins/dataverse.ts';
 import { startHubspot } from '../../../../services/stand-ins/hubspot.ts';
@@ -126,6 +127,16 @@ test('an org comes over with its custom object and links; the dry run and a seco
   expect(await bringOver(app, 'salesforce')).toEqual(nothing);
   expect(audited()).toBe(written);
   expect(org.received.filter(({ method }) => method === 'PATCH')).toEqual([]);
+});
+
+test('after a wipe the next import brings everything back, and records of own types that stayed no second time', async () => {
+  const app = await started({ syncSample: true });
+  await bringOver(app, 'sample');
+  const site = first(app, 'site');
+  await app.api(wipeAll, { confirm: 'WIPE' });
+  expect(await bringOver(app, 'sample')).toMatchObject({ created: 5, errors: [] });
+  expect(app.store.getAll(tableName('site'))).toMatchObject([{ id: site.id, companyId: first(app, 'opportunity')['companyId'] }]);
+  expect(app.store.getLinked(site.id)).toEqual([first(app, 'opportunity')['companyId']]);
 });
 
 test('a company that mail brought in gets its name from the CRM; one that the user named keeps it', async () => {
