@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
+import { removeType, saveType } from '#book/records/shared/type-routes.ts';
 import { features } from '#features.server.ts';
 import { tasksDue } from '#day/start/shared/tasks-due.ts';
 import { activitiesFor, activityList, createActivity, settleActivity, updateActivity } from '../shared/activity-routes.ts';
@@ -116,6 +117,17 @@ test('activities are done, taken up again and deleted', async () => {
   expect(app.store.get('activity', activityId)).not.toHaveProperty('completedAt');
   expect(await app.api(settleActivity, { action: 'delete', activityId })).toEqual({ ok: true });
   expect(await app.api(settleActivity, { action: 'delete', activityId })).toMatchObject({ ok: false, error: expect.any(String) });
+});
+
+test('a type of records that is deleted takes the tasks that stood on it alone', async () => {
+  await app.api(saveType, { type: 'boat', label: 'Boats' });
+  const boat = { entityType: 'boat', entityId: 'b1' };
+  const alone = await add({ ...boat, subject: 'Paint it' });
+  const shared = await add({ ...boat, subject: 'Call about it', companyId: 'Comp-8' });
+  const meeting = await add({ ...boat, subject: 'Viewing', meetingStart: '2031-05-04T10:00:00.000Z' });
+  await app.api(removeType, { type: 'boat' });
+  expect(app.store.get('activity', alone)).toBeNull();
+  for (const id of [shared, meeting]) expect(app.store.get('activity', id)).not.toHaveProperty('entityId');
 });
 
 test('what the user has to do is listed with whom it is for, without meetings and colleagues’ tasks', async () => {

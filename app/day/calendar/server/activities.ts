@@ -192,6 +192,18 @@ async function apply(app: App, sent: Change): Promise<Stored | { ok: true } | Re
   return activity ? { ok: true, activity } : refuse(404, 'This activity is not there any more.');
 }
 
+/** A task that stood on records of a deleted type alone goes with them. Meetings, and what is about others too, only leave them. */
+export async function leaveType(type: string, { store }: App): Promise<void> {
+  const reason = { reason: 'type-deleted' };
+  for (const activity of await store.find('activity', { entityType: type })) {
+    const { id, companyId, contactId, contactIds = [], opportunityId, oppId, syncedFromInstall } = activity;
+    const isAboutOthers = [companyId, contactId, ...contactIds, opportunityId, oppId].some(Boolean);
+    if (!isAboutOthers && !isMeeting(activity)) await store.remove('activity', id, reason);
+    // A colleague may have the type still.
+    else if (!syncedFromInstall) await store.patch('activity', id, { entityType: undefined, entityId: undefined }, reason);
+  }
+}
+
 /** In place: a meeting that is given another day anywhere, such as in a list, moves with it. */
 export function keepDaysTogether(activity: Activity, before: Activity): void {
   if (activity.dueDate === before.dueDate || activity.meetingStart !== before.meetingStart) return;

@@ -1,7 +1,7 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
 import { activitiesCard } from './ai-card.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
-import { answerActivities, keepDaysTogether, tellGoogle } from './activities.ts';
+import { answerActivities, keepDaysTogether, leaveType, tellGoogle } from './activities.ts';
 import { hoursHandOver } from './booking/page.ts';
 import { bookingRoutes, bookingSweep } from './booking/routes.ts';
 import { makeBookingSweep } from './booking/sweep.ts';
@@ -37,6 +37,7 @@ export const calendar: ServerFeature = {
   cardContracts: { activities: activitiesCard },
   handOver: [hoursHandOver],
   dayEntries,
+  onTypeRemoved: leaveType,
   beforeWrite({ table, record, previous, actor }) {
     if (table === 'activity' && previous && actor === 'user') keepDaysTogether(record as Activity, previous as Activity);
   },
