@@ -7,6 +7,7 @@ const tokens = [{ id: 't1', expiresAt: '2026-01-30T00:00:00Z', expired: true }];
 const { asked, answers } = serve({
   'GET /api/lan/state': { ok: true, enabled: false, tokens },
   'GET /api/device/status': { ok: true, devices: [{ id: 'd"1', label: 'Ann’s', platform: 'ios', active: true }], lastBundle: null },
+  'POST /api/lan/revoke': { ok: true },
   'POST /api/device/revoke': { ok: true, unpublished: false },
 });
 const showToast = vi.fn();
@@ -22,10 +23,11 @@ test('the door opens only after a yes, and a code is drawn for the first address
   await toggled;
   expect(asked).toHaveLength(before);
 
-  const minted = { ok: true, token: 'x'.repeat(32), port: 3131, expiresAt: '2026-02-01T00:00:00Z' };
+  const minted = { ok: true, id: 't2', token: 'x'.repeat(32), port: 3131, expiresAt: '2026-02-01T00:00:00Z' };
   answers['POST /api/lan/mint'] = { ...minted, addresses: [] };
   await on._lanMint();
   expect(words('lanQr')).toBe('No private network address — is this Mac on wifi?');
+  expect(asked.at(-1)).toMatchObject({ path: '/api/lan/revoke', body: { id: 't2' } });
   answers['POST /api/lan/mint'] = { ...minted, addresses: [{ address: '192.168.1.4' }, { address: '10.0.0.2' }] };
   await on._lanMint();
   expect([document.querySelectorAll('#lanQr svg').length, words('lanQr')]).toEqual([

@@ -90,8 +90,12 @@ async function _lanMint(): Promise<void> {
   sayInBox('Minting…', 'muted');
   const minted = await ask(routes.mintLanToken, { label: 'Phone', days: 30 });
   if (!minted.ok) return sayInBox(minted.error || 'mint failed');
-  const { addresses, port, token, expiresAt, blocked } = minted;
-  if (!addresses[0]) return sayInBox('No private network address — is this Mac on wifi?');
+  const { id, addresses, port, token, expiresAt, blocked } = minted;
+  if (!addresses[0]) {
+    // Nobody will ever see this token.
+    await ask(routes.revokeLanToken, { id });
+    return sayInBox('No private network address — is this Mac on wifi?');
+  }
   const link = `http://${addresses[0].address}:${port}/m?lan=${token}`;
   showInBox(html`${await scannable(link, html`<a href="${link}">${link}</a>`)}
     <p>Scan with your phone camera on the same wifi.</p>

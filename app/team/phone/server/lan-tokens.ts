@@ -32,11 +32,11 @@ export const answerLan: Answered[] = [
     mintLanToken,
     { label: z.string().max(60).optional(), days: z.number().min(1).max(365).optional() },
     async ({ label, days = 30 }, app) => {
-      const [token, expiresAt] = [newToken(), new Date(app.now() + days * 86_400_000).toISOString()];
-      await changeTokens(app, (tokens) => [...tokens, { id: newId('Lan-'), label: label || 'Phone', hash: tokenHash(token), expiresAt }]);
+      const [id, token, expiresAt] = [newId('Lan-'), newToken(), new Date(app.now() + days * 86_400_000).toISOString()];
+      await changeTokens(app, (tokens) => [...tokens, { id, label: label || 'Phone', hash: tokenHash(token), expiresAt }]);
       const where = whereabouts(app);
       const { reachable, reason } = await _lanSelfTest(where.port, where.addresses[0]?.address ?? '');
-      return { ok: true, token, expiresAt, ...where, ...(reachable === false && { blocked: reason }) };
+      return { ok: true, id, token, expiresAt, ...where, ...(reachable === false && { blocked: reason }) };
     },
   ),
   answer(revokeLanToken, { id: z.string() }, async ({ id }, app) => {

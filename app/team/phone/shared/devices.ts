@@ -104,6 +104,7 @@ export const lanState: Route<object, { ok: true; enabled: boolean; tokens: Liste
 export const enableLan: Route<{ enabled: boolean }, { ok: true }> = route('POST', '/api/lan/enable');
 export interface MintedToken extends Whereabouts {
   ok: true;
+  id: string;
   token: string;
   expiresAt: string;
   /** Why this computer doesn't reach itself at its address: then no phone does. */
