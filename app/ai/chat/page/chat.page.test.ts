@@ -328,6 +328,16 @@ test('an insight that comes after another record was opened is dropped', async (
   card.remove();
 });
 
+test('a chat about a record is saved without the reply that is still being written', async () => {
+  vi.stubGlobal('_entityDetailState', { type: 'company', id: 'c1', record: { id: 'c1', name: 'Harlow' } });
+  served.answers['/api/ai/chat-note'] = { ok: true };
+  const messages = ['Who buys?', 'Ann.', 'Since when?', '…'].map((content, at) => ({ role: at % 2 ? 'assistant' : 'user', content }));
+  Object.assign(on._aiState.company, { lastEntityId: 'c1', messages });
+  await on.aiSaveChatAsNote('company');
+  const saved = served.asked.find(({ path }) => path === '/api/ai/chat-note');
+  expect(saved?.body).toMatchObject({ messageCount: 3, text: expect.stringMatching(/Since when\?$/) });
+});
+
 test('the box of the Chat page ends just above the bottom of a zoomed page', () => {
   const area = document.body.appendChild(document.createElement('div'));
   area.style.cssText = 'height:900px;overflow:auto;zoom:1.1';

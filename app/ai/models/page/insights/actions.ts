@@ -144,8 +144,11 @@ export async function aiChatSend(et: string): Promise<void> {
   if ('actions' in answer) partOf(et, 'messages')?.insertAdjacentHTML('beforeend', on._dashActionsHtml(answer.actions).text);
 }
 
+/** The chat without a reply that is still being written. */
+const said = (et: string): Turn[] => stateOf(et).messages.filter(({ content }) => content !== writing);
+
 export function _aiFormatChatTranscript(et: string): string {
-  const { messages } = stateOf(et);
+  const messages = said(et);
   if (!messages.length) return '';
   const label = _aiGetEntity(et)?.name || (et === 'company' ? 'Company' : 'Contact');
   const turns = messages.map(({ role, content }) => `${role === 'user' ? 'You' : 'AI'}:\n${content.trim()}`);
@@ -168,16 +171,15 @@ export async function aiSaveChatAsNote(et: string): Promise<void> {
     entityType: subject.entityType,
     entityId: subject.id,
     text,
-    messageCount: stateOf(et).messages.length,
+    messageCount: said(et).length,
   });
   showToast(saved.ok ? { kind: 'success', title: 'Chat saved as note' } : { kind: 'error', title: 'Save failed', msg: saved.error });
 }
 
 /** Offers the people whom the AI named and who are no contacts yet. */
 export async function _aiInsightsFindContacts(et: string): Promise<void> {
-  const { lastSummary, messages } = stateOf(et);
-  const replies = messages.filter(({ role, content }) => role === 'assistant' && content !== writing).map(({ content }) => content);
-  const text = [lastSummary, ...replies].join('\n\n').trim();
+  const replies = said(et).flatMap(({ role, content }) => (role === 'assistant' ? content : []));
+  const text = [stateOf(et).lastSummary, ...replies].join('\n\n').trim();
   if (!text) return void showToast({ kind: 'warning', title: 'Run an AI insight first', msg: 'There is no AI text to scan yet.' });
   const { record = {}, id = '', type = et === 'company' ? et : 'custom_entity' } = on._entityDetailState ?? {};
   const [companyId, domain] = [firstText(record, 'companyId', 'id') || id, firstText(record, 'companyUrl', 'url')];
