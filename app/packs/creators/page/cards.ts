@@ -1,5 +1,5 @@
 import { ask } from '#core/page/ask.ts';
-import { call, element } from '#core/page/handlers.ts';
+import { call, element, event } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, figure, pill, row } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
@@ -139,7 +139,7 @@ export function drawCuts(id: string, { cuts, parent }: Cuts): Html {
   return html`<div class="creator-card" data-crcuts="${id}">
     ${parent && row({ title: `Cut from ${parent.name}`, press: call('_openEntityPage', 'content_piece', parent.id) })}
     ${cuts.length ? cuts.map(line) : html`<p>No cuts planned from this piece yet.</p>`}
-    <div class="acts">${button({ label: 'Plan five cuts', small: true, kind: 'line', press: call('_crCuts', id) })}
+    <div class="acts">${button({ label: 'Plan five cuts', small: true, kind: 'line', press: call('_crCuts', id, event) })}
       <span class="hint">Two Shorts, a carousel, a newsletter issue and a post, filed as ideas pointing back here.</span></div>
   </div>`;
 }

@@ -5,7 +5,14 @@ import { dealMoneyOf, type BrandDeal } from '../shared/creator.ts';
 const deal = { id: 'd1', status: 'Paid', rate: 900.5, deliverables: 'Reel\nStory\nPost', paymentDue: '2026-03-01' };
 const { answers, asked } = serve({});
 const { drawDeal } = await import('./cards.ts');
-const { _crDeliv } = await import('./handlers.ts');
+const { _crCuts, _crDeliv } = await import('./handlers.ts');
+
+test('a double click on a piece’s cuts plans them once', async () => {
+  answers['/api/creators/repurpose'] = { ok: true, made: [], existing: [] };
+  answers['/api/creators/cuts'] = { ok: true, cuts: [], parent: null };
+  for (const detail of [1, 2]) await _crCuts('p1', new MouseEvent('click', { detail }));
+  expect(asked.filter(({ path }) => path === '/api/creators/repurpose')).toHaveLength(1);
+});
 
 test('ticks made faster than they are saved are all kept; what is paid is not late', async () => {
   openFrame();

@@ -88,7 +88,9 @@ export function _crKitOpen(channelId: string): void {
   if (page) window.open(URL.createObjectURL(new Blob([page], { type: 'text/html' })), '_blank', 'noopener');
 }
 
-export async function _crCuts(pieceId: string): Promise<void> {
+export async function _crCuts(pieceId: string, press?: Event): Promise<void> {
+  // The second half of a double click meets the card that the first one drew anew.
+  if (press instanceof MouseEvent && press.detail > 1) return;
   const answer = await ask(repurpose, { id: pieceId });
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Cuts', msg: answer.error });
   const cuts = await ask(cutsOf, { id: pieceId });
