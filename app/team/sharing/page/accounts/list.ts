@@ -82,7 +82,12 @@ function groupRow(group: Group): Html {
     ? html`<button type="button" class="btn small sa-pending" title="${pending.tip}" onclick="${call('_saOpenPending', firstPending)}"><span class="cut">${pending.label}</span></button>`
     : html`<span class="sm muted" title="${pending.tip}">${pending.label}</span>`;
   const people = [...contacts.values()].map((person) => `${markOf(person)} ${person.name}`);
-  const numbers = [rooms.length && `${rooms.length} shared out`, inRooms.length && `${inRooms.length} shared in`].filter(Boolean);
+  const unanswered = inRooms.filter((room) => !room.accepted).length;
+  const numbers = [
+    rooms.length && `${rooms.length} shared out`,
+    inRooms.length && `${inRooms.length} shared in`,
+    unanswered && `${unanswered} for you to accept`,
+  ].filter(Boolean);
   return row({
     mark: isOrg ? logoTile({ name: label }) : avatar({ name: label }),
     title: label,
