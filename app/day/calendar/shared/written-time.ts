@@ -22,11 +22,13 @@ export const _EVT_MONTHS: ReadonlyMap<string, number> = new Map(
   monthNames.flatMap((names, at) => names.split(' ').map((name) => [name, at + 1] as const)),
 );
 
-const month = `(?<month>${[..._EVT_MONTHS.keys()].toSorted((a, b) => b.length - a.length).join('|')})(?![\\p{L}])\\.?`;
+const anyMonth = [..._EVT_MONTHS.keys()].toSorted((a, b) => b.length - a.length).join('|');
+const month = `(?<month>${anyMonth})(?![\\p{L}])\\.?`;
 const date = String.raw`(?<date>\d{1,2})(?:st|nd|rd|th|\.|º)?`;
 const year = String.raw`(?:,? (?:de )?(?<year>20\d\d))?`;
 const dayForms = [
-  String.raw`(?<![\p{L}])${month} ${date}(?![\d:]|\s?[ap]\.?m\b)${year}`,
+  // "mar. 3 nov." is a Tuesday in November.
+  String.raw`(?<![\p{L}])${month} ${date}(?![\d:]|\s?[ap]\.?m\b| (?:${anyMonth})(?![\p{L}]))${year}`,
   String.raw`(?<![\d.:/])${date} ?(?:of |de |-)?${month}-?${year}`,
   String.raw`(?<![\d.:/-])(?<whole>\d{4}-\d\d-\d\d|\d{1,2}/\d{1,2}/(?:\d{4}|\d\d)|\d{1,2}\.\d{1,2}\.(?:\d{4}|\d\d))(?![\d/])`,
 ].map((form) => new RegExp(form, 'giu'));

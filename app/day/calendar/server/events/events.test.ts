@@ -73,6 +73,7 @@ test.each([
   ['onsdag 15. juli 2026 kl. 14.00-15.00', '2026-07-15T14:00', '2026-07-15T15:00', ''],
   ['January 14 10:00 PM to January 15 1:00 AM (GMT+05:30)', '2026-01-14T22:00', '2026-01-15T01:00', '+05:30'],
   ['March 3, 11 - 1pm', '2026-03-03T11:00', '2026-03-03T13:00', ''],
+  ['mar. 3 nov. 2026 14:00', '2026-11-03T14:00', '', ''],
 ])('%s', (line, startsAt, endsAt, timezone) => expect(readWhen(line, now)).toEqual({ startsAt, endsAt, timezone }));
 
 const day = 86_400_000;

@@ -3,7 +3,7 @@ import { _emailThreadSegments } from '#mail/mailbox/shared/reading/segments.ts';
 import { _zvBareAddr, writtenName } from './names.ts';
 import { _mailGroupThreads, answeringSubject, type Groupable } from './threads.ts';
 import { _zvStripEmbeddedHistory, _zvTopOf } from './trimming.ts';
-import { type Spoken, threadTurns } from './turns.ts';
+import { type Spoken, threadTurns, turnTime } from './turns.ts';
 
 const self = { addresses: ['elin.hale@quorvel.example'], names: ['Elin Hale'] };
 const elin = 'Elin Hale <elin.hale@quorvel.example>';
@@ -94,6 +94,17 @@ describe('a quoted turn', () => {
   test('never sorts above the mail that carries it, whatever its clock said', () => {
     const segments = [{ text: 'Answer' }, { who: 'Ann Lee', date: 'Oct 2, 2026 at 11:00 PM', text: 'Question' }];
     expect(threadTurns([{ at: '2026-10-02T01:00:00Z', segments }], self).map(({ text }) => text)).toEqual(['Answer', 'Question']);
+  });
+
+  test.each([
+    ['Am 05.10.2026 um 10:12', '2026-10-07', '2026-10-05'],
+    ['05.10.2026 10:12', '2027-05-11', '2026-10-05'],
+    ['05/10/2026 10:12', '2026-10-07', '2026-10-05'],
+    ['10/5/2026 10:12 AM', '2026-10-07', '2026-10-05'],
+    ['05/10/2026 10:12', '2026-05-11', '2026-05-10'],
+    ['Le mar. 3 nov. 2026 à 10:12', '2026-11-05', '2026-11-03'],
+  ])('of “%s” in a mail of %s was written on %s', (date, carried, day) => {
+    expect(turnTime({ si: 1, date, mAt: `${carried}T18:00:00Z` })).toBe(Date.parse(`${day}T10:12`));
   });
 
   test('is none when it is the app’s own history come back', () => {

@@ -1,4 +1,5 @@
 /** A thread as the things its people said, each once, however often the mails quote one another. */
+import { readWhen } from '#day/calendar/shared/written-time.ts';
 import { _zvBareAddr, _zvNameFlip, lettersOf, writtenName } from './names.ts';
 import { _mailDirOf, timeOf } from './threads.ts';
 import { _zvStripSignature, _zvTopOf, withoutLastRule } from './trimming.ts';
@@ -123,17 +124,30 @@ function withoutEchoes(turns: Turn[]): Turn[] {
   });
 }
 
-/** The time that a quote's header names, such as "Oct 20, 2026 at 10:12 AM"; 0 when it can't be read. */
-export function writtenTime(date: string): number {
-  return timeOf(date.replace(/\s+/g, ' ').replaceAll(' at ', ' '));
+const dayMs = 86_400_000;
+const numbers = /(?<!\d)(\d\d?)([-/.])(\d\d?)\2(?=\d\d)/;
+
+/** The times that a quote's header may mean, in any language: "05/10/2026 10:12" is in May or in October. */
+function writtenTimes(date: string): number[] {
+  const line = date.replace(/\s+/g, ' ').replaceAll(' at ', ' ');
+  const read = (text: string): number => timeOf(readWhen(text, new Date())?.startsAt);
+  const mark = numbers.exec(line)?.[2];
+  if (!mark) return [timeOf(line) || read(line)];
+  const dayFirst = read(line.replace(numbers, '$1.$3.'));
+  return mark === '.' ? [dayFirst] : [read(line.replace(numbers, '$1/$3/')), dayFirst];
 }
 
-/** A quote's header prints its writer's wall clock, but it can never be later than the message that carries it. */
+/**
+ * A quote's header prints its writer's wall clock, but it can never be later than the message that carries it. Of two days
+ * that it may mean, the one shortly before that message counts.
+ */
 export function turnTime({ si = 0, date = '', mAt }: Partial<Pick<Turn, 'si' | 'date' | 'mAt'>>): number {
   const carried = timeOf(mAt);
-  const written = writtenTime(date);
-  if (!carried) return written;
-  return si > 0 && written && written < carried ? written : carried - si * 60_000;
+  if (carried && !si) return carried;
+  const times = writtenTimes(date);
+  if (!carried) return times.find(Boolean) ?? 0;
+  const written = Math.max(...times.filter((time) => time < carried + dayMs));
+  return written > 0 && written < carried ? written : carried - si * 60_000;
 }
 
 /** The turns of a thread's messages, the newest first. */
