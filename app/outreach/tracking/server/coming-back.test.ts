@@ -71,6 +71,10 @@ test('who reads their own mail, or an answer that quotes it, counts as no reader
   const shown = await app.api(mailHtml, { id: 'answer' });
   expect(shown).toMatchObject({ html: expect.stringContaining('href="https://quill.example/offer?a=1&amp;b=2"'), remote: false });
   expect(JSON.stringify(shown)).not.toMatch(/<img|[?&]p=/);
+  // So it is on the computer that replaces this one.
+  const { trackSecret: secret = '', trackLinkKey: key = '' } = app.loadConfig();
+  await app.saveConfig({ trackSecret: 'ab'.repeat(32), handedTracking: [{ secret, key, since: 0 }] });
+  expect(await app.api(mailHtml, { id: 'answer' })).toEqual(shown);
 });
 
 test('an open counts for who came on file after the mail had gone', async () => {
@@ -156,6 +160,13 @@ test('a mail written by hand is tracked and told to the team too; without tracki
   // Of two readers, the link couldn't tell which one pressed it.
   const linked = ['Ann <ann@x.io>', 'ann@x.io, bo@x.io'].map((to) => _unsubAppend(app.loadConfig(), 'Hi', to).includes('>Unsubscribe</a>'));
   expect(linked).toEqual([true, false]);
+});
+
+test('an invitation that is not tracked has no unsubscribe link, which nobody would hear of', async () => {
+  await app.api(sendEmail, { purpose: 'personal', to: 'ann@x.io', subject: 'Invitation', html: '<p>Lunch</p>', track: false });
+  const source = String(world.smtp.deliveries.at(-1)?.source);
+  expect([source.includes('data-zv-unsub'), source.includes('unsubscribe.html')]).toEqual([true, false]);
+  expect(await app.store.find('email_track')).toEqual([]);
 });
 
 test('a mail from the private of two mailboxes has no footer and is not tracked, unless it goes to many', async () => {

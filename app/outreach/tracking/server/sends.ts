@@ -146,12 +146,14 @@ export function makeTrackedSends(app: App): TrackedSends {
 }
 
 /**
- * A text without what tracks it for this install. The user reads their own mail, and answers that quote it, and is no
+ * A text without what tracks it for this install, or for the one that it replaced. The user reads their own mail, and answers that quote it, and is no
  * reader whose opens and clicks count; what they quote is tracked anew for whom it goes to.
  */
-function _trackTakeOut(written: string, { trackSecret }: Config): string {
-  const pid = trackSecret ? _trackPid(trackSecret) : '';
-  if (!pid || !written.includes(pid)) return written;
+function _trackTakeOut(written: string, { trackSecret, handedTracking = [] }: Config): string {
+  const secrets = [trackSecret, ...handedTracking.map(({ secret }) => secret)];
+  const pids = secrets.flatMap((secret) => (secret ? _trackPid(secret) : [])).filter((pid) => written.includes(pid));
+  if (!pids.length) return written;
+  const pid = `(?:${pids.join('|')})`;
   return written
     .replace(new RegExp(`<img\\b[^>]*${pid}[^>]*>`, 'gi'), '')
     .replace(new RegExp(`https?://[^\\s"'<>]*${pid}[^\\s"'<>]*`, 'gi'), (tracked) => {
@@ -164,14 +166,15 @@ export const sendHooks: MailHooks = {
   beforeShown: (written, { loadConfig }) => _trackTakeOut(written, loadConfig()),
   async beforeSend(message, app) {
     if (!message.html) return message;
-    const config = app.loadConfig();
+    const saved = app.loadConfig();
     // Friends and dentists are on no list, and nobody counts what they open.
-    const accountEmail = app.use(sending).leavesFrom(config, message);
-    if (message.purpose === 'personal' && isPrivateSend({ accountEmail }, config)) return message;
+    const accountEmail = app.use(sending).leavesFrom(saved, message);
+    if (message.purpose === 'personal' && isPrivateSend({ accountEmail }, saved)) return message;
+    // The footer has to know as well: nobody hears of a press on a link that isn't tracked.
+    const config = message.track === false ? { ...saved, trackOpens: false } : saved;
     const { to, cc = [], bcc = [] } = message;
     const withFooter = _unsubAppend(config, message.html, [...to, ...cc, ...bcc]);
-    const { html, trk } =
-      message.track === false ? { html: withFooter, trk: null } : await app.use(trackedSends)._trackPrepare(config, withFooter);
+    const { html, trk } = await app.use(trackedSends)._trackPrepare(config, withFooter);
     const text = message.text && withFooter !== message.html && { text: `${message.text}\n\n${reasonIn(config)} ${byReply}` };
     return { ...message, html, ...text, ...(trk && { tracked: trk }) };
   },
