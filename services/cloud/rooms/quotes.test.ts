@@ -80,5 +80,13 @@ test('a reader asks for a quote, and the seller’s answer outlives a page that 
     notified: 0,
   });
   expect(await shown()).toMatchObject([{ price: '$1,000' }]);
+
+  // Another deal's quote takes its place, also once the page is published from the builder; the questions stay the first deal's.
+  await app.store.patch('opportunity', 'Opp-2', { proposals: [version(1, 300)] });
+  await app.api(updateQuote, { oppId: 'Opp-2', roomId: id, notify: false });
+  await publish({ oppId: 'Opp-1', rows: [{ item: 'Service', price: '$300' }] }, held()?.publishedAt);
+  expect(held()?.content?.blocks).toMatchObject([{ oppId: 'Opp-1' }]);
+  expect(await app.api(quoteZones, { oppId: 'Opp-2' })).toMatchObject({ zones: [{ tied: true, otherDeal: false }] });
+  expect(await app.api(quoteZones, { oppId: 'Opp-1' })).toMatchObject({ zones: [{ tied: false, otherDeal: true }] });
   expect(await app.api(closeRequest, { roomId: id, at })).toEqual({ ok: true });
 });

@@ -53,13 +53,18 @@ test('a person’s touches stand in order, each mail once, and what waits to be 
     dueAt: '2026-06-04T08:00:00Z',
   });
   await store.put('scheduled_email', { id: 'q2', contactId, status: 'cancelled', dueAt: '2026-06-03T08:00:00Z' });
+  // The cloud holds it until its time.
+  await store.put('scheduled_email', { id: 'q3', contactId, status: 'handed', inlineSubject: 'Tomorrow', dueAt: '2026-06-02T08:00:00Z' });
 
   const known = await app.api(contactRelationship, { contactId });
   if (!known.ok) throw new Error(known.error);
   expect(
     known.touches.map(({ type, suspect, attempt }) => [type, suspect && 'machine', attempt && 'nobody'].filter(Boolean).join(' ')),
   ).toEqual(['sent', 'auto', 'open machine', 'in', 'meeting', 'activity nobody']);
-  expect(known).toMatchObject({ power: { letter: 'A' }, scheduled: [{ sequenceName: 'Spring', stepNum: 2, totalSteps: 5 }] });
+  expect(known).toMatchObject({
+    power: { letter: 'A' },
+    scheduled: [{ subject: 'Tomorrow' }, { sequenceName: 'Spring', stepNum: 2, totalSteps: 5 }],
+  });
   expect([known.rating.letter, known.engagement]).toEqual(['C', 'Medium']);
   expect(await app.api(contactRelationship, { contactId: 'gone' })).toMatchObject({ ok: false });
 });

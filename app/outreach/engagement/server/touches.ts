@@ -11,6 +11,7 @@ import { addressesOf } from '#outreach/tracking/shared/engagement.ts';
 import { _trackOpenSuspect, type TrackedOpens } from '#outreach/tracking/shared/open-suspect.ts';
 import { autoReplySubject } from '#outreach/tracking/shared/replies.ts';
 import { typeOf } from '#outreach/sequences/shared/queue-routes.ts';
+import { hasStatus } from '#outreach/sequences/shared/scheduled-email.ts';
 import { reachedNobody } from '../shared/contact-comm.ts';
 import type { ScheduledSend, Touch } from '../shared/contact-relationship.ts';
 
@@ -91,9 +92,10 @@ export async function touchesWith(app: App, contact: Contact): Promise<{ touches
 
 /** What will be sent to them if nobody stops it, the next first. */
 export async function scheduledFor(store: Store, contactId: string): Promise<ScheduledSend[]> {
-  const waiting = await store.find('scheduled_email', { contactId, status: 'pending' });
-  const sends = waiting.map(
-    ({ dueAt = '', sequenceId, sequenceName, stepNum, totalSteps, subjectOverride, inlineSubject, followupName }): ScheduledSend => {
+  const rows = await store.find('scheduled_email', { contactId });
+  const sends = rows
+    .filter((row) => hasStatus(row, ['pending', 'handed']))
+    .map(({ dueAt = '', sequenceId, sequenceName, stepNum, totalSteps, subjectOverride, inlineSubject, followupName }): ScheduledSend => {
       const subject = subjectOverride || inlineSubject || followupName;
       return {
         date: dueAt,
@@ -103,7 +105,6 @@ export async function scheduledFor(store: Store, contactId: string): Promise<Sch
         ...(totalSteps && { totalSteps }),
         ...(subject && { subject }),
       };
-    },
-  );
+    });
   return sends.toSorted((a, b) => a.date.localeCompare(b.date));
 }

@@ -17,15 +17,13 @@ import type { Zone } from '#zones/hub/shared/zone.ts';
 import { sendUpdate } from '#zones/mails/shared/invite-routes.ts';
 import { ago, idsOf, requests } from '../shared/requests.ts';
 import { closeRequest, postQuote, pricingRequests, quoteZones, updateQuote, type RequestDeal } from '../shared/routes.ts';
-import { pickVersion, pricingBlock, pricingRows, withPricing, zonesFor } from '../shared/rows.ts';
+import { pickVersion, pricedFor, pricingBlock, pricingRows, withPricing, zonesFor } from '../shared/rows.ts';
 import { quoteRequests, type OpenRequests } from './door.ts';
 
 declare module '#zones/hub/shared/zone.ts' {
   interface Zone {
     /** The quote that was put on it last: the build that brought it, the rows that it took the place of, and who asked for it. */
     quotePosted?: { at: string; before: BlockRow[]; asker?: string[] };
-    /** The deal that its pricing came from. */
-    quoteDeal?: string;
   }
 }
 
@@ -161,9 +159,9 @@ export const quotes: ServerFeature = {
   tables: { indexed: { prospect_room: ['quoteDeal'] } },
   zones: {
     beforePublish({ payload, fields }, { basedOn = '' }, app) {
-      fields.quoteDeal = String(pricingBlock(payload.blocks)?.['oppId'] ?? '');
       const stored = app.store.get('prospect_room', fields.id ?? '');
       const posted = stored?.quotePosted;
+      fields.quoteDeal = pricedFor({ quoteDeal: posted && stored.quoteDeal }, pricingBlock(payload.blocks));
       const shown = pricingBlock(stored?.content?.blocks, posted?.asker);
       if (!posted || !shown || basedOn >= posted.at) return;
       payload.blocks = keepQuote(payload.blocks, shown, posted) ?? [];

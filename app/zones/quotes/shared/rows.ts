@@ -7,6 +7,13 @@ import { cut } from '#zones/hub/shared/cut.ts';
 import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
 import type { QuoteZone } from './routes.ts';
 
+declare module '#zones/hub/shared/zone.ts' {
+  interface Zone {
+    /** The deal that its pricing came from. */
+    quoteDeal?: string | undefined;
+  }
+}
+
 const defaultRow: BlockRow = { id: '', label: '', url: '', due: '', done: false, item: '', price: '', note: '' };
 const whole = new Intl.NumberFormat('en-US');
 
@@ -65,6 +72,11 @@ export function withPricing<Content extends { blocks?: Block[] }>(
   return { ...content, blocks };
 }
 
+/** The deal whose quote a zone shows. The section's own deal is the one that its questions are from, and stays when another's quote is put there. */
+export function pricedFor({ quoteDeal }: Pick<Zone, 'quoteDeal'>, pricing: Block | undefined): string {
+  return pricing ? quoteDeal || String(pricing['oppId'] ?? '') : '';
+}
+
 /** The live zones that a deal's pricing can go on, those that show it already first. */
 export function zonesFor(zones: readonly Zone[], deal: Pick<Opportunity, 'id' | 'companyId'>): QuoteZone[] {
   if (!deal.id) return [];
@@ -72,7 +84,7 @@ export function zonesFor(zones: readonly Zone[], deal: Pick<Opportunity, 'id' | 
     const { id, title, entityName, entityId, url, content, updatedAt, publishedAt } = zone;
     const entityType = zone.entityType || 'company';
     const pricing = pricingBlock(content?.blocks);
-    const from = String(pricing?.['oppId'] ?? '');
+    const from = pricedFor(zone, pricing);
     const isRooted =
       (entityType === 'opportunity' && entityId === deal.id) ||
       (entityType === 'company' && Boolean(entityId) && entityId === deal.companyId);
