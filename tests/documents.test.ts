@@ -14,7 +14,8 @@ test('a file is added to a company, read, written on and deleted, by keyboard wh
   const over = page.locator('#zvTlDoc');
   await over.getByRole('button', { name: 'Edit' }).click();
   await over.locator('textarea').fill('Dock 3');
-  await page.keyboard.press('Escape');
+  // Each time it asks, and the second key takes the question away.
+  for (const _ of [1, 2, 3, 4]) await page.keyboard.press('Escape');
   await over.getByRole('button', { name: 'Save', exact: true }).click();
   expect(await over.locator('pre').textContent()).toBe('Dock 3');
   await page.keyboard.press('Escape');

@@ -67,7 +67,9 @@ test('a text is read, written on and saved; what fails stays on screen', async (
     'Ask for dock 3',
   ]);
   server.answers['/api/documents/d1/save-text'] = { ok: true };
-  await on._zvDocEditSave('d1', save);
+  const saved = on._zvDocEditSave('d1', save);
+  expect(at('#card').inert).toBe(true);
+  await saved;
   expect([toast(), lastSent('/api/documents/d1/save-text')]).toEqual([
     'Document saved Written to the vault.',
     { text: 'Ask for dock 3', since: 'first' },
@@ -107,7 +109,9 @@ test('a document over the page goes with its viewer, and never while it is writt
   expect(document.querySelectorAll('#zvTlDoc')).toHaveLength(1);
   await on._zvDocEditOpen('d1', 'Call.txt');
   const dialog = document.querySelector<HTMLDialogElement>('#zvTlDoc')!;
-  expect(dialog.dispatchEvent(new Event('cancel', { cancelable: true }))).toBe(false);
+  dialog.querySelector<HTMLElement>(':scope > form > header > button')!.click();
+  await vi.waitFor(() => expect(dialog.querySelector('dialog[open]')?.textContent).toContain('Discard what you typed?'));
+  dialog.querySelector<HTMLDialogElement>('dialog[open]')!.close();
   on._zvDocPaneClose(dialog.querySelector('textarea'));
   await vi.waitFor(() => expect(document.querySelector('#zvTlDoc')).toBeNull());
 });

@@ -143,10 +143,10 @@ test('a text that another program changed meanwhile is not written over without 
 });
 
 test('a table from a spreadsheet program is one that it can read again after its text was changed here', async () => {
-  const [latin, plain] = [await upload(varden, 'Towns.csv', 'Town\nK\xf6ln'), await upload(varden, 'Plain.csv', 'Town\nBonn')];
+  const [latin, plain] = [await upload(varden, 'Towns.csv', 'Town\r\nK\xf6ln'), await upload(varden, 'Plain.csv', 'Town\nBonn')];
   for (const id of [latin, plain]) await app.api(routes.saveText, { id, text: 'Town\nKöln, Bonn' });
   const written = [latin, plain].map((id) => readFileSync(home(placeOf(id)), 'utf8'));
-  expect(written).toEqual(['\ufeffTown\nKöln, Bonn', 'Town\nKöln, Bonn']);
+  expect(written).toEqual(['\ufeffTown\r\nKöln, Bonn', 'Town\nKöln, Bonn']);
 });
 
 test('lists borrow from related records, carry no text and keep a cleared category', async () => {

@@ -28,6 +28,12 @@ export interface OutgoingMessage {
   calendar?: { method: string; text: string };
 }
 
+/** An address with its name, whatever marks stand in that: a mail program would read some of them as part of the address. */
+export function named(address: string, name = ''): string {
+  const safe = name.replace(/["\\\r\n]/g, '').trim();
+  return safe ? `"${safe}" <${address}>` : address;
+}
+
 /** Whom and what a message is about, for the features that keep a record of it. */
 export interface SendAbout {
   contactId?: string | undefined;

@@ -7,7 +7,7 @@ import { refuse } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Config } from '#core/shared/config.ts';
 import { sending } from '#mail/mailbox/server/door.ts';
-import type { Accepted, NotSent } from '#mail/mailbox/shared/outgoing.ts';
+import { named, type Accepted, type NotSent } from '#mail/mailbox/shared/outgoing.ts';
 import { whyNoMail } from '#outreach/sequences/server/door.ts';
 import { transport } from '#team/sharing/server/door.ts';
 import { plainAddress } from '#team/sharing/shared/transport.ts';
@@ -45,8 +45,7 @@ export async function _sendCompanyEmail(app: App, { to, subject, html = '', text
     return { ok: false, error: 'Company email is not connected. Add the address + Gmail app password in the owner dashboard.' };
   const recipients = [to].flat().filter(Boolean);
   if (!recipients.length) return { ok: false, error: 'No recipients' };
-  const from = fromName ? `${fromName} <${address}>` : address;
-  const message = { from, to: recipients, subject: subject || '(no subject)', html, text };
+  const message = { from: named(address, fromName), to: recipients, subject: subject || '(no subject)', html, text };
   try {
     return await app.use(sending)._smtpSendGmail({ email: address, appPassword }, message);
   } catch (error) {

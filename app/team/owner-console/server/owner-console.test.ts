@@ -151,7 +151,7 @@ test('each customer is written to in their own words, and whoever can’t be is 
   const mail = { subject: 'For {{ company }}', category: 'marketing', html: '<p>Hello {{firstName}} of {{company}}</p>' };
   expect(await owner.api(routes.mailCustomers, mail)).toMatchObject({ ok: false, error: expect.stringContaining('not connected') });
   await owner.saveConfig({ gmailSmtpUrl: `smtps://localhost:${world.smtp.settings.smtpPort}` });
-  const channel = { address: 'hello@maker.example', fromName: 'The makers', appPassword: 'wrong' };
+  const channel = { address: 'hello@maker.example', fromName: 'Makers: Quorvel (EU)', appPassword: 'wrong' };
   expect(await owner.api(routes.connectCompanyEmail, channel)).toMatchObject({ ok: false });
   expect(await owner.api(routes.connectCompanyEmail, { ...channel, appPassword: 'right' })).toEqual({ ok: true, connected: true });
   expect(await owner.api(routes.mailCustomers, mail)).toEqual({
@@ -162,6 +162,7 @@ test('each customer is written to in their own words, and whoever can’t be is 
   });
   const source = world.smtp.deliveries.at(-1)?.source.toString() ?? '';
   expect(source).toContain('Hello Ann of Quill &amp; Co');
+  expect(source).toContain('From: "Makers: Quorvel (EU)" <hello@maker.example>');
 
   // Somebody with two computers is one person: written to once, and free of all mail with one word.
   const [customer] = await owner.store.find('customer', { email: people[0] });

@@ -1,6 +1,7 @@
 import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { openDialog } from '#core/page/kit.ts';
+import { keepsTyped } from '#core/page/questions.ts';
 import { request } from '#core/shared/route.ts';
 import { mailFile } from '../../shared/files.ts';
 import { viewerCard } from '../viewer/pane.ts';
@@ -17,8 +18,7 @@ function openOver(name: string, show: Show): void {
   const opened = openDialog({ id: 'zvTlDoc', title: name, width: 980, body: html`<div class="doc-pane" data-zvdocpane="" hidden></div>` });
   const pane = opened.querySelector<HTMLElement>('[data-zvdocpane]')!;
   const isWriting = (): boolean => pane.classList.contains('editing');
-  // What is being written goes only by Cancel or Save.
-  opened.addEventListener('cancel', (event) => isWriting() && event.preventDefault());
+  keepsTyped(opened, isWriting);
   opened.addEventListener('click', (press) => press.target === opened && !isWriting() && opened.close());
   void show(pane);
   new MutationObserver(() => pane.hidden && opened.close()).observe(pane, { attributes: true });

@@ -45,6 +45,7 @@ function showHint(pane: HTMLElement, shown: boolean): void {
 export function openPane(pane: HTMLElement, docId: string): void {
   _zvDocPaneDocId = docId;
   pane.hidden = false;
+  pane.inert = false;
   pane.classList.remove('editing');
   showHint(pane, false);
 }

@@ -3,13 +3,14 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button } from '#core/page/kit.ts';
 import { saveText } from '../../shared/document.ts';
-import { _entityDocsCache } from './pane.ts';
+import { _entityDocsCache, _zvDocPaneDocId } from './pane.ts';
 import { documentSource, readShown } from './source.ts';
 
 /** Opens a document's text to write on, in the pane that shows it. */
 export async function _zvDocEditOpen(docId: string, filename = ''): Promise<void> {
   const pane = on._zvDocPaneEl();
   if (!pane) return;
+  const shown = _zvDocPaneDocId;
   let [text, since] = ['', ''];
   try {
     const answer = await readShown(documentSource(docId, filename, '').shown);
@@ -17,6 +18,8 @@ export async function _zvDocEditOpen(docId: string, filename = ''): Promise<void
   } catch (error) {
     return void on.showToast({ kind: 'error', title: 'Could not load the file', msg: (error as Error).message });
   }
+  // The user may have gone on to another document.
+  if (_zvDocPaneDocId !== shown) return;
   // What is typed stays in hand while other windows change records.
   pane.classList.add('editing');
   pane.innerHTML = html`<header>
@@ -32,16 +35,23 @@ export async function _zvDocEditOpen(docId: string, filename = ''): Promise<void
   box.setSelectionRange(0, 0);
 }
 
-/** Shows on a button that its work runs; gives what puts the button back. */
+/** Shows on a button that its work runs; gives what puts the button back. What was typed meanwhile would be lost, so nothing can be. */
 export function saving(control: HTMLButtonElement): () => void {
   const { textContent: label } = control;
+  const pane = control.closest<HTMLElement>('.doc-pane');
   control.disabled = true;
   control.textContent = 'Saving…';
-  return () => Object.assign(control, { disabled: false, textContent: label });
+  if (pane) pane.inert = true;
+  return () => {
+    Object.assign(control, { disabled: false, textContent: label });
+    if (pane) pane.inert = false;
+  };
 }
 
 /** The document as it stands now, in place of the editor that a button is in. */
 export function showAgain(control: Element, docId: string, sheet?: number): void {
+  // Closed meanwhile, or another document has its place.
+  if (!control.isConnected) return;
   control.closest('.doc-pane')?.classList.remove('editing');
   const { filename = '', mimeType = '' } = _entityDocsCache[docId] ?? {};
   void on._zvDocOpenViewer(docId, filename, mimeType, undefined, sheet);

@@ -19,10 +19,11 @@ import { findFile, type StoredFile } from './stored-file.ts';
 /** Spreadsheet programs take a text without this mark for one in their own code page. */
 const mark = '\ufeff';
 
-/** Whether a text has that mark, or was in another charset than the one that is written now. */
-async function needsMark(path: string): Promise<boolean> {
+/** A text as its file has them: with the ends of its lines, which a browser's text box changes, and with that mark where it had one or was in another charset. */
+async function likeBefore(path: string, text: string): Promise<string> {
   const bytes = await readFile(path);
-  return !isUtf8(bytes) || bytes.indexOf(mark) === 0;
+  const lines = bytes.includes('\r\n') ? text.replace(/\r?\n/g, '\r\n') : text;
+  return !isUtf8(bytes) || bytes.indexOf(mark) === 0 ? mark + lines : lines;
 }
 
 /** The old text or the new one stands in the file at any moment. */
@@ -32,7 +33,7 @@ export async function writeText(
   text: string,
 ): Promise<{ ok: true; reextracted: boolean } | Reply> {
   if (!isText(name, document.mimeType)) return refuse(400, 'Only files of plain text can be written on here.');
-  const written = (await needsMark(path)) ? mark + text : text;
+  const written = await likeBefore(path, text);
   await writeFile(`${path}.new`, written, { mode: 0o600, flush: true });
   await rename(`${path}.new`, path);
   await app.store.patch('document', document.id, { size: Buffer.byteLength(written) });

@@ -2,16 +2,17 @@ import type { App } from '#core/server/app.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { Config } from '#core/shared/config.ts';
 import { ownName } from '#core/shared/self.ts';
-import type {
-  Accepted,
-  Leaving,
-  MailToSend,
-  MailToWrite,
-  NotSent,
-  OutgoingMessage,
-  SendAnswer,
-  SendChoice,
-  SendMethod,
+import {
+  named,
+  type Accepted,
+  type Leaving,
+  type MailToSend,
+  type MailToWrite,
+  type NotSent,
+  type OutgoingMessage,
+  type SendAnswer,
+  type SendChoice,
+  type SendMethod,
 } from '../../shared/outgoing.ts';
 import { connectedMailboxes } from '../../shared/mailbox-side.ts';
 import { mailAccounts } from '../accounts.ts';
@@ -133,9 +134,4 @@ function isUnreached(error: unknown): boolean {
 
 function isTransport(method: string): method is SendMethod {
   return Object.hasOwn(transports, method);
-}
-
-function named(address: string, name = ''): string {
-  const safe = name.replace(/["\\\r\n]/g, '').trim();
-  return safe ? `"${safe}" <${address}>` : address;
 }
