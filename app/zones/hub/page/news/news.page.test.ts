@@ -37,6 +37,9 @@ test('only what happened since the window opened rings, with the last eight told
     8,
     expect.objectContaining({ kind: 'zone', title: 'Someone asked a question · Harbor', sub: 'x'.repeat(119), actAt: '2026-01-01T10:23' }),
   ]);
+  rung.mockClear();
+  await inbox([event(13), event(12, { roomId: 'r2', roomName: 'Read later' })]);
+  expect(rung.mock.lastCall?.[1]).toEqual([expect.objectContaining({ title: 'Tom asked a question · Read later' })]);
 });
 
 test('questions get a number on the Shares button, other news a dot', async () => {

@@ -13,8 +13,10 @@ export function _zvWzSub({ did, text = '' }: ZoneEvent): string {
 }
 
 const mostTold = 8;
-/** The newest event that this window has seen; none until it first asked. */
-let seenUntil: string | undefined;
+/** The newest event that this window found when it first asked. */
+let openedAt: string | undefined;
+/** The newest that it has seen of each zone since. They are read one after another, so a later answer may bring an earlier event. */
+const seenUntil = new Map<string, string>();
 
 const newest = (events: { at: string }[]): string => events.reduce((latest, { at }) => (at > latest ? at : latest), '');
 
@@ -38,13 +40,10 @@ function newsOf(event: ZoneEvent): NewsItem {
 /** Tells the chat of what happened in the zones since the window last asked; nothing older than the window rings. */
 export function _roomNewsRing(items: ZoneEvent[]): void {
   const events = items.filter((event) => event.kind && event.kind !== 'view' && event.at && !_zvWzQuiet(event));
-  const before = seenUntil;
-  if (before === undefined) {
-    seenUntil = newest(events);
-    return;
-  }
-  const fresh = events.filter(({ at }) => at > before).toSorted((a, b) => a.at.localeCompare(b.at));
+  if (openedAt === undefined) openedAt = newest(events);
+  const before = openedAt;
+  const fresh = events.filter(({ at, roomId = '' }) => at > (seenUntil.get(roomId) ?? before)).toSorted((a, b) => a.at.localeCompare(b.at));
+  for (const { at, roomId = '' } of fresh) seenUntil.set(roomId, at);
   if (!fresh.length) return;
-  seenUntil = newest(fresh);
   on._zvChatNotify(fresh.length, fresh.slice(-mostTold).map(newsOf));
 }
