@@ -4,6 +4,7 @@ import { _dashNameInText, _nlQueryLookup, mentionQuery, newContactIn, phrasesIn 
 
 test.each([
   ['Harlow Foods', true],
+  ["Zoë O'Brien-Müller", true],
   ['show contacts in Texas', true],
   ['find the four word name', true],
   ['Harlow', false],

@@ -15,11 +15,14 @@ const listFilter = /^(?:all\s+|my\s+)?(contacts|people|leads|companies|accounts|
 
 export const _NL_LOOKUP_PATTERNS: readonly RegExp[] = [verb, listFilter];
 
+/** Two or three, as a name has: `Jörg Müller-Lang` too. */
+const fewWords = /^[\p{L}\p{M}\d_'’-]+(\s+[\p{L}\p{M}\d_'’-]+){1,2}$/u;
+
 /** Whether the book is searched before the assistant is asked. */
 export function _nlQueryLookup(text: string): boolean {
   const said = text.trim();
   if (_NL_AI_PATTERNS.some((pattern) => pattern.test(said))) return false;
-  return _NL_LOOKUP_PATTERNS.some((pattern) => pattern.test(said)) || (said.length < 40 && /^\w+(\s+\w+){1,2}$/.test(said));
+  return _NL_LOOKUP_PATTERNS.some((pattern) => pattern.test(said)) || (said.length < 40 && fewWords.test(said));
 }
 
 export interface Lookup {
