@@ -166,6 +166,19 @@ test('contacts on file are found once typing pauses, and put on a company by mov
   expect(served.asked.findLast(({ path }) => path === '/api/contact-move')?.body).toEqual({ contactId: 'p2', toCompanyId: 'c9' });
 });
 
+test('a search begun before it is known who is on the record stays, and whom a deal names is on it', async () => {
+  served.answers['/api/allcontacts'] = { contacts: [{ id: 'p1', firstName: 'Ann' }] };
+  served.answers['/api/entity-links/d1'] = () => {
+    for (const search of document.querySelectorAll<HTMLInputElement>('dialog [type=search]')) search.value = 'ann';
+    return { ok: true, links: [] };
+  };
+  served.answers['/api/entity/opportunity/d1'] = { ok: true, record: { id: 'd1', contactId: 'p1' } };
+  served.asked.length = 0;
+  await on._entityAddContact('opportunity', 'd1');
+  await vi.waitFor(() => expect(document.querySelector('.ec-pick-state')?.textContent).toBe('✓ on here'));
+  expect(served.asked.flatMap(({ path, query }) => (path === '/api/allcontacts' ? query.get('q') : []))).toEqual(['ann']);
+});
+
 test('people found in a note are shown one after another; a scan that failed is never silent', async () => {
   const path = '/api/extract-contacts';
   const sent = (): unknown[] => served.asked.flatMap((one) => (one.path === path ? [(one.body as { text: string }).text] : []));

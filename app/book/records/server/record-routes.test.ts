@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
+import { companyContacts } from '#book/contacts/shared/people-routes.ts';
 import { features } from '#features.server.ts';
 import { pruneLinks, recordDeals, recordLinks } from '../shared/link-routes.ts';
 import { bulkUpdate } from '../shared/bulk-routes.ts';
@@ -137,6 +138,17 @@ test('people and deals move to another account with their link', async () => {
   expect(app.store.getLinked(id)).toEqual(['p1']);
   await app.api(linkRecords, { type: 'company', action: 'unlink', fromId: 'c2', toId: 'o1' });
   expect([app.store.get('opportunity', 'o1')?.companyId, app.store.getLinked('o1')]).toEqual([undefined, []]);
+});
+
+test('whoever is taken off an account is neither its primary contact nor named after it any more', async () => {
+  const app = await startApp();
+  for (const id of ['c1', 'c2']) await app.store.put('company', { id, companyName: 'Harlow', primaryContactId: 'ana' });
+  await app.store.put('contact', { id: 'ana', company: 'Harlow', companyId: 'c1' });
+  // Two accounts go by this name, so nobody can tell which one is meant.
+  await app.store.put('contact', { id: 'bo', company: 'Harlow' });
+  for (const toId of ['ana', 'bo']) await app.api(linkRecords, { type: 'company', action: 'unlink', fromId: 'c1', toId });
+  expect(await app.api(companyContacts, { companyId: 'c1' })).toMatchObject({ links: [] });
+  expect(['c1', 'c2'].map((id) => app.store.get('company', id)?.primaryContactId)).toEqual(['', 'ana']);
 });
 
 test('notes are found by whom they are about, and keep what the record page wrote', async () => {

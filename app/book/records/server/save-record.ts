@@ -6,9 +6,11 @@ import { type AnyRecord, newId, tableName, type Table } from '#core/shared/recor
 import type { Route } from '#core/shared/route.ts';
 import { companies } from '#book/companies/server/door.ts';
 import { isJoined } from '#book/companies/shared/joined.ts';
+import { people } from '#book/contacts/server/door.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { noRecord, saveRecord, type Done, type Repeated, type Saved } from '../shared/record-routes.ts';
 import { duplicates, fieldFormats } from './door.ts';
+import { comparable } from '../shared/comparable.ts';
 import { displayName } from '../shared/record-name.ts';
 import { recordFields, recordType } from './record-type.ts';
 
@@ -67,27 +69,32 @@ function refusal(type: Table, known: AnyRecord): Repeated {
   return { ok: false, error: `${name} is on file already.`, dupe: { id: known.id, name } };
 }
 
-async function join({ store }: App, action: 'link' | 'unlink', fromId: string, toId: string): Promise<Done> {
-  await store[action](fromId, toId);
+async function join(app: App, action: 'link' | 'unlink', fromId: string, toId: string): Promise<Done> {
+  await app.store[action](fromId, toId);
   if (action === 'unlink')
     for (const [child, parent] of [
       [toId, fromId],
       [fromId, toId],
     ] as const)
-      await leave(store, child, parent);
+      await leave(app, child, parent);
   return { ok: true };
 }
 
 /** Who is taken off a record isn't named by it any more: else the two would be linked again. */
-async function leave(store: App['store'], child: string, parent: string): Promise<void> {
+async function leave({ store, use }: App, child: string, parent: string): Promise<void> {
+  const account = store.get('company', parent);
+  const name = comparable(account && displayName('company', account));
   if (store.get('opportunity', child)?.contactId === parent) {
     await store.patch('opportunity', child, { contactId: undefined, contactEmail: undefined, contactName: undefined });
   }
   for (const type of ['contact', 'opportunity'] as const) {
     const record = store.get(type, child);
-    if (record?.companyId === parent) await store.patch(type, child, { companyId: undefined, company: undefined });
+    // Where several accounts go by one name, people and deals may name it alone.
+    const isNamed = !record?.companyId && !record?.partnerId && name && comparable(record?.company) === name;
+    if (record?.companyId === parent || isNamed) await store.patch(type, child, { companyId: undefined, company: undefined });
     if (record?.partnerId === parent) await store.patch(type, child, { partnerId: undefined, partnerName: undefined });
   }
+  if (account) await use(people).follow(child, parent, '');
 }
 
 /** Its links stay, and count as dangling until they are pruned. */

@@ -14,8 +14,9 @@ import { companyContacts } from '../../shared/people-routes.ts';
 import { _ecPickHave, _ecPickSearch, putOnRecord } from './pick.ts';
 
 /** Notes who is on the record now, so that nobody is offered twice. */
-async function noteWhoIsHere(type: string, id: string): Promise<void> {
+async function noteWhoIsHere(type: string, id: string, record: AnyRecord): Promise<void> {
   _ecPickHave.clear();
+  if (type !== 'company') _ecPickHave.add(firstText(record, 'contactId'));
   const answer = type === 'company' ? await ask(companyContacts, { companyId: id }) : await ask(recordLinks, { id });
   if (answer.ok) for (const { entityId } of answer.links) _ecPickHave.add(entityId);
 }
@@ -99,6 +100,7 @@ export async function openAddContact(type: string, id: string): Promise<void> {
       await on._entityDetailRefresh();
     });
   });
-  await noteWhoIsHere(type, id);
-  _ecPickSearch(type, id, '');
+  await noteWhoIsHere(type, id, record);
+  // Somebody may have begun to type meanwhile.
+  _ecPickSearch(type, id, dialog.querySelector<HTMLInputElement>('[type=search]')?.value ?? '');
 }

@@ -11,7 +11,8 @@ export async function _entityUnlinkContact(contactId: string): Promise<void> {
   if (!page || !contactId || !isTableName(page.type)) return;
   const answer = await ask(linkRecords, { type: page.type, action: 'unlink', fromId: page.id, toId: contactId });
   if (!answer.ok) return void on.showToast({ kind: 'error', title: 'The contact was not taken off', msg: answer.error });
-  await on._entityDetailRefresh();
+  // The record may have named them.
+  await on._entityReloadRecord();
 }
 
 export async function _entityDeleteContact(contactId: string, name: string): Promise<void> {

@@ -86,7 +86,8 @@ export async function _rrUnlink(targetId: string): Promise<void> {
   const answer = await ask(linkRecords, { type, action: 'unlink', fromId: id, toId: targetId });
   if (answer.ok) on.showToast({ kind: 'success', title: 'Removed from list' });
   else on.showToast({ kind: 'error', title: 'Could not take it off', msg: answer.error });
-  await on._entityDetailRefresh();
+  // The record may have named the other one.
+  await on._entityReloadRecord();
 }
 
 /** Removes the links of a record whose other end is gone. */
