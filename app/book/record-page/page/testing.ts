@@ -7,6 +7,7 @@ import type { LayoutEntry } from '../shared/layout.ts';
 
 /** What the record page calls of other features. */
 const others = {
+  _aiSetMode: () => {},
   _ccRegistrySyncFromLayout: () => {},
   _builtinEntityDef: () => null,
   _crResearchBtn: () => '',

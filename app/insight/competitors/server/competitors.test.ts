@@ -49,14 +49,12 @@ test('the deals that mention a competitor are linked to it, and its profile is f
   await store.put('opportunity', { id: 'won', name: 'Loggers', stage: 'Closed Won', dealSummary: { competition: 'Nordlight, others' } });
   await store.put('opportunity', { id: 'lost', name: 'Probes', stage: 'Closed Lost' });
   await store.put('opportunity', { id: 'other', name: 'Nordlights', stage: 'Proposal' });
+  await store.put('opportunity', { id: 'open', name: 'Gates', stage: 'Proposal', notes: 'Nordlight offers too' });
   await store.put('note', { id: 'n1', opportunityId: 'lost', text: 'They chose nordlight' });
 
   expect(await app.api(findDeals, { type, id: 'nord' })).toMatchObject({
     name: 'Nordlight',
-    candidates: [
-      { id: 'won', outcome: 'won' },
-      { id: 'lost', outcome: 'lost' },
-    ],
+    candidates: [{ id: 'won', outcome: 'won' }, { id: 'lost', outcome: 'lost' }, { id: 'open' }],
     alreadyLinked: 0,
   });
   expect(await app.api(linkDeals, { type, id: 'nord', oppIds: ['lost', 'gone'] })).toEqual({
@@ -65,7 +63,7 @@ test('the deals that mention a competitor are linked to it, and its profile is f
     counts: { faced: 2, won: 1, lost: 1, winRate: 50 },
   });
   expect(store.get(type, 'nord')).toMatchObject({ dealsFaced: 2, winRate: 50, status: 'Faced' });
-  expect(await app.api(findDeals, { type, id: 'nord' })).toMatchObject({ candidates: [{ id: 'won' }], alreadyLinked: 1 });
+  expect(await app.api(findDeals, { type, id: 'nord' })).toMatchObject({ candidates: [{ id: 'won' }, { id: 'open' }], alreadyLinked: 1 });
 
   expect(await app.api(researchCompetitor, { type, id: 'nord', web: false, overwrite: false })).toEqual({
     ok: true,
@@ -76,6 +74,9 @@ test('the deals that mention a competitor are linked to it, and its profile is f
   });
   expect(store.get(type, 'nord')).toMatchObject({ pricing: 'high', strengths: 'typed by hand', researchSources: 3 });
   expect(store.get(type, 'nord')).not.toHaveProperty('extra');
+  await store.put(type, { id: 'new', name: 'Frostek' });
+  Object.assign(said, { text: '{"pricing":"low","whyWeWin":"they are slow"}' });
+  expect(await app.api(researchCompetitor, { type, id: 'new', web: true, overwrite: false })).toMatchObject({ filled: ['pricing'] });
   expect(asked[0]?.context).toContain('They chose nordlight');
   expect(await app.api(findDeals, { type: tableName('company'), id: 'nord' })).toMatchObject({ ok: false });
   expect(await app.api(linkDeals, { type, id: 'nord', oppIds: ['lost'], unlink: true })).toMatchObject({ counts: { faced: 1, lost: 0 } });

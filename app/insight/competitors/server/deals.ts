@@ -50,7 +50,7 @@ export async function dealsNaming(
   );
   const isErrand = await app.use(wall).errands();
   const isAbout = (deal: Opportunity): boolean =>
-    noted.has(deal.id) || isNamed([deal.name, _oppCompetitionText(deal), ...Object.values(deal.dealSummary ?? {})].join('\n'));
+    noted.has(deal.id) || isNamed([deal.name, deal.notes, _oppCompetitionText(deal), ...Object.values(deal.dealSummary ?? {})].join('\n'));
   const found = await filterInSteps(await store.find('opportunity'), (deal) => (linked.has(deal.id) || isAbout(deal)) && !isErrand(deal));
   const candidates = found.filter((deal) => !linked.has(deal.id));
   return { candidates: candidates.map(candidate), alreadyLinked: found.length - candidates.length };

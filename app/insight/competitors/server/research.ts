@@ -3,6 +3,8 @@ import { answerObject } from '#ai/models/shared/answer-object.ts';
 import type { App } from '#core/server/app.ts';
 import { type AnyRecord, tableName, type TableName } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
+import type { Opportunity } from '#book/deals/shared/opportunity.ts';
+import { isLost, isWon } from '#book/deals/shared/stages.ts';
 import { textOf } from '#book/notes/shared/note.ts';
 import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -27,7 +29,7 @@ export function _compCleanFold(parsed: unknown): { [Key in KnowledgeKey]?: strin
 }
 
 /** What the book says of it: its documents, the notes that name it, and the deals it was met in. */
-async function sourcesOf(app: App, competitor: Competitor): Promise<string[]> {
+async function sourcesOf(app: App, competitor: Competitor, deals: readonly Opportunity[]): Promise<string[]> {
   const { store } = app;
   const isNamed = names(competitor.name ?? '');
   const table = tableName('document');
@@ -36,12 +38,11 @@ async function sourcesOf(app: App, competitor: Competitor): Promise<string[]> {
     ...store.findLeanIds(table, store.getLinked(competitor.id)),
   ].filter((one) => one['extractedText']);
   const notes = [...(await store.find('note', { entityId: competitor.id })), ...(await notesNaming(app, isNamed))];
-  const deals = await dealsAgainst(app, competitor);
   const all = [
     ...documents.map((one) => `Document ${firstText(one, 'filename', 'name')}:\n${String(one['extractedText'])}`),
     ...deals.map(
-      ({ name, stage, dealSummary, lostReason, wonReason }) =>
-        `Deal ${name ?? ''}, ${stage ?? 'open'}: ${[lostReason, wonReason, ...Object.values(dealSummary ?? {})].filter(Boolean).join('; ')}`,
+      ({ name, stage, dealSummary, closeReason, lostReason, wonReason, notes: said }) =>
+        `Deal ${name ?? ''}, ${stage ?? 'open'}: ${[closeReason, lostReason, wonReason, said, ...Object.values(dealSummary ?? {})].filter(Boolean).join('; ')}`,
     ),
     ...notes.map((note) => `Note of ${_cfDayOf(String(note.date ?? note.createdAt))}:\n${textOf(note)}`),
   ];
@@ -65,14 +66,17 @@ export async function research(
   const name = competitor.name?.trim();
   if (!name) return { ok: false, error: 'Give this competitor a name first.' };
   const kept = overwrite ? [] : keys.filter((key) => firstText(competitor, key));
-  const wanted = keys.filter((key) => !kept.includes(key));
-  const sources = await sourcesOf(app, competitor);
+  const deals = await dealsAgainst(app, competitor);
+  // Why deals are won and lost is learnt from deals alone, whatever the web or a model says.
+  const unknown: readonly (KnowledgeKey | false)[] = [!deals.some(isWon) && 'whyWeWin', !deals.some(isLost) && 'whyWeLose'];
+  const wanted = keys.filter((key) => !kept.includes(key) && !unknown.includes(key));
+  const sources = await sourcesOf(app, competitor, deals);
   if (!sources.length && !web)
     return {
       ok: false,
       error: `Nothing is on file about ${name} yet. File a document, link a deal, or let the research use the live web.`,
     };
-  if (!wanted.length) return { ok: true, filled: [], kept, sources: 0, web: false, note: 'Every field holds something already.' };
+  if (!wanted.length) return { ok: true, filled: [], kept, sources: 0, web: false, note: 'There is nothing left to fill in.' };
   const said = await app.use(assistant).answer({
     task: 'analyze',
     kind: 'json',

@@ -19,9 +19,12 @@ export function _zvHeaderQuickActions(context: Pick<CardContext, 'type' | 'id' |
   return button({ label: 'Ask', icon: 'sparkle', press: call('_zvHeaderAsk'), more: { title, class: 'btn ask' } });
 }
 
+/** Ends the effect that plays on an element. */
+const playing = new WeakMap<Element, () => void>();
+
 /** Starts an effect from its beginning; it ends by itself, or at the first key typed into `box`. */
 function play(element: Element, effect: string, ms: number, box?: HTMLElement | null): void {
-  element.classList.remove(effect);
+  playing.get(element)?.();
   void (element as HTMLElement).offsetWidth;
   element.classList.add(effect);
   const over = new AbortController();
@@ -29,6 +32,7 @@ function play(element: Element, effect: string, ms: number, box?: HTMLElement | 
     over.abort();
     element.classList.remove(effect);
   };
+  playing.set(element, stop);
   const timer = setTimeout(stop, ms);
   box?.addEventListener('keydown', stop, over);
   over.signal.addEventListener('abort', () => clearTimeout(timer));
@@ -54,6 +58,9 @@ function askOnCard(): void {
   const card = showSection('ai_insights', 'to ask about this account');
   if (!card) return;
   play(card, 'zvAskGlow', 2600);
+  // The card may show a summary in place of its question box.
+  const type = on._entityDetailState?.type ?? '';
+  on._aiSetMode(type === 'opportunity' ? 'custom_entity' : type, 'chat');
   const box = card.querySelector<HTMLElement>('textarea, input[type=text], input:not([type])');
   if (!box) return;
   setTimeout(() => box.focus(), 300);

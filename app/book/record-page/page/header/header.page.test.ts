@@ -87,6 +87,13 @@ test('Ask opens the chat on the record, else the card that answers, wherever it 
   on._zvHeaderAsk();
   const dock = document.getElementById('zvChatDock')!;
   expect([dock.className, openChat.mock.calls.length, showView.mock.calls]).toEqual(['zvAskRing', 1, [['chat']]]);
+  vi.useFakeTimers();
+  on._zvHeaderAsk();
+  vi.advanceTimersByTime(5000);
+  on._zvHeaderAsk();
+  vi.advanceTimersByTime(5000);
+  vi.useRealTimers();
+  expect(dock.className).toBe('zvAskRing');
   document.getElementById('dashInput')?.dispatchEvent(new KeyboardEvent('keydown'));
   expect(dock.className).toBe('');
 

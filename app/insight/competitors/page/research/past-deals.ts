@@ -75,7 +75,7 @@ export async function _cfdLink(): Promise<void> {
   const { type, id, pick } = _CFD;
   document.querySelector<HTMLDialogElement>('#cfdOv')?.close();
   const answer = await ask(linkDeals, { type, id, oppIds: [...pick] });
-  if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Could not link', msg: why(answer) });
+  if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Could not link', msg: answer.error || 'unknown error' });
   const { linked, counts } = answer;
   on.showToast({
     kind: 'success',
