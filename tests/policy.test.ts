@@ -11,6 +11,7 @@ test('a computer without the passphrase that its rules ask for says so, takes on
   const notice = page.locator('#zvPolicyGate');
   await notice.getByText('App Lock has no passphrase.').waitFor();
   if (process.env['ZOVIRA_SHOT']) await page.screenshot({ path: process.env['ZOVIRA_SHOT'] });
+  for (const _ of [1, 2, 3]) await page.keyboard.press('Escape');
   await notice.getByLabel('Passphrase').fill('a long walk home');
   await notice.getByLabel('Once more').fill('a long walk home');
   await notice.getByRole('button', { name: 'Set the passphrase' }).click();

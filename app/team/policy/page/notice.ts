@@ -95,7 +95,8 @@ export function paintNotice(status: PolicyStatus, wasBlocked: boolean): void {
     innerHTML: content.text,
   });
   made.dataset['reasons'] = signature;
-  made.addEventListener('cancel', (press) => press.preventDefault());
+  // A browser lets a page refuse the `cancel` event only once or twice, and the notice would not come back.
+  made.setAttribute('closedby', 'none');
   made.querySelector('form')?.addEventListener('submit', (sent) => void keepPassphrase(sent));
   made.querySelector('[data-check]')?.addEventListener('click', () => void on._zvPolicyCheck(true));
   made.querySelector('[data-sso]')?.addEventListener('click', () => void on._zvSsoSignIn());
