@@ -151,6 +151,15 @@ test('whoever is taken off an account is neither its primary contact nor named a
   expect(['c1', 'c2'].map((id) => app.store.get('company', id)?.primaryContactId)).toEqual(['', 'ana']);
 });
 
+test('whoever is taken off a deal is none of its people any more, and the next one is its main person', async () => {
+  const app = await startApp();
+  for (const id of ['ana', 'bo', 'cem']) await app.store.put('contact', { id, name: id });
+  await app.store.put('opportunity', { id: 'd1', name: 'Rollout', contactId: 'ana', people: ['ana', 'bo', 'cem'] });
+  for (const toId of ['cem', 'ana']) await app.api(linkRecords, { type: 'opportunity', action: 'unlink', fromId: 'd1', toId });
+  expect(app.store.get('opportunity', 'd1')).toMatchObject({ contactId: 'bo', contactName: 'bo', people: ['bo'] });
+  expect(app.store.getLinked('d1')).toEqual(['bo']);
+});
+
 test('notes are found by whom they are about, and keep what the record page wrote', async () => {
   const app = await startApp();
   const write = (record: object): Promise<object> => app.api(saveRecord, { type: 'note', record });

@@ -7,6 +7,7 @@ import type { Route } from '#core/shared/route.ts';
 import { companies } from '#book/companies/server/door.ts';
 import { isJoined } from '#book/companies/shared/joined.ts';
 import { people } from '#book/contacts/server/door.ts';
+import { deals } from '#book/deals/server/door.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { noRecord, saveRecord, type Done, type Repeated, type Saved } from '../shared/record-routes.ts';
 import { duplicates, fieldFormats } from './door.ts';
@@ -84,9 +85,8 @@ async function join(app: App, action: 'link' | 'unlink', fromId: string, toId: s
 async function leave({ store, use }: App, child: string, parent: string): Promise<void> {
   const account = store.get('company', parent);
   const name = comparable(account && displayName('company', account));
-  if (store.get('opportunity', child)?.contactId === parent) {
-    await store.patch('opportunity', child, { contactId: undefined, contactEmail: undefined, contactName: undefined });
-  }
+  const deal = store.get('opportunity', child);
+  if (deal?.contactId === parent || deal?.people?.includes(parent)) await use(deals).setMember(child, parent, false);
   for (const type of ['contact', 'opportunity'] as const) {
     const record = store.get(type, child);
     // Where several accounts go by one name, people and deals may name it alone.
