@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { on } from '#core/page/handlers.ts';
+import { type CardContext, SECTION_REGISTRY } from '#core/page/sections.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 import { PRESETS } from '../shared/baseline.ts';
 
@@ -58,4 +59,12 @@ test('the baseline walkthrough tests the numbers, saves a shared product as its 
     { preset: 'mid', main: 'p1', products: { p1, p2: { with: 'p1' } } },
   ]);
   expect([text('.wiz-step.past'), text('#zvStartStage .li')]).toEqual([undefined, expect.stringContaining('Marsvik')]);
+});
+
+test('what is scheduled for a person reads as they will get it', () => {
+  const record = { id: 'p1', firstName: 'Dana' };
+  const scheduled = [{ date: '2026-06-04T08:00:00Z', kind: 'followup', subject: '{{firstName}}, one thing' }];
+  const context = { type: 'contact', id: 'p1', record, rel: { touches: [], scheduled } } as unknown as CardContext;
+  document.body.insertAdjacentHTML('beforeend', String(SECTION_REGISTRY['contact_relationship']?.renderEntity?.(context)));
+  expect(text('.scheduled .two')).toBe('Follow-upDana, one thing');
 });

@@ -6,6 +6,7 @@ import { empty } from '#core/page/kit/waiting.ts';
 import { registerSection } from '#core/page/sections.ts';
 import { unread } from '#core/page/unread-card.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
+import { _buildEmailVarMap, _sub } from '#mail/templates/shared/merge-variables.ts';
 import { contactRelationship, type ContactRelationship, type ScheduledSend, type Touch } from '../../shared/contact-relationship.ts';
 import './relationship.css';
 import { dot, labelOf, lookOf } from './touch.ts';
@@ -15,7 +16,8 @@ function relationIn(context: object): ContactRelationship | null {
   return (context as { rel?: ContactRelationship | null }).rel ?? null;
 }
 
-function scheduledRow({ date, kind, sequenceName, stepNum, totalSteps, subject }: ScheduledSend): Html {
+function scheduledRow({ date, kind, sequenceName, stepNum, totalSteps, subject: written = '' }: ScheduledSend, contact: object): Html {
+  const subject = _sub(written, _buildEmailVarMap({ contact }), '', { into: 'text' });
   const step = stepNum && totalSteps ? `Step ${stepNum}/${totalSteps}` : '';
   return html`<div class="li scheduled"><i class="dot ring" title="Scheduled"></i>
     <span class="two"><span class="cut">${sequenceName || (kind === 'sequence' ? 'Sequence' : 'Follow-up')}</span><span class="cut">${[subject, step].filter(Boolean).join(' · ')}</span></span>
@@ -72,6 +74,6 @@ registerSection({
     const all =
       touches.length > 0 &&
       html`<details class="kept-fields"><summary>Every touch</summary><dl class="facts">${touches.toReversed().map(touchLine)}</dl></details>`;
-    return html`${written}${scheduled.map(scheduledRow)}${all}${foot}`;
+    return html`${written}${scheduled.map((send) => scheduledRow(send, context.record))}${all}${foot}`;
   },
 });
