@@ -138,8 +138,10 @@ export const crmSync: ServerFeature = {
     after({ store }, tables) {
       if (!tables.includes('company')) return;
       // Records that stay, such as those of the user's own types, keep their link: the next import would double them.
-      for (const table of ['sync_link', 'sync_outbox', 'sync_conflict'])
+      for (const table of ['sync_link', 'sync_outbox', 'sync_conflict'] as const) {
+        store.ensureTable(table);
         store.rawRun(`DELETE FROM ${table} WHERE data ->> 'ztype' IN (SELECT value FROM json_each(?))`, [JSON.stringify(tables)]);
+      }
     },
   },
   onWrite: (write, { use }) => use(_syncCore).follow(write),
