@@ -52,14 +52,16 @@ function protocolOf({ company }: Client, at: number, now: Date): Document {
   const fill = makeFiller(company, random);
   const { subject } = random.pick(conversations);
   const uploadedAt = new Date(now.getTime() - random.whole(20, 900) * 86_400_000).toISOString();
+  const [, file, lines] = papers[0]!;
   return {
     id: `document-${at + 1}`,
     entityType: 'company',
     entityId: company.id,
     filename: `${fill(subject)}.pdf`,
     mimeType: 'application/pdf',
-    size: 48_000,
-    relPath: relPathOf(papers[0]![1]),
+    // A size that isn't the file's would have it read anew at the next start.
+    size: bytesOf(file, lines).length,
+    relPath: relPathOf(file),
     extractedText: Array.from({ length: 30 }, () => fill(random.pick(random.pick(conversations).turns))).join('\n'),
     uploadedAt,
     textExtractedAt: uploadedAt,
