@@ -5,6 +5,8 @@ test('versions share a base', () => {
   const versions = ['Offer v3.pdf', 'Offer (2).pdf', 'OFFER.pdf', 'Offer final v2.pdf', 'Offer_2026_08_27.pdf', 'Offer - copy 2.pdf'];
   expect(new Set(versions.map(_zvFileBase))).toEqual(new Set(['offer']));
   expect(['Offer (1) v2.pdf', 'v2.pdf', '.env', 'Renew.pdf'].map(_zvFileBase)).toEqual(['offer (1)', 'v2.pdf', '.env', 'renew']);
+  const invoices = ['INV-10002345.pdf', 'INV-10002346.pdf', 'Invoice 20261301.pdf', 'Order 4711-12-34.pdf'];
+  expect(invoices.map(_zvFileBase)).toEqual(['inv-10002345', 'inv-10002346', 'invoice 20261301', 'order 4711-12-34']);
 });
 
 test('a tree stacks versions under their kind, in the order asked for', () => {

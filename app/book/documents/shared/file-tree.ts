@@ -7,8 +7,9 @@ const markers = [
   /[ -]*\b(v|ver|version)[ .]?\d{1,3}(\.\d{1,3})? ?$/,
   /[ -]*\bcopy( ?\d+)?$/,
   /[ -]*\b(final|draft|latest|new|old|rev|revised)$/,
-  /[ -]*\d{4}[- .]?\d\d[- .]?\d\d$/,
-  /[ -]*\d\d?[- .]\d\d?[- .]\d{2,4}$/,
+  // Only what can be a day: two invoices may differ in just such a number.
+  /[ -]*(?<!\d)(19|20)\d\d([- .]?)(0[1-9]|1[0-2])\2(0[1-9]|[12]\d|3[01])$/,
+  /[ -]*(?<!\d)\d\d?[- .]\d\d?[- .]\d{2,4}$/,
 ];
 
 /** The name that the versions of one document share. */

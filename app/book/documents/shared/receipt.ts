@@ -1,4 +1,5 @@
 import { route, type Route } from '#core/shared/route.ts';
+import { readDay } from '#book/records/shared/calendar-day.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 
 /** What was read off a receipt. */
@@ -34,8 +35,8 @@ const totalLabels = [
   /\bbalance\s+due\b/gi,
 ];
 const nearChars = 60;
-/** With cents or with a currency mark: a bare number may be a count of items. */
-const amount = /\d[\d,.]*[.,]\d{2}(?![\d/-])|(?<=[$€£] ?)\d[\d,]*/;
+/** With cents or with a currency mark: a bare number may be a count of items. Blanks part thousands only before a decimal comma. */
+const amount = /(?:\d{1,3}(?:\s\d{3})+(?=,)|\d[\d,.'’]*)[.,]\d{2}(?![\d/-])|(?<=[$€£] ?)\d[\d,]*/;
 
 function _docAmountNear(text: string, label: RegExp): number {
   for (const { index, 0: words } of text.matchAll(label)) {
@@ -53,9 +54,8 @@ function payeeIn(text: string, filename: string): string {
 }
 
 function dayIn(text: string): string {
-  const iso = /\b20\d\d-\d\d-\d\d\b/.exec(text)?.[0];
-  const [, month, day, year] = /\b(\d\d?)[/-](\d\d?)[/-](20\d\d)\b/.exec(text) ?? [];
-  return iso ?? (month && day ? `${year}-${month.padStart(2, '0')}-${day.padStart(2, '0')}` : '');
+  const written = [/\b20\d\d-\d\d-\d\d\b/, /\b\d\d?[/.-]\d\d?[/.-]20\d\d\b/];
+  return written.map((form) => readDay(form.exec(text)?.[0] ?? '')).find(Boolean) ?? '';
 }
 
 /** Null for a text that names no total. */

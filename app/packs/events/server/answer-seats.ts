@@ -12,7 +12,15 @@ import { sending } from '#mail/mailbox/server/door.ts';
 import { registrationState } from '../shared/event.ts';
 import { noticeBody } from '../shared/notice-mail.ts';
 import { isLive, roomOf } from '../shared/room.ts';
-import { type CancelledHere, cancelRegistration, eventOfPerson, eventSeats, promoteGuest, waitlistAdd } from '../shared/routes.ts';
+import {
+  type CancelledHere,
+  cancelRegistration,
+  eventOfPerson,
+  eventSeats,
+  promoteGuest,
+  type Promoted,
+  waitlistAdd,
+} from '../shared/routes.ts';
 import { eventRecords, type FoundEvent, registrations, waitingList } from './door.ts';
 import { guestChanged, onPage, onWaitlisted, registrantsOf, tellHosts } from './guests.ts';
 import { _hostCancel } from './host-cancel.ts';
@@ -88,14 +96,18 @@ async function cancel(app: App, lead: Lead, quiet: boolean | undefined): Promise
   return { ok: true, local: true, email: lead.email ?? '', why, mailed: done.mailed, mailError: done.mailError, cancelledSends: done.cut };
 }
 
-async function promote(app: App, lead: Lead, over: boolean): Promise<Reply | { ok: true; confirmed: boolean; over: boolean }> {
+async function promote(app: App, lead: Lead, over: boolean): Promise<Reply | ({ ok: true } & Promoted)> {
   const [event, page] = [await eventOf(app, lead), onPage(lead)];
   if (!event) return refuse(404, 'Their event is not on file any more.');
+  const told = (confirmed: boolean): Pick<Promoted, 'confirmed' | 'untold'> => ({
+    confirmed,
+    ...(!confirmed && !app.store.get('sequence', event.rec.registeredSeqId ?? '') && { untold: true }),
+  });
   if (page) {
     const answer = await askEvents(app, 'promote', { ...page, over });
     if (answer.ok) {
       await takeRegistration(app, answer.registration, event);
-      return { ok: true, confirmed: answer.confirmed, over: answer.over };
+      return { ok: true, ...told(answer.confirmed), over: answer.over };
     }
     if (answer.status !== 404) return refuse(answer.status === 409 ? 409 : 502, answer.error, { full: answer.status === 409 });
   }
@@ -103,7 +115,7 @@ async function promote(app: App, lead: Lead, over: boolean): Promise<Reply | { o
   if (full && !over) return refuse(409, 'The event is full.', { full: true });
   const moved = await app.store.patch('lead', lead.id, { status: 'registered', registered: true });
   if (moved) await guestChanged(app, event, moved, false);
-  return { ok: true, confirmed: false, over: cap > 0 && taken >= cap };
+  return { ok: true, ...told(false), over: cap > 0 && taken >= cap };
 }
 
 /** The card shows the page's own count next, so that is read anew. */

@@ -177,11 +177,15 @@ export const eventOfPerson: Route<
   { id: string },
   { ok: true; event?: { type: string; id: string; name: string; state: ReturnType<typeof registrationState> } }
 > = route('GET', '/api/events/of-person');
+export interface Promoted {
+  /** The page has mailed them. */
+  confirmed: boolean;
+  over: boolean;
+  /** Nothing tells them: the event has no mails for its guests. */
+  untold?: true;
+}
 /** Gives somebody who waits a seat. Refused with `full` unless `over` agrees to seat them past the limit. */
-export const promoteGuest: Route<{ leadId: string; over: boolean }, { ok: true; confirmed: boolean; over: boolean }> = route(
-  'POST',
-  '/api/events/promote',
-);
+export const promoteGuest: Route<{ leadId: string; over: boolean }, { ok: true } & Promoted> = route('POST', '/api/events/promote');
 
 export interface CancelledHere {
   /** The page didn't know the registration, so it was cancelled here. */

@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { listings } from '#packs/homes/server/door.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
+import { daySummary } from '../shared/day-flow.ts';
 import { _sdItineraryMd, _sdLogShown, _sdOwnDay } from './day-records.ts';
 
 async function start(): Promise<TestApp> {
@@ -32,5 +34,24 @@ test('a day is the user’s own, who never comes along; what was shown is noted 
   expect(_sdItineraryMd(day!, [{ id: 'x', at: '13:30', address: '1 Elm', headline: 'Corner lot', price: '350000' }, { id: 'y' }])).toBe(
     '**1:30 PM — 1 Elm**\nCorner lot · $350,000\n\n**A stop**',
   );
+  await app.close();
+});
+
+test('a day whose homes have no times is not over by the morning, and one without a date is still to come', async () => {
+  const app = await start();
+  const day = { stops: [{ id: 's', address: '1 Elm' }] };
+  const phaseOf = async (date: string, at = ''): Promise<unknown> => {
+    await app.store.put('showing_day', { id: 'D', ...day, date, stops: [{ ...day.stops[0]!, at }] });
+    const summary = await app.api(daySummary, { id: 'D' });
+    return summary.ok && summary.phase;
+  };
+  app.now = () => new Date(2031, 4, 3, 15, 0).getTime();
+  const today = localDay(new Date(app.now()));
+  expect([await phaseOf(today), await phaseOf(''), await phaseOf(today, '10:00'), await phaseOf('2031-05-02')]).toEqual([
+    'during',
+    'before',
+    'after',
+    'after',
+  ]);
   await app.close();
 });

@@ -88,7 +88,11 @@ function _zvFilesCtlHtml(group: FileGroup): Html {
   if (size)
     return html`<div class="files-controls"><span class="mid">${size} selected</span><span class="grow"></span>
       ${button({ label: 'Move to…', small: true, press: call('_zvFilesMoveKeys', [...files._zvFilesSel]) })}${button({ label: 'Clear', small: true, press: call('_zvFilesSelClear') })}</div>`;
-  const known = new Set([..._ZV_DOC_CATS, ...group.files.flatMap(({ docCategory }) => docCategory || [])]);
+  // The one in force stays on offer when its last document has left it: there is no other way back to all.
+  const known = new Set([
+    ..._ZV_DOC_CATS,
+    ...[_zvFilesCat(), ...group.files.map(({ docCategory }) => docCategory)].flatMap((one) => one || []),
+  ]);
   const isGrid = _zvFilesView() === 'grid';
   return html`<div class="files-controls">
     ${select({ label: 'Category', bare: true, value: _zvFilesCat(), choices: [{ value: '', label: 'All categories' }, ...known], change: call('_zvFilesChoose', 'category', value) })}

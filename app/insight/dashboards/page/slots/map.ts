@@ -62,7 +62,8 @@ export async function _dashSaveSlots(): Promise<boolean> {
   const changes = Object.fromEntries(indexes.filter(isChanged).map((index) => [index, _dashSlots[index] || null]));
   if (!Object.keys(changes).length) return true;
   const answer = await ask(setSlots, { slots: changes });
-  if (answer.ok) stored = structuredClone(answer.slots);
+  // What another window has filled meanwhile isn't shown here yet: it would pass for emptied here.
+  if (answer.ok) stored = { ...stored, ...structuredClone(changes) };
   else showToast({ kind: 'error', title: 'The slot was not saved', msg: answer.error });
   return answer.ok;
 }

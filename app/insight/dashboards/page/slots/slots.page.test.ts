@@ -40,7 +40,8 @@ test('a slot that can’t be stored keeps what it held, and only what was change
   await on._dashLoadSlots();
   held[3] = { type: 'clock' };
   await on._zvWidgetAddToSlot(5, { label: 'Quote', slot: { kind: 'type', type: 'daily_quote' } });
-  expect(Object.keys(held)).toEqual(['2', '3', '5']);
+  await on._zvWidgetAddToSlot(6, { label: 'Clock', slot: { kind: 'type', type: 'clock' } });
+  expect(held).toMatchObject({ 2: note, 3: { type: 'clock' }, 5: { type: 'daily_quote' }, 6: { type: 'clock' } });
   const working = answers['POST /api/dashboard/slots'];
   answers['POST /api/dashboard/slots'] = { ok: false, error: 'The disk is full.' };
   await on._dashSlotClear(2);

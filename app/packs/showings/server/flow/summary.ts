@@ -20,14 +20,14 @@ import { homeOf } from './homes.ts';
 const type = 'showing_day';
 const mostComing = 6;
 
-/** Whether it is over, by the day and the last home's end. */
+/** Whether it is over, by the day and the end of the last home that has a time. One without a day is still to come. */
 function phaseOf({ date = '', stops = [], status }: ShowingDay, now: Date): DaySummary['phase'] {
   const today = localDay(now);
-  if (date < today || /complete|cancel/i.test(text(status))) return 'after';
-  if (date > today) return 'before';
+  if ((date && date < today) || /complete|cancel/i.test(text(status))) return 'after';
+  if (date !== today) return 'before';
   const clock = now.getHours() * 60 + now.getMinutes();
-  const ends = stops.map(({ at, mins = usualMins }) => (minutesOf(at) ?? 0) + mins);
-  return stops.length && clock > Math.max(...ends) ? 'after' : 'during';
+  const ends = stops.flatMap(({ at, mins = usualMins }) => (minutesOf(at) === undefined ? [] : minutesOf(at)! + mins));
+  return ends.length && clock > Math.max(...ends) ? 'after' : 'during';
 }
 
 export const priceOf = ({ price }: Pick<Stop, 'price'>): string => {
