@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { normalizeLinkedinUrl, normalizeUrl } from './web-address.ts';
+import { normalizeLinkedinUrl, normalizeUrl, withScheme } from './web-address.ts';
 
 test.each([
   ['example.com/about', 'https://www.example.com/about'],
@@ -16,6 +16,15 @@ test.each([
   [undefined, ''],
 ])('%s can be followed as %s', (typed, address) => {
   expect(normalizeUrl(typed)).toBe(address);
+});
+
+test.each([
+  ['youtu.be/a1 ', 'https://youtu.be/a1'],
+  ['http://example.com', 'http://example.com'],
+  ['/files/a.pdf', '/files/a.pdf'],
+  ['Not yet', 'Not yet'],
+])('%s leads to %s', (typed, address) => {
+  expect(withScheme(typed)).toBe(address);
 });
 
 test.each([

@@ -15,7 +15,13 @@ export function normalizeUrl(typed: unknown): string {
   return `https://${isBare ? 'www.' : ''}${address}`;
 }
 
-/** The same for a page on LinkedIn, of which people often type only the last part. */
+/** The address as it was typed, with `https://` where somebody left that out. */
+export function withScheme(typed: string = ''): string {
+  const text = typed.trim();
+  return /^https?:\/\//i.test(text) || !leadsToSite.test(text) ? text : `https://${text}`;
+}
+
+/** A page on LinkedIn in the same way, of which people often type only the last part. */
 export function normalizeLinkedinUrl(typed: unknown, of: 'in' | 'company' = 'in'): string {
   const text = String(typed ?? '')
     .trim()

@@ -8,6 +8,7 @@ import { customTypes } from '#book/records/server/door.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { withScheme } from '#book/records/shared/web-address.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { MailToWrite } from '#mail/mailbox/shared/outgoing.ts';
 import { usualKit } from '#insight/reports/shared/brand-kit.ts';
@@ -24,7 +25,6 @@ import {
 } from '../shared/page-design.ts';
 import { isLive, pageTitle } from '../shared/room.ts';
 import type { EventPartner, PageHosts, TeamPerson } from '../shared/routes.ts';
-import { withScheme } from '../shared/virtual.ts';
 import { eventRecords } from './door.ts';
 
 declare module '#core/shared/config.ts' {

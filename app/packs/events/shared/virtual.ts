@@ -1,10 +1,10 @@
 // Whether an event is online, and where.
 import { firstText, text } from '#book/records/shared/first-text.ts';
+import { withScheme } from '#book/records/shared/web-address.ts';
 import type { EventRecord } from './event.ts';
 import type { Virtual } from './page-design.ts';
 
 const webAddress = /^https?:\/\/[a-z0-9-]+(?:\.[a-z0-9-]+)+(?::\d+)?(?:[/?#][^\s"'<>]*)?$/i;
-export const withScheme = (url: string): string => (!url || /^https?:\/\//i.test(url) ? url : `https://${url}`);
 
 const platforms: readonly [domains: RegExp, name: string][] = [
   [/(?:^|\.)zoom\.(?:us|com)$/, 'Zoom'],

@@ -12,6 +12,7 @@ import type { Company } from '#book/companies/shared/company.ts';
 import { pagePicture } from '#book/documents/server/door.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { withScheme } from '#book/records/shared/web-address.ts';
 import { websiteOf } from '#book/records/shared/website.ts';
 import { customers } from '#mail/filing/server/door.ts';
 import { _deriveOrg, _ownMailDomains } from '#mail/mailbox/shared/own-mail.ts';
@@ -22,7 +23,6 @@ import { exampleCover, listExamples, repairExamples, saveExample, type Story, ty
 const coverWidth = 640;
 const patienceMs = 8000;
 const largest = { page: 256 * 1024, picture: 8 * 1024 ** 2 };
-const withScheme = (address: string): string => (/^https?:\/\//i.test(address) ? address : `https://${address}`);
 
 /** A picture of any format as one that a page can carry. */
 async function asCover(bytes: Uint8Array): Promise<string> {

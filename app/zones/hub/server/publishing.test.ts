@@ -235,6 +235,7 @@ test('a payload gets the account’s material, and two presses make one zone', a
       { kind: 'form', body: '## Size\nSeats\n## \n' },
       { kind: 'section', hidden: true },
       { kind: 'pricing', quoteFields: ['Seats'], oppName: 'Squeeze them' },
+      { kind: 'schedule', calUrl: 'meet.example/ann', rows: [{ label: 'Friday', url: 'mailto:ann@quill.example' }] },
     ],
   };
   const preview = await app.api(previewZone, body);
@@ -248,6 +249,7 @@ test('a payload gets the account’s material, and two presses make one zone', a
         { items: [{ provider: 'all' }, { data: { groups: [{ label: 'Performance', metrics: [{ label: 'Desktop', score: 93 }] }] } }] },
         { fields: ['Seats'], groups: [{ label: 'Size', at: 0 }] },
         { quoteFields: ['Seats'] },
+        { calUrl: 'https://meet.example/ann', rows: [{ url: 'mailto:ann@quill.example' }] },
       ],
     },
   });

@@ -2,8 +2,9 @@
 import { call, value } from '#core/page/handlers.ts';
 import { escape as escapeHtml, html, type Html } from '#core/page/html.ts';
 import { field, select } from '#core/page/kit.ts';
+import { withScheme } from '#book/records/shared/web-address.ts';
 import type { EventRecord } from '../../shared/event.ts';
-import { _epPlatformOf, _evVirtualOf, withScheme } from '../../shared/virtual.ts';
+import { _epPlatformOf, _evVirtualOf } from '../../shared/virtual.ts';
 import { joinButton, logoStrip, placeLine } from '../blocks/render.ts';
 import { evFromCard } from '../look/view.ts';
 import { _epType } from './draft.ts';

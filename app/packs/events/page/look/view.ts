@@ -2,11 +2,12 @@
 import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { text } from '#book/records/shared/first-text.ts';
+import { withScheme } from '#book/records/shared/web-address.ts';
 import { usualKit } from '#insight/reports/shared/brand-kit.ts';
 import type { EventRecord } from '../../shared/event.ts';
 import { _evFieldKeysOf, timeFields } from '#day/calendar/shared/event-time.ts';
 import { defaultBlocks, fieldKey, type FormField, type PageBlock, type PageView } from '../../shared/page-design.ts';
-import { _evVirtualOf, withScheme } from '../../shared/virtual.ts';
+import { _evVirtualOf } from '../../shared/virtual.ts';
 import { registrationForm } from '../blocks/form.ts';
 import { pageLook, pageMain } from '../blocks/page.ts';
 import { _epRoom } from '../card/open-page.ts';

@@ -5,7 +5,8 @@ import { isTableName } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { hasAudience, type Block, type PublishedThread } from '../../shared/blocks.ts';
+import { withScheme } from '#book/records/shared/web-address.ts';
+import { hasAudience, type Block, type BlockRow, type PublishedThread } from '../../shared/blocks.ts';
 import { publishedComponent } from '../../shared/component.ts';
 import { cut } from '../../shared/cut.ts';
 import { isPicked, type AccountThread } from '../../shared/material.ts';
@@ -60,6 +61,18 @@ function formOf(body: string): { fields: string[]; groups: QuoteGroup[] } {
   return form;
 }
 
+/** Sellers write `calendly.com/ann`, which on a page leads nowhere. */
+function withWholeAddresses(block: Block): Block {
+  const whole = <Row extends BlockRow>(row: Row): Row => ({ ...row, ...(row.url && { url: withScheme(row.url) }) });
+  const { rows, examples, calUrl } = block;
+  return {
+    ...whole(block),
+    ...(rows && { rows: rows.map(whole) }),
+    ...(examples && { examples: examples.map(whole) }),
+    ...(calUrl && { calUrl: withScheme(calUrl) }),
+  };
+}
+
 const none = (): never[] => [];
 
 /** Gives blocks what they only name. The record's mail and components are read once, when the first block asks. */
@@ -90,7 +103,7 @@ function makeResolver(
 
   async function resolved(given: Block): Promise<Block> {
     // What the seller calls their deal is for them alone.
-    const { oppName: _, ...block } = given;
+    const { oppName: _, ...block } = withWholeAddresses(given);
     const { kind, threadKeys = [], body, quoteFields, quoteGroups } = block;
     if (kind === 'emails') return { ...block, threads: await threadsFor(threadKeys) };
     if (kind === 'component') return { ...block, items: await componentsFor(block) };
@@ -187,13 +200,13 @@ export async function _roomBuildPayload(
     updates,
     qa,
     showContacts,
-    docs: body.docs?.map(({ label = '', url = '' }) => ({ label, url })),
+    docs: body.docs?.map(({ label = '', url = '' }) => ({ label, url: withScheme(url) })),
     ...(autoEvents.length > 0 && { autoEvents }),
     logoMine: pictureAddress(body.logoMine),
     logoTheirs: pictureAddress(body.logoTheirs),
     accent,
     privacyPolicy,
-    privacyUrl,
+    privacyUrl: privacyUrl && withScheme(privacyUrl),
     privacyLabel,
     look,
     lookSet,

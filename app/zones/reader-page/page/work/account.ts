@@ -1,6 +1,7 @@
 // An account's tile, and its page.
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { counted } from '#core/shared/counted.ts';
+import { withScheme } from '#book/records/shared/web-address.ts';
 import type { Block } from '#zones/hub/shared/blocks.ts';
 import type { DealCard, SharedDoc, WorkAccount, WorkFact } from '#zones/hub/shared/work.ts';
 import { _linkDomain } from '../../shared/links.ts';
@@ -18,7 +19,6 @@ import {
   figures,
   fold,
   inRow,
-  isWeb,
   labelledList,
   line,
   meter,
@@ -96,7 +96,7 @@ export async function wzArchive(accountId: string, archive: boolean, pressed: HT
 
 function head(account: WorkAccount): Html {
   const { name, website = '', industry, address, tell, why, stageSince, deals, counts } = account;
-  const site = !website || isWeb(website) ? website : `https://${website}`;
+  const site = withScheme(website);
   const numbers =
     counts &&
     figures([
