@@ -2,11 +2,12 @@ import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import { indexedValue } from '#core/server/store/field-sql.ts';
 import { accountWith } from '#book/companies/server/door.ts';
+import { heirs } from '#book/records/server/door.ts';
 import type { JournalEntry, TeamEntry } from '../../shared/journal.ts';
 import type { TeamItem } from '../../shared/streams.ts';
 import type { Cycle, TeamJournal } from '../door.ts';
 import { decode } from '../open-sealed.ts';
-import { _rsAudResolve } from '../records/outgoing.ts';
+import { newsFor } from '../records/outgoing.ts';
 import { oneAtATime, teamRelay } from '../relay.ts';
 import type { Opened } from '../seal.ts';
 import { _rsCfg, isFollowed } from '../view.ts';
@@ -57,7 +58,7 @@ export function makeTeamJournal(app: App): TeamJournal {
     return rows.map(({ n, data }) => ({ n, entry: JSON.parse(data) as JournalEntry }));
   }
 
-  /** An account's own choice of audience holds for what is told of it. */
+  /** Whoever has an account is told of it. */
   async function wireOf({
     eid,
     t,
@@ -69,11 +70,12 @@ export function makeTeamJournal(app: App): TeamJournal {
     side,
     about,
   }: JournalEntry): Promise<TeamItemToSend | null> {
-    const company = accountWith(store, companyId)?.record;
-    const choice = company?.shareWith;
-    const aud = choice === undefined || choice === '' ? 'org' : _rsAudResolve(choice, use(_rsCfg)());
-    if (company?.teamSyncOff || !aud || isKeptOff(app, about)) return null;
-    const ct = await use(teamRelay).sealFor(aud, { kind, authorEmail, entityRef, payload, side });
+    const account = accountWith(store, use(heirs)(companyId));
+    // Of an account that was deleted since, only the hub and the managers hear, but everyone that something is withdrawn.
+    const isWithdrawal = !account && kind === 'note_retract';
+    const aud = account ? newsFor(app, account) : isWithdrawal ? 'org' : [];
+    if (account?.record.teamSyncOff || !aud || isKeptOff(app, about)) return null;
+    const ct = await use(teamRelay).sealFor(aud, { kind, authorEmail, entityRef: isWithdrawal ? {} : entityRef, payload, side });
     return { id: eid, t, ct: ct ?? '' };
   }
 

@@ -11,7 +11,7 @@ import type { JournalEntry, TeamEntry } from '../../shared/journal.ts';
 import { adoptContact } from '../../shared/routes.ts';
 import { teamJournal } from '../door.ts';
 import { teamOn } from '../on-account.ts';
-import { notedDown, startTeam } from '../../../../../services/cloud/testing-team.ts';
+import { exchange, notedDown, startTeam } from '../../../../../services/cloud/testing-team.ts';
 import { teamEvents } from '#team/organization/shared/routes.ts';
 import { eidOf, journal } from './journal.ts';
 
@@ -126,6 +126,20 @@ test('the hub gathers what each install journalled, sealed on the way; an accoun
   await ann.use(teamJournal).push();
   expect(await ben.use(teamJournal)._tsCorpCycle()).toMatchObject({ applied: 2 });
   expect(await ben.api(teamEvents, {})).toMatchObject({ events: [{ kind: 'contact_new' }] });
+});
+
+test('work on an account is told to those who have it, and on others to whom the user usually shares with', async () => {
+  await using team = await startTeam(['ann@quill.example', 'ben@quill.example', 'cy@quill.example']);
+  const [ann, ben, cy] = team.installs;
+  await ann.store.put('company', { id: 'Comp-1', companyName: 'Harbor', space: 'work', shareWith: ben.loadConfig().installId! });
+  await exchange(ann, ben);
+  await ben.saveConfig(({ recSync }) => ({ recSync: { ...recSync, defaultAud: 'none' } }));
+  await ben.store.put('company', { id: 'Comp-b', companyName: 'Marsvik', space: 'work' });
+  for (const companyId of ['Comp-1', 'Comp-b']) await ben.store.put('note', { id: `Note-${companyId}`, text: 'Their margin', companyId });
+  await written(ben);
+  expect(await ben.use(teamJournal).push()).toEqual({ ok: true, pushed: 2 });
+  expect(await ann.use(teamJournal)._tsCorpCycle()).toMatchObject({ applied: 1 });
+  expect(await cy.use(teamJournal)._tsCorpCycle()).toMatchObject({ applied: 0, undecryptable: 0 });
 });
 
 test('an opt-out that one install records stops the other’s queued mail, also to somebody who comes on file later', async () => {

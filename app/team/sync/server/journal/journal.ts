@@ -15,9 +15,8 @@ import type { SendDescription } from '#outreach/tracking/server/door.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import type { EntryAbout, EntryKind } from '../../shared/journal.ts';
 import { _rsCompanyOf, _tsCompanyFor, companySides, isKept, nameOfAccount } from '../accounts.ts';
-import { _rsAudResolve } from '../records/outgoing.ts';
+import { newsFor } from '../records/outgoing.ts';
 import { isOwnTask } from '../records/types.ts';
-import { _rsCfg } from '../view.ts';
 import { _tsStopDualWrite } from './stops.ts';
 
 export interface Journal {
@@ -78,10 +77,8 @@ export function isKeptOff(app: App, id: string | undefined): boolean {
 /** Whether the organization may hear of an account: it is known to be work, and not kept to oneself. */
 function isTold(app: App, companyId: string): boolean {
   if (!companyId || app.use(companySides)._tsSideOfCompany(companyId) !== 'work') return false;
-  const company = accountWith(app.store, companyId)?.record;
-  const choice = company?.shareWith;
-  const isNobody = choice !== undefined && choice !== '' && !_rsAudResolve(choice, app.use(_rsCfg)());
-  return !company?.teamSyncOff && !isNobody;
+  const account = accountWith(app.store, companyId);
+  return Boolean(account && !account.record.teamSyncOff && newsFor(app, account));
 }
 
 const cut = (text: unknown, most: number): string => String(text ?? '').slice(0, most);

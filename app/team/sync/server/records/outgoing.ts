@@ -4,6 +4,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import type { LinkChange, Write } from '#core/server/store.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import { tableName, type AnyRecord, type BaseRecord, type TableName } from '#core/shared/records.ts';
+import type { Account } from '#book/companies/server/door.ts';
 import { anyRecords, customTypes } from '#book/records/server/door.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
 import type { Audience, Clock, FieldsChange, RecordChange } from '../../shared/record-sync.ts';
@@ -54,6 +55,15 @@ export function _rsAudOf(app: App, table: string, record: AnyRecord, view: RecSy
     return _rsAudResolve(had || [keeper], view);
   }
   return view.enabled ? _rsAudResolve(view.defaultAud, view) : undefined;
+}
+
+/** Who may hear of work on an account: whoever has it, or else the user's usual colleagues. The hub and the managers do in any case, unless it is nobody. */
+export function newsFor(app: App, { type, record }: Account): Audience {
+  const view = app.use(_rsCfg)();
+  if (isChosen(record.shareWith)) return _rsAudResolve(record.shareWith, view);
+  if (!record.syncedFromInstall) return _rsAudResolve(view.defaultAud, view) ?? [];
+  const aud = _rsClockGet(app, type, record.id)?.aud;
+  return aud === 'org' ? aud : [keeperOf(app, record.syncedFromInstall), ...(aud ?? [])];
 }
 
 /** Whether two choices name the same people. */
