@@ -106,6 +106,9 @@ test('a personal link lets its first browser in and tells it of nobody else’s;
   expect(await ask('roomGet', { ref, dev: 'laptop' })).toMatchObject({ ok: true });
   const tomorrow = new Date(Date.now() + 86_400_000).toISOString().slice(0, 10);
   expect((await publishTestZone(app, { keepPassword: true, expiresAt: tomorrow })).ref).toBe(ref);
+  // The last day is its owner's, wherever the service runs.
+  const endOfDay = new Date(`${tomorrow}T23:59:59.999`).toISOString();
+  expect(world.cloud.db.prepare('SELECT expiresAt FROM rooms').pluck().all()).toEqual([endOfDay]);
   await app.use(publishing).republish(id, (content) => content);
   world.cloud.now = () => Date.now() + 3 * 86_400_000;
   expect(await ask('roomGet', {})).toMatchObject({ needPassword: true });

@@ -76,9 +76,9 @@ export function isLive({ roomToken, unpublishedAt }: { roomToken?: unknown; unpu
   return Boolean(roomToken) && !unpublishedAt;
 }
 
-/** When the page closes by itself, in milliseconds: a day counts to its end. NaN for one that stays. */
+/** When the page closes by itself, in milliseconds: a day counts to its end on this computer's clock. NaN for one that stays. */
 export function closesAt({ expiresAt = '' }: { expiresAt?: string | undefined }): number {
-  return Date.parse(expiresAt.length === 10 ? `${expiresAt}T23:59:59.999Z` : expiresAt);
+  return Date.parse(expiresAt.length === 10 ? `${expiresAt}T23:59:59.999` : expiresAt);
 }
 
 /**

@@ -90,7 +90,8 @@ async function clearDraft({ store }: App, sent: PublishBody, id: string): Promis
 async function publish(app: App, sent: PublishBody): Promise<NonNullable<typeof publishZone.answer>> {
   const { entityId, variant = '', expiresAt = '', keepPassword } = sent;
   const entityType = sent.entityType || 'company';
-  if (closesAt({ expiresAt }) < app.now())
+  const closes = closesAt({ expiresAt });
+  if (closes < app.now())
     throw new Refusal('The day on which the link expires has passed, so nobody could open the page. Set a later one, or none.');
   const stored = await zoneOf(app, sent);
   const payload = await _roomBuildPayload(app, sent, stored?.content);
@@ -103,7 +104,8 @@ async function publish(app: App, sent: PublishBody): Promise<NonNullable<typeof 
   const teamSeen = sent.teamSeen?.slice(0, mostTeamSeen).map((key) => key.toLowerCase()) ?? stored?.teamSeen;
   const publication: Publication = {
     payload,
-    expiresAt,
+    // The service doesn't know where the day ends for its owner.
+    expiresAt: expiresAt && new Date(closes).toISOString(),
     told: sent.told,
     passwordHash: password ? sha256(password) : keepPassword ? undefined : '',
     fields: { id: stored?.id, entityType, entityId, entityName, title, variant, expiresAt, teamSeen, contactIds },
