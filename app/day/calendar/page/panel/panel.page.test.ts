@@ -61,6 +61,21 @@ test('a month shows runs of days, three chips a day, and what the filters leave'
   expect(texts('#actPeriodLabel')).toEqual(['December 28 – January 3, 2026']);
 });
 
+test('a calendar that was left at today shows the new day, and one that was left elsewhere stays there', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(2025, 11, 31, 12) });
+  const openedOn = async (day: number): Promise<string[]> => {
+    vi.setSystemTime(new Date(2026, 0, day, 9));
+    await showPanel('activities');
+    return texts('#actPeriodLabel');
+  };
+  await showPanel('activities');
+  on._actToday();
+  expect(await openedOn(1)).toEqual(['January 2026']);
+  on._actStep(-1);
+  expect(await openedOn(2)).toEqual(['December 2025']);
+  vi.useRealTimers();
+});
+
 test('an edited meeting keeps its time and its length, and those who were mailed its invitation can be told', async () => {
   const guests = { inviteSequence: 0, attendees: [{ email: 'dana@marsvik.example' }], meetingStart: '2999-12-16T09:00:00.000Z' };
   answers['POST /api/activities'] = { ok: true, activity: { id: 'fair', ...guests } };

@@ -69,7 +69,17 @@ function walkDays(press: KeyboardEvent): void {
   numberOf()?.focus();
 }
 
+let today = _actDateKeyLocal(Date.now());
+
+/** The app stays open for days: who looked at today looks at the new one. */
+function followToday(): void {
+  const before = today;
+  today = _actDateKeyLocal(Date.now());
+  if (today !== before && _actDateKeyLocal(_actState.cursor) === before) _actState.cursor = new Date();
+}
+
 export function _actOpenPanel(place: HTMLElement): Promise<void> {
+  followToday();
   if (!place.querySelector('#actCalWrap')) {
     place.innerHTML = frame().text;
     place.querySelector<HTMLElement>('#actCalGrid')?.addEventListener('keydown', walkDays);
