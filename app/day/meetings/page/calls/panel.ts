@@ -112,7 +112,8 @@ export function _txMore(id: string, pressed: Element): void {
   ]);
 }
 
-function unsentRow([key, { title }]: [number, { title: string }]): Html {
+function unsentRow([key, { title, isOnItsWay }]: [number, { title: string; isOnItsWay?: boolean }]): Html {
+  if (isOnItsWay) return row({ title: html`<span class="cut">${title}</span> ${pill('Uploading', 'muted')}` });
   return row({
     title: html`<span class="cut">${title}</span> ${pill('Not saved yet', 'red')}`,
     detail: 'It is kept on this computer until it can be saved.',

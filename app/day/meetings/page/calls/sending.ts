@@ -27,6 +27,7 @@ interface Unsent {
   ext: string;
   title: string;
   context: CallContext;
+  isOnItsWay?: boolean;
 }
 /** Calls that the server has not taken yet, by a number of the page's own. */
 export const unsent: Map<number, Unsent> = new Map();
@@ -43,7 +44,8 @@ export async function _txSend(audio: Blob, ext: string, title: string, extra: Ca
 
 export async function _txSendAgain(key: number): Promise<void> {
   const kept = unsent.get(key);
-  if (!kept) return;
+  if (!kept || kept.isOnItsWay) return;
+  kept.isOnItsWay = true;
   const { id, audio, ext, title, context } = kept;
   const { companyId, participants = [], activityId, sessionId, endedAt, durationMs } = context;
   say('Uploading…');
@@ -62,6 +64,7 @@ export async function _txSendAgain(key: number): Promise<void> {
     },
     audio,
   );
+  kept.isOnItsWay = false;
   if (!answer.ok) {
     say('');
     on.showToast({
