@@ -44,7 +44,7 @@ beforeEach(async () => {
   asked.length = 0;
 });
 
-test('Cancel saves nothing and keeps the text; a refusal is told; after "always" nobody is asked', async () => {
+test('Cancel saves nothing and keeps the text; a refusal is told; after "always" nobody is asked, and two presses share once', async () => {
   const toast = vi.spyOn(on, 'showToast');
   input('#rmNoteBox_r1').value = 'The roof leaks';
   await Promise.all([on._roomAddNoteInline('r1'), reply('no', true)]);
@@ -54,7 +54,8 @@ test('Cancel saves nothing and keeps the text; a refusal is told; after "always"
   await Promise.all([on._roomAddNoteInline('r1'), reply('yes', true)]);
   expect(toast).toHaveBeenLastCalledWith({ kind: 'error', title: 'Failed', msg: 'It was stopped.' });
   answers[pushPath] = { ok: true };
-  await on._roomAddNoteInline('r1');
+  await Promise.all([on._roomAddNoteInline('r1'), on._roomAddNoteInline('r1')]);
+  expect(sentTo(pushPath)).toHaveLength(2);
   expect(sentTo(pushPath)[1]).toMatchObject({ entityType: 'note', record: { text: 'The roof leaks', author: 'Ann', noteType: 'note' } });
   expect(input('#rmNoteBox_r1').value).toBe('');
 });

@@ -56,6 +56,9 @@ export async function _roomPush(roomId: string, entityType: string, kind: string
   return answer.ok === true;
 }
 
+const onTheirWay = new Set<string>();
+
+/** Whoever presses twice shares once. */
 export async function _roomGatedPush(
   roomId: string,
   kindLabel: string,
@@ -63,7 +66,14 @@ export async function _roomGatedPush(
   kind: string,
   record: Fields,
 ): Promise<boolean> {
-  return (await agreed(roomId, kindLabel)) && _roomPush(roomId, entityType, kind, record, 'Failed');
+  const said = JSON.stringify([roomId, entityType, { ...record, id: '', createdAt: '' }]);
+  if (onTheirWay.has(said)) return false;
+  onTheirWay.add(said);
+  try {
+    return (await agreed(roomId, kindLabel)) && (await _roomPush(roomId, entityType, kind, record, 'Failed'));
+  } finally {
+    onTheirWay.delete(said);
+  }
 }
 
 export function pushNote(roomId: string, kindLabel: string, note: Fields): Promise<boolean> {
