@@ -161,6 +161,14 @@ test('lists borrow from related records, carry no text and keep a cleared catego
     textLength: 12,
   });
   expect(JSON.stringify(documents)).not.toContain('secret words');
+
+  await app.store.put('partner', { id: 'fitter', name: 'Fitter' });
+  await app.store.put('contact', { id: 'bo', firstName: 'Bo', partnerId: 'fitter' });
+  const price = await upload({ entityType: 'partner', entityId: 'fitter' }, 'Prices.txt', '40');
+  const ofBo = { entityType: 'contact', entityId: 'bo', includeRelated: true };
+  expect(await app.api(routes.listDocuments, ofBo)).toMatchObject({
+    documents: [{ id: price, _relation: 'partner', _relationName: 'Fitter' }],
+  });
 });
 
 test('companies are suggested by a file’s name and by its text', async () => {

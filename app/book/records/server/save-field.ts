@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { companies } from '#book/companies/server/door.ts';
+import { companies, meantType } from '#book/companies/server/door.ts';
 import { isJoined } from '#book/companies/shared/joined.ts';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
@@ -50,7 +50,8 @@ export const answerFields: Answered[] = [
     };
   }),
   answer(saveFieldValue, { ...place, key: fieldName, value: z.unknown(), before: z.array(z.unknown()).optional() }, async (sent, app) => {
-    const { entityType, entityId, key, value, before } = sent;
+    const { entityId, key, value, before } = sent;
+    const entityType = meantType(app.store, sent.entityType, entityId) as Table;
     const record = app.store.get(entityType, entityId) as AnyRecord | null;
     if (!record) return gone();
     const stored = record[key];

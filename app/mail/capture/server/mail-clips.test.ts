@@ -4,6 +4,8 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { ai } from '#ai/models/server/door.ts';
 import { provide } from '#core/server/feature.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
+import { saveFieldValue } from '#book/records/shared/record-routes.ts';
 import { features } from '#features.server.ts';
 import { addPhone, contactLookup, fetchPicture, leadFromMail, readLead, resolvePlace, saveLead } from '../shared/mail-clips.ts';
 
@@ -28,6 +30,14 @@ test('a number is added beside the others, once; a line with an extension is ano
   expect([await add('555'), await add('503-555-0199', 'nobody')]).toMatchObject([{ ok: false }, { ok: false }]);
   expect(await app.api(addPhone, { entityType: 'company', entityId: 'harlow', phone: '503-555-0100' })).toMatchObject({ ok: true });
   expect(app.store.get('company', 'harlow')?.companyPhone).toMatch(/555/);
+});
+
+test('what a partner’s mail holds goes onto the partner, though a mail names every account as a company', async () => {
+  await app.store.put('partner', { id: 'fitter', name: 'Fitter' });
+  const place = { entityType: tableName('company'), entityId: 'fitter' };
+  expect(await app.api(addPhone, { entityType: 'company', entityId: 'fitter', phone: '503-555-0100' })).toMatchObject({ ok: true });
+  expect(await app.api(saveFieldValue, { ...place, key: 'description', value: 'Fits ice' })).toMatchObject({ ok: true });
+  expect(app.store.get('partner', 'fitter')).toMatchObject({ phone: '(503) 555-0100', description: 'Fits ice' });
 });
 
 test('no mail can have a picture fetched from the user’s own network', async () => {

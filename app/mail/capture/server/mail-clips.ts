@@ -6,6 +6,7 @@ import { bodyUpTo } from '#core/server/outbound/body-up-to.ts';
 import { refuse } from '#core/server/reply.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { eachInSteps } from '#core/server/pause.ts';
+import { type Account, meantType } from '#book/companies/server/door.ts';
 import { _addrKey } from '#book/records/shared/address-key.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -63,7 +64,8 @@ export const answerMailClips: Answered[] = [
     return { ok: true, matches: address ? await contactsAt(app, address) : [] };
   }),
   answer(addPhone, { entityType: z.enum(['contact', 'company']), entityId: z.string(), phone: z.string() }, async (sent, { store }) => {
-    const { entityType: type, entityId: id } = sent;
+    const id = sent.entityId;
+    const type = meantType(store, sent.entityType, id) as 'contact' | Account['type'];
     const phone = _phoneNormalize(sent.phone);
     if (!phone) return refuse(400, 'That is no phone number.');
     const record = store.get(type, id);

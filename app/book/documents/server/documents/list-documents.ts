@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
+import { accountIdOf, accountWith } from '#book/companies/server/door.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -49,12 +50,12 @@ export async function documentsOf(app: App, { entityType, entityId }: Owner): Pr
   return newestFirst(own.map((one) => listed(app, one)));
 }
 
-/** The records that lend their documents: to an account its people and deals, to any other record its company. */
+/** The records that lend their documents: to an account its people and deals, to any other record its account. */
 async function relatives(app: App, owner: Owner): Promise<Map<string, { type: string; name: string }>> {
   const { store } = app;
   if (!isAccount(owner.entityType)) {
-    const company = store.get('company', firstText(recordOf(app, owner) ?? {}, 'companyId'));
-    return new Map(company ? [[company.id, { type: 'company', name: displayName('company', company) }]] : []);
+    const account = accountWith(store, accountIdOf(store, recordOf(app, owner) ?? { id: '' }));
+    return new Map(account ? [[account.id, account]] : []);
   }
   const found = new Map<string, { type: string; name: string }>();
   for (const type of ['contact', 'opportunity'] as const) {

@@ -59,10 +59,19 @@ export async function _selCtxNoteDo(
   return answer.ok;
 }
 
+/** The record of an account that is known by its id alone: a company's, or a partner's. */
+export async function accountAt(id: string): Promise<{ type: string; record: AnyRecord } | undefined> {
+  for (const type of ['company', 'partner'] as const) {
+    const read = await ask(oneRecord, { type, id });
+    if (read.ok) return { type, record: read.record };
+  }
+  return undefined;
+}
+
 async function appendTo(id: string, text: string): Promise<string> {
-  const read = await ask(oneRecord, { type: 'company', id });
-  if (!read.ok) return 'account not found';
-  const before = firstText(read.record, 'companyDescription', 'description').trim();
+  const account = await accountAt(id);
+  if (!account) return 'account not found';
+  const before = firstText(account.record, 'companyDescription', 'description').trim();
   const line = `— ${text} (${_zvTodayLocal()})`;
   const value = before ? `${before}\n\n${line}` : line;
   const saved = await ask(saveFieldValue, { entityType: tableName('company'), entityId: id, key: 'companyDescription', value });

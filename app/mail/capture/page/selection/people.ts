@@ -8,16 +8,17 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, field, openDialog } from '#core/page/kit.ts';
 import { showToast } from '#core/page/toast.ts';
 import { tableName } from '#core/shared/records.ts';
-import { oneRecord, saveFieldValue } from '#book/records/shared/record-routes.ts';
+import { saveFieldValue } from '#book/records/shared/record-routes.ts';
 import { _zvBareAddr } from '#mail/inbox/shared/turns/names.ts';
 import { addPhone, type ContactMatch, contactLookup } from '../../shared/mail-clips.ts';
 import { _phoneFromText, companyIn, personIn, phonesIn } from '../../shared/person-in-text.ts';
+import { accountAt } from './account.ts';
 import { _evtCtxSelText, _selCtxAccount, pressedMail } from './pressed.ts';
 
 /** Opens an account's page; one without a record shows in the Deep Dive. */
 export async function _inboxGoAccount(companyId: string): Promise<void> {
-  const answer = await ask(oneRecord, { type: 'company', id: companyId });
-  if (answer.ok) return on._openEntityPage('company', companyId, answer.record);
+  const account = await accountAt(companyId);
+  if (account) return on._openEntityPage(account.type, companyId, account.record);
   await on._ddOpenFor('company', companyId);
 }
 

@@ -1,6 +1,7 @@
 import type { Pressed } from '#core/page/context-menu.ts';
 import { on } from '#core/page/handlers.ts';
 import { shownPanel } from '#core/page/panels.ts';
+import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { InboxMessage } from '#mail/inbox/shared/message.ts';
 
@@ -40,7 +41,7 @@ export function _selCtxAccount(): AccountRef | null {
   const page = on._entityDetailState;
   if (!page || page.scope === 'room' || !page.mountEl?.checkVisibility()) return null;
   const { type, id, record } = page;
-  if (type === 'company') return { id, name: firstText(record, 'companyName', 'name') };
-  const account = firstText(record, 'companyId');
+  if (isAccount(type)) return { id, name: firstText(record, 'companyName', 'name') };
+  const account = firstText(record, 'companyId', 'partnerId');
   return account ? { id: account, name: firstText(record, 'company') } : null;
 }

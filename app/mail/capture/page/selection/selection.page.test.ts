@@ -100,6 +100,8 @@ test('a note goes to the account of the mail, not to a record that was left open
   mountEl.textContent = 'on screen';
   press('A line of its page', mountEl);
   expect(on._selCtxAccount()).toEqual({ id: 'old', name: 'Old' });
+  on._entityDetailState = { type: 'partner', id: 'fitter', record: { id: 'fitter', name: 'Fitter' }, mountEl, layout: [] };
+  expect(on._selCtxAccount()).toEqual({ id: 'fitter', name: 'Fitter' });
   mountEl.remove();
   press('They want more ice', document.body);
   choose('Add selection as note');
