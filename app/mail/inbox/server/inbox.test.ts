@@ -208,6 +208,10 @@ describe('states', () => {
       'domain marsvik.example',
     ]);
     expect(await app.api(senders.assignFolder, { emailId: 'a', folderId: 'nowhere' })).toMatchObject({ ok: false });
+    // Dana has a rule of her own, and her mail stays where that sends it.
+    await app.saveConfig({ inboxFolders: [...(app.loadConfig().inboxFolders ?? []), { id: 'g', name: 'Marsvik' }] });
+    await app.api(senders.assignFolder, { emailId: 'tom', folderId: 'g', learn: 'domain' });
+    expect(['a', 'b', 'tom'].map((id) => app.store.get('email', id)?.inboxFolder)).toEqual(['f', 'f', 'g']);
   });
 
   test('a corrected direction holds in every list, with the other party of that side', async () => {

@@ -41,12 +41,13 @@ async function mute(app: App, email: string): Promise<number> {
 /** A new rule for an address or a domain takes the place of its old one. Gives the number of other mails that it files. */
 async function learn(app: App, address: string, folderId: string, how: 'sender' | 'domain'): Promise<number> {
   const [key, match] = how === 'domain' ? [domainOf(address), 'domain'] : [address, 'address'];
-  const isSame = (rule: { kind?: string; key?: string; match?: string }): boolean =>
-    rule.kind === 'folderRoute' && rule.key === key && (rule.match === 'domain') === (match === 'domain');
-  const old = app.store.getAll('email_rule').find(isSame);
+  const rules = app.store.getAll('email_rule').filter(({ kind }) => kind === 'folderRoute');
+  const old = rules.find((rule) => rule.key === key && (rule.match === 'domain') === (match === 'domain'));
   await app.store.put('email_rule', { id: old?.id ?? newId('rule_'), kind: 'folderRoute', match, key, folderId });
-  const all = await app.use(mailIndex).mails();
-  const theirs = all.filter(({ dir, addr }) => dir === 'in' && (how === 'domain' ? domainOf(addr) : addr) === key);
+  // Whoever has a rule of their own stays in its folder, where their next mail goes too.
+  const apart = new Set(how === 'domain' ? rules.flatMap((rule) => (rule.match === 'domain' ? [] : rule.key)) : []);
+  const isTheirs = (addr: string): boolean => !apart.has(addr) && (how === 'domain' ? domainOf(addr) : addr) === key;
+  const theirs = (await app.use(mailIndex).mails()).filter(({ dir, addr }) => dir === 'in' && isTheirs(addr));
   return (await changeMail(app, idsOf(theirs), ({ inboxFolder }) => inboxFolder !== folderId && { inboxFolder: folderId })).updated;
 }
 
