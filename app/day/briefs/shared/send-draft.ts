@@ -4,7 +4,16 @@ import { wentAsFile, type EmailSend } from '#mail/mailbox/shared/message.ts';
 export type DraftSent =
   | { ok: true; eml?: false; /** It had gone before. */ already?: boolean }
   /** No mailbox can send from the user's address: nothing went, and these are the parts of a file to hand over. */
-  | { ok: true; eml: true; to: string; subject: string; html: string; name: string };
+  | ({ ok: true; eml: true } & MailToHandOver);
+
+export interface MailToHandOver {
+  to: string;
+  subject: string;
+  html: string;
+  name: string;
+  /** The mail that it answers. */
+  answers?: { messageId: string; references: string };
+}
 
 /** Sends a stored draft from the user's address: signed, tracked and logged on the contact. */
 export const sendDraft: Route<{ id: string }, DraftSent> = route('POST', '/api/brief/send-draft');

@@ -5,6 +5,7 @@ import { showToast } from '#core/page/toast.ts';
 import { saveEml } from '#book/record-page/shared/report-routes.ts';
 import { handOffDraft } from '#outreach/automations/shared/routes.ts';
 import { trackingMint } from '#outreach/tracking/shared/tracking.ts';
+import type { MailToHandOver } from '../../shared/send-draft.ts';
 
 const CRLF = '\r\n';
 
@@ -25,14 +26,24 @@ export function emlName(person: string): string {
 const look = "font-family:-apple-system,'Segoe UI',Helvetica,Arial,sans-serif;color:#1a1a1a;line-height:1.6;margin:0;padding:16px";
 
 /** Saves the mail into the app's `out` folder, which then opens. Throws when it can't be saved. */
-export async function _briefDownloadDraftEml(to: string, subject: string, html: string, name: string): Promise<void> {
+export async function _briefDownloadDraftEml(
+  to: string,
+  subject: string,
+  html: string,
+  name: string,
+  answers?: MailToHandOver['answers'],
+): Promise<void> {
   const address = to.replace(/[\r\n]+/g, ' ').trim();
   const tracked = await ask(trackingMint, { to: address ? [address] : [], subject, html, via: 'eml' });
   const body = tracked.ok ? tracked.html : html;
-  on._zvReplyRef = null;
+  // The file stays in the thread that it answers, and the open composer in its own.
+  const { _zvReplyRef } = on;
+  on._zvReplyRef = answers ?? null;
+  const identity = on._zvEmlIdentityHeaders(CRLF);
+  on._zvReplyRef = _zvReplyRef;
   const eml = [
     `Subject: ${headerSubject(subject)}`,
-    on._zvEmlIdentityHeaders(CRLF) + 'X-Unsent: 1',
+    identity + 'X-Unsent: 1',
     'MIME-Version: 1.0',
     ...(address ? [`To: ${address}`] : []),
     'Content-Type: text/html; charset=utf-8',
@@ -44,11 +55,8 @@ export async function _briefDownloadDraftEml(to: string, subject: string, html: 
 }
 
 /** The same for a draft: it leaves the lists, for it is in the user's hands now. */
-export async function handOver(
-  id: string,
-  { to, subject, html, name }: { to: string; subject: string; html: string; name: string },
-): Promise<void> {
-  await _briefDownloadDraftEml(to, subject, html, name);
+export async function handOver(id: string, { to, subject, html, name, answers }: MailToHandOver): Promise<void> {
+  await _briefDownloadDraftEml(to, subject, html, name, answers);
   await ask(handOffDraft, { id });
   showToast({ kind: 'info', title: '.eml draft saved — open it in your mail app' });
 }

@@ -54,7 +54,8 @@ export function _briefPurgeEverywhere(id: string): void {
   for (const [key, items] of Object.entries(lists)) {
     if (!Array.isArray(items)) continue;
     const left = (items as { id?: string; activityId?: string }[]).filter((one) => (one.id ?? one.activityId) !== id);
-    if (left.length !== items.length && key in _briefData.summary) _briefData.summary[key] = left.length;
+    // Of a long list the page holds the first alone.
+    if (key in _briefData.summary) _briefData.summary[key]! -= items.length - left.length;
     lists[key] = left;
   }
   if (_briefExtras) _briefExtras.closing = _briefExtras.closing.filter((deal) => deal.id !== id);

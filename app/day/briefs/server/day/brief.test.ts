@@ -105,12 +105,18 @@ test('errands and deals of the user’s own life are no part of the working day'
       stageEnteredAt: ago(90 * 86_400_000),
     });
   }
+  const moved = { stage: 'Proposal', stageEnteredAt: ago(0), createdAt: ago(90 * 86_400_000), closeDate: day(60) };
+  await app.store.put('company', { id: 'cabin', companyName: 'Cabin', space: 'life' });
+  await app.store.put('company', { id: 'ice', companyName: 'Ice Works' });
+  for (const companyId of ['cabin', 'ice']) await app.store.put('opportunity', { id: companyId, companyId, ...moved });
   const paid = { subject: 'Paid', status: 'done', completedAt: ago(0) };
   await app.store.put('activity', { id: 'did', ...paid });
   await app.store.put('activity', { id: 'did there', ...paid, companyId: 'dentist' });
   const { today, closing, stalling } = await briefOf(app);
   expect([today, closing, stalling].map((part) => part.map(({ id }) => id))).toEqual([['call sea'], ['sea'], ['sea']]);
-  expect(await app.api(eveningWrap, {})).toMatchObject({ open: [{ id: 'call sea' }], done: [{ id: 'did' }], tasksDone: 1 });
+  const wrap = { open: [{ id: 'call sea' }], done: [{ id: 'did' }], tasksDone: 1, dealsMoved: [{ id: 'ice' }] };
+  expect(await app.api(eveningWrap, {})).toMatchObject(wrap);
+  expect(await app.api(briefExtras, {})).toMatchObject({ coverage: [{ id: 'ice' }] });
   expect(await app.api(startNeeds, {})).toMatchObject({ rows: [{ kind: 'tasks', n: 1 }] });
   await app.store.patch('company', 'dentist', { space: 'work' });
   expect((await briefOf(app)).summary).toMatchObject({ today: 2, closing: 2 });

@@ -6,6 +6,7 @@ import { keptBy } from '#core/server/perf/table-watch.ts';
 import { deals } from '#book/deals/server/door.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { wall } from '#mail/filing/server/door.ts';
 import { briefExtras, type UncoveredAccount } from '../../shared/morning-brief.ts';
 import { hiddenNow, visible } from './mutes.ts';
 
@@ -22,12 +23,14 @@ export const uncovered: Service<() => Promise<UncoveredAccount[]>> = service('ac
 
 /** Accounts with an open deal and no contact: the first people to find. */
 export function makeUncovered(app: App): () => Promise<UncoveredAccount[]> {
-  const { store } = app;
+  const { store, use } = app;
   async function make(): Promise<UncoveredAccount[]> {
     const withDeal = new Map<string, number>();
-    await eachInSteps(await store.findLiteSoon('opportunity', ['companyId', 'stage']), ({ companyId, stage }) => {
-      const id = String(companyId ?? '');
-      if (id && isOpen({ stage: String(stage ?? '') })) withDeal.set(id, (withDeal.get(id) ?? 0) + 1);
+    const isOfDay = await use(deals).dealsOfDay();
+    const all = await store.findLiteSoon('opportunity', ['companyId', 'stage', 'owner', 'syncedFromInstall']);
+    await eachInSteps(await use(wall)._wallFilter('opportunity', all), (deal) => {
+      const id = String(deal.companyId ?? '');
+      if (id && isOpen({ stage: String(deal.stage ?? '') }) && isOfDay(deal)) withDeal.set(id, (withDeal.get(id) ?? 0) + 1);
     });
     await eachInSteps(await store.findLiteSoon('contact', ['companyId']), ({ companyId }) => void withDeal.delete(String(companyId ?? '')));
     const accounts: UncoveredAccount[] = [];
@@ -37,7 +40,8 @@ export function makeUncovered(app: App): () => Promise<UncoveredAccount[]> {
     }
     return accounts;
   }
-  return keptBy(app, 'uncovered accounts', () => `${store.tableVersion('opportunity')}.${store.tableVersion('contact')}`, make);
+  const version = (): string => [use(wall).version(), store.tableVersion('opportunity'), store.tableVersion('contact')].join('.');
+  return keptBy(app, 'uncovered accounts', version, make);
 }
 
 export const answerExtras: Answered = answer(briefExtras, {}, async (_, app) => {

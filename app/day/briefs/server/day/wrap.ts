@@ -89,7 +89,8 @@ async function mailOf({ use, loadConfig }: App, today: string): Promise<Pick<Eve
 
 async function movedToday({ store, use }: App, today: string): Promise<EveningWrap['dealsMoved']> {
   const [moved, isOwn] = [[] as string[], await use(deals).ownDeals()];
-  await eachInSteps(await store.findLiteSoon('opportunity', ['stageEnteredAt', 'stage', 'owner', 'syncedFromInstall']), (row) => {
+  const all = await store.findLiteSoon('opportunity', ['stageEnteredAt', 'stage', 'owner', 'syncedFromInstall', 'companyId']);
+  await eachInSteps(await use(wall)._wallFilter('opportunity', all), (row) => {
     if (row.stageEnteredAt && isOwn(row) && localDay(new Date(String(row.stageEnteredAt))) === today) moved.push(row.id);
   });
   // A deal that was made today entered its first stage, and moved nowhere.

@@ -16,6 +16,7 @@ import { signatureHtml } from '#mail/mailbox/shared/signature.ts';
 import { sendQueue } from '#outreach/sequences/server/door.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { discardDraft, isWaitingDraft, sendDraft, type DraftSent } from '../../shared/send-draft.ts';
+import { namedIn } from './waiting.ts';
 
 declare module '#mail/mailbox/shared/message.ts' {
   interface EmailSend {
@@ -74,8 +75,11 @@ async function send(app: App, id: string): Promise<DraftSent | Reply> {
     draft.html || draft.bodyHtml || _inboxTextToHtml(draft.bodyText || draft.body || ''),
     wantsSignature(app, draft) ? `<br><br>${signatureHtml(config)}` : '',
   );
-  if (!app.use(sending)._resolveSendMethod(config).method)
-    return { ok: true, eml: true, to: to.join(', '), subject, html, name: app.store.get('contact', contactId ?? '')?.name ?? '' };
+  if (!app.use(sending)._resolveSendMethod(config).method) {
+    const name = namedIn(app, draft)?.name ?? '';
+    const answers = inReplyTo && { answers: { messageId: inReplyTo, references: references ?? '' } };
+    return { ok: true, eml: true, to: to.join(', '), subject, html, name, ...answers };
+  }
 
   // Nothing is awaited between the look at the draft and this claim, so two presses send it once.
   await app.store.patch('email_send', id, { status: 'queued' });

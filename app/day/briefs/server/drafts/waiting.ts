@@ -34,7 +34,7 @@ export async function followAddress({ table, record, previous }: Write, { store 
 }
 
 /** The contact or lead that a draft was written to. */
-function namedIn({ store }: App, row: EmailSend & { entityType?: string; entityId?: string }): Contact | Lead | null {
+export function namedIn({ store }: App, row: EmailSend & { entityType?: string; entityId?: string }): Contact | Lead | null {
   return store.get('contact', row.contactId ?? '') ?? (row.entityType === 'lead' ? store.get('lead', row.entityId ?? '') : null);
 }
 

@@ -12,12 +12,14 @@ interface SetupDialog {
   packs: PackRow[];
   step: 1 | 2 | 3;
   pick: string;
+  /** Example records are wanted too. */
+  sample: boolean;
   busy: boolean;
   /** How the install ended, or why the last press came to nothing. */
   said: string;
   failed: boolean;
 }
-export const _zvSetupState: SetupDialog = { packs: [], step: 1, pick: '', busy: false, said: '', failed: false };
+export const _zvSetupState: SetupDialog = { packs: [], step: 1, pick: '', sample: false, busy: false, said: '', failed: false };
 
 export const _zvSetupPackById = (packId: string): PackRow | undefined => _zvSetupState.packs.find(({ id }) => id === packId);
 const picked = (): PackRow | undefined => _zvSetupPackById(_zvSetupState.pick);
@@ -39,7 +41,7 @@ async function orgAsksFirst(): Promise<boolean> {
 export async function openSetup(force: boolean): Promise<void> {
   if (!force && (await orgAsksFirst())) return;
   if (!(await _zvSetupPacks()).length) return;
-  Object.assign(_zvSetupState, { step: 1, pick: '', busy: false, said: '', failed: false });
+  Object.assign(_zvSetupState, { step: 1, pick: '', sample: false, busy: false, said: '', failed: false });
   if (!document.querySelector('dialog#zvSetupOv[open]')) {
     const body = html`<div id="zvSetupBody" aria-live="polite"></div>`;
     const dialog = openDialog({ id: 'zvSetupOv', title: 'Welcome to zovira', width: 760, body });
@@ -92,13 +94,13 @@ function verdict({ plan, feature, label }: PackRow): string {
 export function _zvSetupStep2(): Html {
   const pack = picked();
   if (!pack) return _zvSetupStep1();
-  const { busy } = _zvSetupState;
+  const { busy, sample: isTicked } = _zvSetupState;
   const types = pack.types.map(({ label, icon }) => html`<span class="chip">${_entityIconHtml(icon || 'grid', 14)}${label}</span>`);
   const sample = 'Add a few example records so the pages are not empty while you look around';
   return html`${_zvSetupHead(pack.label, pack.description || pack.tagline)}
     <div class="wiz-chips">${types}</div>
     <p>${verdict(pack)}. <span class="muted">Nothing you already have is overwritten.</span></p>
-    ${pack.hasSample && checkbox({ label: sample, disabled: busy, more: { id: 'zvSetupSample' } })}
+    ${pack.hasSample && checkbox({ label: sample, checked: isTicked, disabled: busy, more: { id: 'zvSetupSample' } })}
     ${foot(
       button({ label: '← Back', press: call('_zvSetupBack'), disabled: busy }),
       button({
@@ -131,7 +133,7 @@ function show(change: Partial<SetupDialog>): void {
 }
 
 export function _zvSetupPick(id: string): void {
-  show({ pick: id, step: 2, failed: false });
+  show({ pick: id, sample: false, step: 2, failed: false });
 }
 export function _zvSetupBack(): void {
   if (!_zvSetupState.busy) show({ step: 1, failed: false });
@@ -149,7 +151,7 @@ export async function _zvSetupInstall(): Promise<void> {
   const pack = picked();
   if (!pack || _zvSetupState.busy) return;
   const sample = document.querySelector<HTMLInputElement>('#zvSetupSample')?.checked === true;
-  show({ busy: true, failed: false });
+  show({ busy: true, sample, failed: false });
   const done = await on._packInstall(pack, { sample });
   if (!done.ok) return show({ busy: false, said: done.error, failed: true });
   await ask(writeConfig, { setupPackChosen: pack.id });
