@@ -61,7 +61,7 @@ async function leavePerson({ store }: App, contactId: string): Promise<void> {
 const marks = ['companyId', 'contactId', 'contactEmail', 'addr', 'email', 'messageId'];
 
 /** What is kept of mails beside their records. */
-const besideMail = ['_mail_places', '_mail_pending', '_mail_writes', '_mail_files', '_mx_mail', '_mx_addr', '_mx_to'];
+const besideMail = ['_mail_places', '_mail_pending', '_mail_left_out', '_mail_writes', '_mail_files', '_mx_mail', '_mx_addr', '_mx_to'];
 
 export const mailbox: ServerFeature = {
   services: [

@@ -32,10 +32,11 @@ export async function syncMailbox(app: App, places: Places, token: string, intak
     places.write(account, folder, place);
   }
   for (const id of place.pending) {
-    await takeMessage(app, token, account, id, intake).catch((error: Error) => {
+    const stranger = await takeMessage(app, token, account, id, intake).catch((error: Error) => {
       places.failed(account, folder, id);
       throw error;
     });
+    if (stranger) places.leaveOut(account, folder, id, stranger);
     places.done(account, folder, [id]);
   }
 }
@@ -96,16 +97,16 @@ async function applyLabels(app: App, changed: Listed[], readAt: number): Promise
   await applyStates(app, states, readAt);
 }
 
-async function takeMessage(app: App, token: string, account: string, id: string, intake: Intake): Promise<void> {
+async function takeMessage(app: App, token: string, account: string, id: string, intake: Intake): ReturnType<Intake['take']> {
   // It may have been deleted since it was listed.
   const message = await _get<GmailMessage>(app, 'gmailUrl', `/users/me/messages/${encodeURIComponent(id)}?format=full`, token).catch(
     ifGone,
   );
   const { labelIds = [], threadId = '', internalDate } = message ?? {};
-  if (!message || !(labelIds.includes('INBOX') || labelIds.includes('SENT')) || labelIds.includes('DRAFT')) return;
+  if (!message || !(labelIds.includes('INBOX') || labelIds.includes('SENT')) || labelIds.includes('DRAFT')) return undefined;
   const [parsed, receivedAt] = [await parseMessage(app, token, message), new Date(Number(internalDate) || app.now())];
   if (labelIds.includes('SENT')) await nameOwnSend(app, parsed, { gmailId: id }, receivedAt);
-  await intake.take({
+  return intake.take({
     message: parsed,
     direction: labelIds.includes('INBOX') ? 'in' : 'out',
     account,

@@ -68,6 +68,14 @@ test('what is deleted in Outlook or moved out of its inbox is archived here, and
   expect(archived()).toEqual(['deleted']);
 });
 
+test('what a stranger wrote is read once everybody’s mail is taken', async () => {
+  await app.saveConfig({ inboxContactsOnly: true });
+  microsoft.put(letter('one'));
+  expect(await app.api(syncRoute, {})).toMatchObject({ skipped: 1 });
+  await app.saveConfig({ inboxContactsOnly: false });
+  for (const added of [1, 0]) expect(await app.api(syncRoute, {})).toMatchObject({ added });
+});
+
 test('a message that Outlook can’t give out does not hold up the others for long', async () => {
   microsoft.put(letter('one'));
   microsoft.put({ id: 'broken', source: '' });

@@ -36,11 +36,12 @@ export function makeGraphMailbox(app: App, places: Places): GraphMailbox {
   const failures = new Map<string, number>();
 
   /** One that Microsoft can't give out, however often it is asked, must not hold up the others for ever. */
-  function passOver(id: string, error: GraphError): void {
+  function passOver(id: string, error: GraphError): undefined {
     const count = (failures.get(id) ?? 0) + 1;
     failures.set(id, count);
     if (!error.status || error.status < 500 || count < mostTries) throw error;
     app.log(`[sync] Outlook can't give out one message, which is left there: ${error.message}`);
+    return undefined;
   }
 
   /** The changes that Outlook lists name nothing that left; the count of its inbox tells. */
@@ -52,20 +53,25 @@ export function makeGraphMailbox(app: App, places: Places): GraphMailbox {
 
   async function syncFolder(account: string, folder: Folder, intake: Intake, depth: number): Promise<void> {
     const readAt = app.now();
-    const before = places.read(account, `graph:${folder}`)?.mark;
+    const { mark, pending = [] } = places.read(account, `graph:${folder}`) ?? {};
+    // What was left out earlier and is wanted now stands among the newest.
+    const before = pending.length ? undefined : mark;
     const listed = await list(app, folder, before, depth);
     const known = await idsByGraphId(app, listed);
     const stored = listed.filter(({ id }) => known.has(id)).map((message) => ({ id: known.get(message.id)!, ...stateOf(message) }));
     await applyStates(app, stored, readAt);
-    const arrived = listed.filter(({ id, isDraft }) => !isDraft && !known.has(id) && !seen.has(id));
+    const arrived = listed.filter(({ id, isDraft }) => !isDraft && !known.has(id) && (!seen.has(id) || pending.includes(id)));
     for (const message of arrived) {
-      await takeMessage(app, account, folder, message, intake).catch((error: GraphError) => passOver(message.id, error));
-      seen.add(message.id);
+      const { id } = message;
+      const stranger = await takeMessage(app, account, folder, message, intake).catch((error: GraphError) => passOver(id, error));
+      if (stranger) places.leaveOut(account, `graph:${folder}`, id, stranger);
+      seen.add(id);
     }
     if (folder === 'inbox') await followInbox(account, before !== undefined, arrived.length);
     // Only now: a connection that broke before has the rest listed again.
-    const mark = [before ?? '', ...listed.map(({ lastModifiedDateTime = '' }) => lastModifiedDateTime)].sort().at(-1)!;
-    places.write(account, `graph:${folder}`, { validity: '', next: 0, mark, pending: [] });
+    const last = [mark ?? '', ...listed.map(({ lastModifiedDateTime = '' }) => lastModifiedDateTime)].sort().at(-1)!;
+    places.write(account, `graph:${folder}`, { validity: '', next: 0, mark: last, pending: [] });
+    places.done(account, `graph:${folder}`, pending);
   }
   return {
     async sync(account, intake, depth) {
@@ -108,16 +114,16 @@ async function idsByGraphId({ store }: App, listed: Listed[]): Promise<Map<strin
   return found;
 }
 
-async function takeMessage(app: App, account: string, folder: Folder, listed: Listed, intake: Intake): Promise<void> {
+async function takeMessage(app: App, account: string, folder: Folder, listed: Listed, intake: Intake): ReturnType<Intake['take']> {
   const response = await askGraph(app, 'GET', `/messages/${encodeURIComponent(listed.id)}/$value`).catch(
     (error: Error & { status?: number }) => {
       // Moved or deleted since it was listed.
       if (error.status !== 404) throw error;
     },
   );
-  if (!response) return;
+  if (!response) return undefined;
   const message = _imapParseMessage(Buffer.from(await response.arrayBuffer()));
   const receivedAt = new Date(Date.parse(listed.receivedDateTime ?? '') || app.now());
   if (folder === 'sentitems') await nameOwnSend(app, message, { graphId: listed.id }, receivedAt);
-  await intake.take({ message, direction: folders[folder], account, handle: { graphId: listed.id }, ...stateOf(listed), receivedAt });
+  return intake.take({ message, direction: folders[folder], account, handle: { graphId: listed.id }, ...stateOf(listed), receivedAt });
 }

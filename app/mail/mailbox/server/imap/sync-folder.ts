@@ -95,7 +95,8 @@ async function readBatch(
   const take = async ({ uid, message, flags, receivedAt }: ReadMessage): Promise<void> => {
     const handle = { imapUid: uid, imapMailbox: folder, imapValidity: validity };
     const state = { isUnread: !flags.has('\\Seen'), isFlagged: flags.has('\\Flagged') };
-    await intake.take({ message, direction, account, handle, receivedAt, ...state }, inboxFolder);
+    const stranger = await intake.take({ message, direction, account, handle, receivedAt, ...state }, inboxFolder);
+    if (stranger) places.leaveOut(account, folder, String(uid), stranger);
     left.delete(String(uid));
   };
   try {

@@ -2,7 +2,8 @@ import { isDeepStrictEqual } from 'node:util';
 import type { App } from '#core/server/app.ts';
 import type { Config } from '#core/shared/config.ts';
 import type { SyncAnswer } from '../../shared/sync.ts';
-import type { MailSync } from '../door.ts';
+import { mailFiling, type MailSync } from '../door.ts';
+import { contactAt } from '../filing/context.ts';
 import { makeGmailRails } from '../gmail/poll.ts';
 import { makeGraphMailbox } from '../graph/mailbox.ts';
 import { imapAccounts } from '../imap/accounts.ts';
@@ -10,7 +11,7 @@ import { makeSentFolders } from '../imap/folders.ts';
 import { reasonOf } from '../imap/refusal.ts';
 import { SentUnread, syncAccount, type ImapRail } from '../imap/sync-account.ts';
 import { makeIntake, type Intake } from './intake.ts';
-import { openPlaces } from './place.ts';
+import { openPlaces, type Places } from './place.ts';
 import { depthOf, type Rail } from './rail.ts';
 
 export function makeMailSync(app: App): MailSync {
@@ -33,7 +34,7 @@ export function makeMailSync(app: App): MailSync {
   }
   async function _inboxSyncAll(config: Config): Promise<SyncAnswer> {
     if (_zvSyncRunning) return { ...nothing(), busy: true };
-    _zvSyncRunning = _inboxSyncAllInner(app, railsOf(config), makeIntake(app, config));
+    _zvSyncRunning = takeUpLeftOut(app, places, config).then(() => _inboxSyncAllInner(app, railsOf(config), makeIntake(app, config)));
     try {
       return await _zvSyncRunning;
     } finally {
@@ -51,6 +52,12 @@ export function makeMailSync(app: App): MailSync {
 
 function nothing(): SyncAnswer {
   return { ok: true, added: 0, filled: 0, skipped: 0, bounces: 0, inbox: { ok: true, count: 0, inIds: [] }, sent: { ok: true, count: 0 } };
+}
+
+/** Who became a contact, or takes the mail of everybody again, gets what was left out before. */
+async function takeUpLeftOut(app: App, places: Places, config: Config): Promise<void> {
+  const people = config.inboxContactsOnly && (await app.use(mailFiling)._mailCtxCached(config));
+  places.takeUp((sender) => !people || contactAt(sender, people) !== undefined);
 }
 
 /** One mailbox after the other: together they would share the line and push each other past their time limits. */

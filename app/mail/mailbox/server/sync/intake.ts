@@ -21,8 +21,11 @@ export type Taken = 'added' | 'filled' | 'known' | 'skipped';
 
 /** Stores what the mailboxes give during one sync, each message once, and counts it. */
 export interface Intake {
-  /** `folder` is the inbox folder that mirrors the one it came from. */
-  take(arrival: Arrival, folder?: string): Promise<void>;
+  /**
+   * `folder` is the inbox folder that mirrors the one it came from. Where only the mail of contacts is taken and the sender is
+   * none, the message is left out and their address is the answer.
+   */
+  take(arrival: Arrival, folder?: string): Promise<string | undefined>;
   counts: Pick<SyncAnswer, 'added' | 'filled' | 'skipped' | 'bounces' | 'inbox' | 'sent'> & { known: number };
 }
 
@@ -99,6 +102,7 @@ export function makeIntake(app: App, config: Config): Intake {
       const received = taken === 'added' && mail.dir === 'in' && store.get('email', mail.id);
       if (received) await tellFeatures(app, (hooks) => hooks.onInbound?.(received, app));
       if (received && store.findLiteIds('email', ['isBounce'], [mail.id])[0]?.isBounce) counts.bounces += 1;
+      return taken === 'skipped' && !stored ? mail.addr : undefined;
     },
   };
 }

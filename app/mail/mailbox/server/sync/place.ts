@@ -26,14 +26,21 @@ export interface Places {
   done(account: string, folder: string, ids: string[]): void;
   /** The connection broke at this message. After three times it is tried once an hour, so that it holds up no other for long. */
   failed(account: string, folder: string, id: string): void;
+  /** Only the mail of contacts is taken, and the sender of this message is none. */
+  leaveOut(account: string, folder: string, id: string, sender: string): void;
+  /** Has the messages that were left out read after all, where their sender is wanted now. */
+  takeUp(isWanted: (sender: string) => boolean): void;
 }
 
 const tables = `
   CREATE TABLE IF NOT EXISTS _mail_places (account TEXT, folder TEXT, validity TEXT, next INTEGER, mark TEXT, PRIMARY KEY (account, folder)) WITHOUT ROWID;
   CREATE TABLE IF NOT EXISTS _mail_pending (account TEXT, folder TEXT, id TEXT, turn INTEGER, tries INTEGER DEFAULT 0, due INTEGER DEFAULT 0,
-    PRIMARY KEY (account, folder, id)) WITHOUT ROWID`;
+    PRIMARY KEY (account, folder, id)) WITHOUT ROWID;
+  CREATE TABLE IF NOT EXISTS _mail_left_out (account TEXT, folder TEXT, id TEXT, sender TEXT, PRIMARY KEY (account, folder, id))`;
 const ofFolder = 'account = ? AND folder = ?';
 const hourMs = 60 * 60_000;
+/** Of the messages that were left out, so many are remembered, the latest. */
+const mostLeftOut = 2000;
 
 export function openPlaces(store: Store): Places {
   store.rawExec(tables);
@@ -50,11 +57,12 @@ export function openPlaces(store: Store): Places {
     },
     folders: (account) => store.rawAll('SELECT folder, validity, next FROM _mail_places WHERE account = ?', [account]),
     forget(account, folder) {
-      for (const table of ['_mail_places', '_mail_pending']) store.rawRun(`DELETE FROM ${table} WHERE ${ofFolder}`, [account, folder]);
+      for (const table of ['_mail_places', '_mail_pending', '_mail_left_out']) store.rawRun(`DELETE FROM ${table} WHERE ${ofFolder}`, [account, folder]);
     },
     write(account, folder, { validity, next, mark, pending }) {
       const [before] = store.rawAll<Place>(`SELECT validity FROM _mail_places WHERE ${ofFolder}`, [account, folder]);
-      if (before?.validity !== validity) store.rawRun(`DELETE FROM _mail_pending WHERE ${ofFolder}`, [account, folder]);
+      if (before && before.validity !== validity)
+        for (const table of ['_mail_pending', '_mail_left_out']) store.rawRun(`DELETE FROM ${table} WHERE ${ofFolder}`, [account, folder]);
       const [first] = store.rawAll<{ turn: number }>(`SELECT coalesce(min(turn), 0) AS turn FROM _mail_pending WHERE ${ofFolder}`, [
         account,
         folder,
@@ -78,6 +86,19 @@ export function openPlaces(store: Store): Places {
     failed(account, folder, id) {
       const later = [Date.now() + hourMs, account, folder, id];
       store.rawRun(`UPDATE _mail_pending SET tries = tries + 1, due = iif(tries < 2, 0, ?) WHERE ${ofFolder} AND id = ?`, later);
+    },
+    leaveOut(...message) {
+      store.rawRun('INSERT OR REPLACE INTO _mail_left_out VALUES (?, ?, ?, ?)', message);
+      store.rawRun('DELETE FROM _mail_left_out WHERE rowid <= (SELECT max(rowid) FROM _mail_left_out) - ?', [mostLeftOut]);
+    },
+    takeUp(isWanted) {
+      const senders = store.rawAll<{ sender: string }>('SELECT DISTINCT sender FROM _mail_left_out').map(({ sender }) => sender);
+      const wanted = senders.filter(isWanted);
+      if (!wanted.length) return;
+      const theirs = 'FROM _mail_left_out WHERE sender IN (SELECT value FROM json_each(?))';
+      const given = [JSON.stringify(wanted)];
+      store.rawRun(`INSERT OR IGNORE INTO _mail_pending (account, folder, id, turn) SELECT account, folder, id, -rowid ${theirs}`, given);
+      store.rawRun(`DELETE ${theirs}`, given);
     },
   };
 }

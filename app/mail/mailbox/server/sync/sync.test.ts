@@ -196,6 +196,20 @@ test('mail goes where the rules and the mailbox’s own folders say, and strange
   expect(await sync()).toMatchObject({ added: 0, skipped: 1 });
 });
 
+test('what a stranger wrote is read once they are a contact, or once everybody’s mail is taken', async () => {
+  await app.saveConfig({ inboxContactsOnly: true });
+  for (const [name, from] of Object.entries({ one: 'ann@harlow.example', two: 'bo@harlow.example', three: 'bo@harlow.example' }))
+    mailbox.deliver(letter(name, from));
+  expect(await sync()).toMatchObject({ added: 0, skipped: 3 });
+  expect(await sync()).toMatchObject({ added: 0, skipped: 0 });
+  await app.store.put('contact', { id: 'ann', email: 'Ann@Harlow.example' });
+  expect(await sync()).toMatchObject({ added: 1, skipped: 0 });
+  expect(subjects()).toEqual(['one']);
+  await app.saveConfig({ inboxContactsOnly: false });
+  expect(await sync()).toMatchObject({ added: 2 });
+  expect(subjects()).toEqual(['one', 'three', 'two']);
+});
+
 test('a folder that is renamed in the mailbox stays one folder, under the name that it has here', async () => {
   await app.saveConfig({ inboxSyncFolders: true });
   const options = _imapOptsFromCfg(app.loadConfig())!;
