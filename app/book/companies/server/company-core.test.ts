@@ -31,6 +31,8 @@ test('only what is sent changes, and the answer is the company as it is stored',
     region: 'South',
   });
   expect(await app.api(companyCore, { id: 'gone', fields: {} })).toMatchObject({ ok: false });
+  expect(await app.api(companyCore, { id: 'c1', fields: { companyName: ' ' } })).toMatchObject({ error: expect.stringContaining('empty') });
+  expect(app.store.get('company', 'c1')?.name).toBe('Harlow & Sons');
 });
 
 test('a company knows who is above it and who is below', async () => {

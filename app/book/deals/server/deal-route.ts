@@ -42,6 +42,7 @@ const listed = [
 function readFields(sent: DealFields, now: string, stored?: Opportunity): DealFields | string {
   const fields = { ...sent };
   const typed = (key: keyof DealFields): string => (sent[key] === stored?.[key] ? '' : String(sent[key] ?? '').trim());
+  if (stored?.name && sent.name?.trim() === '') return 'The opportunity needs a name.';
   if (typed('amount')) {
     const amount = readAmount(sent.amount);
     if (amount === undefined) return `“${typed('amount')}” is no amount of money.`;

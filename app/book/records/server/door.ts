@@ -145,7 +145,7 @@ export interface FieldFormats {
   valueKind(type: string, field: string): ValueKind | undefined;
   /**
    * Reads the amounts and days among fields that somebody typed, apart from those that the record holds already. Gives
-   * the fields to store, or the sentence that refuses them.
+   * the fields to store, or the sentence that refuses them: also where the record would lose its name.
    */
   readTyped<Typed extends object>(type: string, typed: Typed, stored?: object | null): Typed | string;
   /** Puts the stored records in the form that their fields ask for now. */

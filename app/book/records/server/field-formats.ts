@@ -5,6 +5,7 @@ import type { FieldDef } from '../shared/column-registry.ts';
 import { isProtected, labelOf } from '../shared/columns.ts';
 import { _fieldFmtNormValue, guessFormat, isFieldFormat, type FieldFormat } from '../shared/field-format.ts';
 import type { Fields } from '../shared/first-text.ts';
+import { displayName } from '../shared/record-name.ts';
 import type { TypeDefinition } from '../shared/type-definition.ts';
 import { readValue, valueKindOf, whyUnread, type ValueKind } from '../shared/typed-field.ts';
 import { loadCustomColumnRegistry } from './columns/registry.ts';
@@ -84,7 +85,9 @@ export function makeFieldFormats(app: App): FieldFormats {
       if (value === undefined) return `${labelOf(field)}: ${whyUnread(kind, text)}`;
       Object.assign(read, { [field]: value });
     }
-    return read;
+    const emptied = Object.keys(typed).find((field) => isBlank((read as Fields)[field]));
+    const isNamed = stored && emptied && _ffRegistry().types.has(type) && displayName(type, stored);
+    return isNamed && isNameless(type, stored, read) ? `${labelOf(emptied)} can’t be left empty.` : read;
   };
 
   return {
@@ -95,6 +98,14 @@ export function makeFieldFormats(app: App): FieldFormats {
     _fieldFmtNormRec,
     _fieldFmtMigrate: () => sweepFormats(app, _ffRegistry().types, _fieldFmtNormRec),
   };
+}
+
+const isBlank = (value: unknown): boolean => typeof value === 'string' && !value.trim();
+
+/** Whether a record goes by no name after a change; a company has its name in two fields, which never differ. */
+function isNameless(type: string, stored: object, read: object): boolean {
+  const renamed = ('companyName' in read || 'name' in read) && { companyName: '', name: '' };
+  return !displayName(type, { ...stored, ...renamed, ...read });
 }
 
 /** Whether mail goes to what stands in the field. */

@@ -57,7 +57,8 @@ export function openPlaces(store: Store): Places {
     },
     folders: (account) => store.rawAll('SELECT folder, validity, next FROM _mail_places WHERE account = ?', [account]),
     forget(account, folder) {
-      for (const table of ['_mail_places', '_mail_pending', '_mail_left_out']) store.rawRun(`DELETE FROM ${table} WHERE ${ofFolder}`, [account, folder]);
+      for (const table of ['_mail_places', '_mail_pending', '_mail_left_out'])
+        store.rawRun(`DELETE FROM ${table} WHERE ${ofFolder}`, [account, folder]);
     },
     write(account, folder, { validity, next, mark, pending }) {
       const [before] = store.rawAll<Place>(`SELECT validity FROM _mail_places WHERE ${ofFolder}`, [account, folder]);
