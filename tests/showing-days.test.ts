@@ -13,6 +13,7 @@ test('a day for a couple is planned in four steps and opens on its own page', as
   await sheet.getByRole('tab', { name: 'Search all homes' }).click();
   await sheet.getByRole('searchbox').fill('cedar bend');
   for (const at of [0, 1]) await sheet.locator('.sdf-home .two').nth(at).click();
+  const home = await sheet.locator('.sdf-home').first().getAttribute('data-home');
   // Left half planned, it is offered again at the next one's first step.
   await page.keyboard.press('Escape');
   await page.evaluate('window._sdfOpen({})');
@@ -38,4 +39,10 @@ test('a day for a couple is planned in four steps and opens on its own page', as
   await expect.poll(() => state.textContent()).not.toBe(before);
   await page.keyboard.press('Escape');
   await sheet.waitFor({ state: 'hidden' });
+
+  // Homes that were ticked in a list wait for whoever is picked.
+  await page.evaluate(`window._sdfOpen({ homes: ['${home}'] })`);
+  await sheet.locator('.sdf-pick', { hasText: 'Whitfield' }).first().click();
+  await next.click();
+  await sheet.locator(`[data-home="${home}"].on`).waitFor();
 });

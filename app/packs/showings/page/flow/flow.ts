@@ -40,10 +40,11 @@ async function readBuyers(flow: Flow, options: Opening = {}): Promise<void> {
     return sheet.paint();
   }
   flow.buyers = answer.buyers;
+  // Homes that were ticked before anybody was named wait for whoever is picked.
+  if (Array.isArray(options.homes)) flow.preIds = options.homes.map(String).slice(0, mostStops);
   const buyer = named(flow, options);
   if (!buyer) return sheet.paint();
   flow.buyer = buyer;
-  if (Array.isArray(options.homes)) flow.preIds = options.homes.map(String).slice(0, mostStops);
   await _sdfNext();
 }
 
@@ -80,7 +81,7 @@ export function _sdfBuyer(key: string): void {
   const { flow } = sheet;
   const buyer = flow?.buyers?.find((one) => one.key === key);
   if (!flow || !buyer) return;
-  if (flow.buyer && flow.buyer.key !== key) Object.assign(flow, { picked: [], meta: {}, breaks: [], plan: undefined, preIds: undefined });
+  if (flow.buyer && flow.buyer.key !== key) Object.assign(flow, { picked: [], meta: {}, breaks: [], plan: undefined });
   flow.buyer = buyer;
   sheet.paint();
 }
@@ -234,6 +235,7 @@ async function create(flow: Flow): Promise<void> {
   flow.busy = false;
   if (answer.ok) {
     flow.result = answer;
+    if (sheet.left === flow) delete sheet.left;
     void fillNext();
   } else flow.error = answer.error || 'The day was not created.';
   if (sheet.flow === flow) sheet.paint();
