@@ -162,6 +162,11 @@ test('a buyer’s page follows the records, and what its readers do comes back t
   await pages.settle();
   await tile.getByText('$429,000').waitFor();
   await tile.getByRole('button', { name: '★ Starred' }).waitFor();
+  // So does its tax, from which the page works out what it costs a month.
+  await ida.store.patch('property', propertyIdOf(juniper), { annualTax: 4321 });
+  await pages.settle();
+  const { listings: shown = [] } = ida.store.get('prospect_room', room!.id)?.content ?? {};
+  expect(shown.find(({ id }) => id === juniper.id)?.annualTax).toBe(4321);
   const builds = async (): Promise<string | undefined> => ida.store.get('prospect_room', room!.id)?.publishedAt;
   const before = await builds();
   const { photoOrder = [] } = await home('18 Juniper Lane');

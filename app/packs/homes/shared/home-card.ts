@@ -86,8 +86,16 @@ export function _bzCardSig(card: HomeCard | null | undefined): string {
     feedback,
     insp,
     facts,
+    label,
+    description = '',
+    annualTax = 0,
+    hoaMonthly = 0,
   } = card;
   return JSON.stringify([
+    label,
+    description,
+    annualTax,
+    hoaMonthly,
     price,
     status,
     sub,

@@ -9,6 +9,7 @@ import { address, noAddress } from '#core/shared/addresses.ts';
 import { counted } from '#core/shared/counted.ts';
 import { newId } from '#core/shared/records.ts';
 import { customTypes } from '#book/records/server/door.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { isWaitingDraft, sendDraft } from '#day/briefs/shared/send-draft.ts';
@@ -313,8 +314,9 @@ async function send(app: App, id: string): Promise<NonNullable<typeof sendFind.a
 }
 
 const monthOf = (app: App): number => {
-  const month = new Date(app.now()).toISOString().slice(0, 7);
-  return app.store.findLite('find_inbox', ['at']).filter(({ at }) => text(at).startsWith(month)).length;
+  const monthAt = (time: number): string => localDay(new Date(time)).slice(0, 7);
+  const month = monthAt(app.now());
+  return app.store.findLite('find_inbox', ['at']).filter(({ at }) => monthAt(Date.parse(text(at))) === month).length;
 };
 
 export const answerFind: Answered[] = [

@@ -13,7 +13,7 @@ export interface DueWork {
   bake?: string;
 }
 
-const homeFacts = ['beds', 'baths', 'sqft', 'lotSize', 'yearBuilt', 'propertyType', 'garage', 'hoaFee', 'annualTax', 'photoOrder'];
+const homeFacts = 'address city beds baths sqft lotSize yearBuilt propertyType garage schoolDistrict hoaFee annualTax photoOrder';
 const asText = (value: unknown): string => JSON.stringify(value ?? '');
 /** What the number of searches that fit a home depends on. */
 const wishesOf = (need: object): string => JSON.stringify([isSearching(need), _bnCriteria(need)]);
@@ -53,7 +53,7 @@ export function workAfter({ action, table, record, previous }: Write, isOffered:
       return isPhoto({ mimeType: text(next['mimeType']) }) && isOfHome ? { refresh: `photo on ${type} ${id}` } : {};
     }
     case 'property':
-      return before && changed(...homeFacts) ? { refresh: `property ${firstText(record, 'address', 'id')}` } : {};
+      return before && changed(...homeFacts.split(' ')) ? { refresh: `property ${firstText(record, 'address', 'id')}` } : {};
     default:
       return isOffered(table) ? workAfterListing() : {};
   }
