@@ -9,6 +9,7 @@ import { installPack, packList, packWords, type Pack, type PackRow } from '../sh
 import { toggleWidget } from '../shared/widgets.ts';
 import { packs } from './door.ts';
 import { _evHomeSweep, _vertCapsSync } from './event-types.ts';
+import { _packPromptsTopUp } from './prompts.ts';
 
 const berth = {
   type: 'berth',
@@ -163,6 +164,17 @@ test('a pack’s prompts and pages go with the last of its types, but for a prom
   await remove();
   await expect.poll(pages).toBe(false);
   expect(prompts()).toHaveLength(1);
+});
+
+test('a pack’s prompt that the user took out doesn’t come back at the next start', async () => {
+  const app = await start();
+  const names = (): unknown[] => (app.loadConfig().aiPersona?.promptLibrary ?? []).map(({ name }) => name);
+  await app.api(installPack, { id: 'harbour' });
+  await app.saveConfig({ aiPersona: { promptLibrary: [] } });
+  expect([await _packPromptsTopUp(app), names()]).toEqual([0, []]);
+  // One that the pack has gained since still arrives.
+  await app.saveConfig({ packPromptsGiven: [] });
+  expect([await _packPromptsTopUp(app), names()]).toEqual([1, ['Tide brief']]);
 });
 
 test('a type that was left out has no example, and comes with the first record that something writes', async () => {

@@ -13,6 +13,8 @@ const keyOf = (name: unknown): string =>
     .trim()
     .toLowerCase();
 
+const givenKey = (packId: string, name: unknown): string => `${packId}:${keyOf(name)}`;
+
 /** Adds the pack's prompts to the library; one whose name is there keeps its words. Gives the number added. */
 export async function _packPromptsSeed(app: App, { id, prompts }: Pack): Promise<number> {
   if (!Array.isArray(prompts) || !prompts.length) return 0;
@@ -25,20 +27,26 @@ export async function _packPromptsSeed(app: App, { id, prompts }: Pack): Promise
     return [{ name: name.trim(), prompt, showOnContact: showOnContact !== false, webSearch: webSearch === true, origin: `pack:${id}` }];
   });
   if (!added.length) return 0;
-  await app.saveConfig(({ aiPersona }) => ({
+  await app.saveConfig(({ aiPersona, packPromptsGiven = [] }) => ({
     aiPersona: { ...aiPersona, promptLibrary: [...(aiPersona?.promptLibrary ?? []), ...added] },
+    packPromptsGiven: [...new Set([...packPromptsGiven, ...added.map(({ name }) => givenKey(id, name))])],
   }));
   return added.length;
 }
 
-/** Gives installs that have a pack from before it had prompts what it has now; once at each start. */
+/**
+ * Gives installs that have a pack from before it had prompts what it has now; once at each start. What the user took out or
+ * renamed stays so.
+ */
 export async function _packPromptsTopUp(app: App): Promise<number> {
   const { VERTICAL_PACKS } = app.use(packs);
   const installed = new Set([...app.use(customTypes).all().values()].map(({ vertical }) => vertical));
+  const given = new Set(app.loadConfig().packPromptsGiven);
   let added = 0;
   for (const id of installed) {
     const pack = id && VERTICAL_PACKS.get(id);
-    if (pack) added += await _packPromptsSeed(app, pack).catch(() => 0);
+    const prompts = pack ? pack.prompts?.filter(({ name }) => !given.has(givenKey(pack.id, name))) : [];
+    if (pack && prompts?.length) added += await _packPromptsSeed(app, { ...pack, prompts }).catch(() => 0);
   }
   if (added) app.log(`[vertical] ${added} prompt(s) added to the AI library from packs already installed`);
   return added;

@@ -212,6 +212,8 @@ declare module '#core/shared/config.ts' {
     /** Pack readings by month and task. */
     statPackReads: { [month: string]: { [task: string]: number } };
     packSyncAt: string;
+    /** The prompts that packs have put into the library, each as its pack's id, a colon and its name. */
+    packPromptsGiven: string[];
     /** The maker's public key (Ed25519, PEM): packs from the website are used only where it fits their signature. */
     packSigningKey: string;
   }
