@@ -40,8 +40,8 @@ export interface HandOver {
 export interface Policy {
   /** Waits for the disk check where it is due, or when forced. */
   status(force?: boolean): Promise<PolicyStatus>;
-  /** Nothing when a request for this path may go on. */
-  gate(pathname: string): Gated | undefined;
+  /** Nothing when a request for this path may go on. Only the first answers wait for the disk check. */
+  gate(pathname: string): Gated | undefined | Promise<Gated | undefined>;
 }
 export const policy: Service<Policy> = service('the security policy');
 

@@ -6,7 +6,7 @@ import { reasonOf } from '#core/server/trouble.ts';
 import { orgRules } from '#team/sync/server/door.ts';
 import { exportsState, isExport, refusal } from '../shared/exports.ts';
 import { applyManaged, managedStatus } from '../shared/managed.ts';
-import { orgSecurityOf, policyStatus, setPolicy } from '../shared/policy.ts';
+import { orgSecurityOf, policyStatus, setPolicy, type Gated } from '../shared/policy.ts';
 import { orgSecurity, orgVault, policy } from './door.ts';
 import { askAgain, leaving, offboardReasons } from './leaving/index.ts';
 import { lostDevices } from './lost/index.ts';
@@ -39,17 +39,20 @@ const json = { 'content-type': 'application/json' };
 /** Stands before every route. While the App Lock is engaged, that answers instead. */
 const gate: Hook = {
   handle({ req, res, url }, app) {
-    const shut = app.use(_policy).gate(url.pathname);
-    if (shut) {
-      void write(res, new Reply(423, json, JSON.stringify(shut)));
+    const refused = (shut: Gated | undefined): boolean => {
+      if (shut) {
+        void write(res, new Reply(423, json, JSON.stringify(shut)));
+        return true;
+      }
+      // A route answers HEAD by the same work as GET, such as writing a file to drag out.
+      if (!isExport(req.method === 'HEAD' ? 'GET' : (req.method ?? ''), url.pathname)) return false;
+      const config = app.loadConfig();
+      if (!orgSecurityOf(config).blockExports) return false;
+      void write(res, new Reply(403, json, JSON.stringify(refusal(config.orgName))));
       return true;
-    }
-    // A route answers HEAD by the same work as GET, such as writing a file to drag out.
-    if (!isExport(req.method === 'HEAD' ? 'GET' : (req.method ?? ''), url.pathname)) return false;
-    const config = app.loadConfig();
-    if (!orgSecurityOf(config).blockExports) return false;
-    void write(res, new Reply(403, json, JSON.stringify(refusal(config.orgName))));
-    return true;
+    };
+    const shut = app.use(_policy).gate(url.pathname);
+    return shut instanceof Promise ? shut.then(refused) : refused(shut);
   },
 };
 

@@ -54,6 +54,13 @@ test('data is refused with its reasons until the computer is as it must be', asy
   expect((await read(app))[0]).toBe(200);
 });
 
+test('right after the start an encrypted disk is not taken for one that can’t be checked', async () => {
+  leave('policy.json', { requireDiskEncryption: true, strictDiskCheck: true });
+  const app = await startTestApp([...features, imitatePrograms({ fdesetup: () => 'FileVault is On.' }).feature]);
+  onTestFinished(() => app.close());
+  expect((await read(app))[0]).toBe(200);
+});
+
 test('what IT left on the computer counts before the settings, and nobody lifts a rule by saving one', async () => {
   const app = await startTestApp([...features, imitatePrograms({}, 'linux').feature]);
   onTestFinished(() => app.close());

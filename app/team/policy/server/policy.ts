@@ -209,6 +209,13 @@ export function makePolicy(app: App): PolicyKeeper {
     return known.reasons;
   }
 
+  function shut(): Gated | undefined {
+    const reasons = reasonsNow();
+    if (!reasons.length) return undefined;
+    const error = `This installation’s security policy is not met — ${reasons.map(({ text }) => text).join(' ')}`;
+    return { ok: false, policy: true, error, reasons };
+  }
+
   const managedPath = (): string => look()?.files[0] ?? '';
 
   async function status(force = false): Promise<PolicyStatus> {
@@ -223,12 +230,10 @@ export function makePolicy(app: App): PolicyKeeper {
     status,
     load,
     managedPath,
-    gate(pathname): Gated | undefined {
+    gate(pathname) {
       if (!pathname.startsWith('/api/') || exempt.test(pathname)) return undefined;
-      const reasons = reasonsNow();
-      if (!reasons.length) return undefined;
-      const error = `This installation’s security policy is not met — ${reasons.map(({ text }) => text).join(' ')}`;
-      return { ok: false, policy: true, error, reasons };
+      // Right after the start nobody knows the disk yet, and the first window would be turned away from an encrypted one.
+      return diskAt === -Infinity && loadAll().requireDiskEncryption ? diskEncryption().then(shut) : shut();
     },
     async bootLine() {
       try {
