@@ -23,9 +23,12 @@ export interface SaveWords {
 
 const shown = new Map<string, ConfigChange>();
 
-/** Notes what a form says once it is drawn: of that, only what differs later is saved. `form` is any name of its own, such as its line. */
+/**
+ * Notes what a form says once it is drawn: of that, only what differs later is saved. `form` is any name of its own, such as
+ * its line. Whoever stores some of its settings by another way tells it those.
+ */
 export function _cfgShown(form: string, given: ConfigChange): void {
-  shown.set(form, given);
+  shown.set(form, { ...shown.get(form), ...given });
 }
 
 /** Saves what was changed in a form; the rest of it may have another value since, by another window or a sign-in. */

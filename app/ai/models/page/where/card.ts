@@ -57,6 +57,7 @@ function tellSettingsForm({ aiMode, localTasks, model }: Applied): void {
   Object.assign(on._cfgCache, { aiMode, aiLocalTasks: localTasks });
   if (aiMode !== 'cloud') setValue('cfgOllamaModel', model);
   on._aiModeChanged(false);
+  void on._cfgShown('cfgAiStatus', { aiMode, aiLocalTasks: localTasks, ...(aiMode !== 'cloud' && { aiModelLocal: model }) });
 }
 
 export async function _aiMixApply(): Promise<void> {

@@ -11,6 +11,8 @@ const served = serve({
 });
 await import('../second-half.ts');
 await import('../settings/cards.ts');
+const _cfgShown = vi.fn();
+Object.assign(window, { _cfgShown });
 const { _aiMixApply, _aiMixPick, _aiMixPull, _aiMixTest, openMix } = await import('./card.ts');
 
 const find = <Found extends HTMLElement>(selector: string): Found => document.querySelector<Found>(selector)!;
@@ -35,6 +37,8 @@ test('the stored mode is selected; a choice that does not suit the computer asks
   find('#confirmOkBtn').click();
   await forced;
   expect(find<HTMLInputElement>('#cfgOllamaModel').value).toBe('qwen2.5:3b');
+  // Or the form would take its old choice, picked again, for one that is stored already.
+  expect(_cfgShown).toHaveBeenCalledWith('cfgAiStatus', { aiMode: 'local', aiLocalTasks: ['extract'], aiModelLocal: 'qwen2.5:3b' });
   _aiMixPick('cloud');
   await _aiMixApply();
   expect(applied()).toEqual([
