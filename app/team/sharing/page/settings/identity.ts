@@ -52,18 +52,26 @@ export async function openOnboarding(manage = false): Promise<void> {
     submit.preventDefault();
     void (dialog.querySelector('#obStep2[hidden]') ? obSendCode() : obVerify());
   };
+  // What it filled in another day follows the address too.
+  _obOrgAuto = orgOfAddress();
   _obDetectOrg();
+}
+
+/** The domain of the address, where that names an organization. */
+function orgOfAddress(): string {
+  const [domain = ''] = typed('obEmail')
+    .toLowerCase()
+    .replace(/^[^@]*@?/, '')
+    .trim()
+    .split(/\s/);
+  return finishedDomain.test(domain) && !isFreeMail(domain) ? domain : '';
 }
 
 /** What the user typed there is never overwritten. */
 function _obDetectOrg(): void {
-  const [org, address] = [typed('obOrg'), typed('obEmail').toLowerCase()];
-  if ((org && org !== _obOrgAuto) || !address.includes('@')) return;
-  const [domain = ''] = address
-    .slice(address.indexOf('@') + 1)
-    .trim()
-    .split(/\s/);
-  _obOrgAuto = finishedDomain.test(domain) && !isFreeMail(domain) ? domain : '';
+  const org = typed('obOrg');
+  if ((org && org !== _obOrgAuto) || !typed('obEmail').includes('@')) return;
+  _obOrgAuto = orgOfAddress();
   setValue('obOrg', _obOrgAuto);
 }
 

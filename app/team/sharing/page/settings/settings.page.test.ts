@@ -27,6 +27,11 @@ test('the organization follows the address until the user types one', async () =
   expect(['e@quill.', 'e@quill.e', 'E@Quill.example', 'e@gmail.com'].map(orgFor)).toEqual(['', '', 'quill.example', '']);
   setValue('obOrg', 'Quill group');
   expect(orgFor('e@other.example')).toBe('Quill group');
+
+  Object.assign(config, { userEmail: 'e@quill.example', orgDomain: 'quill.example' });
+  await openOnboarding(true);
+  expect(orgFor('e@harlow.example')).toBe('harlow.example');
+  Object.assign(config, { userEmail: '', orgDomain: '' });
 });
 
 test('the code is checked for the address it went to, and the details are kept only then', async () => {
