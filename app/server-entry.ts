@@ -23,7 +23,9 @@ try {
   const { tellShell } = await import('./core/server/tell-shell.ts');
   const { features } = await import('./features.server.ts');
   const onRestart =
-    ZOVIRA_DESKTOP === '1' || ZOVIRA_KEPT === '1' ? (): void => void app.close().finally(() => process.exit(restartExit)) : undefined;
+    ZOVIRA_DESKTOP === '1' || ZOVIRA_KEPT === '1'
+      ? (): void => void app.close({ comesBack: true }).finally(() => process.exit(restartExit))
+      : undefined;
   const app = await start(features, {
     dataDir,
     port: Number(port),

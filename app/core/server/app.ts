@@ -40,8 +40,8 @@ export interface App {
   fetch: Outbound;
   /** Tells every open window; nothing while the App Lock is engaged. */
   broadcast(event: ServerEvent): void;
-  /** Ends timers, streams and the store. */
-  close(): Promise<void>;
+  /** Ends timers, streams and the store. The windows close with it, unless a server comes back to them. */
+  close(ending?: { comesBack: boolean }): Promise<void>;
 }
 
 /** The ways to what the features provide; of two makers for one service the later counts. */

@@ -154,8 +154,8 @@ function makeApp(app: App, features: ServerFeature[], settings: Opened, { server
     broadcast(event) {
       if (!config.isLocked()) windows.broadcast(event);
     },
-    async close() {
-      windows.end();
+    async close({ comesBack } = { comesBack: false }) {
+      windows.end(comesBack);
       const closed = new Promise((done) => server.close(done));
       await within(lastWaitMs, Promise.all([closed, jobs.stop()]));
       server.closeAllConnections();

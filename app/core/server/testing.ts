@@ -22,8 +22,8 @@ export async function startTestApp(features: ServerFeature[], settings: Partial<
     lines,
     request: (path: string, init: RequestInit = {}) =>
       fetch(`http://127.0.0.1:${app.port}${path}`, { ...init, headers: { 'x-zv-key': key, ...(init.headers as object) } }),
-    async close() {
-      await close();
+    async close(ending?: { comesBack: boolean }) {
+      await close(ending);
       if (!settings.dataDir) rmSync(dataDir, { recursive: true, force: true });
     },
   });

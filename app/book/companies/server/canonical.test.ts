@@ -42,6 +42,7 @@ test('an account has the fields the app shows, whatever wrote it, and what was s
     ['the older name sent alone', stored, { phone: '3' }, { companyPhone: '3', phone: '3' }],
     ['a state by its abbreviation', null, { companyState: ' r.i. ' }, { companyState: 'Rhode Island' }],
     ['a state in another case', null, { state: 'new york' }, { companyState: 'New York' }],
+    ['a province of another country', null, { companyState: 'MI', country: 'Italy' }, { companyState: 'MI' }],
     ['an owner that an assistant names', { accountOwner: 'Elin' }, { nam: 'Idris' }, { accountOwner: 'Idris' }],
     [
       'the star of the account’s team',

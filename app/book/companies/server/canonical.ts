@@ -3,6 +3,7 @@ import { isPresent, takeOlderNames, type OlderNames } from '#core/server/older-n
 import { domOf } from '#core/shared/domain.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { ownTeam, type OwnMember } from '../shared/own-team.ts';
+import { isAbroad } from '#insight/maps/shared/location.ts';
 import { stateName } from '#insight/maps/shared/us-states.ts';
 
 const olderNames: OlderNames = {
@@ -30,7 +31,8 @@ export function _canonicalizeCompany(company: AnyRecord, previous?: AnyRecord): 
   if (isPresent(company.companyName)) company.name = company.companyName = String(company.companyName);
   if (isPresent(company.companyState)) {
     const state = String(company.companyState).trim();
-    company.companyState = stateName(state) ?? state;
+    // In Italy MI is Milan.
+    company.companyState = (isAbroad(String(company.companyCountry ?? '').trim()) ? undefined : stateName(state)) ?? state;
   }
   keepOneOwner(company, previous);
   return company;

@@ -99,6 +99,13 @@ export async function _openEntityPage(type: string, id: string, record?: Partial
     on._navRetype('partner');
     return on._openEntityPage('partner', id);
   }
+  const answer = await asked;
+  const into = 'into' in answer && answer.into;
+  if (into) {
+    on._pruneRecentlyViewed(type, [id]);
+    on._navRetype(type, into);
+    return on._openEntityPage(type, into);
+  }
   const found = stored ?? (record && { ...record, id });
   if (found) {
     noteVisit(type, found);
@@ -110,7 +117,6 @@ export async function _openEntityPage(type: string, id: string, record?: Partial
     return;
   }
   leaveRecord(mount);
-  const answer = await asked;
   // Only the server knows that a record is gone; whatever else went wrong may be over the next time.
   const failure = answer.ok || answer.error === noRecord ? '' : answer.error;
   if (!failure) on._pruneRecentlyViewed(type, [id]);

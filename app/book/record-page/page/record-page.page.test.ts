@@ -356,6 +356,17 @@ test('a page whose record was deleted elsewhere says so, so that nothing is type
   expect(shown()).toBe('The disk is full.Try again');
 });
 
+test('a record that was merged into another leads to that one, which takes its place on the way back', async () => {
+  const { answers } = await openBoard([at('hull', 1, 1, 6)]);
+  const { type, id, record } = on._entityDetailState!;
+  answers[`GET /api/entity/${type}/twin`] = { ok: false, error: noRecord, into: id };
+  answers[`GET /api/entity/${type}/${id}`] = { ok: true, record };
+  on._navRetype = vi.fn();
+  await on._openEntityPage(type, 'twin', { name: 'As a list still has it' });
+  expect(on._entityDetailState).toMatchObject({ type, id, record });
+  expect(on._navRetype).toHaveBeenCalledWith(type, id);
+});
+
 test('a card that had nothing to show comes onto the page once it has', async () => {
   let aboard = '';
   const crew = { loadEntity: async () => ({ crew: aboard }), renderEntity: ({ crew = '' }) => crew && html`${crew}`, tables: ['sailor'] };

@@ -8,7 +8,7 @@ import type { AnyRecord, Table } from '#core/shared/records.ts';
 import type { Note } from '#book/notes/shared/note.ts';
 import { notesAbout } from '#book/notes/shared/notes-about.ts';
 import { noRecord, normalizeFields, noteList, oneRecord, recordByQuery, recordList } from '../shared/record-routes.ts';
-import { fieldFormats } from './door.ts';
+import { fieldFormats, heirs } from './door.ts';
 import { recordType } from './record-type.ts';
 
 const place = { type: recordType, id: z.string() };
@@ -26,9 +26,11 @@ export const answerReads: Answered[] = [
   answer(normalizeFields, {}, async (_, app) => ({ ok: true, ...(await app.use(fieldFormats)._fieldFmtMigrate()) })),
 ];
 
-function readOne({ type, id }: { type: Table; id: string }, { store }: App): Reply {
+function readOne({ type, id }: { type: Table; id: string }, { store, use }: App): Reply {
   const record = store.text(type, id);
-  return record ? storedJson(`{"ok":true,"record":${record}}`) : refuse(404, noRecord);
+  if (record) return storedJson(`{"ok":true,"record":${record}}`);
+  const into = use(heirs)(id);
+  return refuse(404, noRecord, into === id ? {} : { into });
 }
 
 const named = ['entityId', 'contactId', 'opportunityId', 'companyId', 'mentions'] as const;

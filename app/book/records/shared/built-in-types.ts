@@ -22,6 +22,24 @@ const builtIn: ReadonlySet<string> = new Set([
   'mail_receipt',
   'mail_order',
   'mail_bill',
+  'mail_event',
+  'email_rule',
+  // People call what they keep by these words too, and deleting a type deletes all that its table holds.
+  'automation',
+  'clip',
+  'component',
+  'connection',
+  'folder',
+  'followup',
+  'journal',
+  'meeting',
+  'migration',
+  'quota',
+  'support_ticket',
+  'team_member',
+  'transcript',
+  'website',
+  'widget',
 ]);
 
 export function isBuiltIn(type: string): boolean {

@@ -20,7 +20,11 @@ export const recordList: Route<{ type: Table }, { records: AnyRecord[] }> = rout
 export const noteList: Route<{ about?: string }, { records: AnyRecord[] }> = route('GET', '/api/entity/note');
 /** The answer about a record that was deleted, or merged into another. */
 export const noRecord = 'This record is not there any more.';
-export const oneRecord: Route<{ type: Table; id: string }, Done & { record: AnyRecord }> = route('GET', '/api/entity/:type/:id');
+export interface Gone extends Refused {
+  /** The record that it was merged into. */
+  into?: string;
+}
+export const oneRecord: Route<{ type: Table; id: string }, (Done & { record: AnyRecord }) | Gone> = route('GET', '/api/entity/:type/:id');
 /** The same, for callers that hold the type and the id as separate values. */
 export const recordByQuery: Route<{ type: Table; id: string }, Done & { record: AnyRecord }> = route('GET', '/api/entity/record');
 

@@ -72,12 +72,17 @@ test('a notice names the window that made all writes to a table, as long as its 
   expect((await events.next()).value).toEqual({ type: 'data', tables: { lead: 1 } });
 });
 
-test('a window is told that the server stops', async () => {
-  const app = await startTestApp([]);
-  const events = await openWindow(app);
-  await app.close();
-  expect((await events.next()).value).toEqual({ type: 'server_shutdown' });
-  expect((await events.next()).done).toBe(true);
+test('a window is told that the server stops, and stays open when it starts again', async () => {
+  const told = async (comesBack: boolean): Promise<ServerEvent[]> => {
+    const app = await startTestApp([]);
+    const events = await openWindow(app);
+    await app.close({ comesBack });
+    const heard: ServerEvent[] = [];
+    for await (const event of events) heard.push(event);
+    return heard;
+  };
+  expect(await told(false)).toEqual([{ type: 'server_shutdown' }]);
+  expect(await told(true)).toEqual([]);
 });
 
 test('a server is deserted 20 s after its last window closed, and a reload is no end', () => {

@@ -14,8 +14,8 @@ export interface EventStream {
   broadcast(event: ServerEvent): void;
   /** The number of open windows. */
   size(): number;
-  /** Tells every window that the server stops. */
-  end(): void;
+  /** Ends every stream, and with it the window, unless the server comes back: then the windows connect again. */
+  end(comesBack?: boolean): void;
 }
 
 /** `onDeserted` is called when the last window closed and none came back. */
@@ -44,8 +44,8 @@ export function makeEventStream(onDeserted: () => void = () => {}): EventStream 
         if (!sseClients.size) shutdown = setTimeout(onDeserted, desertedMs).unref();
       });
     },
-    end() {
-      broadcast({ type: 'server_shutdown' });
+    end(comesBack) {
+      if (!comesBack) broadcast({ type: 'server_shutdown' });
       for (const client of sseClients) client.end();
       clearTimeout(shutdown);
     },

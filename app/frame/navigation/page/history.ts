@@ -62,9 +62,9 @@ export function _navForget(type: string, ids: readonly string[]): void {
   if (isGone(_navCur)) _navCur = null;
 }
 
-/** The record where the window is turned out to be of another type. */
-export function _navRetype(type: string): void {
-  if (_navCur?.kind === 'entity') _navCur = { ..._navCur, type };
+/** The record where the window is turned out to be of another type, or to be part of another record. */
+export function _navRetype(type: string, id?: string): void {
+  if (_navCur?.kind === 'entity') _navCur = { ..._navCur, type, ...(id && { id }) };
 }
 
 /** Takes the last stop that leads elsewhere: the mode may have changed since, and a page have gone with its pack. */

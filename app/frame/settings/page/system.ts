@@ -22,9 +22,19 @@ export async function openSystem(place: HTMLElement): Promise<void> {
 export async function restartServer(): Promise<void> {
   const done = atWork(document.querySelector<HTMLButtonElement>('#restartBtn'), 'Restarting...');
   const answer = await ask(restartRoute, {});
-  if (answer.ok || answer.error === noServer) return void setTimeout(() => location.reload(), 2500);
+  if (answer.ok || answer.error === noServer) return void setTimeout(reloadOnceBack, 2500);
   done();
   showToast({ kind: 'error', title: 'zovira was not restarted', msg: answer.error });
+}
+
+/** A large book takes longer to open; reloaded before that, a browser would show its own error for good. */
+async function reloadOnceBack(): Promise<void> {
+  const isBack = await fetch(version.path).then(
+    () => true,
+    () => false,
+  );
+  if (isBack) location.reload();
+  else setTimeout(reloadOnceBack, 500);
 }
 
 interface Own {

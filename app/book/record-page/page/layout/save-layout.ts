@@ -3,16 +3,17 @@ import { on } from '#core/page/handlers.ts';
 import { saveLayout } from '../../shared/layout-routes.ts';
 import type { LayoutEntry } from '../../shared/layout.ts';
 import type { Moved } from '../../shared/placing.ts';
+import { titleOf } from './labels.ts';
 import { _zvLayoutScope } from './scope.ts';
 
-function tellMoved(moves: Moved[]): void {
-  const types = moves.map(({ type }) => type).join(', ');
+function tellMoved(moves: Moved[], layout: readonly LayoutEntry[]): void {
+  const titles = moves.map(({ type }) => titleOf(layout.find((entry) => entry.type === type) ?? { type })).join(', ');
   const [s, it] = moves.length === 1 ? ['', 'it was'] : ['s', 'they were'];
   console.warn(`[layout] moved ${moves.length} overlapping card(s) down: ${JSON.stringify(moves)}`);
   on.showToast({
     kind: 'info',
     title: `Moved ${moves.length} overlapping card${s}`,
-    msg: `${types} would have been hidden underneath another card, so ${it} moved down.`,
+    msg: `${titles} would have been hidden underneath another card, so ${it} moved down.`,
   });
 }
 
@@ -39,7 +40,7 @@ export async function saveEntityLayout(type: string, layout: LayoutEntry[], scop
     console.warn('[layout] the custom cards were not noted:', error);
   }
   const moves = on._layoutResolveOverlaps(layout);
-  if (moves.length) tellMoved(moves);
+  if (moves.length) tellMoved(moves, layout);
   const sent = { type, scope: _zvLayoutScope(scope), layout: structuredClone(layout) };
   saves++;
   const saved = last.then(() => ask(saveLayout, sent));

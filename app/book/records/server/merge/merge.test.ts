@@ -8,6 +8,7 @@ import { features } from '#features.server.ts';
 import { personKeys } from '#packs/homes/server/door.ts';
 import { companyOverview, saveOverview } from '#zones/work-zones/shared/written.ts';
 import { dupesMerge } from '../../shared/duplicates.ts';
+import { oneRecord } from '../../shared/record-routes.ts';
 import { saveType } from '../../shared/type-routes.ts';
 import { heirs } from '../door.ts';
 
@@ -134,6 +135,7 @@ test('a contact keeps every address of the one merged into it; a dry run only co
   expect(get('activity', 'Act-1')).toMatchObject({ contactIds: ['7'] });
   expect(get('opportunity', 'Opp-1')).toMatchObject({ contactId: '7', amount: 8 });
   expect(await app.api(contactMerge, { fromId: '8', intoId: '7' })).toMatchObject({ ok: false });
+  expect(await app.api(oneRecord, { type: 'contact', id: '8' })).toMatchObject({ ok: false, into: '7' });
 });
 
 test('what is kept by a record’s id goes to the one that stays: texts, photos, roles, settings and its star', async () => {

@@ -36,7 +36,8 @@ test('a type is defined once, changed list by list, and goes with its records', 
   const made = { fields: ['Name', 'email'], icon: 'grid', capabilities: ['related_records', 'notes', 'ai_insights'], relatedCards };
   expect(await app.api(saveType, boat)).toMatchObject({ typeDef: made });
   expect(await app.api(saveType, boat)).toMatchObject({ ok: false });
-  expect(await app.api(saveType, { type: 'lead' })).toEqual({ ok: false, error: 'lead is a built-in entity type' });
+  for (const type of ['lead', 'meeting'])
+    expect(await app.api(saveType, { type })).toEqual({ ok: false, error: `${type} is a built-in entity type` });
   expect(await app.api(saveType, { type: 'Boat' })).toMatchObject({ ok: false });
 
   expect(await app.api(saveType, { type: 'boat', label: 'Ships', edit: true })).toMatchObject({

@@ -48,7 +48,7 @@ test('paragraphs are escaped and their addresses linked', () => {
 
 test('the chat’s draft is a file that a mail program opens unsent, and a draft in the inbox', async () => {
   const app = await startTestApp(features);
-  onTestFinished(app.close);
+  onTestFinished(() => app.close());
   await app.saveConfig({ signature: 'Ann Lee\nQuill' });
   await app.store.put('contact', { id: 'zoe', ...contacts[4] });
   const input = {
