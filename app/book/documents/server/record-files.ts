@@ -44,7 +44,7 @@ export const answerFiles: Answered[] = [
   answer(mailFile, { ...place, inline: z.coerce.number().pipe(z.literal(1)).optional() }, async ({ emailId, idx, inline }, app) => {
     const file = findMailFile(app, emailId, Number(idx));
     if (file instanceof Reply) return file;
-    return inline ? asShown(await copyOf(file), file.name, file.mime) : asDownload(file.name, file.bytes);
+    return inline ? asShown(app, await copyOf(file), file.name, file.mime) : asDownload(file.name, file.bytes);
   }),
   answer(mailSheet, { ...place, sheet: z.coerce.number().int().min(0).optional() }, async ({ emailId, idx, sheet = 0 }, app) => {
     const file = findMailFile(app, emailId, Number(idx));

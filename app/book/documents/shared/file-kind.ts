@@ -13,8 +13,8 @@ const pictures: { readonly [extension: string]: string } = {
 };
 const workbooks = ['xlsx', 'xlsm', 'xls', 'ods', 'numbers'];
 const tables = ['csv', 'tsv'];
-const laidOut = ['docx', 'docm', 'pptx', 'pptm'];
-const texts = ['txt', 'md', 'log', 'json', 'xml', 'yml', 'yaml', 'html', 'htm', 'css', 'js', 'ts', 'sql', 'ics', 'vcf', 'eml'];
+const laidOut = ['docx', 'docm', 'pptx', 'pptm', 'html', 'htm', 'eml'];
+const texts = ['txt', 'md', 'log', 'json', 'xml', 'yml', 'yaml', 'css', 'js', 'ts', 'sql', 'ics', 'vcf'];
 
 /** In lower case, without its dot. */
 export const extensionOf = (name: string): string => /\.([^.\s]+)$/.exec(name)?.[1]?.toLowerCase() ?? '';
@@ -31,7 +31,9 @@ export function kindOf(name: string, mime = ''): FileKind | undefined {
   if (pictureType(name, mime) || extension === 'icns') return 'picture';
   if (workbooks.includes(extension) || tables.includes(extension)) return 'sheet';
   if (laidOut.includes(extension)) return 'words';
-  return texts.includes(extension) || mime.startsWith('text/') ? 'text' : undefined;
+  if (texts.includes(extension)) return 'text';
+  if (/^(text\/html|message\/rfc822)/i.test(mime)) return 'words';
+  return mime.startsWith('text/') ? 'text' : undefined;
 }
 
 /** Whether a file is text that people can write on. */

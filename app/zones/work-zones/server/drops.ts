@@ -37,7 +37,7 @@ export async function showDrop(app: App, zone: WorkZone, h: string): Promise<Rep
   const path = join(folder, 'file');
   await writeFile(path, bytes);
   app.after('the file that was looked at', lookedAtMs, () => rm(folder, { recursive: true, force: true }));
-  return asShown(path, drop.name, mime);
+  return asShown(app, path, drop.name, mime);
 }
 
 export async function fileDrop(

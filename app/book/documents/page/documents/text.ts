@@ -75,8 +75,12 @@ export async function _docShowTextModal(docId: string): Promise<void> {
   if (!answer.ok || !answer.text) return tell.failed('No extracted text', answer.ok ? answer.why : answer.error);
   const [head = '', ...letter] = answer.text.split('\n\n');
   if (!_emlIsEml(answer.name)) return showText('docTextModal', answer.name, answer.text);
-  const headers = [...head.matchAll(/^(\w+): (.*)/gm)].map(([, name = '', value]) => [name.toLowerCase(), value]);
-  showText('docTextModal', answer.name, letter.join('\n\n'), { head: _emlMetaRows(Object.fromEntries(headers)) });
+  const row = /^(from|to|cc|subject|date): (.*)/i;
+  const rows = head.split('\n').flatMap((line) => (row.test(line) ? [row.exec(line)!] : []));
+  const others = head.split('\n').filter((line) => !row.test(line));
+  const text = [others.join('\n'), ...letter].filter(Boolean).join('\n\n');
+  const named = Object.fromEntries(rows.map(([, name = '', value]) => [name.toLowerCase(), value]));
+  showText('docTextModal', answer.name, text, { head: _emlMetaRows(named) });
 }
 
 /** Where a note from a document goes. */

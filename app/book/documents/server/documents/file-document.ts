@@ -83,7 +83,7 @@ export const answerFiling: Answered[] = [
   answer(routes.documentFile, { id, inline: z.coerce.number().pipe(z.literal(1)).optional() }, (sent, app) =>
     withFile(app, sent.id, ({ path, name, document }) => {
       if (sent.inline) readChanged(app, [document]);
-      return sent.inline ? asShown(path, name, document.mimeType) : asDownload(name, createReadStream(path));
+      return sent.inline ? asShown(app, path, name, document.mimeType) : asDownload(name, createReadStream(path));
     }),
   ),
   answer(routes.documentBytes, { docId: id }, ({ docId }, app) =>

@@ -1,11 +1,12 @@
 import { createReadStream } from 'node:fs';
 import { readFile, stat } from 'node:fs/promises';
+import type { App } from '#core/server/app.ts';
 import { decodeText } from '#core/server/csv.ts';
 import { disposition } from '#core/server/file-names.ts';
 import { refuse, Reply } from '#core/server/reply.ts';
 import { inThread } from '#core/server/thread.ts';
 import { extensionOf, isText, kindOf, pictureType } from '../../shared/file-kind.ts';
-import { extractText } from '../extraction/extract-text.ts';
+import { textToRead } from '../extraction/mail-text.ts';
 import { _icnsPng } from './pictures.ts';
 
 /** Always saved and never shown: a page from outside must not run as one of the app's. */
@@ -31,7 +32,7 @@ const longestText = 5 * 1024 ** 2;
 const nothingRuns = { 'content-security-policy': "default-src 'none'; style-src 'unsafe-inline'; sandbox" };
 
 /** A file as a window can show it; what can't be shown without running something is refused. */
-export async function asShown(path: string, name: string, mime?: string): Promise<Reply> {
+export async function asShown(app: App, path: string, name: string, mime?: string): Promise<Reply> {
   const kind = kindOf(name, mime);
   if (extensionOf(name) === 'icns') {
     const picture = _icnsPng(await readFile(path));
@@ -45,7 +46,7 @@ export async function asShown(path: string, name: string, mime?: string): Promis
     return shown('text/plain; charset=utf-8', name, decodeText(await readFile(path)), { ...nothingRuns, etag });
   }
   if (kind === 'words') {
-    const { text: words, error } = await extractText(path, mime ?? '', name);
+    const { text: words, error } = await textToRead(app, path, mime ?? '', name);
     return error
       ? refuse(415, 'This file can’t be read here. Save it to open it elsewhere.')
       : shown('text/plain; charset=utf-8', name, words, nothingRuns);

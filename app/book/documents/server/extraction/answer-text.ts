@@ -8,8 +8,9 @@ import { convertedText, documentText, extractDocument, nameOf, summarizeDocument
 import { copyOf, findMailFile } from '../documents/mail-file.ts';
 import { findFile } from '../documents/stored-file.ts';
 import { textExtraction } from '../door.ts';
-import { extractText, formatOf, readInThread } from './extract-text.ts';
+import { formatOf, readInThread } from './extract-text.ts';
 import { extractionQueue } from './extraction.ts';
+import { textToRead } from './mail-text.ts';
 
 const deleted = (): Reply => refuse(404, 'This document was deleted.');
 
@@ -33,7 +34,7 @@ async function converted(
   const mime = 'mime' in file ? file.mime : (file.document.mimeType ?? '');
   const laidOut = formatOf(name, mime) === 'docx' && (await readInThread({ path, want: 'docx-html' }).catch(() => undefined));
   if (laidOut) return { ok: true, html: _sanitizeHtmlAllow(laidOut.text.slice(0, 200_000)) };
-  const { text, error } = await extractText(path, mime, name);
+  const { text, error } = await textToRead(app, path, mime, name);
   return error ? refuse(415, error) : { ok: true, text };
 }
 

@@ -1,10 +1,14 @@
 import { readFile, stat } from 'node:fs/promises';
 import type ICAL from 'ical.js';
 import type { App } from '#core/server/app.ts';
+import { whenOf } from '#day/calendar/shared/invites.ts';
 import { _tzNormalize, momentIn } from '#day/calendar/shared/time-zones.ts';
+import { localDay } from '#book/records/shared/calendar-day.ts';
 import { mailReading } from '#mail/mailbox/server/door.ts';
 import type { Extraction } from '../../shared/extraction.ts';
+import { _emlIsEml } from '../../shared/file-kind.ts';
 import type { Invite } from '../../shared/invite.ts';
+import { extractText } from './extract-text.ts';
 
 /** The moment at which a zone's clocks show this time; nothing for an unknown zone. */
 function inZone({ year, month, day, hour, minute, second }: ICAL.Time, tzid: string): Date | undefined {
@@ -62,6 +66,8 @@ export async function _emlInviteFrom(calendar: string): Promise<Invite | null> {
   }
 }
 
+const dayOrTime = ({ allDay, startsAt }: Invite): string => (allDay ? localDay(new Date(startsAt)) : whenOf(startsAt));
+
 const largestMail = 40 * 1024 ** 2;
 
 /** A mail file as text: its headers, its letter, the names of its files and the meeting it invites to. */
@@ -75,8 +81,13 @@ export async function _emlExtractFromPath(app: App, path: string): Promise<Extra
   const head = [
     ...['From', 'To', 'Cc', 'Subject', 'Date'].map((name) => [name, headers.get(name.toLowerCase())]),
     ['Attachments', files.join(', ')],
-    ['Meeting', invite && [invite.summary, invite.startsAt, invite.location].filter(Boolean).join(' · ')],
+    ['Meeting', invite && [invite.summary, dayOrTime(invite), invite.location].filter(Boolean).join(' · ')],
   ].flatMap(([name, value]) => (value ? `${name}: ${value}` : []));
   const letter = [plainAll ?? body, _emlStripHtml(html)].reduce((one, other) => (other.length > 1.5 * one.length ? other : one));
   return { text: `${head.join('\n')}\n\n${letter}`.trim(), method: 'eml', ...(invite && { invite }) };
+}
+
+/** What people read in a file: its text by its format, and of a mail its letter, not its source. */
+export async function textToRead(app: App, path: string, mimeType: string, filename: string): Promise<Extraction> {
+  return _emlIsEml(filename, mimeType) ? _emlExtractFromPath(app, path) : extractText(path, mimeType, filename);
 }
