@@ -16,6 +16,8 @@ export interface GoogleGuest {
   responseStatus?: string;
   self?: boolean;
   organizer?: boolean;
+  /** A room or a device that was booked. */
+  resource?: boolean;
 }
 export interface GoogleEvent {
   id?: string;
@@ -59,7 +61,8 @@ export function linkOf({ hangoutLink, conferenceData, location = '', description
 }
 
 export function guestsOf({ attendees = [] }: GoogleEvent): Guest[] {
-  return attendees.map(({ email = '', displayName = '', responseStatus = '', self = false, organizer = false }) => ({
+  const people = attendees.filter(({ resource }) => !resource);
+  return people.map(({ email = '', displayName = '', responseStatus = '', self = false, organizer = false }) => ({
     email: email.toLowerCase(),
     name: displayName,
     response: /^(?:accepted|declined|tentative)$/.test(responseStatus) ? responseStatus : 'waiting',

@@ -76,9 +76,7 @@ function timeChanges({ meetingStart = '', meetingEnd = '' }: Activity, { start, 
     const at = new Date(from);
     Object.assign(changes, { meetingStart: at.toISOString(), dueDate: localDay(at), meetingTime: localClock(at) });
   }
-  if (to && to !== Date.parse(meetingEnd)) {
-    changes.meetingEnd = new Date(to).toISOString();
-    if (from) changes.meetingDurationMin = Math.max(1, Math.round((to - from) / 60_000));
-  }
+  if (to && to !== Date.parse(meetingEnd)) changes.meetingEnd = new Date(to).toISOString();
+  if (from && to && Object.keys(changes).length) changes.meetingDurationMin = Math.max(1, Math.round((to - from) / 60_000));
   return changes;
 }

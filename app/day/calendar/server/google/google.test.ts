@@ -80,9 +80,9 @@ test('a meeting that is moved here moves in Google; one moved in Google moves he
   });
   expect(app.store.get('activity', id)).toMatchObject({ subject: 'Review of prices', meetingStart: at(300), meetingDurationMin: 30 });
   // What was read is no edit of the user's: the next change in Google counts at once.
-  Object.assign(eventOf(id), { summary: 'Prices' });
+  Object.assign(eventOf(id), { summary: 'Prices', start: { dateTime: at(310) } });
   expect(await app.use(googleCal).readRows()).toMatchObject({ folded: 1 });
-  expect(app.store.get('activity', id)).toMatchObject({ subject: 'Prices' });
+  expect(app.store.get('activity', id)).toMatchObject({ subject: 'Prices', meetingDurationMin: 20 });
   expect(written('PATCH')).toBe(3);
 
   Object.assign(eventOf(id), { status: 'cancelled' });
@@ -137,7 +137,8 @@ test('an invitation is tied to the meeting that was just stored, not to an older
 test('only meetings become rows, each once', () => {
   const [start, end] = [{ dateTime: '2026-03-04T10:00:00+01:00' }, { dateTime: '2026-03-04T11:00:00+01:00' }];
   const me = { email: 'me@gmail.com', self: true };
-  const meeting = { id: '1', summary: 'Review', start, end, attendees: [me, { email: 'Elin@Marsvik.example' }] };
+  const room = { email: 'c_1@resource.calendar.google.com', displayName: 'Fjord', resource: true };
+  const meeting = { id: '1', summary: 'Review', start, end, attendees: [me, room, { email: 'Elin@Marsvik.example' }] };
   const items: GoogleEvent[] = [
     meeting,
     { ...meeting, id: '2', summary: 'REVIEW' },
@@ -151,7 +152,7 @@ test('only meetings become rows, each once', () => {
   ];
   const found = rowsFromEvents(items, Date.parse('2026-03-04T00:00Z'), Date.parse('2026-03-05T00:00Z'), 'Google');
   expect(found).toMatchObject({ left: 4, rows: [{ subject: 'Review', startsAt: '2026-03-04T09:00:00.000Z' }, { subject: 'Open door' }] });
-  expect(found.rows[0]?.attendees).toContainEqual({ email: 'elin@marsvik.example', name: '', response: 'waiting' });
+  expect(found.rows[0]?.attendees).toMatchObject([{ email: 'me@gmail.com' }, { email: 'elin@marsvik.example', name: '', response: 'waiting' }]);
 });
 
 test('when Google can’t be read, the meetings kept from earlier stand in', async () => {

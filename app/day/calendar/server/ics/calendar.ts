@@ -54,6 +54,9 @@ function ruleIn(block: Block): Rule | undefined {
   return written ? parseRule(written) : undefined;
 }
 
+/** Rooms and devices that were booked stand among the guests. */
+const isPerson = ({ name, params }: Line): boolean => name === 'ATTENDEE' && !/^(?:room|resource)$/i.test(params['CUTYPE'] ?? '');
+
 function personOf({ value, params }: Line): Attendee {
   return { email: /^mailto:(.*)/i.exec(value.trim())?.[1]?.toLowerCase() ?? '', name: params['CN'] ?? '' };
 }
@@ -80,7 +83,7 @@ function eventOf(block: Block): CalendarEvent {
     summary: textIn(block, 'SUMMARY'),
     location,
     description,
-    attendees: block.lines.filter(({ name }) => name === 'ATTENDEE').map(personOf),
+    attendees: block.lines.filter(isPerson).map((line) => ({ ...personOf(line), response: (line.params['PARTSTAT'] ?? '').toLowerCase() })),
     organizer: organizer && personOf(organizer),
     url: valueIn(block, 'URL'),
     sequence: Number(valueIn(block, 'SEQUENCE')) || 0,

@@ -71,7 +71,8 @@ test('a series of whole days has its last day, however its end is written', () =
 
 test('a date without its series is a meeting, with its people and its link', () => {
   const lines = ['RECURRENCE-ID:20250310T090000Z', 'DTSTART:20250310T100000Z', 'DURATION:PT45M', 'SUMMARY:Cold\\, \r\n dry'];
-  expect(read(event(...lines, 'ATTENDEE;CN="Lee; Dana: CFO":mailto:Dana@x.example', 'LOCATION:https://a.zoom.us/j/1'))).toMatchObject([
+  const guests = ['ATTENDEE;CN="Lee; Dana: CFO":mailto:Dana@x.example', 'ATTENDEE;CUTYPE=ROOM;CN=Fjord:mailto:fjord@x.example'];
+  expect(read(event(...lines, ...guests, 'LOCATION:https://a.zoom.us/j/1'))).toMatchObject([
     {
       summary: 'Cold, dry',
       end: Date.parse('2025-03-10T10:45Z'),

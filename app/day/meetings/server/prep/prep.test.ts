@@ -216,11 +216,12 @@ END:VCALENDAR`;
   expect(await app.store.find('activity')).toMatchObject([{ companyId: 'harlow', attendees: [{ email: 'ann@harlow.example' }, {}] }]);
 });
 
-test('Outlook for Mac is asked only while it answers, and a meeting that a feed has too comes once', async () => {
+test('Outlook for Mac is asked only while it answers; a meeting that a feed has too comes once, one that was declined not at all', async () => {
   const { app } = await start();
   const printed = calendarOf([
     event(['UID:x', 'SUMMARY:Second hall', 'DTSTART:20260323T090000Z', dana]),
     event(['UID:y', 'SUMMARY:Lunch with Dana', 'DTSTART:20260323T110000Z', dana]),
+    event(['UID:z', 'SUMMARY:Fair', 'DTSTART:20260323T140000Z', dana, 'ATTENDEE;PARTSTAT=DECLINED:mailto:Elin@quill.example']),
   ]);
   let ran: Ran = { ok: true, stdout: printed };
   const answers: { [program: string]: Ran } = {
@@ -230,7 +231,8 @@ test('Outlook for Mac is asked only while it answers, and a meeting that a feed 
   const programs = systemProgramsOver(async (program) => answers[program] ?? ran, 'darwin');
   const mac = { fetch: app.fetch, use: () => programs } as never;
   const now = Date.parse('2026-03-22T12:00:00Z');
-  const read = await readCalendarAll(mac, { now, days: 2, feeds: ['https://calendar.example/me.ics', 'http://plain.example'] });
+  const feeds = ['https://calendar.example/me.ics', 'http://plain.example'];
+  const read = await readCalendarAll(mac, { now, days: 2, feeds, own: ['elin@quill.example'] });
   expect(read).toMatchObject({
     ok: true,
     feeds: 1,

@@ -6,6 +6,7 @@ import { systemPrograms, type SystemPrograms } from '#core/server/platform/syste
 import { reasonOf } from '#core/server/trouble.ts';
 import { agendaOf, BLOCK_RE, googleCal, isPrivate, keyOf, meetingsOf, parseFeed, type Occurrence } from '#day/calendar/server/door.ts';
 import type { CalendarRead, Meeting } from '#day/calendar/shared/meeting.ts';
+import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 
 const hour = 3_600_000;
 const feedPatienceMs = 15_000;
@@ -23,6 +24,8 @@ export interface ReadOptions {
   /** Whether the new Outlook is in use; found out when absent. */
   newOutlook?: boolean;
   timeoutMs?: number;
+  /** The user's addresses. */
+  own?: readonly string[];
 }
 
 export type FeedRows = { ok: true; others: number; rows: Meeting[] } | { ok: false; error: string; others: 0; rows: [] };
@@ -30,6 +33,9 @@ export type FeedRows = { ok: true; others: number; rows: Meeting[] } | { ok: fal
 const cancelled = /^\s*cance(?:l{1,2})ed:/i;
 const isMeeting = ({ allDay, status, summary }: Occurrence): boolean =>
   !allDay && status.toUpperCase() !== 'CANCELLED' && !cancelled.test(summary) && !BLOCK_RE.test(summary);
+
+const isDeclined = ({ attendees }: Occurrence, own: readonly string[]): boolean =>
+  attendees.some(({ email, response }) => response === 'declined' && own.includes(email));
 
 function rowOf(occurrence: Occurrence, via: 'feed' | 'outlook', calendar: string): Meeting {
   const { uid, summary, start, end, location, description, joinUrl, organizer, attendees, recurring, access } = occurrence;
@@ -59,18 +65,20 @@ function rowOf(occurrence: Occurrence, via: 'feed' | 'outlook', calendar: string
 const sameMeeting = ({ subject = '', startsAt = '' }: Meeting): string => `${subject.trim().toLowerCase()}|${startsAt}`;
 const inOrder = (rows: Iterable<Meeting>): Meeting[] => [...rows].toSorted((a, b) => (a.startsAt ?? '').localeCompare(b.startsAt ?? ''));
 
-/** The meetings of a calendar's text within a window, each date of a series by itself. */
+/** The meetings of a calendar's text within a window, each date of a series by itself; none that the user declined. */
 export async function rowsFromFeed(
   text: string,
   fromMs: number,
   toMs: number,
   label: string = 'feed',
   via: 'feed' | 'outlook' = 'feed',
+  own: readonly string[] = [],
 ): Promise<FeedRows> {
   if (!/BEGIN:V(?:CALENDAR|EVENT)/.test(text)) return { ok: false, error: 'not a calendar feed', others: 0, rows: [] };
   const rows = new Map<string, Meeting>();
   await eachInSteps(meetingsOf(await parseFeed(text), fromMs, toMs), (dates) => {
-    for (const occurrence of dates.filter(isMeeting)) {
+    for (const occurrence of dates) {
+      if (!isMeeting(occurrence) || isDeclined(occurrence, own)) continue;
       const row = rowOf(occurrence, via, label);
       if (!rows.has(sameMeeting(row))) rows.set(sameMeeting(row), row);
     }
@@ -109,24 +117,27 @@ export async function runOsa(programs: SystemPrograms, source: string, timeoutMs
 export type OutlookRead = { ok: boolean; rows: Meeting[]; others: number; notRunning?: true; unsupported?: true };
 
 /** What Outlook printed: a calendar for each event. */
-async function rowsFromText(printed: string, fromMs: number, toMs: number): Promise<OutlookRead> {
+async function rowsFromText(printed: string, fromMs: number, toMs: number, own?: readonly string[]): Promise<OutlookRead> {
   if (printed.trim() === notRunning) return { ok: false, rows: [], others: 0, notRunning: true };
   const rows = new Map<string, Meeting>();
   let others = 0;
   for (const text of printed.split(/(?=BEGIN:VCALENDAR)/)) {
-    const read = await rowsFromFeed(text, fromMs, toMs, 'Outlook', 'outlook');
+    const read = await rowsFromFeed(text, fromMs, toMs, 'Outlook', 'outlook', own);
     if (read.ok && !read.rows.length) others += 1;
     for (const row of read.rows) rows.set(sameMeeting(row), row);
   }
   return { ok: true, rows: inOrder(rows.values()), others };
 }
 
-export async function readOutlook(programs: SystemPrograms, { days = 14, now = Date.now(), timeoutMs }: ReadOptions): Promise<OutlookRead> {
+export async function readOutlook(
+  programs: SystemPrograms,
+  { days = 14, now = Date.now(), timeoutMs, own }: ReadOptions,
+): Promise<OutlookRead> {
   if (programs.platform !== 'darwin') return { ok: false, rows: [], others: 0, unsupported: true };
   // The system asks where a program is that a script names and that isn't there.
   const found = await programs.run('/usr/bin/pgrep', ['-x', 'Microsoft Outlook'], { patienceMs: 5000 });
   if (!found.ok) return { ok: false, rows: [], others: 0, notRunning: true };
-  return rowsFromText(await runOsa(programs, script(days), timeoutMs), now - 3 * hour, now + days * 24 * hour);
+  return rowsFromText(await runOsa(programs, script(days), timeoutMs), now - 3 * hour, now + days * 24 * hour, own);
 }
 
 /** Whether what `defaults` printed says that the new Outlook is in use. */
@@ -160,7 +171,7 @@ export async function readCalendarAll(app: Pick<App, 'fetch' | 'use'>, options: 
   const result: AllRead = { ok: false, rows: [], errors: [], others: 0, newOutlook, feeds: feeds.length };
   for (const address of feeds) {
     try {
-      const read = await rowsFromFeed(await textOfFeed(app, address), fromMs, toMs);
+      const read = await rowsFromFeed(await textOfFeed(app, address), fromMs, toMs, 'feed', 'feed', options.own);
       if (!read.ok) throw new Error(read.error);
       result.rows.push(...read.rows);
       result.ok = true;
@@ -186,11 +197,13 @@ export async function readCalendarAll(app: Pick<App, 'fetch' | 'use'>, options: 
 
 /** All of the user's calendars, as Settings and the Activities calendar name them, with Google's when that is connected. */
 export async function readCalendar(app: App, options: Pick<ReadOptions, 'days' | 'now'> = {}): Promise<AllRead> {
-  const { calIcsOutlook = '', calIcsGoogle = '', calendarFeeds = [] } = app.loadConfig();
+  const config = app.loadConfig();
+  const { calIcsOutlook = '', calIcsGoogle = '', calendarFeeds = [] } = config;
   const google = app.use(googleCal);
   const hasGoogle = google.account().reads;
-  const own = calendarFeeds.filter(({ enabled }) => enabled !== false).map(({ url }) => url);
-  const feeds = [calIcsOutlook, hasGoogle ? '' : calIcsGoogle, ...own].map((address) => address.trim().replace(/^webcal:/i, 'https:'));
-  const read = await readCalendarAll(app, { now: app.now(), ...options, feeds: [...new Set(feeds.filter(Boolean))] });
+  const added = calendarFeeds.filter(({ enabled }) => enabled !== false).map(({ url }) => url);
+  const feeds = [calIcsOutlook, hasGoogle ? '' : calIcsGoogle, ...added].map((address) => address.trim().replace(/^webcal:/i, 'https:'));
+  const own = _ownMailIdentity(config).emails;
+  const read = await readCalendarAll(app, { now: app.now(), ...options, own, feeds: [...new Set(feeds.filter(Boolean))] });
   return hasGoogle ? { ...read, ...(await google.merge(read, { now: app.now(), ...options })) } : read;
 }

@@ -43,7 +43,9 @@ export async function _inboxAssign(given?: string[]): Promise<void> {
   const answer = await ask(fileMessages, { messageIds, companyId, learnDomain });
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Assign failed', msg: answer.error });
   const learned = learnDomain && answer.learned ? ` · learned ${counted(answer.learned, 'sender')}` : '';
-  showToast({ kind: 'success', title: `Filed ${counted(answer.updated || messageIds.length, 'email')}${learned}`, msg: wentAlong(answer) });
+  const title = `Filed ${counted(answer.updated || messageIds.length, 'email')}${learned}`;
+  const isPersonal = learnDomain && !answer.learned && !answer.partnerDomains.length;
+  showToast({ kind: 'success', title, msg: isPersonal ? neverLearned : wentAlong(answer) });
   await finish(messageIds, answer);
 }
 
@@ -52,6 +54,7 @@ export function _inboxSetThis(press: MouseEvent | undefined, id: string): void {
   _inboxFileIds(press, _inboxCtxIds(id));
 }
 
+const neverLearned = 'Personal addresses are never learned as a company rule.';
 const senderOf = (id: string): string => _zvCtxMsgById(id)?.addr ?? '';
 
 export function _inboxFileIds(
@@ -62,7 +65,7 @@ export function _inboxFileIds(
 ): void {
   _zvSetThisIds = [...ids];
   const remember = senders.every((address) => isFreeMail(domainOf(address)))
-    ? html`<p class="muted sm">Personal addresses are never learned as a company rule.</p>`
+    ? html`<p class="muted sm">${neverLearned}</p>`
     : checkbox({ label: 'Remember this sender', checked: remembers, more: { id: 'zvSetThisLearn' } });
   const title = ids.length > 1 ? `File ${ids.length} emails under` : 'File under';
   const more = { placeholder: 'Type to find a company…', onkeydown: call('_inboxSetThisKey', event) };
