@@ -1,6 +1,7 @@
 /** What belongs to one account, for a run that is pointed at it and for the agents' line on its page. */
 import type { App } from '#core/server/app.ts';
 import { domOf } from '#core/shared/domain.ts';
+import { accountWith } from '#book/companies/server/door.ts';
 import { addressesHeld } from '#book/contacts/shared/other-addresses.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -37,9 +38,11 @@ export async function accountScope({ store, loadConfig }: App, type: string, id:
   const contact = type === 'contact' ? store.get('contact', id) : null;
   const deal = type === 'opportunity' ? store.get('opportunity', id) : null;
   const cid = type === 'company' ? id : ((contact ?? deal)?.companyId ?? '');
-  const company = store.get('company', cid) ?? {};
-  const people = cid ? await store.find('contact', { companyId: cid }) : contact ? [contact] : [];
-  const deals = cid ? await store.find('opportunity', { companyId: cid }) : deal ? [deal] : [];
+  // Whoever filed a meeting with a partner names it as a company.
+  const company = accountWith(store, cid)?.record ?? {};
+  const theirs = { companyId: [cid], partnerId: [cid] };
+  const people = cid ? await store.findAny('contact', theirs) : contact ? [contact] : [];
+  const deals = cid ? await store.findAny('opportunity', theirs) : deal ? [deal] : [];
 
   const own = _ownMailIdentity(loadConfig());
   const written = [...people.flatMap(addressesHeld), ...deals.map(({ contactEmail }) => contactEmail)];

@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { counted } from '#core/shared/counted.ts';
 import { isTableName } from '#core/shared/records.ts';
+import { meantType } from '#book/companies/server/door.ts';
 import { nameKey } from '#book/contacts/shared/name-key.ts';
 import type { Transcript } from '#book/memory/shared/transcript.ts';
 import { itemTexts } from '#book/notes/shared/evaluation.ts';
@@ -84,7 +85,7 @@ export function merged(found: readonly Meeting[]): Meeting[] {
 /** A call knows those who spoke by their names; this gives the ids of those on file at its account. */
 async function speakersOf({ store }: App, { companyId = '', participants = [] }: Transcript): Promise<string[]> {
   const names = participants.map((one) => nameKey(typeof one === 'string' ? one : (one.name ?? ''))).filter(Boolean);
-  const staff = companyId && names.length ? await store.find('contact', { companyId }) : [];
+  const staff = companyId && names.length ? await store.findAny('contact', { companyId: [companyId], partnerId: [companyId] }) : [];
   return staff.filter((contact) => names.includes(nameKey(displayName('contact', contact)))).map(({ id }) => id);
 }
 
@@ -96,7 +97,7 @@ async function endedMeetings(ctx: JobContext, { transcripts }: Written): Promise
     if (!(endMs <= now && endMs >= now - WINDOW_DAYS * DAY)) return;
     const [companyId = '', contactId = ''] = ['companyId', 'contactId'].map((field) => firstText(row, field));
     const [recType, recId] = companyId
-      ? ['company', companyId]
+      ? [meantType(app.store, 'company', companyId), companyId]
       : contactId
         ? ['contact', contactId]
         : [firstText(row, 'entityType'), firstText(row, 'entityId')];

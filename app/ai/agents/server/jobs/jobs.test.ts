@@ -8,6 +8,7 @@ import { startSmtp } from '../../../../../services/stand-ins/mail.ts';
 import { settleReply } from '#day/briefs/shared/reply-triage.ts';
 import { DAY, dayFrom, workdays } from '../../shared/days.ts';
 import type { Proposal } from '../../shared/proposal.ts';
+import { runOnAccount } from '../../shared/runs.ts';
 import { proposals } from '../door.ts';
 import { hoursAgo, startAgentApp, type AgentApp } from '../../../../../tests/kit/agents.ts';
 
@@ -240,6 +241,20 @@ test('a meeting gets one recap from its notes; a hand-off holds its tasks back, 
   await expect.poll(waiting).toEqual(['Add the next steps of Demo']);
   await expect.poll(() => app.store.get('email_send', found[0]?.action?.draftId ?? '')?.status).toBe('discarded');
   expect(await approve(app, found[0])).toMatchObject({ ok: true, note: '1 task added' });
+});
+
+test('a meeting with a partner has its recap, also when the agents look at that account alone', async () => {
+  const app = await startAgentApp();
+  await scriptAi(app, written);
+  await app.store.put('partner', { id: 'vale', name: 'Vale Advisers' });
+  await app.store.put('contact', { id: 'bo', firstName: 'Bo', email: 'bo@vale.example', partnerId: 'vale' });
+  const times = { meetingStart: hoursAgo(2), meetingEnd: hoursAgo(1) };
+  await app.store.put('activity', { id: 'a', activityType: 'meeting', subject: 'Plan', status: 'done', companyId: 'vale', contactIds: ['bo'], ...times });
+  await app.store.put('note', { id: 'n', entityType: 'partner', entityId: 'vale', companyId: 'vale', text: 'They bring two customers.' });
+  await app.api(runOnAccount, { type: 'company', id: 'vale' });
+  expect(await app.use(proposals).pending()).toMatchObject([
+    { entityType: 'partner', who: 'Vale Advisers', preview: { to: 'bo@vale.example', subject: 'Recap: Plan' } },
+  ]);
 });
 
 test('each meeting of a day has a recap for its own people, and one that was not held has none', async () => {
