@@ -249,7 +249,15 @@ test('a meeting with a partner has its recap, also when the agents look at that 
   await app.store.put('partner', { id: 'vale', name: 'Vale Advisers' });
   await app.store.put('contact', { id: 'bo', firstName: 'Bo', email: 'bo@vale.example', partnerId: 'vale' });
   const times = { meetingStart: hoursAgo(2), meetingEnd: hoursAgo(1) };
-  await app.store.put('activity', { id: 'a', activityType: 'meeting', subject: 'Plan', status: 'done', companyId: 'vale', contactIds: ['bo'], ...times });
+  await app.store.put('activity', {
+    id: 'a',
+    activityType: 'meeting',
+    subject: 'Plan',
+    status: 'done',
+    companyId: 'vale',
+    contactIds: ['bo'],
+    ...times,
+  });
   await app.store.put('note', { id: 'n', entityType: 'partner', entityId: 'vale', companyId: 'vale', text: 'They bring two customers.' });
   await app.api(runOnAccount, { type: 'company', id: 'vale' });
   expect(await app.use(proposals).pending()).toMatchObject([

@@ -72,7 +72,9 @@ export function makeClient({ token, appKey, fetch, base, perSecond = 6, sleep = 
       ...Object.fromEntries(Object.entries(params).map(([name, value]) => [name, String(value)])),
     });
     try {
-      const answer = await fetch('Reading your records from Pipeline CRM', `${base}${path}?${query}`, { headers: { accept: 'application/json' } });
+      const answer = await fetch('Reading your records from Pipeline CRM', `${base}${path}?${query}`, {
+        headers: { accept: 'application/json' },
+      });
       if (answer.ok) return { ok: true, status: answer.status, json: (await answer.json()) as Json };
       return {
         ok: false,

@@ -152,7 +152,10 @@ test('only meetings become rows, each once', () => {
   ];
   const found = rowsFromEvents(items, Date.parse('2026-03-04T00:00Z'), Date.parse('2026-03-05T00:00Z'), 'Google');
   expect(found).toMatchObject({ left: 4, rows: [{ subject: 'Review', startsAt: '2026-03-04T09:00:00.000Z' }, { subject: 'Open door' }] });
-  expect(found.rows[0]?.attendees).toMatchObject([{ email: 'me@gmail.com' }, { email: 'elin@marsvik.example', name: '', response: 'waiting' }]);
+  expect(found.rows[0]?.attendees).toMatchObject([
+    { email: 'me@gmail.com' },
+    { email: 'elin@marsvik.example', name: '', response: 'waiting' },
+  ]);
 });
 
 test('when Google can’t be read, the meetings kept from earlier stand in', async () => {
