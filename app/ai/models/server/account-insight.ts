@@ -5,6 +5,7 @@ import { mayTellOfKept } from '#book/notes/shared/ai-note.ts';
 import { isKeptToTeam, textOf, type Note } from '#book/notes/shared/note.ts';
 import { _shareStripInternal } from '#mail/inbox/shared/summary-rules.ts';
 import { aiReady } from '../shared/ready.ts';
+import { withoutTruncWarning } from '../shared/routing.ts';
 import { ai, recordContext, type AccountInsights } from './door.ts';
 
 const system =
@@ -19,7 +20,7 @@ async function fromNotes({ store }: App, companyId: string): Promise<string> {
     (note.kind === 'ai_doc_summary' || (note.kind === 'ai_summary' && !mayTellOfKept(note, notes)));
   const summaries = notes.filter((note) => mayLeave(note) && !isKeptToTeam(note) && textOf(note));
   const [newest = {}] = summaries.toSorted((a, b) => (b.createdAt ?? '').localeCompare(a.createdAt ?? ''));
-  return _shareStripInternal(textOf(newest).replace(/^[^\n]{1,40}:\r?\n\s*\n/, ''));
+  return _shareStripInternal(withoutTruncWarning(textOf(newest).replace(/^[^\n]{1,40}:\r?\n\s*\n/, '')));
 }
 
 async function written(app: App, companyId: string): Promise<string> {
@@ -27,9 +28,16 @@ async function written(app: App, companyId: string): Promise<string> {
     .use(recordContext)('company', companyId, 'toOthers')
     .catch(() => '');
   const prompt = context || `Company id ${companyId}`;
-  const said = await app
-    .use(ai)
-    ._aiGen({ task: 'classify', tier: 'light', maxTokens: 220, system, prompt, entityType: 'company', entityId: companyId });
+  const said = await app.use(ai)._aiGen({
+    task: 'classify',
+    tier: 'light',
+    toOthers: true,
+    maxTokens: 220,
+    system,
+    prompt,
+    entityType: 'company',
+    entityId: companyId,
+  });
   return said.ok ? said.text.trim() : '';
 }
 

@@ -19,7 +19,7 @@ export interface Ai {
 export const ai: Service<Ai> = service('AI');
 
 export type Asked = Pick<Question, 'text' | 'history' | 'context' | 'webSearch'> &
-  Pick<AiCall, 'task' | 'kind' | 'tier' | 'maxTokens' | 'entityType' | 'entityId'>;
+  Pick<AiCall, 'task' | 'kind' | 'tier' | 'toOthers' | 'maxTokens' | 'entityType' | 'entityId'>;
 export type Said = (AssistantAnswer & { ok: true; searched?: boolean; canSearch?: boolean }) | (AssistantAnswer & { ok: false });
 
 /** `_aiGen` for a question that comes with what was said before and with something to read. */

@@ -117,14 +117,17 @@ test.each<AiSetup>(['anthropic', 'openai', 'gemini', 'custom', 'managed'])('kept
   expect(model.received).toEqual([]);
 
   await app.saveConfig({ aiModelLocal: 'qwen2.5:7b', ollamaNumCtx: 4096 });
-  const long = await generate({ provider: 'anthropic', apiKey: 'given', system: '', prompt: 'x'.repeat(36_864) });
+  const tooLong = { provider: 'anthropic', apiKey: 'given', system: '', prompt: 'x'.repeat(36_864) };
+  // A customer reads no remark of the app's own.
+  expect(await generate({ ...tooLong, toOthers: true })).toMatchObject({ text: 'Hello.' });
+  const long = await generate(tooLong);
   expect(long).toMatchObject({
     text: expect.stringMatching(/^⚠ TRUNCATED — the local model saw the first 9.216 of 36.864 characters \(25%\)/),
   });
   expect((await logged())[0]?.details).toMatchObject({ local: true, truncated: true, budget: 9216, promptCut: 28_648 });
   model.say(fails.down);
   expect(await generate()).toMatchObject({ ok: false });
-  expect(model.asked.map(({ dialect }) => dialect)).toEqual(['ollama', 'ollama']);
+  expect(model.asked.map(({ dialect }) => dialect)).toEqual(['ollama', 'ollama', 'ollama']);
 });
 
 test('in the hybrid mode ticked tasks run here, unless they are too large; what names no task goes to the cloud', async () => {

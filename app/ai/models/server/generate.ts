@@ -70,7 +70,7 @@ async function attempt(app: App, to: Destination, request: Request): Promise<Gen
     ms: performance.now() - since,
   });
   if (!result.ok) return result;
-  const warning = trimmed && to.local ? _aiTruncWarning(charsBefore, to.budget) : '';
+  const warning = trimmed && to.local && !request.toOthers ? _aiTruncWarning(charsBefore, to.budget) : '';
   return { ...result, text: warning + (mask?.reveal(result.text) ?? result.text) };
 }
 

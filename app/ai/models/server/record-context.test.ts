@@ -5,6 +5,7 @@ import { _ccFlattenServer } from '#book/records/shared/flat-value.ts';
 import { features } from '#features.server.ts';
 import { scriptAi } from '../../../../services/stand-ins/ai.ts';
 import { _knowledgeLibraryExtra } from '../shared/knowledge.ts';
+import { _aiTruncWarning } from '../shared/routing.ts';
 import { accountInsights, cardContext, recordContext } from './door.ts';
 
 let app: TestApp;
@@ -110,7 +111,9 @@ test('an account’s insight is its latest summary, else written once for a batc
   const model = await scriptAi(app, ' They ship fish. ');
   const batch = {};
   expect([await insight({}, true), await insight(batch), await insight(batch)]).toEqual(['', 'They ship fish.', 'They ship fish.']);
-  await app.store.put('note', { id: 'n', entityId: 'sea', kind: 'ai_summary', text: 'Summary:\n\nThree cold rooms.' });
+  // The note may begin with a word to the user, which is none for the account.
+  const text = `Summary:\n\n${_aiTruncWarning(9000, 3000)}Three cold rooms.`;
+  await app.store.put('note', { id: 'n', entityId: 'sea', kind: 'ai_summary', text });
   expect(await insight()).toBe('Three cold rooms.');
   expect(model.asked.map(({ prompt }) => prompt)).toEqual([expect.stringContaining('Marsvik')]);
 });

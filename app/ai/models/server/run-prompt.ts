@@ -38,9 +38,17 @@ export const answerRunPrompt: Answered = answer(runPrompt, sent, async (run, app
   const context = (facts + _knowledgeLibraryExtra(app.loadConfig())).trim();
   // A short answer is one that the user will send as their own.
   const task = maxTokens || !entityId ? 'draft' : 'analyze';
-  const said = await app
-    .use(assistant)
-    .answer({ text: userPrompt, history: [], context, task, webSearch, entityType, entityId, ...(maxTokens && { maxTokens }) });
+  const said = await app.use(assistant).answer({
+    text: userPrompt,
+    history: [],
+    context,
+    task,
+    webSearch,
+    ...(toOthers && { toOthers }),
+    entityType,
+    entityId,
+    ...(maxTokens && { maxTokens }),
+  });
   if (!said.ok) return { ok: false, error: said.error };
   if (run.saveAsNote && entityId && !(await keep(app, run, said.text)))
     return { ok: false, error: 'The answer could not be kept on the record.' };

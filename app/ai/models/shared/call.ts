@@ -51,6 +51,8 @@ export interface AiCall {
   apiKey?: string;
   model?: string;
   lightModel?: string;
+  /** The answer is read by people outside, so nothing of the app's own stands before it. */
+  toOthers?: boolean;
   /** For the audit log: who asks, from where, and about which record. */
   feature?: string;
   chatType?: string;

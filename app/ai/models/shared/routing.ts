@@ -115,6 +115,9 @@ export function _aiTruncWarning(chars: number, budget: number): string {
   return `⚠ TRUNCATED — the local model saw the first ${seen}. What follows is based on that fraction ONLY. Raise the context window in Settings → AI, or switch to Auto so oversized inputs go to the cloud model.\n\n`;
 }
 
+/** What the model itself wrote, for a kept answer that goes on to others. */
+export const withoutTruncWarning = (text: string): string => text.replace(/^⚠ TRUNCATED — .*\n+/, '');
+
 export interface PreviewRow {
   id: TaskClass;
   label: TaskClass;

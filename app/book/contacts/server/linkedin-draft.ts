@@ -16,7 +16,7 @@ export const answerLinkedInDraft: Answered = answer(
   async (draft, { use }) => {
     if (!draft.current.trim()) return { ok: false, error: 'Write a first draft; it is rewritten from there.' };
     const context = draft.entityId ? await use(recordContext)(draft.entityType, draft.entityId, 'toOthers') : '';
-    const said = await use(assistant).answer({ task: 'draft', text: request(draft), history: [], context, maxTokens: 400 });
+    const said = await use(assistant).answer({ task: 'draft', toOthers: true, text: request(draft), history: [], context, maxTokens: 400 });
     return said.ok ? { ok: true, text: said.text.trim().replace(/^["“]|["”]$/g, '') } : { ok: false, error: said.error };
   },
 );

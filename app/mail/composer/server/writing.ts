@@ -65,7 +65,9 @@ async function write(app: App, task: (string | undefined)[]): Promise<({ ok: tru
     'Answer with a first line "Subject: " and the subject, an empty line, then the body, and nothing else.',
   ].join(' ');
   const prompt = task.filter(Boolean).join('\n\n');
-  const said = await app.use(ai)._aiGen({ task: 'draft', system: system + _knowledgeLibraryExtra(config), prompt, maxTokens: 700 });
+  const said = await app
+    .use(ai)
+    ._aiGen({ task: 'draft', toOthers: true, system: system + _knowledgeLibraryExtra(config), prompt, maxTokens: 700 });
   if (!said.ok) return said;
   const [, subject = '', body = said.text] = /^[\s*]*subject:\**(.*)\n([^]*)$/i.exec(said.text) ?? [];
   return body.trim() ? { ok: true, subject: subject.trim(), body: body.trim() } : { ok: false, error: 'The AI wrote nothing. Try again.' };

@@ -42,7 +42,7 @@ async function _engDraftText(
   const about = { entityType: person.type, entityId: person.rec.id };
   const written = await app
     .use(ai)
-    ._aiGen({ task: 'draft', system, prompt: `${request}\n\n=== RECORD ===\n${known}`, maxTokens: 300, ...about });
+    ._aiGen({ task: 'draft', toOthers: true, system, prompt: `${request}\n\n=== RECORD ===\n${known}`, maxTokens: 300, ...about });
   if (!written.ok) throw new Error(written.error);
   if (!written.text.trim()) return null;
   const title = subject ? answeringSubject(subject) : 'Following up';

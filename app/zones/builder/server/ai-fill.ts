@@ -58,7 +58,7 @@ const draftBlock: Fill = async (asked, app) => {
     ...customerRules(app),
   ].join('\n');
   const prompt = await materialOf(app, asked);
-  const said = await app.use(ai)._aiGen({ task: 'draft', feature: 'zone builder', system, prompt, entityType, entityId });
+  const said = await app.use(ai)._aiGen({ task: 'draft', toOthers: true, feature: 'zone builder', system, prompt, entityType, entityId });
   if (!said.ok) throw new Refusal(said.error);
   return { text: said.text.trim() };
 };
@@ -71,7 +71,9 @@ const draftProfile: Fill = async ({ entityType, entityId }, app) => {
     'Write at most 150 words of plain text: what it is, what it does for a customer, and what sets it apart. Use only the material.',
     ..._zvSellerIdentityLines(app.loadConfig()),
   ].join('\n');
-  const said = await app.use(ai)._aiGen({ task: 'draft', feature: 'zone builder', system, prompt: product, entityType, entityId });
+  const said = await app
+    .use(ai)
+    ._aiGen({ task: 'draft', toOthers: true, feature: 'zone builder', system, prompt: product, entityType, entityId });
   if (!said.ok) throw new Refusal(said.error);
   return { text: said.text.trim() };
 };

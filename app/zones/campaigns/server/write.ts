@@ -34,9 +34,14 @@ const leastNotes = 80;
 /** The model's answer; an empty text when there is none. A failed call is logged. */
 async function askAi(app: App, what: string, zone: Zone, call: AiCall): Promise<string> {
   if (!app.use(ai)._aiReady()) return '';
-  const said = await app
-    .use(ai)
-    ._aiGen({ task: 'draft', feature: 'zone series', entityType: zone.entityType || 'company', entityId: zone.entityId ?? '', ...call });
+  const said = await app.use(ai)._aiGen({
+    task: 'draft',
+    toOthers: true,
+    feature: 'zone series',
+    entityType: zone.entityType || 'company',
+    entityId: zone.entityId ?? '',
+    ...call,
+  });
   if (said.ok) return said.text;
   app.log(`[campaign] ${what}: ${said.error}`);
   return '';

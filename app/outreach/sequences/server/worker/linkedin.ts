@@ -27,6 +27,7 @@ async function noteFor(app: App, isMessage: boolean, contact: Contact, company: 
   const facts = { To: personName(contact), Title: contact.jobTitle, Company: companyOf(contact, company), From: ownName(app.loadConfig()) };
   const written = await app.use(ai)._aiGen({
     task: 'draft',
+    toOthers: true,
     system: `You write one LinkedIn ${what} for a seller: warm, plain, no pitch. Use only the facts given. Answer with the text alone.`,
     prompt: Object.entries(facts)
       .flatMap(([name, value]) => (value ? `${name}: ${value}` : []))

@@ -153,7 +153,14 @@ export async function _inspAiSummary(app: App, { inspector, date, address, items
   });
   const head = `Inspection${inspector && ` by ${inspector}`}${date && ` on ${date}`}${address && ` at ${address}`}. Items:`;
   try {
-    const said = await service._aiGen({ task: 'card_summary', tier: 'light', system, prompt: [head, ...lines].join('\n'), maxTokens: 360 });
+    const said = await service._aiGen({
+      task: 'card_summary',
+      tier: 'light',
+      toOthers: true,
+      system,
+      prompt: [head, ...lines].join('\n'),
+      maxTokens: 360,
+    });
     const note = (said.ok ? text(said.text) : '')
       .replaceAll('\r', '')
       .replaceAll(/^(?:#+\s*|[-*]\s+)/gm, '')

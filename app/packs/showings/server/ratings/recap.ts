@@ -80,7 +80,7 @@ export async function _bzDaySummary(app: App, dayId: string, said: readonly Show
   if (run.recaps > mostRecaps) return kept;
 
   const answer = await service
-    ._aiGen({ ..._bzDayPrompt(day, rated), task: 'card_summary', tier: 'light', maxTokens: 320 })
+    ._aiGen({ ..._bzDayPrompt(day, rated), task: 'card_summary', tier: 'light', toOthers: true, maxTokens: 320 })
     .catch((error: unknown) => ({ ok: false as const, error: reasonOf(error) }));
   const summary = cleaned(answer.ok ? text(answer.text) : '');
   if (!summary) {

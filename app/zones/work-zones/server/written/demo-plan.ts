@@ -31,9 +31,16 @@ async function author(app: App, companyId: string): Promise<{ text: string } | N
   const agenda = agendaFor(await app.store.find('prospect_room', { entityId: companyId }), companyId);
   const planned = agenda.map(({ time, label, who }) => `- ${[time, label, who].filter(Boolean).join(' · ')}`);
   const prompt = [text, ...(planned.length ? ['THE AGENDA THAT THEY WERE SENT:', ...planned] : [])].join('\n');
-  const said = await app
-    .use(ai)
-    ._aiGen({ task: 'draft', feature: 'demo plan', entityType: 'company', entityId: companyId, system, prompt, maxTokens: 900 });
+  const said = await app.use(ai)._aiGen({
+    task: 'draft',
+    toOthers: true,
+    feature: 'demo plan',
+    entityType: 'company',
+    entityId: companyId,
+    system,
+    prompt,
+    maxTokens: 900,
+  });
   if (!said.ok) return { ok: false, error: said.error };
   // What is known of their business is no step of the demonstration, so only the plan is cleaned.
   const { business, plan } = split(said.text);

@@ -30,7 +30,9 @@ async function author(app: App, companyId: string): Promise<{ text: string } | N
   // A site that shows nothing to a reader without a browser may still be known.
   const searched = page ? undefined : await app.use(workZoneHelpers).search(app.loadConfig(), system, prompt);
   if (!page && !searched) return { ok: false, error: 'The website could not be read.' };
-  const said = searched ?? (await app.use(ai)._aiGen({ task: 'summarize', feature: 'company overview', system, prompt, maxTokens: 400 }));
+  const said =
+    searched ??
+    (await app.use(ai)._aiGen({ task: 'summarize', toOthers: true, feature: 'company overview', system, prompt, maxTokens: 400 }));
   return said.ok ? { text: tidy(said.text) } : { ok: false, error: said.error };
 }
 
