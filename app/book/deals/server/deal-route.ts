@@ -26,6 +26,7 @@ const listed = [
   'name',
   'company',
   'companyId',
+  'partnerName',
   'url',
   'contactId',
   'owner',

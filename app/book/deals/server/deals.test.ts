@@ -130,6 +130,12 @@ test('a deal that only the scoring has touched stalls; a note in the user’s ow
   expect(await stalling()).toMatchObject({ quiet: [] });
   await store.remove('note', 'n2');
   expect(await stalling()).toMatchObject({ quiet: [{ ids: ['d1'] }] });
+  await store.put('partner', { id: 'pt1', name: 'Blue Reef' });
+  await store.patch('opportunity', 'd1', { companyId: undefined, partnerId: 'pt1' }, { actor: 'system' });
+  expect(await stalling()).toMatchObject({ quiet: [{ ids: ['d1'] }] });
+  await store.put('note', { id: 'n3', companyId: 'pt1', text: 'Ida joins the pilot', date: daysAgo(2) });
+  expect(await stalling()).toMatchObject({ quiet: [] });
+  await store.remove('note', 'n3');
   await app.update({ nextStep: 'Send the pilot plan' });
   expect(await stalling()).toMatchObject({ quiet: [] });
 });

@@ -5,6 +5,7 @@ const fields = [
   'name',
   'company',
   'companyId',
+  'partnerId',
   'contactId',
   'stage',
   'stageEnteredAt',

@@ -79,6 +79,9 @@ async function lastActivities(store: Store, wanted: ReadonlySet<unknown>, now: n
   return last;
 }
 
+/** The company or the partner that buys: notes and calls name either as their company. */
+const accountOf = ({ companyId, partnerId }: Pick<Opportunity, 'companyId' | 'partnerId'>): string => companyId || partnerId || '';
+
 /** Stalls are told in days: so long, one may go unnoticed. */
 const exactMs = 10 * 60_000;
 
@@ -88,7 +91,7 @@ export function makeStalling(app: App): Pick<Deals, 'stalling' | 'lastWorkOn'> {
   const readChanges = makeChangeReader(store);
   async function lastWorkOn(deals: readonly Opportunity[]): Promise<Map<string, number>> {
     const now = clock();
-    const about = [...new Set(deals.flatMap(({ id, companyId }) => [id, companyId ?? '']))].filter(Boolean);
+    const about = [...new Set(deals.flatMap((deal) => [deal.id, accountOf(deal)]))].filter(Boolean);
     const [changes, notes, activities] = await Promise.all([
       readChanges(),
       store.findAny('note', { entityId: about, companyId: about, opportunityId: about }),
@@ -106,8 +109,8 @@ export function makeStalling(app: App): Pick<Deals, 'stalling' | 'lastWorkOn'> {
       const { entityId, companyId, opportunityId, oppId } = activity;
       keep(actAt, happenedAt(activity, now), [entityId, companyId, opportunityId, oppId]);
     }
-    const latest = (times: typeof noteAt, { id, companyId = '' }: Opportunity): number =>
-      Math.max(times.get(id) ?? 0, times.get(companyId) ?? 0);
+    const latest = (times: typeof noteAt, deal: Opportunity): number =>
+      Math.max(times.get(deal.id) ?? 0, times.get(accountOf(deal)) ?? 0);
     return new Map(
       deals.map((deal) => [deal.id, lastWork(deal, { ...changes.get(deal.id), noteAt: latest(noteAt, deal), actAt: latest(actAt, deal) })]),
     );
@@ -122,13 +125,13 @@ export function makeStalling(app: App): Pick<Deals, 'stalling' | 'lastWorkOn'> {
       if (!stallOf(deal, changes.get(deal.id), now).stalling) return;
       quiet.push(deal);
       wanted.add(deal.id);
-      if (deal.companyId) wanted.add(deal.companyId);
+      if (accountOf(deal)) wanted.add(accountOf(deal));
     });
     if (!quiet.length) return [];
     const [notes, activities] = await Promise.all([lastNotes(store, wanted, now), lastActivities(store, wanted, now)]);
     const found: StallingDeal[] = [];
     await eachInSteps(quiet, (deal) => {
-      const latest = (times: Map<unknown, number>): number => Math.max(times.get(deal.id) ?? 0, times.get(deal.companyId) ?? 0);
+      const latest = (times: Map<unknown, number>): number => Math.max(times.get(deal.id) ?? 0, times.get(accountOf(deal)) ?? 0);
       const verdict = stallOf(deal, { ...changes.get(deal.id), noteAt: latest(notes), actAt: latest(activities) }, now);
       if (verdict.stalling) found.push({ ...deal, ...verdict });
     });

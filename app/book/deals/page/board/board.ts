@@ -52,7 +52,7 @@ function columnOf(deal: Opportunity): string {
 }
 
 function dealCard(deal: Opportunity): Html {
-  const { id, name, company, companyId, url, contactId, closeDate } = deal;
+  const { id, name, company, companyId, partnerName, url, contactId, closeDate } = deal;
   const own = {
     class: 'deal-card',
     draggable: 'true',
@@ -69,7 +69,7 @@ function dealCard(deal: Opportunity): Html {
   const more = iconButton({ label: `More about ${name}`, icon: 'more', small: true, press: call('_pipeMenu', element, id) });
   return html`<div${attributes(own)}>
     <span class="row"><span class="cut mid grow" title="${name}">${name || 'Opportunity'}</span>${more}</span>
-    <span class="row muted sm"><span class="cut grow">${[stageName(deal) !== columnOf(deal) && stageName(deal), company].filter(Boolean).join(' · ')}</span>${quiet}</span>
+    <span class="row muted sm"><span class="cut grow">${[stageName(deal) !== columnOf(deal) && stageName(deal), company || partnerName].filter(Boolean).join(' · ')}</span>${quiet}</span>
     <span class="row">${amountOf(deal) !== 0 && figure(fmtAmount(deal.amount))}<span class="grow"></span><span class="sm">${figure(nearDay(listedCloseDay(deal)), isLate ? 'late' : 'muted')}</span></span>
   </div>`;
 }

@@ -24,7 +24,8 @@ declare module '#core/page/sections.ts' {
 const section = 'opp_activity';
 const moment = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' });
 
-async function readActivities({ id, companyId }: Opportunity): Promise<Logged[] | undefined> {
+async function readActivities({ id, companyId: ofCompany, partnerId }: Opportunity): Promise<Logged[] | undefined> {
+  const companyId = ofCompany || partnerId;
   const answers = await Promise.all([{ oppId: id }, ...(companyId ? [{ companyId }] : [])].map((whose) => ask(activityList, whose)));
   if (answers.some(({ ok }) => !ok)) return undefined;
   const each = new Map(answers.flatMap((answer) => (answer.ok ? answer.activities : [])).map((activity) => [activity.id, activity]));

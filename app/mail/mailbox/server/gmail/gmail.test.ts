@@ -107,6 +107,11 @@ test('a mailbox is connected only by the sign-in that the app began, and is then
     await app.api(syncRoute, {});
     expect(Boolean(app.store.get('email', mails['picture']!.id)?.inboxArchived)).toBe(!labels.includes('INBOX'));
   }
+  // Taken for spam at first, and put into the inbox by the user.
+  google.put(letter('quote', ['SPAM', 'UNREAD']));
+  expect(await app.api(syncRoute, {})).toMatchObject({ added: 0 });
+  google.put(letter('quote', ['INBOX', 'UNREAD']));
+  expect(await app.api(syncRoute, {})).toMatchObject({ added: 1 });
 });
 
 test('what is done here is done in the mailbox, with a token that lasts', async () => {

@@ -27,8 +27,8 @@ export async function syncMailbox(app: App, places: Places, token: string, intak
       added: await newest(app, token, depth),
       changed: [],
     };
-    place.pending = [...new Set([...added, ...place.pending])];
-    await applyLabels(app, changed, readAt);
+    const movedIn = await applyLabels(app, changed, readAt);
+    place.pending = [...new Set([...added, ...movedIn, ...place.pending])];
     places.write(account, folder, place);
   }
   for (const id of place.pending) {
@@ -86,15 +86,19 @@ function ifGone(error: Error): undefined {
   if (!error.message.endsWith('(404)')) throw error;
 }
 
-async function applyLabels(app: App, changed: Listed[], readAt: number): Promise<void> {
-  if (!changed.length) return;
+/** Gives the messages that only now came into the inbox, such as those that were no spam after all. */
+async function applyLabels(app: App, changed: Listed[], readAt: number): Promise<string[]> {
+  if (!changed.length) return [];
   const labels = new Map(changed.map(({ id, labelIds = [] }) => [id, labelIds]));
   const states: MailState[] = [];
   await eachInSteps(await app.store.findLiteSoon('email', ['gmailId']), ({ id, gmailId }) => {
     const now = labels.get(String(gmailId ?? ''));
-    if (now) states.push({ id, isUnread: now.includes('UNREAD'), isFlagged: now.includes('STARRED'), isInInbox: now.includes('INBOX') });
+    if (!now) return;
+    states.push({ id, isUnread: now.includes('UNREAD'), isFlagged: now.includes('STARRED'), isInInbox: now.includes('INBOX') });
+    labels.delete(String(gmailId));
   });
   await applyStates(app, states, readAt);
+  return [...labels].flatMap(([id, now]) => (now.includes('INBOX') ? id : []));
 }
 
 async function takeMessage(app: App, token: string, account: string, id: string, intake: Intake): ReturnType<Intake['take']> {
