@@ -28,6 +28,8 @@ export interface Google extends StandIn {
   events: CalendarEvent[];
   /** How many events a page of the list has at most. */
   pageSize: number;
+  /** What changed in the mailbox before this history id is told no more. */
+  forgotten: number;
   busy: object[];
   /** The people of the company's directory, as Google gives them; or its refusal to share them. */
   directory: object[] | { status: number; message: string };
@@ -57,12 +59,11 @@ export async function startGoogle(email = 'me@gmail.com'): Promise<Google> {
   const messages = new Map<string, Message>();
   /** One entry a change; its number is the mailbox's history id. */
   const history: object[] = [];
-  const newest = (label: string | null, count: number): object[] =>
-    [...messages.values()]
-      .filter(({ labelIds }) => !label || labelIds.includes(label))
-      .reverse()
-      .slice(0, count)
-      .map(({ id }) => ({ id }));
+  function newest(label: string | null, count: number, from: number): object {
+    const found = [...messages.values()].filter(({ labelIds }) => !label || labelIds.includes(label)).reverse();
+    const to = from + count;
+    return { messages: found.slice(from, to).map(({ id }) => ({ id })), ...(to < found.length && { nextPageToken: String(to) }) };
+  }
 
   function change(id: string, labelIds: string[]): Given | undefined {
     const message = messages.get(id);
@@ -93,9 +94,15 @@ export async function startGoogle(email = 'me@gmail.com'): Promise<Google> {
     [/^GET \/gmail\/users\/me\/profile$/, () => ({ json: { emailAddress: email, historyId: String(history.length) } })],
     [
       /^GET \/gmail\/users\/me\/messages$/,
-      ({ query }) => ({ json: { messages: newest(query.get('labelIds'), Number(query.get('maxResults'))) } }),
+      ({ query }) => ({ json: newest(query.get('labelIds'), Number(query.get('maxResults')), Number(query.get('pageToken') ?? 0)) }),
     ],
-    [/^GET \/gmail\/users\/me\/history$/, ({ query }) => ({ json: { history: history.slice(Number(query.get('startHistoryId'))) } })],
+    [
+      /^GET \/gmail\/users\/me\/history$/,
+      ({ query }) => {
+        const from = Number(query.get('startHistoryId'));
+        return from < google.forgotten ? undefined : { json: { history: history.slice(from) } };
+      },
+    ],
     [
       /^GET \/gmail\/users\/me\/messages\/[^/]+\/attachments\/([^/]+)$/,
       (_, id) => ({ json: { data: google.files.get(id)?.toString('base64url') } }),
@@ -184,6 +191,7 @@ export async function startGoogle(email = 'me@gmail.com'): Promise<Google> {
     files: new Map<string, Buffer>(),
     events: [],
     pageSize: 250,
+    forgotten: 0,
     busy: [],
     directory: [],
     refusal: '',

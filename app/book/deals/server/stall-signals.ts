@@ -109,8 +109,7 @@ export function makeStalling(app: App): Pick<Deals, 'stalling' | 'lastWorkOn'> {
       const { entityId, companyId, opportunityId, oppId } = activity;
       keep(actAt, happenedAt(activity, now), [entityId, companyId, opportunityId, oppId]);
     }
-    const latest = (times: typeof noteAt, deal: Opportunity): number =>
-      Math.max(times.get(deal.id) ?? 0, times.get(accountOf(deal)) ?? 0);
+    const latest = (times: typeof noteAt, deal: Opportunity): number => Math.max(times.get(deal.id) ?? 0, times.get(accountOf(deal)) ?? 0);
     return new Map(
       deals.map((deal) => [deal.id, lastWork(deal, { ...changes.get(deal.id), noteAt: latest(noteAt, deal), actAt: latest(actAt, deal) })]),
     );

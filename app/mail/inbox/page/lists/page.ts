@@ -48,9 +48,10 @@ async function load(turn: number): Promise<void> {
     inbox._inboxToFileN = answer.toFile;
     inbox._inboxGroups = answer.groups;
     inbox._inboxFolders = answer.folders;
-    // Its group was deleted in another window.
+    // Its group or folder was deleted in another window.
     if (inbox._inboxBox.startsWith('grp:') && !answer.groups.some(({ id }) => inbox._inboxBox === `grp:${id}`))
       inbox._inboxBox = 'business';
+    if (inbox._inboxSel.startsWith('folder:') && !chosenBucket()) inbox._inboxSel = '';
   }
   if (flat) on._inboxRender();
   await (flat ?? redraw());

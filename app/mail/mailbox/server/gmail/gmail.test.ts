@@ -114,6 +114,16 @@ test('a mailbox is connected only by the sign-in that the app began, and is then
   expect(await app.api(syncRoute, {})).toMatchObject({ added: 1 });
 });
 
+test('who was away for longer than Gmail remembers gets all that came meanwhile', async () => {
+  await app.saveConfig({ inboxSyncDepth: 25 });
+  await signIn();
+  google.put(letter('before', ['INBOX']));
+  await app.api(syncRoute, {});
+  for (let count = 0; count < 60; count += 1) google.put(letter(`away ${count}`, ['INBOX']));
+  google.forgotten = 60;
+  expect(await app.api(syncRoute, {})).toMatchObject({ ok: true, added: 60 });
+});
+
 test('what is done here is done in the mailbox, with a token that lasts', async () => {
   await signIn();
   google.put(letter('one', ['INBOX', 'UNREAD']));

@@ -8,12 +8,18 @@ import { _get, type GmailMessage } from './api.ts';
 import { parseMessage } from './message.ts';
 
 type Listed = Pick<GmailMessage, 'id' | 'labelIds'>;
+interface ListPage {
+  messages?: Listed[];
+  nextPageToken?: string;
+}
 interface HistoryPage {
   history?: { messagesAdded?: { message: Listed }[]; labelsAdded?: { message: Listed }[]; labelsRemoved?: { message: Listed }[] }[];
   nextPageToken?: string;
 }
 
 const folder = 'gmail-api';
+/** So far back goes who was away for longer than Gmail remembers. */
+const mostPages = 20;
 
 /** Brings in what is new in a Gmail mailbox; one question when nothing is. */
 export async function syncMailbox(app: App, places: Places, token: string, intake: Intake, depth: number): Promise<void> {
@@ -24,7 +30,7 @@ export async function syncMailbox(app: App, places: Places, token: string, intak
   const place: Place = { validity: '', next: 0, mark: historyId, pending: before?.pending ?? [] };
   if (before?.mark !== historyId) {
     const { added, changed } = (before && (await changesSince(app, token, before.mark))) || {
-      added: await newest(app, token, depth),
+      added: await newest(app, token, depth, before ? mostPages : 1),
       changed: [],
     };
     const movedIn = await applyLabels(app, changed, readAt);
@@ -41,20 +47,25 @@ export async function syncMailbox(app: App, places: Places, token: string, intak
   }
 }
 
-/** The newest messages that are not on file yet: Gmail forgets after a week what has changed, and most are here by then. */
-async function newest(app: App, token: string, depth: number): Promise<string[]> {
+/**
+ * The newest messages that are not on file yet, back to the first page with one that is: Gmail forgets after a week what has
+ * changed.
+ */
+async function newest(app: App, token: string, depth: number, pages: number): Promise<string[]> {
+  const known = await knownIds(app);
   const ids: string[] = [];
   for (const label of ['INBOX', 'SENT']) {
-    const { messages = [] } = await _get<{ messages?: Listed[] }>(
-      app,
-      'gmailUrl',
-      `/users/me/messages?labelIds=${label}&maxResults=${depth}`,
-      token,
-    );
-    ids.push(...messages.map(({ id }) => id));
+    let page: string | undefined = '';
+    for (let read = 0; page !== undefined && read < pages; read += 1) {
+      const query = new URLSearchParams({ labelIds: label, maxResults: String(depth), ...(page && { pageToken: page }) });
+      const listed: ListPage = await _get<ListPage>(app, 'gmailUrl', `/users/me/messages?${query}`, token);
+      const { messages = [], nextPageToken } = listed;
+      const fresh = messages.filter(({ id }) => !known.has(id));
+      ids.push(...fresh.map(({ id }) => id));
+      page = fresh.length === messages.length ? nextPageToken : undefined;
+    }
   }
-  const known = await knownIds(app);
-  return ids.filter((id) => !known.has(id));
+  return ids;
 }
 
 async function knownIds({ store }: App): Promise<Set<string>> {

@@ -60,7 +60,8 @@ export function makeIntake(app: App, config: Config): Intake {
     // Taken for each mail: an account that was made for the one before has to be known.
     const context = await app.use(mailFiling)._mailCtxCached(config);
     const contact = contactAt(mail.addr ?? '', context);
-    if (isReceived && config.inboxContactsOnly && !contact && !mail.dsnText) return 'skipped';
+    const isReport = mail.dsnText || /^(?:mailer-daemon|postmaster)@/.test(mail.addr ?? '');
+    if (isReceived && config.inboxContactsOnly && !contact && !isReport) return 'skipped';
     const group = isReceived ? routeRules(mail.addr ?? '') : '';
     const companyId =
       aboutFor(mail, context) ||
