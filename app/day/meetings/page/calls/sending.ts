@@ -150,7 +150,10 @@ export async function _txPoll(): Promise<void> {
 export async function _txRetry(id: string): Promise<void> {
   say('Starting…');
   const answer = await ask(retryTranscribing, { id });
-  if (answer.ok) return _txPoll();
+  if (answer.ok) {
+    void on._txLoad();
+    return _txPoll();
+  }
   say('');
   const isMissing = 'missing' in answer;
   on.showToast({ kind: 'error', title: isMissing ? 'whisper.cpp still is not installed' : 'Could not transcribe', msg: answer.error });
