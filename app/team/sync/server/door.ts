@@ -45,6 +45,11 @@ export function ownOnes({ use }: Pick<App, 'use'>): (record: { syncedFromInstall
   return ({ syncedFromInstall }) => !syncedFromInstall || own.has(String(syncedFromInstall));
 }
 
+/** The accounts that the user keeps to themselves: colleagues get nothing of them by itself. */
+export async function keptAccounts({ store }: Pick<App, 'store'>): Promise<ReadonlySet<string>> {
+  return new Set((await store.find('company', { teamSyncOff: true })).map(({ id }) => id));
+}
+
 /** What a cycle did, why there was nothing that it may do, or what failed. */
 export type Cycle<Done> = ({ ok: true } & Done) | { ok: false; skipped?: string; error?: string };
 

@@ -6,6 +6,7 @@ import type { Partner } from '#book/companies/shared/company.ts';
 import { nameIndex } from '#book/search/server/door.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
 import type { PlacedAccount, WorkZone } from '#zones/hub/shared/work-zone.ts';
+import { keptAccounts } from '#team/sync/server/door.ts';
 import { workZones } from '#zones/work-zones/server/door.ts';
 import { notifyOf, personKey } from '#zones/work-zones/shared/rules.ts';
 import type { MadePage, PartnerSetup, PartnerStatus, PeopleAdded } from '../shared/partner-zone.ts';
@@ -78,6 +79,7 @@ export async function sync(app: App): Promise<{ pages: number; added: number; dr
   const zones = app.use(workZones);
   const counts = { pages: 0, added: 0, dropped: 0 };
   const known = new Map<string, Promise<string[]>>();
+  const kept = await keptAccounts(app);
   const accountsOf = (partnerId: string): Promise<string[]> => {
     const found =
       known.get(partnerId) ??
@@ -92,7 +94,8 @@ export async function sync(app: App): Promise<{ pages: number; added: number; dr
     // A partner that was deleted leaves its pages as they are.
     if (!page.partnerId || !app.store.get('partner', page.partnerId)) continue;
     const accounts = await accountsOf(page.partnerId);
-    const before = drift(page, accounts);
+    const { add: come, drop } = drift(page, accounts);
+    const before = { add: come.filter((cid) => !kept.has(cid)), drop };
     if (!before.add.length && !before.drop.length) continue;
     for (const cid of before.add) await zones.addAccount(page, cid, { tell: page.partnerTell ?? '', by: page.partnerName ?? '' });
     await zones.change(page, (now) => ({

@@ -94,11 +94,13 @@ test('a partner’s people get a page that follows their accounts, without amoun
   expect(['184,000', '184000', 'Herring', 'Never tell', 'Only for Tom', 'Brenna'].filter((word) => held.includes(word))).toEqual([]);
 
   await app.store.put('opportunity', { id: 'Opp-3', name: 'Roof', companyId: 'Comp-3', stage: 'Proposal', partnerId: 'Part-1' });
+  await app.store.put('company', { id: 'Comp-5', companyName: 'Kept to oneself', teamSyncOff: true });
+  await app.store.link('Part-1', 'Comp-5');
   await app.store.remove('opportunity', 'Opp-2');
   expect(await app.api(refreshWorkZones, { why: 'record changed' })).toMatchObject({ refreshed: 1 });
   const names = async (): Promise<unknown> => (await page.ask('roomGet')).payload?.work?.accounts?.map(({ name }) => name);
   expect(await names()).toEqual(['Harlow', 'Marsvik Seafood']);
-  expect(await app.api(listPartners, {})).toMatchObject({ partners: [{ name: 'Corvane', accounts: 3, people: 1, live: 1 }] });
+  expect(await app.api(listPartners, {})).toMatchObject({ partners: [{ name: 'Corvane', accounts: 4, people: 1, live: 1 }] });
 });
 
 test('the rating of a deal, and what it rests on, is read by one’s own side alone', async () => {

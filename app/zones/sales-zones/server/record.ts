@@ -10,6 +10,7 @@ import { isKeptToTeam } from '#book/notes/shared/note.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { _tsFiscalStart } from '#team/dashboard/server/door.ts';
+import { keptAccounts } from '#team/sync/server/door.ts';
 import type { SalesRecord, Sender } from '#zones/hub/shared/work.ts';
 import type { Composing } from '#zones/work-zones/server/door.ts';
 import { kpisOf } from '#zones/work-zones/shared/rules.ts';
@@ -59,15 +60,17 @@ const fields = [
   'closeReason',
   'forecastCategory',
   '_pendingConfirm',
+  'teamSyncOff',
 ] as const;
 
 async function ownDeals({ store, use }: App): Promise<Opportunity[]> {
-  const [isOwn, sideOf] = [await use(deals).ownDeals(), await use(wall)._wallSideMap()];
-  const isOfLife = ({ companyId }: { companyId?: unknown }): boolean => Boolean(companyId) && sideOf(String(companyId)) === 'life';
+  const [isOwn, sideOf, kept] = [await use(deals).ownDeals(), await use(wall)._wallSideMap(), await keptAccounts({ store })];
+  const isPrivate = ({ companyId, teamSyncOff }: { companyId?: unknown; teamSyncOff?: unknown }): boolean =>
+    Boolean(teamSyncOff) || (Boolean(companyId) && (kept.has(String(companyId)) || sideOf(String(companyId)) === 'life'));
   const own: Opportunity[] = [];
   await eachInSteps(
     await store.findLiteSoon('opportunity', fields),
-    (row) => void (isOwn(row) && !isUnderReview(row) && !isOfLife(row) && own.push(row as unknown as Opportunity)),
+    (row) => void (isOwn(row) && !isUnderReview(row) && !isPrivate(row) && own.push(row as unknown as Opportunity)),
   );
   return own;
 }

@@ -29,6 +29,7 @@ test('two reps publish for one manager: one page, a row for each, with their qua
       closeReason: 'Price',
       ...deal,
     });
+    await app.store.put('opportunity', { id: `Kept-${at}`, name: 'Kept', stage: 'Proposal', ...deal, teamSyncOff: true });
     // A colleague sells there, too.
     const theirs = { syncedFromInstall: 'install-cy', owner: 'Cy' };
     await app.store.put('opportunity', { id: `Cy-${at}`, name: 'Theirs', stage: 'Proposal', ...deal, ...theirs });

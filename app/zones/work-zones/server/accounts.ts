@@ -7,6 +7,7 @@ import { deals } from '#book/deals/server/door.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
+import { keptAccounts } from '#team/sync/server/door.ts';
 import { personKey, type AccountBook } from '../shared/rules.ts';
 
 type Member = { name?: string; email?: string; role?: string; title?: string };
@@ -39,10 +40,11 @@ export function makeAccountTeams({ store }: App): () => Promise<AccountTeams> {
   async function read(): Promise<AccountTeams> {
     const people = new Map<string, TeamPerson>();
     const names = new LargeMap<string>();
-    const fields = ['accountTeam', 'companyName', 'name', 'title', 'label'] as const;
-    await eachInSteps(await store.findLiteSoon('company', fields), ({ id, accountTeam, ...company }) => {
+    const fields = ['accountTeam', 'companyName', 'name', 'title', 'label', 'teamSyncOff'] as const;
+    await eachInSteps(await store.findLiteSoon('company', fields), ({ id, accountTeam, teamSyncOff, ...company }) => {
       names.set(id, displayName('company', company));
-      if (!String(accountTeam ?? '').includes('@')) return;
+      // What the user keeps to themselves is on a page only where they put it there.
+      if (teamSyncOff || !String(accountTeam ?? '').includes('@')) return;
       for (const { email, name = '', role = '', title = '' } of membersOf(accountTeam)) {
         const key = personKey(email);
         if (!key) continue;
@@ -73,11 +75,12 @@ export async function pipelineIds({ store, use }: Pick<App, 'store' | 'use'>): P
   const isOwn = await use(deals).ownDeals();
   const ids = new Set<string>();
   await eachInSteps(
-    await store.findLiteSoon('opportunity', ['companyId', 'stage', 'owner', 'syncedFromInstall', '_pendingConfirm']),
+    await store.findLiteSoon('opportunity', ['companyId', 'stage', 'owner', 'syncedFromInstall', '_pendingConfirm', 'teamSyncOff']),
     (deal) => {
-      if (deal.companyId && !isUnderReview(deal) && isOpen({ stage: String(deal.stage ?? '') }) && isOwn(deal))
+      if (deal.companyId && !deal.teamSyncOff && !isUnderReview(deal) && isOpen({ stage: String(deal.stage ?? '') }) && isOwn(deal))
         ids.add(String(deal.companyId));
     },
   );
-  return [...ids];
+  const kept = await keptAccounts({ store });
+  return [...ids].filter((id) => !kept.has(id));
 }

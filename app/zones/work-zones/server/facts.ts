@@ -29,18 +29,40 @@ export interface FactsReader {
 export const factsReader: Service<FactsReader> = service('the facts of accounts on Work Zones');
 
 /** What the readers of other pages wrote is nothing for a partner: it may be another partner's, or about them. */
+function ofOtherPages({ notes, activities }: AccountFacts, zone: WorkZone): string[] {
+  return [...notes, ...activities].flatMap((one) => (one.readerName && !isOfPage(one, zone) ? one.id : []));
+}
+
+/** What the user keeps from their colleagues: records, what is written about them, and the calls that it tells of. */
+function keptToSelf({ opps, contacts, notes, activities }: AccountFacts): string[] {
+  const kept = new Set([...opps, ...contacts].flatMap(({ id, teamSyncOff }) => (teamSyncOff ? id : [])));
+  const isKept = ({
+    teamSyncOff,
+    entityId = '',
+    contactId = '',
+    opportunityId = '',
+  }: (typeof activities | typeof notes)[number]): boolean =>
+    teamSyncOff === true || [entityId, contactId, opportunityId].some((id) => kept.has(id));
+  return [
+    ...kept,
+    ...activities.filter(isKept).map(({ id }) => id),
+    ...notes.filter(isKept).flatMap(({ id, transcriptId }) => [id, transcriptId ?? id]),
+  ];
+}
+
 export function factsFor(facts: AccountFacts, zone: WorkZone, now: number): AccountFacts {
-  const written = isForPartner(zone) ? [...facts.notes, ...facts.activities].filter(({ readerName }) => readerName) : [];
-  const others = new Set(written.filter((one) => !isOfPage(one, zone)).map(({ id }) => id));
-  if (!others.size) return facts;
-  const isTheirs = ({ id }: { id: string }): boolean => !others.has(id);
-  const activities = facts.activities.filter(isTheirs);
+  const left = new Set(isForPartner(zone) ? ofOtherPages(facts, zone) : keptToSelf(facts));
+  if (!left.size) return facts;
+  const stays = ({ id }: { id: string }): boolean => !left.has(id);
+  const activities = facts.activities.filter(stays);
   return {
     ...facts,
+    opps: facts.opps.filter(stays),
+    contacts: facts.contacts.filter(stays),
     activities,
     meetings: meetingRows(activities, now, runningMs),
-    notes: facts.notes.filter(isTheirs),
-    calls: facts.calls.filter(isTheirs),
+    notes: facts.notes.filter(stays),
+    calls: facts.calls.filter(({ id, txId }) => !left.has(id) && !left.has(txId)),
   };
 }
 

@@ -109,6 +109,23 @@ test('a page for somebody who has a Sales Zone leaves that one alone', async () 
   expect(app.use(workZones).find(ben)).toMatchObject({ lens: 'manager', accounts: [] });
 });
 
+test('what the user keeps to themselves is on a teammate’s page only where they put it there', async () => {
+  await using world = await startWorld(features, people);
+  const [app] = world.installs;
+  await share(app);
+  const { ask } = openPage(app, ben);
+  const shownAfter = async (): Promise<string> => {
+    await app.api(routes.refreshWorkZones, {});
+    return JSON.stringify((await ask('roomGet')).payload?.work?.accounts);
+  };
+  await app.store.put('note', { id: 'Note-1', companyId: 'Comp-1', entityType: 'opportunity', entityId: 'Opp-1', text: 'Short of cash' });
+  expect(await shownAfter()).toMatch(/Cold room.*Short of cash/);
+  await app.store.patch('opportunity', 'Opp-1', { teamSyncOff: true });
+  expect(await shownAfter()).toMatch(/Isfjord(?!.*(?:Cold room|Short of cash)).*Marsvik/);
+  for (const id of ['Comp-1', 'Comp-2']) await app.store.patch('company', id, { teamSyncOff: true });
+  expect(await shownAfter()).toMatch(/Isfjord(?!.*Marsvik)/);
+});
+
 test('a page that is taken down while it is built stays down', async () => {
   await using world = await startWorld(features, people);
   const [app] = world.installs;
