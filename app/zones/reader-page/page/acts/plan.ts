@@ -6,7 +6,7 @@ import { busy } from '../base/controls.ts';
 import { monthAndDay, nowText } from '../base/dates.ts';
 import { sendAct } from '../base/live.ts';
 import { asLink, button, dotted, meter, type Markup } from '../base/markup.ts';
-import { rowsShown } from '../base/shown.ts';
+import { blocksOf, rowsShown } from '../base/shown.ts';
 import { _whoName, redraw, zone } from '../base/state.ts';
 
 function stepsOf(payload: ZonePayload): PlanStep[] {
@@ -27,21 +27,23 @@ function step({ id = '', label, due, done }: PlanStep): Html {
   </label></li>`;
 }
 
-/** What has happened already stands before the steps. */
-function pastEvent({ id, title, at, kind, txId }: TimelineEvent): Html {
-  const words = kind === 'call' ? button(title, act('aeGo', txId || id), asLink) : title;
+/** What has happened already stands before the steps. A call leads to its notes, where the page has these. */
+function pastEvent({ id, title, at, txId }: TimelineEvent, noted: ReadonlySet<unknown>): Html {
+  const call = [id, txId].find((one) => one && noted.has(one));
+  const words = call ? button(title, act('aeGo', call), asLink) : title;
   return html`<li class="zp-past" data-key="${id}"><span>${words}<small>${monthAndDay(at)}</small></span></li>`;
 }
 
 export function planStrip(payload: ZonePayload, goal: Markup): Markup {
   const steps = stepsOf(payload);
   const events = (payload.autoEvents ?? []).toSorted((a, b) => a.at.localeCompare(b.at));
+  const noted = new Set(blocksOf(payload).flatMap(({ calls = [], callIds = [] }) => [...calls.map(({ id }) => id), ...callIds]));
   const done = steps.filter((one) => one.done).length;
   if (!steps.length && !events.length && !goal) return '';
   const progress =
     steps.length > 0 &&
     html`<div class="zp-progress"><p class="zp-label">Mutual action plan</p><span><b>${done}</b> of ${steps.length} complete</span>${meter((done / steps.length) * 100)}</div>`;
-  return html`<div class="zp-plan"><div class="zp-title">${progress}${goal}</div><ol class="zp-steps">${events.map(pastEvent)}${steps.map(step)}</ol></div>`;
+  return html`<div class="zp-plan"><div class="zp-title">${progress}${goal}</div><ol class="zp-steps">${events.map((event) => pastEvent(event, noted))}${steps.map(step)}</ol></div>`;
 }
 
 export async function toggleTask(box: HTMLInputElement, taskId: string): Promise<void> {
