@@ -20,7 +20,7 @@ import { wall } from '#mail/filing/server/door.ts';
 import { isSide, showsIn } from '#mail/filing/shared/wall.ts';
 import { ownOnes } from '#team/sync/server/door.ts';
 import { activityList, createActivity, type ActivityQuery, type ShownActivity, type Stored } from '../shared/activity-routes.ts';
-import { daysOf, moveWithDate } from '../shared/activity-days.ts';
+import { isWithin, moveWithDate } from '../shared/activity-days.ts';
 import { dueDay } from '../shared/due.ts';
 import { googleCal, meetingFold } from './door.ts';
 
@@ -99,9 +99,7 @@ async function activitiesBetween(app: App, from: string, to: string): Promise<Ac
   await eachInSteps(
     await store.findLiteSoon('activity', ['dueDate', 'endDate', 'meetingStart', 'allDay', 'syncedFromInstall']),
     (activity) => {
-      if (!isOwn(activity)) return;
-      const { dateKey, endKey } = daysOf(activity);
-      if (dateKey && dateKey <= to && (endKey || dateKey) >= from) ids.push(activity.id);
+      if (isOwn(activity) && isWithin(activity, from, to)) ids.push(activity.id);
     },
   );
   return store.findAny('activity', { id: ids });

@@ -27,6 +27,12 @@ export function daysOf({
   return { dateKey, endKey: dueDay(endDate) > dateKey ? dueDay(endDate) : '' };
 }
 
+/** Whether an activity runs on any of these days, or on the one. */
+export function isWithin(activity: Parameters<typeof daysOf>[0], from: string, to: string = from): boolean {
+  const { dateKey, endKey } = daysOf(activity);
+  return dateKey !== '' && dateKey <= to && (endKey || dateKey) >= from;
+}
+
 /** When an activity begins on this computer's clock, which may have gone elsewhere since; empty for a whole day. */
 export function clockOf({ meetingStart, meetingTime = '', allDay }: Partial<Activity>): string {
   const start = new Date(meetingStart ?? '');

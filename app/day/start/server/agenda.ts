@@ -20,6 +20,7 @@ const fields = [
   'subject',
   'status',
   'dueDate',
+  'endDate',
   'meetingStart',
   'meetingEnd',
   'allDay',
@@ -46,6 +47,8 @@ export interface Agenda {
   tasks: readonly Task[];
   /** By the day on which they begin; also those of the user's own life, for their hours are taken. */
   meetings: ReadonlyMap<string, readonly Task[]>;
+  /** Those of them that run over several days. */
+  long: readonly Task[];
   /** How many tasks were done on a day. */
   done: ReadonlyMap<string, number>;
 }
@@ -71,6 +74,7 @@ export function isOpenTask(task: Task, today: string): boolean {
 async function read(store: Store, isOwn: (task: Task) => boolean, isErrand: (task: Task) => boolean): Promise<Agenda> {
   const tasks: { due: string; task: Task }[] = [];
   const meetings = new Map<string, Task[]>();
+  const long: Task[] = [];
   const done = new Map<string, number>();
   await eachInSteps(await store.findLiteSoon('activity', fields), (row) => {
     // What colleagues did and whom they met is on their agenda.
@@ -78,7 +82,8 @@ async function read(store: Store, isOwn: (task: Task) => boolean, isErrand: (tas
     if (isUndone(row)) {
       if (!isErrand(row)) tasks.push({ due: dueDay(row), task: row });
     } else if (isHeld(row) && row.status !== 'cancelled') {
-      const day = daysOf(row).dateKey;
+      const { dateKey: day, endKey } = daysOf(row);
+      if (endKey) long.push(row);
       const held = meetings.get(day);
       if (held) held.push(row);
       else meetings.set(day, [row]);
@@ -89,7 +94,7 @@ async function read(store: Store, isOwn: (task: Task) => boolean, isErrand: (tas
     done.set(day, (done.get(day) ?? 0) + 1);
   });
   const sorted = tasks.toSorted((a, b) => (a.due < b.due ? -1 : Number(a.due > b.due)));
-  return { tasks: sorted.map(({ task }) => task), meetings, done };
+  return { tasks: sorted.map(({ task }) => task), meetings, long, done };
 }
 
 export const agendaService: Provided = provide(agenda, ({ store, ...app }: App) => {

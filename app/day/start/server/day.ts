@@ -8,7 +8,7 @@ import { accountWith } from '#book/companies/server/door.ts';
 import { localDay, shownForm } from '#book/records/shared/calendar-day.ts';
 import { type Fields, firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { daysOf } from '#day/calendar/shared/activity-days.ts';
+import { daysOf, isWithin } from '#day/calendar/shared/activity-days.ts';
 import { inboxLists } from '#mail/mailbox/server/door.ts';
 import { workAccounts } from '#mail/mailbox/shared/mailbox-side.ts';
 import { type CountBox, type DayEntry, type DaySummary, type EmailGroup, type SentRow, startDay } from '../shared/day.ts';
@@ -45,11 +45,12 @@ function entryOf({ store, now }: App, row: Task, start: number, given: Kind, mem
   return { start, entry };
 }
 
-function meetingEntry(app: App, row: Task, memo: Map<string, Fields>): Timed {
+function meetingEntry(app: App, row: Task, date: string, memo: Map<string, Fields>): Timed {
   const kind = row.activityType === 'call' ? 'Call' : 'Meeting';
-  if (row.allDay) {
+  const { dateKey, endKey } = daysOf(row);
+  if (row.allDay || dateKey !== date) {
     // A day is no moment: it ends at the user's midnight.
-    const meetingEnd = new Date(`${addDays(daysOf(row).dateKey, 1)}T00:00`).toISOString();
+    const meetingEnd = new Date(`${addDays(endKey || dateKey, 1)}T00:00`).toISOString();
     return entryOf(app, { ...row, meetingEnd }, Infinity, { of: 'meetings', kind, time: anyTime }, memo);
   }
   const [start, end] = [row.meetingStart, row.meetingEnd].map((at) => Date.parse(String(at ?? ''))) as [number, number];
@@ -125,11 +126,12 @@ function nextNote(entries: readonly DayEntry[], isToday: boolean): string {
 
 /** With `most`, no more tasks are told one by one; all are counted. */
 export async function dayOf(app: App, date: string, most: number = Infinity): Promise<DaySummary> {
-  const [{ tasks: all, meetings }, { today, tasks: due }] = await Promise.all([app.use(agenda)(), dueTasks(app)]);
+  const [{ tasks: all, meetings, long }, { today, tasks: due }] = await Promise.all([app.use(agenda)(), dueTasks(app)]);
   const tasks = date === today ? due : all.filter((task) => dueDay(task) === date);
   const memo = new Map<string, Fields>();
   const entries: Timed[] = [];
-  await eachInSteps(meetings.get(date) ?? [], (row) => void entries.push(meetingEntry(app, row, memo)));
+  const held = new Set([...(meetings.get(date) ?? []), ...long.filter((row) => isWithin(row, date))]);
+  await eachInSteps([...held], (row) => void entries.push(meetingEntry(app, row, date, memo)));
   for (const found of await Promise.allSettled(app.gather('dayEntries').map((read) => read(date, app)))) {
     if (found.status === 'fulfilled') entries.push(...found.value);
     else app.log(`[start] a part of the day could not be read: ${found.reason}`);

@@ -38,6 +38,7 @@ test('the day, what waits and the state of the account tell of the same tasks an
     visit: { subject: 'Visit', companyId: 'c1', meetingStart: `${today}T00:01:00`, meetingEnd: `${today}T00:02:00` },
     // Set up where the day had begun already.
     fair: { subject: 'Fair', activityType: 'meeting', allDay: true, dueDate: tomorrow, meetingStart: `${tomorrow}T00:00:00+14:00` },
+    tour: { subject: 'Tour', allDay: true, dueDate: tomorrow, meetingStart: `${tomorrow}T00:00:00`, endDate: addDays(today, 3) },
     off: { subject: 'Called off', meetingStart: `${today}T00:01:00`, status: 'cancelled' },
     did: { subject: 'Done', dueDate: today, status: 'done', completedAt: at(0).toISOString() },
   };
@@ -70,10 +71,12 @@ test('the day, what waits and the state of the account tell of the same tasks an
   expect(await app.api(startDay, { date: tomorrow })).toMatchObject({
     items: [
       { title: 'Fair', time: 'Any time' },
+      { title: 'Tour', time: 'Any time' },
       { title: 'Order', time: 'Any time' },
     ],
     sent: [],
   });
+  expect(await app.api(startDay, { date: addDays(today, 3) })).toMatchObject({ items: [{ title: 'Tour', time: 'Any time' }] });
   const needs = async (): Promise<NeedRow[]> => ((await app.api(startNeeds, {})) as { rows: NeedRow[] }).rows;
   expect(await needs()).toMatchObject([
     { kind: 'tasks', title: '2 tasks · 1 overdue, 1 due today', sub: 'Send the quote — Marsvik Seafood', urgent: true },

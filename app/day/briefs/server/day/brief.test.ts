@@ -244,4 +244,6 @@ test('an all-day meeting is held on its own day, also west of Greenwich', async 
   for (const dueDate of [day(0), day(1)])
     await app.store.put('activity', { id: dueDate, ...fair, dueDate, meetingStart: `${dueDate}T00:00:00.000Z` });
   expect((await briefOf(app)).meetings).toMatchObject([{ activityId: day(0), time: 'All day' }]);
+  await app.store.put('activity', { id: 'tour', ...fair, dueDate: day(-1), meetingStart: `${day(-1)}T00:00:00.000Z`, endDate: day(1) });
+  expect((await briefOf(app)).meetings).toMatchObject([{ activityId: day(0) }, { activityId: 'tour', time: 'All day' }]);
 });

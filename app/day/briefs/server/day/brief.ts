@@ -11,7 +11,7 @@ import { localDay } from '#book/records/shared/calendar-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { nameIndex, type Names } from '#book/search/server/door.ts';
 import { calendarMeetingsOn, peopleOf } from '#day/calendar/server/door.ts';
-import { clockOf, daysOf } from '#day/calendar/shared/activity-days.ts';
+import { clockOf, daysOf, isWithin } from '#day/calendar/shared/activity-days.ts';
 import { dueDay } from '#day/calendar/shared/due.ts';
 import { joinUrlOf } from '#day/calendar/shared/join-link.ts';
 import { dueRows, isHeld } from '#day/start/server/door.ts';
@@ -60,17 +60,19 @@ function prospectOf({ store }: App, names: Names, { linkedType, linkedId, linked
     : { linkedType: '', linkedId: '', linkedName: '' };
 }
 
-function meetingRow(app: App, names: Names, meeting: Activity & { location?: string }): MeetingRow {
+function meetingRow(app: App, names: Names, today: string, meeting: Activity & { location?: string }): MeetingRow {
   const { id, subject = '', meetingStart: start = '', location = '', activityType = 'online_meeting' } = meeting;
   const detail = detailOf(meeting).slice(0, longestDetail);
   const link = linkOf(app, meeting);
   const prospect = prospectOf(app, names, link, `${subject}\n${detail}`);
   const joinUrl = webAddress.exec(location)?.[0] || meeting.meetingUrl || meeting.joinUrl || joinUrlOf(subject, detail);
+  // So is a later day of one that began before.
+  const isWholeDay = meeting.allDay || daysOf(meeting).dateKey !== today;
   return {
     title: subject || 'Meeting',
-    time: meeting.allDay ? 'All day' : clock.format(new Date(start)),
+    time: isWholeDay ? 'All day' : clock.format(new Date(start)),
     // A day is no moment: it begins where the user is.
-    start: meeting.allDay ? new Date(`${daysOf(meeting).dateKey}T00:00`).toISOString() : start,
+    start: isWholeDay ? new Date(`${today}T00:00`).toISOString() : start,
     allDay: false,
     location,
     calName: '',
@@ -105,12 +107,12 @@ export function makePlannedToday(app: App): () => Promise<PlannedIds> {
   const own = (): ReadonlySet<string> => use(teammates).ownInstalls();
   async function make(): Promise<PlannedIds> {
     const [today, meetings, touches] = [day(), [] as string[], [] as string[]];
-    const fields = ['status', 'meetingStart', 'activityType', 'allDay', 'source', 'dueDate', 'syncedFromInstall'] as const;
+    const fields = ['status', 'meetingStart', 'activityType', 'allDay', 'source', 'dueDate', 'endDate', 'syncedFromInstall'] as const;
     const isOwn = ownOnes(app);
     await eachInSteps(await store.findLiteSoon('activity', fields), (row) => {
       // Whom colleagues meet and write to stands in their briefs.
       if (isOver(row) || !isOwn(row)) return;
-      if (isHeld(row) && daysOf(row).dateKey === today) meetings.push(row.id);
+      if (isHeld(row) && isWithin(row, today)) meetings.push(row.id);
       if (row.source === 'sequence-linkedin' && dueDay(row.dueDate) <= today) touches.push(row.id);
     });
     return { meetings, touches };
@@ -132,11 +134,11 @@ async function plannedFor(app: App, hidden: Hidden): Promise<Planned> {
     const message = notes.replace(linkedinUrl, '').trim();
     return { type: 'activity', id, contactId, name, company: person?.company ?? '', subject, url: linkedinUrl, message };
   });
-  const held = await mapInSteps(store.findLeanIds('activity', meetings), (one) => meetingRow(app, names, one));
+  const held = await mapInSteps(store.findLeanIds('activity', meetings), (one) => meetingRow(app, names, today, one));
   for (const meeting of await calendarMeetingsOn(app, today)) {
     const { subject, startsAt, agenda, location, url, rec, calendar = '' } = meeting;
     const about = { entityType: rec?.type ?? '', entityId: rec?.id ?? '', ...(url && { meetingUrl: url }), ...(location && { location }) };
-    const shown = meetingRow(app, names, {
+    const shown = meetingRow(app, names, today, {
       id: '',
       activityType: 'meeting',
       subject: subject ?? '',
