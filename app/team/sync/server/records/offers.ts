@@ -60,6 +60,8 @@ export async function _rsOfferAct(app: App, root: string, action: string, follow
   const offer = store.get('rec_offer', root);
   const now = new Date(app.now()).toISOString();
   if (!offer) return { ok: false, error: 'no such offer' };
+  // What colleagues did there meanwhile was let go by.
+  if (offer.status === 'ignored' && (action === 'restore' || action === 'accept')) await readAgain(app, 'a parked account is wanted');
   if (action === 'ignore' || action === 'restore') {
     const status = action === 'ignore' ? 'ignored' : 'offered';
     await store.put('rec_offer', { ...offer, status, ignoredAt: action === 'ignore' ? now : undefined });
@@ -93,7 +95,7 @@ export async function _rsFollowSet(app: App, change: { list: unknown } | { add: 
   return after;
 }
 
-/** What a newly followed colleague shared before still stands in the streams; what is here already changes nothing. */
+/** What was not taken in before, as from a newly followed colleague, still stands in the streams; what is here already changes nothing. */
 async function readAgain(app: App, reason: string): Promise<void> {
   const at = new Date(app.now()).toISOString();
   for (const id of ['recsync_cursor', 'corp_cursor']) await app.store.put('sync_state', { id, key: '', at, reason });

@@ -259,8 +259,17 @@ test('a colleague whom one does not follow offers an account, which comes whole 
   expect(await b.api(syncStatus, {})).toMatchObject({ offers: 1 });
   expect(b.store.count('company')).toBe(0);
   expect(b.store.get('rec_offer', 'company:Comp-1')).toMatchObject({ label: 'Harbor Freight' });
-  const accept = { root: 'company:Comp-1', action: 'accept', follow: true };
-  expect(await b.api(settleOffer, accept)).toMatchObject({ ok: true, applied: 3, followed: [a.loadConfig().installId] });
+  const root = 'company:Comp-1';
+  await b.api(settleOffer, { root, action: 'ignore' });
+  await a.store.put('contact', { id: 'Contact-2', name: 'Ola', companyId: 'Comp-1' });
+  await exchange(a, b);
+  await b.api(settleOffer, { root, action: 'restore' });
+  await exchange(b);
+  expect(await b.api(settleOffer, { root, action: 'accept', follow: true })).toMatchObject({
+    ok: true,
+    applied: 4,
+    followed: [a.loadConfig().installId],
+  });
   expect(b.store.getLinked('Contact-1')).toEqual(['Comp-1']);
   expect(b.store.count('rec_hold')).toBe(0);
 });
