@@ -161,3 +161,12 @@ test('targets are summed as they are typed, and nobody is listed twice', async (
   expect(sent).toMatchObject({ startMonth: 2, targets: { Ben: ['1.5m', '12k', '$12,000', ''] } });
   expect(sent).not.toHaveProperty('fy');
 });
+
+test('a rep whose last open deal was closed can still be exchanged for all', async () => {
+  const summary = { deals: 0, amount: 0, weighted: 0, blank: 0 };
+  served.answers['/api/teamsync/qbr'] = { ok: true, rows: [], summary, reps: ['Ann'] };
+  on._tdOpenTab('qbr');
+  await on._tdQbrSetRep('Ben');
+  const choice = [...document.querySelectorAll('select')].find(({ options }) => options[0]?.text === 'All reps');
+  expect([choice?.value, choice?.options.length]).toEqual(['Ben', 3]);
+});

@@ -74,13 +74,15 @@ export function _tdQbrHtml(): Html {
   if (!_tdQbrData) return empty({ text: 'The open deals could not be read.', action: tryAgain(call('_tdQbrLoad', true)), alert: true });
   const { rows, summary, reps } = _tdQbrData;
   clearDeals();
+  // Whose last open deal has just been closed stays on offer: there is no other way back to all.
+  const names = [...new Set([...reps, _tdQbrRep])].filter(Boolean);
   const choice =
-    reps.length > 1 &&
+    names.length > 1 &&
     select({
       label: 'Rep',
       bare: true,
       value: _tdQbrRep,
-      choices: [{ value: '', label: 'All reps' }, ...reps.map((name) => ({ value: name, label: name }))],
+      choices: [{ value: '', label: 'All reps' }, ...names.map((name) => ({ value: name, label: name }))],
       change: call('_tdQbrSetRep', value),
     });
   const figures = `${counted(summary.deals, 'open deal')} · ${_tdMoney(summary.amount)} · ${_tdMoney(summary.weighted)} weighted${summary.blank ? ` · ${summary.blank} without a next step` : ''}`;

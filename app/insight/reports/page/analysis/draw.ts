@@ -25,12 +25,14 @@ const windows: [days: number, label: string][] = [
 export const isAllTime = (days: number): boolean => days >= 3650;
 
 export function drawHead({ window: { days: shown, sends, from }, seqNames, acctNames }: SendAnalytics): Html {
-  const scopes: Choice[] = [
+  const kinds: Choice[] = [
     { value: 'all', label: 'All sends' },
     { value: '__seq__', label: 'Sequence sends only' },
     { value: '__none__', label: 'One-off sends only' },
-    ...seqNames.map((name) => ({ value: name, label: name })),
   ];
+  // What was chosen stays on offer where the time that is shown knows no send of it.
+  const named = new Set([...seqNames, ...(kinds.some(({ value: kind }) => kind === page._epSeq) ? [] : [page._epSeq])]);
+  const scopes = [...kinds, ...[...named].map((name) => ({ value: name, label: name }))];
   const accounts = [...new Set([...acctNames, ...(page._epAcct === 'all' ? [] : [page._epAcct])])];
   const about = `${isAllTime(shown) ? 'All time' : `Last ${shown} days`} · ${counted(sends, 'tracked send')}${from && ` since ${day(from)}`}`;
   return html`${pageHead({ title: 'Analysis' })}
