@@ -210,3 +210,14 @@ test('people found in a note are shown one after another; a scan that failed is 
   await on._zvFcAddFrom('fcPaste');
   expect(document.querySelector<HTMLTextAreaElement>('#zvFc[open] #fcPaste')?.value).toBe('Dana Reed, buyer');
 });
+
+test('an account is found by its id, else by its name, be it a company or a partner', async () => {
+  Object.assign(served.answers, {
+    '/api/entity/company/fitter': { ok: false, error: 'gone' },
+    '/api/entity/partner/fitter': { ok: true, record: { id: 'fitter', name: 'Fitter' } },
+    '/api/ref-search': { ok: true, results: [{ type: 'partner', id: 'fitter', name: 'Fitter' }] },
+  });
+  expect(await on._resolveCompanyRef({ companyId: 'fitter' })).toMatchObject({ name: 'Fitter' });
+  expect(await on._resolveCompanyRef({ name: 'fitter' })).toMatchObject({ id: 'fitter' });
+  expect(served.asked.at(-1)?.query.get('types')).toBe('company,partner');
+});

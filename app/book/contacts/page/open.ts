@@ -5,15 +5,18 @@ import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
 import { refSearch } from '#book/records/shared/ref-routes.ts';
+import { accountTypes } from '#book/search/shared/record-search.ts';
 
 type Told = Partial<AnyRecord>;
 
-/** The account that a reference means: the one of its id, else the one of its very name. */
+/** The account that a reference means, a company or a partner: the one of its id, else the one of its very name. */
 export async function _resolveCompanyRef(reference: Told): Promise<Told | undefined> {
   const [id, name] = [firstText(reference, 'companyId', 'id'), firstText(reference, 'name', 'companyName')];
-  const stored = id ? await ask(oneRecord, { type: 'company', id }) : undefined;
-  if (stored?.ok) return stored.record;
-  const found = name ? await ask(refSearch, { types: 'company', q: name }) : undefined;
+  for (const type of id ? (['company', 'partner'] as const) : []) {
+    const stored = await ask(oneRecord, { type, id });
+    if (stored.ok) return stored.record;
+  }
+  const found = name ? await ask(refSearch, { types: accountTypes, q: name }) : undefined;
   const hit = found?.ok ? found.results.find((one) => comparable(one.name) === comparable(name)) : undefined;
   return hit && { id: hit.id, name: hit.name };
 }

@@ -297,6 +297,9 @@ test('a list holds what its words, state and limits ask for, the largest first, 
     chips: ['Open', 'Over $50K'],
   });
   expect(await app.api(startList, { type: 'opportunity', q: 'marsvik ice' })).toMatchObject({ rows: [{ id: 'ice' }] });
+  await app.store.put('contact', { id: 'ann', firstName: 'Ann', lastName: 'Lee' });
+  await app.store.patch('opportunity', 'ice', { contactId: 'ann' });
+  expect(await app.api(startList, { type: 'opportunity', q: 'Ann Lee' })).toMatchObject({ rows: [{ id: 'ice' }], total: 1 });
 
   const plan = await app.api(planUpdate, { type: 'opportunity', id: 'roof', changes: { closeDate: '12/24', stage: 'negotiation' } });
   expect(plan).toMatchObject({ changes: { closeDate: { to: expect.stringMatching(/^\d{4}-12-24$/) }, stage: { to: 'Negotiation' } } });

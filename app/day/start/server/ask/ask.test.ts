@@ -30,6 +30,7 @@ describe('a typed request', () => {
     ['open deals', { view: 'list', type: 'opportunity', f: { state: 'open' } }],
     ['open deals over $1,250,000', { view: 'list', type: 'opportunity', f: { state: 'open', min: 1_250_000 } }],
     ['show me all companies in Oslo', { view: 'list', type: 'company', f: { q: 'Oslo' } }],
+    ['deals in the proposal stage', { view: 'list', type: 'opportunity', f: { q: 'proposal' } }],
     ['bring up the companies', { view: 'list', type: 'company', f: {} }],
     ['bring up Marsvik Seafood', { view: 'search', term: 'Marsvik Seafood' }],
     ['bring up company Marsvik', { view: 'search', term: 'Marsvik', type: 'company' }],
@@ -72,6 +73,7 @@ describe('a typed request', () => {
     'change my password',
     'open deals in March',
     'companies with no contacts',
+    'companies with a phone number',
     'update me on the Marsvik deal',
     'thanks',
   ])('“%s” is left to the assistant', async (q) => {

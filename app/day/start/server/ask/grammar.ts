@@ -122,7 +122,7 @@ const act: Reader = (text, _, typed) => {
 
 const states = ['open', 'won', 'lost', 'closed', 'active', 'inactive', 'pending', 'hot', 'paid', 'unpaid', 'draft'];
 const lead = /^(?:(?:bring up|pull up|show|list|see|find|give|get|all|me|my|our|the|of|every|which|what) +)*/;
-const clause = /^(?:(?:in|at|near|from|with|named|called|about|for|by|matching|like) +)(?:the +)?(.+)$/;
+const clause = /^(?:(?:in|at|near|from|with|named|called|about|for|by|matching|like) +)(?:(?:the|an?) +)?(.+?)(?: +stage)?$/;
 /** What speaks of a time, of what is missing or of the user stands in no record as it was typed. */
 const noWords =
   /^(?:early |mid |late )?(?:january|february|march|april|may|june|july|august|september|october|november|december|q[1-4])(?: +\d+)?$|^\d{4}$|\b(?:no|any|me|us|this|last|next|past|today|tomorrow|yesterday|days?|weeks?|months?|quarters?|years?)\b/;

@@ -15,9 +15,10 @@ import { readAmount } from '#book/records/shared/field-format.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { shortMoney } from '#book/records/shared/short-money.ts';
 import { pluralLabel } from '#book/records/shared/type-label.ts';
+import { recordSearch } from '#book/search/shared/record-search.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import type { ListFilter } from '../../shared/ask.ts';
-import { wordsIn } from '../../shared/holds-words.ts';
+import { holdsWords, wordsIn } from '../../shared/holds-words.ts';
 import { rangeWords } from '../ask/listing-filter.ts';
 import { homesForSale } from '../door.ts';
 import { type NamedRecord, type RecordList, startList } from '../../shared/records.ts';
@@ -38,7 +39,7 @@ interface Columns {
 const builtIn: { readonly [type: string]: Columns } = {
   company: { told: ['companyName', 'name', 'companyIndustry', 'companyCity', 'companyState', 'companyUrl'] },
   contact: { told: ['firstName', 'lastName', 'company', 'jobTitle', 'email', 'personCity', 'personState'], state: 'status' },
-  opportunity: { told: ['name', 'company', 'stage', 'product', 'owner'], state: 'stage', worth: 'amount' },
+  opportunity: { told: ['name', 'company', 'partnerName', 'stage', 'product', 'owner'], state: 'stage', worth: 'amount' },
   lead: { told: ['name', 'firstName', 'lastName', 'company', 'email', 'source'], state: 'status' },
   product: { told: ['name', 'sku', 'category'], worth: 'price' },
   document: { told: ['name', 'filename', 'title', 'company'] },
@@ -76,6 +77,12 @@ function holds(row: Row, told: readonly string[], wanted: readonly string[]): bo
   return wanted.every((word) => held.includes(` ${word}`));
 }
 
+/** The people whom the words name: a deal with one of them holds only their id. */
+async function peopleNamed({ api }: App, q: string): Promise<ReadonlySet<string>> {
+  const found = await api(recordSearch, { q, type: 'contact', mode: 'work' });
+  return new Set((found.ok ? found.results : []).flatMap(({ id, name }) => (holdsWords(name, wordsIn(q)) ? id : [])));
+}
+
 function rowOf(type: Table, row: Row, stated: string, amount: number | undefined): NamedRecord {
   const { id, name, sub } = _recLite(row as AnyRecord, type);
   return {
@@ -91,10 +98,12 @@ function rowOf(type: Table, row: Row, stated: string, amount: number | undefined
 async function listOf(app: App, type: Table, filter: ListFilter): Promise<RecordList> {
   const { q = '', state, min, max, buyers } = filter;
   const { told, state: stateField, worth } = columnsOf(app, type);
-  const fields = [...new Set([...told, stateField, worth, 'updatedAt', '_pendingConfirm', ...(state === 'hot' ? ['hot'] : [])])].filter(
-    (one) => one !== undefined,
-  );
   const wanted = wordsIn(q);
+  const people = type === 'opportunity' && wanted.length ? await peopleNamed(app, q) : undefined;
+  const more = [state === 'hot' && 'hot', people?.size && 'contactId'];
+  const fields = [...new Set([...told, stateField, worth, 'updatedAt', '_pendingConfirm', ...more])].filter(
+    (one) => typeof one === 'string',
+  );
   const buying = buyers && (await app.use(homesForSale).buyers());
   const found: { row: Row; amount: number | undefined }[] = [];
   const stateOf = (row: Row): string => (stateField ? firstText(row, stateField) : '');
@@ -105,7 +114,7 @@ async function listOf(app: App, type: Table, filter: ListFilter): Promise<Record
     const amount = worth ? readAmount(row[worth]) : undefined;
     if (min !== undefined && !(amount !== undefined && amount >= min)) return;
     if (max !== undefined && !(amount !== undefined && amount <= max)) return;
-    if (wanted.length && !holds(row, told, wanted)) return;
+    if (wanted.length && !holds(row, told, wanted) && !people?.has(firstText(row, 'contactId'))) return;
     sum += amount ?? 0;
     found.push({ row, amount });
   });

@@ -9,7 +9,7 @@ import type { Note } from '#book/notes/shared/note.ts';
 import { quickNote } from '#book/notes/shared/note-routes.ts';
 import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
-import { oneRecord, saveFieldValue, saveRecord } from '#book/records/shared/record-routes.ts';
+import { saveFieldValue, saveRecord } from '#book/records/shared/record-routes.ts';
 import { uploadDocument } from '#book/documents/shared/document.ts';
 import { fetchPicture } from '../../shared/mail-clips.ts';
 import { _evtCtxSelText, _selCtxAccount, _zvCtxImgSrc, _zvCtxLinkHref, type AccountRef } from './pressed.ts';
@@ -59,19 +59,10 @@ export async function _selCtxNoteDo(
   return answer.ok;
 }
 
-/** The record of an account that is known by its id alone: a company's, or a partner's. */
-export async function accountAt(id: string): Promise<{ type: string; record: AnyRecord } | undefined> {
-  for (const type of ['company', 'partner'] as const) {
-    const read = await ask(oneRecord, { type, id });
-    if (read.ok) return { type, record: read.record };
-  }
-  return undefined;
-}
-
 async function appendTo(id: string, text: string): Promise<string> {
-  const account = await accountAt(id);
+  const account = await on._resolveCompanyRef({ id });
   if (!account) return 'account not found';
-  const before = firstText(account.record, 'companyDescription', 'description').trim();
+  const before = firstText(account, 'companyDescription', 'description').trim();
   const line = `— ${text} (${_zvTodayLocal()})`;
   const value = before ? `${before}\n\n${line}` : line;
   const saved = await ask(saveFieldValue, { entityType: tableName('company'), entityId: id, key: 'companyDescription', value });

@@ -12,13 +12,12 @@ import { saveFieldValue } from '#book/records/shared/record-routes.ts';
 import { _zvBareAddr } from '#mail/inbox/shared/turns/names.ts';
 import { addPhone, type ContactMatch, contactLookup } from '../../shared/mail-clips.ts';
 import { _phoneFromText, companyIn, personIn, phonesIn } from '../../shared/person-in-text.ts';
-import { accountAt } from './account.ts';
 import { _evtCtxSelText, _selCtxAccount, pressedMail } from './pressed.ts';
 
 /** Opens an account's page; one without a record shows in the Deep Dive. */
 export async function _inboxGoAccount(companyId: string): Promise<void> {
-  const account = await accountAt(companyId);
-  if (account) return on._openEntityPage(account.type, companyId, account.record);
+  const account = await on._resolveCompanyRef({ id: companyId });
+  if (account) return on._openEntityPage('company', companyId, account);
   await on._ddOpenFor('company', companyId);
 }
 
