@@ -4,6 +4,7 @@ import { tableName } from '#core/shared/records.ts';
 import { companyList } from '#book/companies/shared/company-list.ts';
 import { overrideCustomer } from '#book/record-page/shared/customer.ts';
 import { customTypes } from '#book/records/server/door.ts';
+import { dupesMerge } from '#book/records/shared/duplicates.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { features } from '#features.server.ts';
 import { mailIndex } from '#mail/mailbox/server/door.ts';
@@ -150,6 +151,15 @@ test('a partner’s mail lands on the one customer it is about, and the plan und
   expect(await app.api(applyPartnerPlan, {})).toMatchObject({ ...plan, applied: { rules: 1, people: 1, mail: 1 } });
   expect([store.get('contact', 'bo'), store.getLinked('bo')]).toMatchObject([{ companyId: '', company: '' }, []]);
   expect(await app.api(partnerPlan, {})).toEqual({ ok: true, rules: [], people: [], mail: [] });
+});
+
+test('mail from the domain of an account that was merged into another is that one’s', async () => {
+  await store.put('email', { id: 'e1', dir: 'in', from: 'ann@orlick.example', addr: 'ann@orlick.example', subject: 'Hello' });
+  const accountOf = async (): Promise<string | undefined> => (await app.use(mailIndex).mails()).find(({ id }) => id === 'e1')?.acct;
+  expect(await accountOf()).toBe('orlick');
+  await app.api(dupesMerge, { type: 'company', keepId: 'harlow', mergeIds: ['orlick'] });
+  await expect.poll(accountOf).toBe('harlow');
+  expect(store.getAll('email_rule')).toMatchObject([{ domain: 'orlick.example', companyId: 'harlow' }]);
 });
 
 test('the sweeps repair names and addresses, once', async () => {

@@ -16,7 +16,7 @@ import {
   _orphanAdoptSweep,
   _sentAccountRepairSweep,
 } from './repairs.ts';
-import { apply, fileDomain, planForPartners } from './rules.ts';
+import { apply, fileDomain, keepDomain, planForPartners } from './rules.ts';
 import { makeWall, sideMarks } from './wall.ts';
 
 /** The first screen stands by then, and the mail index is filled. */
@@ -52,9 +52,9 @@ export const filing: ServerFeature = {
   beforeWrite({ table, record, previous }) {
     if (table === 'company') dropAutoMark(record, previous);
   },
-  onWrite(write, { use }) {
-    use(wall).noteWrite(write);
-    return use(customers).noteWrite(write);
+  onWrite(write, app) {
+    app.use(wall).noteWrite(write);
+    return Promise.all([app.use(customers).noteWrite(write), keepDomain(app, write)]);
   },
   start(app) {
     app.after('the repair of names', repairsAfterMs, () => _contactNameRepairSweep(app));

@@ -1,8 +1,13 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
+import type { Write } from '#core/server/store.ts';
+import { domOf } from '#core/shared/domain.ts';
+import { newId } from '#core/shared/records.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { mailFiling, mailIndex } from '#mail/mailbox/server/door.ts';
 import { plainAddress } from '#mail/mailbox/shared/account-query.ts';
+import { isFirms } from '#mail/mailbox/shared/free-mail.ts';
 import type { AnyMail } from '#mail/mailbox/shared/message.ts';
 import type { AppliedPlan, PartnerPlan } from '../shared/partner-plan.ts';
 
@@ -34,6 +39,17 @@ export async function fileDomain(app: App, domain: string, companyId: string): P
     return true;
   });
   return { filed, contactIds: [...contactIds] };
+}
+
+/** People keep the addresses of an account that was merged into another: its domain tells of that one from now on. */
+export async function keepDomain(app: App, { action, table, record, into }: Write): Promise<void> {
+  if (action !== 'delete' || !into || (table !== 'company' && table !== 'partner')) return;
+  const domain = domOf(firstText(record, 'companyUrl', 'url', 'website'));
+  if (!isFirms(domain)) return;
+  const { ruleMap, maps } = await app.use(mailFiling).accountContext(app.loadConfig());
+  if (ruleMap.has(domain) || maps.domainAll.get(domain)?.some((id) => id !== record.id)) return;
+  const kind = table === 'partner' && { kind: 'partner' };
+  await app.store.put('email_rule', { id: newId('rule_'), domain, companyId: into, ...kind }, { actor: 'system', reason: 'merge' });
 }
 
 export async function planForPartners({ store, use, loadConfig }: App): Promise<PartnerPlan> {

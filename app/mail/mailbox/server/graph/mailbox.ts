@@ -67,7 +67,7 @@ export function makeGraphMailbox(app: App, places: Places): GraphMailbox {
       if (stranger) places.leaveOut(account, `graph:${folder}`, id, stranger);
       seen.add(id);
     }
-    if (folder === 'inbox') await followInbox(account, before !== undefined, arrived.length);
+    if (folder === 'inbox') await followInbox(account, mark !== undefined, arrived.length);
     // Only now: a connection that broke before has the rest listed again.
     const last = [mark ?? '', ...listed.map(({ lastModifiedDateTime = '' }) => lastModifiedDateTime)].sort().at(-1)!;
     places.write(account, `graph:${folder}`, { validity: '', next: 0, mark: last, pending: [] });
