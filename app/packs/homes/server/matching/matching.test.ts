@@ -6,6 +6,7 @@ import { _bnCriteria } from '../../shared/criteria.ts';
 import type { BuyerNeed } from '../../shared/home-records.ts';
 import { _bnPhraseHit, _bnTypeHit } from '../../shared/phrases.ts';
 import { _bnScore } from '../../shared/score.ts';
+import { buyerPages } from '../door.ts';
 import { searches } from './searches.ts';
 
 test('wishes are found in a home’s text by their words, whole, in one or many, and by what means the same', () => {
@@ -124,5 +125,21 @@ test('listings carry how many searches fit them, and are written only when that 
   const [priya] = await app.store.find('contact', { lastName: 'Raman' });
   await app.store.patch('contact', priya!.id, { jobTitle: 'Realtor' });
   expect(await _bnSearchers()).toEqual([]);
+  await app.close();
+});
+
+test('of a buyer’s two searches, the one that was changed last stays the first when the market moves', async () => {
+  const app = await start();
+  const { _bnCreateFor, _bnNeedsForContact } = app.use(searches);
+  const contact = await app.store.put('contact', { id: 'Contact-1', firstName: 'Noor' });
+  const cabin = await _bnCreateFor(contact, { areas: 'Mill Lake' });
+  await _bnCreateFor(contact, { areas: 'Cedar Bend' });
+  // Times are kept to the millisecond.
+  await new Promise((next) => setTimeout(next, 5));
+  await app.store.patch('buyer_need', cabin.id, { bedsMin: '2' });
+  const first = async (): Promise<unknown> => (await _bnNeedsForContact(contact.id))[0]?.areas;
+  await app.store.put('on_market', { id: 'new', name: 'New', listingStatus: 'Active', listPrice: 300_000 });
+  await app.use(buyerPages).settle();
+  expect([app.store.get('buyer_need', cabin.id)?.matches?.rows.length, await first()]).toEqual([expect.any(Number), 'Mill Lake']);
   await app.close();
 });

@@ -155,7 +155,7 @@ export function makeSearches(app: App): Searches {
       considered: all.homes.length,
       rows: rows.map(({ home, judged }) => matchRow(home, judged, me ? `contact:${me}` : '')),
     };
-    if (bake) await store.patch('buyer_need', need.id, { matches: baked, matchesAt: baked.at });
+    if (bake) await store.patch('buyer_need', need.id, { matches: baked, matchesAt: baked.at }, { actor: 'system' });
     return { ...baked, criteria };
   }
 
@@ -274,7 +274,8 @@ export function makeSearches(app: App): Searches {
     const before = Object(stored.matchSeen) as NonNullable<BuyerNeed['matchSeen']>;
     const fresh = _bpGood(result.rows).filter(({ id }) => !Object.hasOwn(before, id));
     if (!fresh.length && stored.matchSeen) return;
-    await store.patch('buyer_need', need.id, { matchSeen: { ...before, ...Object.fromEntries(fresh.map(({ id }) => [id, now()])) } });
+    const matchSeen = { ...before, ...Object.fromEntries(fresh.map(({ id }) => [id, now()])) };
+    await store.patch('buyer_need', need.id, { matchSeen }, { actor: 'system' });
   }
 
   return { _bnMatches, _bnSearchers, _bnFitCounts, _bnFitBake, _bnNeedsForContact, _bnCreateFor, _bpMarkSeen, _bpContactOf };

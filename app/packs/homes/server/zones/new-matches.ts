@@ -55,7 +55,9 @@ export async function sweepMatches(app: App, reason: string, livePages: () => re
   const { store } = app;
   const { _bnSearchers, _bnMatches, _bpMarkSeen, _bnFitBake } = app.use(searches);
   const found: { need: BuyerNeed; entry: FreshMatches }[] = [];
-  for (const { need, contact } of await _bnSearchers()) {
+  // Each is stored anew, and of a buyer's searches the one that was changed last must stay the latest: their page goes by it.
+  const lastChangedLast = (await _bnSearchers()).toSorted((a, b) => text(a.need.updatedAt).localeCompare(text(b.need.updatedAt)));
+  for (const { need, contact } of lastChangedLast) {
     const result = await _bnMatches(need, { bake: true });
     // What came up meanwhile is news once it goes on.
     if (isResting(need)) continue;
