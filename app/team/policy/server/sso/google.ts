@@ -47,6 +47,9 @@ export function covers(held: GoogleSignIn | undefined, clientId: string, { calen
   );
 }
 
+export const isAccountOf = (held: GoogleSignIn | undefined, email: string): boolean =>
+  !held?.email || held.email.toLowerCase() === email.toLowerCase();
+
 /** The mailbox address that the connection had filled in becomes empty again, unless the user made it their own. */
 function unsetAddress({ googleOAuth, gmailEmail = '', gmailAppPassword }: Config): Partial<Config> {
   const isOwn = !googleOAuth?.setAddress || gmailAppPassword || gmailEmail.toLowerCase() !== (googleOAuth.email ?? '').toLowerCase();
@@ -81,9 +84,12 @@ export function keepGoogle(
   if (!given.access_token || !keys.some((key) => got[key])) return { change: {}, outcomes: all(() => 'not granted') };
   if (held?.refreshToken && held.via !== 'sso') return { change: {}, outcomes: all(() => 'kept') };
   const own = held?.via === 'sso' && held.clientId === asked.clientId ? held : undefined;
-  const refreshToken = given.refresh_token?.slice(0, 2000) || own?.refreshToken;
+  // The lasting grant of one account opens no other: its mail would be read under a wrong address.
+  const refreshToken = given.refresh_token?.slice(0, 2000) || (isAccountOf(own, email) && own?.refreshToken);
   if (!refreshToken) return { change: {}, outcomes: all(() => 'not granted') };
-  const fillsAddress = got.mail && !config.gmailEmail;
+  // Who signs in with another account of theirs gets that one's address, where the last sign-in had filled it in.
+  const freed = unsetAddress(config);
+  const fillsAddress = got.mail && !(freed.gmailEmail ?? config.gmailEmail);
   const googleOAuth: GoogleSignIn = {
     clientId: asked.clientId,
     clientSecret: asked.clientSecret,
@@ -96,7 +102,7 @@ export function keepGoogle(
     connectedAt: own?.connectedAt ?? new Date(app.now()).toISOString(),
     ...((fillsAddress || (got.mail && own?.setAddress)) && { setAddress: true }),
   };
-  const address = fillsAddress ? { gmailEmail: email } : got.mail ? {} : unsetAddress(config);
+  const address = fillsAddress ? { gmailEmail: email } : freed;
   const outcomes = all((key) => (got[key] ? (given.refresh_token ? 'connected' : 'refreshed') : 'not granted'));
   return { change: { ...address, googleOAuth }, outcomes };
 }

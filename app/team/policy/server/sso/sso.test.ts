@@ -1,11 +1,12 @@
 import { expect, onTestFinished, test } from 'vitest';
-import type { TestApp } from '#core/server/testing.ts';
+import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { joinTeam, mintKey, teamInvite } from '#team/organization/shared/routes.ts';
 import { startWorld } from '../../../../../services/cloud/testing.ts';
 import { startIdentity } from '../../../../../services/stand-ins/identity.ts';
 import { policyStatus } from '../../shared/policy.ts';
 import { setSsoPolicy, ssoMembers, ssoStart, ssoStatus } from '../../shared/sso.ts';
+import { keepGoogle } from './google.ts';
 import { sso } from './sso.ts';
 
 const clientId = 'zovira-desktop';
@@ -73,4 +74,26 @@ test('a required company sign-in shuts the gate until the member has signed in, 
   await ben.use(sso).refresh();
   expect(await ben.api(ssoStatus, {})).toMatchObject({ signedIn: false, expired: false, email: '' });
   expect((await ben.request('/api/config')).status).toBe(423);
+});
+
+test('the mailbox address that a sign-in filled in follows the account, and one of the user’s own stays', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const asked = { clientId, clientSecret: '', calendar: true, mail: true, directory: false };
+  const scope = 'https://www.googleapis.com/auth/gmail.modify';
+  const signIn = async (email: string, granted = scope, refresh_token = 'r'): Promise<unknown> => {
+    const { change, outcomes } = keepGoogle(app, asked, { access_token: 'a', refresh_token, scope: granted }, email);
+    await app.saveConfig(change);
+    return [outcomes.mail, app.loadConfig().gmailEmail];
+  };
+  const calendar = 'https://www.googleapis.com/auth/calendar.events';
+  expect(await signIn('ann@quill.example')).toEqual(['connected', 'ann@quill.example']);
+  // Google gives no new lasting grant to an account that has one, and the one held is another account's.
+  expect(await signIn('ann.hale@quill.example', scope, '')).toEqual(['not granted', 'ann@quill.example']);
+  expect(await signIn('ann.hale@quill.example')).toEqual(['connected', 'ann.hale@quill.example']);
+  expect(await signIn('Ann.Hale@quill.example', scope, '')).toEqual(['refreshed', 'Ann.Hale@quill.example']);
+  expect(await signIn('ann.hale@quill.example', calendar)).toEqual(['not granted', '']);
+  await app.saveConfig({ gmailEmail: 'sales@quill.example' });
+  expect(await signIn('ann@quill.example')).toEqual(['connected', 'sales@quill.example']);
+  expect(await signIn('ann@quill.example', calendar)).toEqual(['not granted', 'sales@quill.example']);
 });
