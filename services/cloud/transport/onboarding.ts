@@ -10,7 +10,7 @@ import {
   type OnboardingMail,
   type OnboardingMails,
 } from '#team/owner-console/shared/onboarding.ts';
-import { wholeAddress } from '#packs/registry/shared/whole-address.ts';
+import { wholeAddress } from '#book/records/shared/web-address.ts';
 import { plainAddress } from '#team/sharing/shared/transport.ts';
 import { Refusal, type Cloud, type Endpoint } from '../cloud.ts';
 import { forOwner, keepSetting, readSetting } from './settings.ts';

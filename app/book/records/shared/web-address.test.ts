@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { normalizeLinkedinUrl, normalizeUrl, withScheme } from './web-address.ts';
+import { normalizeLinkedinUrl, normalizeUrl, wholeAddress } from './web-address.ts';
 
 test.each([
   ['example.com/about', 'https://www.example.com/about'],
@@ -23,8 +23,11 @@ test.each([
   ['http://example.com', 'http://example.com'],
   ['/files/a.pdf', '/files/a.pdf'],
   ['Not yet', 'Not yet'],
+  ['@riders', '@riders'],
+  ['a@b.example', 'mailto:a@b.example'],
+  ['tel:555', 'tel:555'],
 ])('%s leads to %s', (typed, address) => {
-  expect(withScheme(typed)).toBe(address);
+  expect(wholeAddress(typed)).toBe(address);
 });
 
 test.each([

@@ -15,10 +15,11 @@ export function normalizeUrl(typed: unknown): string {
   return `https://${isBare ? 'www.' : ''}${address}`;
 }
 
-/** The address as it was typed, with `https://` where somebody left that out. */
-export function withScheme(typed: string = ''): string {
+/** An address as people type it, with what a browser needs in front: without that it leads nowhere. */
+export function wholeAddress(typed: string = ''): string {
   const text = typed.trim();
-  return /^https?:\/\//i.test(text) || !leadsToSite.test(text) ? text : `https://${text}`;
+  if (/^[^\s@/:]+@[^\s@/:]+\.[^\s@/:]+$/.test(text)) return `mailto:${text}`;
+  return /^[^\s@/:]+\.[^\s@/:.]{2,}(?:[:/?#]|$)/.test(text) ? `https://${text}` : text;
 }
 
 /** A page on LinkedIn in the same way, of which people often type only the last part. */

@@ -4,7 +4,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, empty, field, figure, pill, row, select, tryAgain } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
 import { dayLabel } from '#packs/registry/shared/fields.ts';
-import { wholeAddress } from '#packs/registry/shared/whole-address.ts';
+import { wholeAddress } from '#book/records/shared/web-address.ts';
 import {
   duesBoard,
   mailGroups,

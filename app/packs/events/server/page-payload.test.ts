@@ -35,11 +35,13 @@ test('only known blocks and questions leave the computer, cut to size', () => {
     { kind: 'script', text: 'x' },
     null,
     { kind: 'button', label: 'Go', url: bad, on: false },
+    { kind: 'button', label: 'Tickets', url: 'tickets.example/42' },
     ...Array.from({ length: 45 }, () => ({ kind: 'when', id: 'w' })),
   ]);
-  expect(blocks.slice(0, 2)).toEqual([
+  expect(blocks.slice(0, 3)).toEqual([
     { id: 'b0', kind: 'gallery', on: true, images: Array.from({ length: 12 }, () => fine) },
     { id: 'b1', kind: 'button', on: false, label: 'Go', url: '' },
+    { id: 'b2', kind: 'button', on: true, label: 'Tickets', url: 'https://tickets.example/42' },
   ]);
   expect(blocks).toHaveLength(38);
   expect(

@@ -8,7 +8,7 @@ import { customTypes } from '#book/records/server/door.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { withScheme } from '#book/records/shared/web-address.ts';
+import { wholeAddress } from '#book/records/shared/web-address.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { MailToWrite } from '#mail/mailbox/shared/outgoing.ts';
 import { usualKit } from '#insight/reports/shared/brand-kit.ts';
@@ -38,7 +38,10 @@ declare module '#core/shared/config.ts' {
 
 const plainAddress = /^[^\s@]+@[^\s@]+\.[a-z]{2,}$/;
 const bareLink = /^https?:\/\/[^\s"'<>]+$/i;
-const link = (value: unknown): string => (bareLink.test(text(value)) ? text(value).slice(0, 500) : '');
+function link(value: unknown): string {
+  const address = wholeAddress(text(value));
+  return bareLink.test(address) ? address.slice(0, 500) : '';
+}
 
 function image(value: unknown, most = 220_000): string {
   const given = text(value);
@@ -69,7 +72,7 @@ export async function _evPartnersFor(app: App, eventId: string, most = 6): Promi
       const record = store.get(tableName(type), id);
       const name = record ? firstText(record, 'name', 'companyName').slice(0, 120) : '';
       if (!record || !name || partners.length >= most) continue;
-      const url = withScheme(firstText(record, 'url', 'website', 'companyUrl')).slice(0, 300);
+      const url = wholeAddress(firstText(record, 'url', 'website', 'companyUrl')).slice(0, 300);
       const logo = firstText(record, 'logoUrl', 'logo', 'logoBase64');
       const isLogo =
         logo.length <= 300_000 && (/^https:\/\/\S+$/i.test(logo) || /^data:image\/(?:png|jpe?g|webp|svg\+xml);base64,/i.test(logo));

@@ -8,6 +8,7 @@ import type { Refused } from '#core/shared/route.ts';
 import { counted } from '#core/shared/counted.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
+import { wholeAddress } from '#book/records/shared/web-address.ts';
 import { sendQueue } from '#outreach/sequences/server/door.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { teammates } from '#team/sync/server/door.ts';
@@ -69,7 +70,7 @@ async function pageOf(app: App, event: EventRecord): Promise<PublishedPage> {
     title: pageTitle(event),
     when: pageWhen(event),
     location,
-    locationUrl: text(event.locationUrl),
+    locationUrl: wholeAddress(text(event.locationUrl)),
     // An event at a bare address has it as its place too.
     address: street === location ? '' : street,
     description: text(event.description),

@@ -1,6 +1,6 @@
 // Whether an event is online, and where.
 import { firstText, text } from '#book/records/shared/first-text.ts';
-import { withScheme } from '#book/records/shared/web-address.ts';
+import { wholeAddress } from '#book/records/shared/web-address.ts';
 import type { EventRecord } from './event.ts';
 import type { Virtual } from './page-design.ts';
 
@@ -21,13 +21,13 @@ const platforms: readonly [domains: RegExp, name: string][] = [
 /** What a meeting's address leads to; empty without one. */
 export function _epPlatformOf(address: string): string {
   const given = address.trim();
-  const host = URL.parse(withScheme(given))?.hostname.toLowerCase() ?? '';
+  const host = URL.parse(wholeAddress(given))?.hostname.toLowerCase() ?? '';
   return given && (platforms.find(([domains]) => domains.test(host))?.[1] ?? 'Online');
 }
 
 /** For its page, its mail and calendars alike. */
 export function _evVirtualOf(event: EventRecord): Virtual {
-  const given = withScheme(firstText(event, 'joinUrl', 'meetingUrl', 'meeting_link').slice(0, 500));
+  const given = wholeAddress(firstText(event, 'joinUrl', 'meetingUrl', 'meeting_link').slice(0, 500));
   const found = webAddress.test(given) ? given : '';
   const own = text(event.eventFormat).toLowerCase();
   const format = own === 'online' || own === 'hybrid' || own === 'in_person' ? own : found ? 'online' : 'in_person';

@@ -1,7 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { openFrame, serve } from '#core/page/testing.ts';
 import type { Website } from '../shared/website.ts';
-import { wholeAddress } from '#packs/registry/shared/whole-address.ts';
 
 const site = {
   id: 'site-0001',
@@ -77,13 +76,6 @@ test('an answer that left before a save brings nothing old back, and an address 
   answers['/api/website/site'] = { ok: true, site, status };
   expect(S.site).toMatchObject({ domain: 'https://hillriders.example', publish: { lastAt: '2026-01-01' } });
   expect(S.site?.pages[0]?.blocks[0]?.['heading']).toBe('Typed meanwhile');
-  expect(['@riders', 'a@b.example', 'https://b.example', '/join/', 'tel:555'].map(wholeAddress)).toEqual([
-    '@riders',
-    'mailto:a@b.example',
-    'https://b.example',
-    '/join/',
-    'tel:555',
-  ]);
 });
 
 test('what another window saved is shown, unless something is typed here', async () => {

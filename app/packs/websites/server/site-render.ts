@@ -3,7 +3,7 @@ import { setImmediate as turn } from 'node:timers/promises';
 import type { Store } from '#core/server/store.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
-import { wholeAddress } from '#packs/registry/shared/whole-address.ts';
+import { wholeAddress } from '#book/records/shared/web-address.ts';
 import { siteScript } from '../shared/site-script.ts';
 import { networks, type Network, type Page, type Website } from '../shared/website.ts';
 import { postCard, shownPosts } from './blocks/general.ts';

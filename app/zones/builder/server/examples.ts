@@ -12,7 +12,7 @@ import type { Company } from '#book/companies/shared/company.ts';
 import { pagePicture } from '#book/documents/server/door.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { withScheme } from '#book/records/shared/web-address.ts';
+import { wholeAddress } from '#book/records/shared/web-address.ts';
 import { websiteOf } from '#book/records/shared/website.ts';
 import { customers } from '#mail/filing/server/door.ts';
 import { _deriveOrg, _ownMailDomains } from '#mail/mailbox/shared/own-mail.ts';
@@ -65,7 +65,7 @@ function isOwn(domain: string, own: ReadonlySet<string>): boolean {
 
 /** The customer's own website, where an example leads to it: neither the seller's nor that of a paper which wrote of them. */
 function customersSite(url: string, name: string, own: ReadonlySet<string>): string {
-  const address = withScheme(url.trim());
+  const address = wholeAddress(url.trim());
   const domain = domOf(address);
   if (!domain.includes('.') || isOwn(domain, own) || websiteOf({ url: address }) !== domain) return '';
   const [brand, called] = [_domainBrand(domain).brand, name].map((text) => comparable(text).replace(/[^\p{L}\p{N}]/gu, ''));
@@ -101,7 +101,7 @@ const story = { headline: text, blurb: text, url: text, image: text, cta: text }
 
 export const answerExamples: Answered[] = [
   answer(exampleCover, { url: z.string().trim().min(1) }, async ({ url }, app) => {
-    const address = withScheme(url);
+    const address = wholeAddress(url);
     try {
       const image = await ownPicture(app, address);
       if (image) return { ok: true, image, source: 'og' as const };

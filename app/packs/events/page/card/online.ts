@@ -2,7 +2,7 @@
 import { call, value } from '#core/page/handlers.ts';
 import { escape as escapeHtml, html, type Html } from '#core/page/html.ts';
 import { field, select } from '#core/page/kit.ts';
-import { withScheme } from '#book/records/shared/web-address.ts';
+import { wholeAddress } from '#book/records/shared/web-address.ts';
 import type { EventRecord } from '../../shared/event.ts';
 import { _epPlatformOf, _evVirtualOf } from '../../shared/virtual.ts';
 import { joinButton, logoStrip, placeLine } from '../blocks/render.ts';
@@ -63,7 +63,7 @@ export function _epExtrasPatch<Patch extends object>(patch: Patch): Patch & Extr
   const address = document.querySelector<HTMLInputElement>('#epJoinUrl')?.value.trim() ?? '';
   return Object.assign(
     patch,
-    format !== undefined && { eventFormat: format, joinUrl: _epIsOnline() ? withScheme(address) : '' },
+    format !== undefined && { eventFormat: format, joinUrl: _epIsOnline() ? wholeAddress(address) : '' },
     replyAlso && { replyAlso },
   );
 }

@@ -2,7 +2,7 @@
 import { on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { text } from '#book/records/shared/first-text.ts';
-import { withScheme } from '#book/records/shared/web-address.ts';
+import { wholeAddress } from '#book/records/shared/web-address.ts';
 import { usualKit } from '#insight/reports/shared/brand-kit.ts';
 import type { EventRecord } from '../../shared/event.ts';
 import { _evFieldKeysOf, timeFields } from '#day/calendar/shared/event-time.ts';
@@ -53,7 +53,7 @@ export function evFromCard(record: EventRecord = openEvent()): PageView {
   const joinUrl = typed('epJoinUrl') ?? text(record.joinUrl);
   const { online, ...virtual } = _evVirtualOf({
     ...record,
-    joinUrl: withScheme(joinUrl),
+    joinUrl: wholeAddress(joinUrl),
     eventFormat: typed('epFormat') ?? record.eventFormat,
   });
   const isLoaded = _epHostsAt.rid === record.id && _epHostsNow;
@@ -62,7 +62,7 @@ export function evFromCard(record: EventRecord = openEvent()): PageView {
     title: (typed('epF_name') ?? text(record.name)) || 'Event title',
     when: [typed('epF_date') ?? text(record[keys.date]), timeText].filter(Boolean).join(' · '),
     location: typed('epF_location') ?? text(record.location),
-    locationUrl: typed('epF_locurl') ?? text(record.locationUrl),
+    locationUrl: wholeAddress(typed('epF_locurl') ?? text(record.locationUrl)),
     address: typed('epF_address') ?? text(record.address),
     description: typed('epF_desc') ?? text(record.description),
     hosts: isLoaded ? isLoaded.slice(0, 8) : [{ name: own.user, company: own.name }],

@@ -15,7 +15,7 @@ import {
   websiteList,
 } from '../../shared/website-routes.ts';
 import type { StarterKind, Value } from '../../shared/website.ts';
-import { wholeAddress } from '#packs/registry/shared/whole-address.ts';
+import { wholeAddress } from '#book/records/shared/web-address.ts';
 import { drawLeft, render } from './draw.ts';
 import { previewAddress, reloadFrame, sizeFrame } from './frame.ts';
 import { openSite } from './load.ts';

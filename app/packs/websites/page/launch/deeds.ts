@@ -19,7 +19,7 @@ import {
   websiteList,
 } from '../../shared/website-routes.ts';
 import type { StarterKind, Website } from '../../shared/website.ts';
-import { wholeAddress } from '#packs/registry/shared/whole-address.ts';
+import { wholeAddress } from '#book/records/shared/web-address.ts';
 import { _wsPublish, takeNew } from '../builder/deeds.ts';
 import { load } from '../builder/load.ts';
 import { saveNow, touch } from '../builder/saving.ts';

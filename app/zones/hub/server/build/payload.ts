@@ -5,7 +5,7 @@ import { isTableName } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { withScheme } from '#book/records/shared/web-address.ts';
+import { wholeAddress } from '#book/records/shared/web-address.ts';
 import { hasAudience, type Block, type BlockRow, type PublishedThread } from '../../shared/blocks.ts';
 import { publishedComponent } from '../../shared/component.ts';
 import { cut } from '../../shared/cut.ts';
@@ -63,13 +63,13 @@ function formOf(body: string): { fields: string[]; groups: QuoteGroup[] } {
 
 /** Sellers write `calendly.com/ann`, which on a page leads nowhere. */
 function withWholeAddresses(block: Block): Block {
-  const whole = <Row extends BlockRow>(row: Row): Row => ({ ...row, ...(row.url && { url: withScheme(row.url) }) });
+  const whole = <Row extends BlockRow>(row: Row): Row => ({ ...row, ...(row.url && { url: wholeAddress(row.url) }) });
   const { rows, examples, calUrl } = block;
   return {
     ...whole(block),
     ...(rows && { rows: rows.map(whole) }),
     ...(examples && { examples: examples.map(whole) }),
-    ...(calUrl && { calUrl: withScheme(calUrl) }),
+    ...(calUrl && { calUrl: wholeAddress(calUrl) }),
   };
 }
 
@@ -200,13 +200,13 @@ export async function _roomBuildPayload(
     updates,
     qa,
     showContacts,
-    docs: body.docs?.map(({ label = '', url = '' }) => ({ label, url: withScheme(url) })),
+    docs: body.docs?.map(({ label = '', url = '' }) => ({ label, url: wholeAddress(url) })),
     ...(autoEvents.length > 0 && { autoEvents }),
     logoMine: pictureAddress(body.logoMine),
     logoTheirs: pictureAddress(body.logoTheirs),
     accent,
     privacyPolicy,
-    privacyUrl: privacyUrl && withScheme(privacyUrl),
+    privacyUrl: privacyUrl && wholeAddress(privacyUrl),
     privacyLabel,
     look,
     lookSet,

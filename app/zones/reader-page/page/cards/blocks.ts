@@ -1,6 +1,6 @@
 // The builder's blocks as cards.
 import { attributes, html, type Html } from '#core/page/html.ts';
-import { withScheme } from '#book/records/shared/web-address.ts';
+import { wholeAddress } from '#book/records/shared/web-address.ts';
 import type { Block, BlockRow, CallLogRow, InspectionRow } from '#zones/hub/shared/blocks.ts';
 import type { PublishedComponent } from '#zones/hub/shared/component.ts';
 import { titleOf } from '#zones/hub/shared/tabs.ts';
@@ -49,7 +49,7 @@ function component(one: PublishedComponent): Html {
 }
 
 function about({ name, tagline, blurb, site = '', location, logo, embed, embedHeight, examples }: Block): Content {
-  const address = withScheme(site);
+  const address = wholeAddress(site);
   const facts = dotted(location, address && outLink(address, _linkDomain(address)));
   return [
     html`<div class="zp-row">${picture(logo, 'zp-logo')}<div><b>${name}</b>${noteLine(tagline)}${noteLine(facts)}</div></div>`,

@@ -2,6 +2,7 @@
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { telOf } from '#book/records/shared/phone-number.ts';
+import { wholeAddress } from '#book/records/shared/web-address.ts';
 import type { HomeCard } from '#packs/homes/shared/home-card.ts';
 import type { HomeMarks } from '#packs/homes/shared/zone-payload.ts';
 import type { PastDay, SeenHome } from '#packs/homes/shared/past-day.ts';
@@ -214,7 +215,7 @@ function agentHtml({ agent }: ZonePayload, block: Block): Content {
   const facts = dotted(
     phone && html`<a href="${telOf(phone)}">${phone}</a>`,
     agent.email && html`<a href="mailto:${agent.email}">${agent.email}</a>`,
-    site && outLink(/^https?:/i.test(site) ? site : `https://${site}`, site),
+    site && outLink(wholeAddress(site), site),
   );
   const photo =
     picture(own('photo') || agent.photo, 'zp-avatar zp-large') ||

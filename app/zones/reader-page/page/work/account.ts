@@ -1,7 +1,7 @@
 // An account's tile, and its page.
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { counted } from '#core/shared/counted.ts';
-import { withScheme } from '#book/records/shared/web-address.ts';
+import { wholeAddress } from '#book/records/shared/web-address.ts';
 import type { Block } from '#zones/hub/shared/blocks.ts';
 import type { DealCard, SharedDoc, WorkAccount, WorkFact } from '#zones/hub/shared/work.ts';
 import { _linkDomain } from '../../shared/links.ts';
@@ -96,7 +96,7 @@ export async function wzArchive(accountId: string, archive: boolean, pressed: HT
 
 function head(account: WorkAccount): Html {
   const { name, website = '', industry, address, tell, why, stageSince, deals, counts } = account;
-  const site = withScheme(website);
+  const site = wholeAddress(website);
   const numbers =
     counts &&
     figures([
