@@ -92,12 +92,13 @@ export async function _openEntityPage(type: string, id: string, record?: Partial
   if (!mount) return;
   mount.innerHTML = record ? writeHead({ type, id, record: { ...record, id }, mountEl: mount }).text : '';
   const stored = await reading;
-  // Mail, notes and meetings name companies and partners in one field.
-  const isPartner = !stored && type === 'company' && Boolean(await readRecord('partner', id));
+  // Mail, notes and meetings name companies and partners in one field, and one may have been made the other.
+  const otherType = !stored && { company: 'partner', partner: 'company' }[type];
+  const isOther = otherType && Boolean(await readRecord(otherType, id));
   if (own !== turn) return;
-  if (isPartner) {
-    on._navRetype('partner');
-    return on._openEntityPage('partner', id);
+  if (isOther) {
+    on._navRetype(otherType);
+    return on._openEntityPage(otherType, id);
   }
   const answer = await asked;
   const into = 'into' in answer && answer.into;

@@ -365,6 +365,11 @@ test('a record that was merged into another leads to that one, which takes its p
   await on._openEntityPage(type, 'twin', { name: 'As a list still has it' });
   expect(on._entityDetailState).toMatchObject({ type, id, record });
   expect(on._navRetype).toHaveBeenCalledWith(type, id);
+  // A partner that was made a customer has its id there.
+  answers['GET /api/entity/partner/c-1'] = { ok: false, error: noRecord };
+  answers['GET /api/entity/company/c-1'] = { ok: true, record: { id: 'c-1', companyName: 'Harlow' } };
+  await on._openEntityPage('partner', 'c-1');
+  expect(on._entityDetailState).toMatchObject({ type: 'company', id: 'c-1' });
 });
 
 test('a card that had nothing to show comes onto the page once it has', async () => {

@@ -11,6 +11,9 @@ test('a typed word names a record type, and an unknown one is left to the search
     ['Widgets', [], null],
     ['constructor', [], null],
     ['boxes', undefined, 'box'],
+    ['statuses', undefined, 'status'],
+    ['leases', ['lease'], 'lease'],
+    ['glass', undefined, 'glass'],
     ['properties', undefined, 'property'],
     ['', undefined, null],
   ];

@@ -49,9 +49,9 @@ export function _resolveEntityType(word: string, knownTypes?: readonly string[])
   return [typed, singular].find((name) => known.has(name)) ?? null;
 }
 
-/** One of what a word names many of: `ships` are one `ship`. */
+/** One of what a word names many of: `ships` are one `ship`, `boxes` one `box` and `leases` one `lease`. */
 export function singularOf(word: string): string {
-  if (word.endsWith('ies')) return `${word.slice(0, -3)}y`;
-  if (/[sx]es$/.test(word)) return word.slice(0, -2);
-  return word.endsWith('s') ? word.slice(0, -1) : word;
+  if (/ies$/i.test(word)) return `${word.slice(0, -3)}y`;
+  if (/(?:ss|x|ch|sh|[^aeou]us)es$/i.test(word)) return word.slice(0, -2);
+  return word.replace(/(?<![su])s$/i, '');
 }

@@ -88,7 +88,7 @@ export async function _uploadNewType(): Promise<void> {
   const answer = await ask(saveType, {
     type: tableName(type),
     label,
-    labelSingular: /[^su]s$/.test(label) ? singularOf(label) : label,
+    labelSingular: singularOf(label),
     fields: ['name', ...fields],
   });
   if (!answer.ok) return void showToast({ kind: 'error', title: 'Could not create the type', msg: answer.error });

@@ -26,6 +26,8 @@ const roomOf: { readonly [field: string]: number } = {
   companyIndustry: 160,
   url: 200,
   companyUrl: 200,
+  // A recent day is followed by how long ago it was.
+  createdAt: 150,
 };
 const roomOfAddress = 200;
 const isAddress = (key: string): boolean => /(mail|website|url)$/i.test(key);

@@ -6,6 +6,7 @@ import { _etRenderIconPicker } from '#core/page/icons/picker.ts';
 import { button, checkbox, field, icon, openDialog, openFloat, select, textArea } from '#core/page/kit.ts';
 import { keepsTyped } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
+import { singularOf } from '../../shared/entity-type.ts';
 import { _ceSlug } from '../../shared/slug.ts';
 import { type Capability, capabilities, type TypeDefinition } from '../../shared/type-definition.ts';
 import { typeList, type TypeRequest } from '../../shared/type-routes.ts';
@@ -120,7 +121,7 @@ export function _etSuggest(): void {
   const label = find('etLabel')?.value.trim() ?? '';
   const [key, singular] = [find('etType'), find('etLabelSingular')];
   if (key && !_etEditing) key.placeholder = label ? _ceSlug(label) : 'boats';
-  if (singular) singular.placeholder = label ? label.replace(/ies$/i, 'y').replace(/(?<!s)s$/i, '') : 'Boat';
+  if (singular) singular.placeholder = label ? singularOf(label) : 'Boat';
 }
 
 /** The fields as the list names them. One that only has other capitals is the one that records hold already. */
