@@ -69,6 +69,14 @@ function noteVisit(type: string, record: AnyRecord): void {
 const blink = 50;
 let turn = 0;
 
+/** Where a record is found that isn't under its old type or id any more. */
+async function standsAt(type: string, id: string, answer: object): Promise<[type: string, id: string] | undefined> {
+  if ('into' in answer) return [type, String(answer.into)];
+  // Mail, notes and meetings name companies and partners in one field, and one may have been made the other.
+  const other = { company: 'partner', partner: 'company' }[type];
+  return other && (await readRecord(other, id)) ? [other, id] : undefined;
+}
+
 /**
  * Opens the page of a record from anywhere in the app. What the caller holds of the record, its name for one, shows at
  * once; without any, what was on screen stays for a blink, so that no empty page flashes by.
@@ -92,20 +100,13 @@ export async function _openEntityPage(type: string, id: string, record?: Partial
   if (!mount) return;
   mount.innerHTML = record ? writeHead({ type, id, record: { ...record, id }, mountEl: mount }).text : '';
   const stored = await reading;
-  // Mail, notes and meetings name companies and partners in one field, and one may have been made the other.
-  const otherType = !stored && { company: 'partner', partner: 'company' }[type];
-  const isOther = otherType && Boolean(await readRecord(otherType, id));
-  if (own !== turn) return;
-  if (isOther) {
-    on._navRetype(otherType);
-    return on._openEntityPage(otherType, id);
-  }
   const answer = await asked;
-  const into = 'into' in answer && answer.into;
-  if (into) {
+  const now = stored ? undefined : await standsAt(type, id, answer);
+  if (own !== turn) return;
+  if (now) {
     on._pruneRecentlyViewed(type, [id]);
-    on._navRetype(type, into);
-    return on._openEntityPage(type, into);
+    on._navRetype(...now);
+    return on._openEntityPage(...now);
   }
   const found = stored ?? (record && { ...record, id });
   if (found) {
