@@ -40,6 +40,18 @@ test('a long list ends in the number of its older rows', () => {
   ).toEqual(['Show 2 older files →', undefined]);
 });
 
+test('a note from a file goes to the account of the open record, or to the record where it has none', () => {
+  const goesTo = (record: object): string => {
+    Object.assign(on, { _entityDetailState: { type: 'contact', id: 'c1', record: { id: 'c1', firstName: 'Ana', ...record } } });
+    on._entityDocsCache['d2'] = { id: 'd2', filename: 'Wishes.txt', mimeType: '' };
+    on._zvTlDocCtx(new MouseEvent('contextmenu'), 'd:d2');
+    const { companyId, coName } = on._zvNoteSrcCtx();
+    return `${companyId} ${coName}`;
+  };
+  expect([goesTo({ companyId: 'k1', company: 'Orlick' }), goesTo({})]).toEqual(['k1 Orlick', 'c1 Ana']);
+  Object.assign(on, { _entityDetailState: null });
+});
+
 test('a file that is gone is told', async () => {
   await on._mailFileOpen('m1', 0, 'Plan.pdf', '');
   expect(document.querySelector('.toast')?.textContent).toMatch(/Could not open Plan\.pdf\s*It is not kept here\./);

@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Company } from '#book/companies/shared/company.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
+import { quickNote } from '../shared/note-routes.ts';
 import { notes, type Notes } from './door.ts';
 import { healOrphans } from './heal-orphans.ts';
 
@@ -76,6 +77,17 @@ test('records are found by address, site, name and older ids', async () => {
   expect(use.homeOf('Old-2')).toEqual({ type: 'company', id: 'Old-2', name: 'Orlick' });
   expect(use.homeOf('Part-1')).toEqual({ type: 'partner', id: 'Part-1', name: 'Varn Partners' });
   expect(use.homeOf(' ')).toBeNull();
+});
+
+test('a note for an account is filed there, and one for somebody without an account on themselves', async () => {
+  await app.store.put('contact', { id: 'Cont-9', firstName: 'Ana', lastName: 'Whitfield' });
+  const filed = (companyId: string): Promise<unknown> => app.api(quickNote, { companyId, text: 'Three bedrooms' });
+  expect([await filed('Comp-1'), await filed('Cont-9'), await filed('gone')]).toMatchObject([
+    { ok: true, entityType: 'company' },
+    { ok: true, entityType: 'contact', name: 'Ana Whitfield' },
+    { ok: false },
+  ]);
+  expect(await app.store.find('note', { entityId: 'Cont-9' })).toMatchObject([{ entityType: 'contact', text: 'Three bedrooms' }]);
 });
 
 test('notes filed on a company that is a partner move to the partner, once', async () => {

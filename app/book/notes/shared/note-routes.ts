@@ -69,7 +69,7 @@ export const hideOnTimeline: Route<Place & { key: string; undo: boolean }, Done>
 export const hiddenOnTimeline: Route<Place, Done & { keys: string[] }> = route('GET', '/api/timeline/hidden');
 
 export interface QuickNote {
-  /** A company's id, or a partner's. */
+  /** A company's id, or a partner's; that of any other record for one without an account. */
   companyId: string;
   text: string;
   /** `intel` when absent. */

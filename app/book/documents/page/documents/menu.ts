@@ -125,16 +125,19 @@ export async function addToList({ docId, name }: FileEntry): Promise<void> {
 export function _zvDocMenuShow(press: MouseEvent, file: FileEntry, surface: 'files' | 'doc', selection = ''): false {
   press.preventDefault();
   press.stopPropagation();
-  noteGoesTo({ companyId: file.companyId ?? '', coName: file.company ?? '', fileName: file.name });
+  noteGoesTo(file);
   openMenu(anchorOf(press), entriesFor(file, surface, selection), file.name).classList.add('et-ctx-menu');
   return false;
 }
 
-/** The account of the open record. */
-function openAccount(): Pick<FileEntry, 'companyId' | 'company'> {
+/** The account of the open record; without one the record itself. */
+function openAccount(): Pick<FileEntry, 'companyId' | 'company' | 'recordId' | 'record'> {
   const { type = '', record = { id: '' } } = on._entityDetailState ?? {};
   if (type === 'company' || type === 'partner') return { companyId: record.id, company: displayName(type, record) };
-  return { companyId: firstText(record, 'companyId'), company: firstText(record, 'company', 'companyName') };
+  const companyId = firstText(record, 'companyId');
+  return companyId
+    ? { companyId, company: firstText(record, 'company', 'companyName') }
+    : { recordId: record.id, record: displayName(type, record) };
 }
 
 /** The menu of a row on a record's page. */

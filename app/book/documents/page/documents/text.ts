@@ -85,14 +85,17 @@ export async function _docShowTextModal(docId: string): Promise<void> {
 
 /** Where a note from a document goes. */
 export interface NoteSource {
+  /** The account, or where there is none the record that the file lies with. */
   companyId: string;
   fileName: string;
   coName: string;
 }
 let _zvDocNoteCtx: NoteSource = { companyId: '', fileName: '', coName: '' };
 export const _zvNoteSrcCtx = (): NoteSource => _zvDocNoteCtx;
-/** Whoever offers an action on a file says whose it is. */
-export const noteGoesTo = (source: NoteSource): void => void (_zvDocNoteCtx = source);
+/** Whoever offers an action on a file says which. */
+export function noteGoesTo({ companyId, company, recordId = '', record = '', name = '' }: Partial<FileEntry>): void {
+  _zvDocNoteCtx = { companyId: companyId || recordId, coName: company || record, fileName: name };
+}
 
 let _lastDocSummary: { text: string; docId: string; source: NoteSource } | undefined;
 
@@ -129,7 +132,7 @@ export async function _zvFilesSelSave(text: string): Promise<void> {
   if (!_zvDocNoteCtx.companyId) {
     const picked = await on._zvCompanyPick({ title: 'Save the note to…' });
     if (!picked || 'create' in picked) return;
-    noteGoesTo({ ..._zvDocNoteCtx, companyId: picked.id, coName: picked.name });
+    _zvDocNoteCtx = { ..._zvDocNoteCtx, companyId: picked.id, coName: picked.name };
   }
   _zvFilesSelText = text;
   const { companyId, coName, fileName } = _zvDocNoteCtx;
@@ -163,7 +166,7 @@ export async function _zvFilesSelCommit(companyId: string): Promise<void> {
   control.closest('dialog')?.close();
   document.getElementById('zvFilesSelChip')?.remove();
   tell.done(
-    'Saved to the account',
+    /^(company|partner)$/.test(answer.entityType) ? 'Saved to the account' : `Saved to ${answer.name}`,
     `Filed as ${spaced(kind)}${isTranscript ? ' transcript' : ''}${scope && `, ${scope} only`}${date && `, dated ${date}`}.`,
   );
 }
@@ -172,7 +175,7 @@ export async function _zvDocNoteAll(docId: string): Promise<void> {
   const source = _zvDocNoteCtx;
   const text = await whileSaying('Reading the document…', _zvDocTextGet(docId));
   if (!text.trim()) return tell.failed('No text yet', 'There is no readable text in this file to save. Try Re-extract the text first.');
-  noteGoesTo(source);
+  _zvDocNoteCtx = source;
   await _zvFilesSelSave(text);
 }
 

@@ -76,17 +76,12 @@ export function _zvFilesCtx(press: MouseEvent, key: string = files._zvFilesSelKe
   return _zvDocMenuShow(press, file, 'files', isOpen ? String(getSelection() ?? '').trim() : '');
 }
 
-function noteFrom(key: string): void {
-  const { companyId = '', company = '', name = '' } = _zvFilesFind(key) ?? {};
-  noteGoesTo({ companyId, coName: company, fileName: name });
-}
-
 const textOfKey = async (key: string): Promise<string> => textOf(_zvFilesFind(key) ?? {});
 
 export async function _zvFilesNoteAll(key: string = files._zvFilesSelKey): Promise<void> {
   const text = await textOfKey(key);
   if (!text.trim()) return tell.failed('No text yet', 'There is no readable text in this file to save.');
-  noteFrom(key);
+  noteGoesTo(_zvFilesFind(key) ?? {});
   await _zvFilesSelSave(text);
 }
 
@@ -111,7 +106,7 @@ function offerSelection(pane: HTMLElement, { target }: Event): void {
 }
 
 export async function _zvFilesSelNote(): Promise<void> {
-  noteFrom(files._zvFilesSelKey);
+  noteGoesTo(_zvFilesFind(files._zvFilesSelKey) ?? {});
   await _zvFilesSelSave(selected);
 }
 
