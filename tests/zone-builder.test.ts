@@ -71,6 +71,11 @@ test('a zone is written, left, restored and published, and opens again with its 
   await page.frameLocator('#roomPvFrame').getByRole('button', { name: 'Subscribe' }).first().waitFor();
   await press('Close ✕');
 
+  // The new block comes into view; the head of the page stays there.
+  await add('Pricing');
+  await expect.poll(() => page.locator('#rbLeft').evaluate(({ scrollTop }) => scrollTop)).toBeGreaterThan(0);
+  expect(await page.locator('#pages').evaluate(({ scrollTop }) => scrollTop)).toBe(0);
+
   await press('Unpublish');
   await page.locator('#confirmModal').getByRole('button', { name: 'Unpublish' }).click();
   await page.locator('.rb-top').getByText('Unpublished').waitFor();
