@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { isAmongUs } from '#book/notes/shared/activity.ts';
 import { isInternalMeeting } from '#book/notes/shared/scope.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { briefIdOf } from '#day/briefs/shared/account-brief.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
@@ -36,13 +37,8 @@ function ofOtherPages({ notes, activities }: AccountFacts, zone: WorkZone): stri
 /** What the user keeps from their colleagues: records, what is written about them, and the calls that it tells of. */
 function keptToSelf({ opps, contacts, notes, activities }: AccountFacts): string[] {
   const kept = new Set([...opps, ...contacts].flatMap(({ id, teamSyncOff }) => (teamSyncOff ? id : [])));
-  const isKept = ({
-    teamSyncOff,
-    entityId = '',
-    contactId = '',
-    opportunityId = '',
-  }: (typeof activities | typeof notes)[number]): boolean =>
-    teamSyncOff === true || [entityId, contactId, opportunityId].some((id) => kept.has(id));
+  const isKept = (one: (typeof activities | typeof notes)[number]): boolean =>
+    one.teamSyncOff === true || ['entityId', 'contactId', 'opportunityId', 'oppId'].some((field) => kept.has(firstText(one, field)));
   return [
     ...kept,
     ...activities.filter(isKept).map(({ id }) => id),
