@@ -22,12 +22,12 @@ import { _inboxGroupPick, _zvGroupPop } from './folders.ts';
 import { leave } from './mailbox.ts';
 import { below, closePopover } from './popover.ts';
 
-/** The row that was pressed last, and the messages that it stands for. */
-let pressed = { id: '', ids: [] as string[] };
-export function notePressed(id: string, ids: string[]): void {
-  pressed = { id, ids };
+/** The messages of the row that was pressed last. */
+let pressed: string[] = [];
+export function notePressed(ids: string[]): void {
+  pressed = ids;
 }
-const idsAt = (id: string): string[] => (pressed.id === id ? pressed.ids : _inboxCtxIds(id));
+const idsAt = (id: string): string[] => (pressed.includes(id) ? pressed : _inboxCtxIds(id));
 
 export function _zvCtxMsgById(id: string): InboxMessage | undefined {
   return heldMessage(id) ?? (inbox._inboxOpenMsgObj?.id === id ? inbox._inboxOpenMsgObj : undefined);

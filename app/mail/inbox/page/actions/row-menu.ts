@@ -30,6 +30,12 @@ import {
 
 const naps: Record<string, number> = { 'In 3 days': 3, 'In 1 week': 7, 'In 2 weeks': 14, 'In a month': 30 };
 
+/** Whose mail can be muted or sent to a folder, also where the user has written since. */
+function lastReceived(ids: readonly string[]): InboxMessage | undefined {
+  const received = heldCopies(ids).filter(({ dir }) => dir === 'in');
+  return received.toSorted((a, b) => b.at.localeCompare(a.at))[0];
+}
+
 function itemsFor(row: HTMLElement, head: InboxMessage, ids: string[]): ContextItem[] {
   const { left, bottom } = row.getBoundingClientRect();
   const at = new MouseEvent('click', { clientX: left + 24, clientY: bottom - 8 });
@@ -38,6 +44,7 @@ function itemsFor(row: HTMLElement, head: InboxMessage, ids: string[]): ContextI
   const domain = domainOf(partyAddress(head));
   const label = labelOf(domain);
   const { id } = head;
+  const heard = lastReceived(isThread ? ids : (row.dataset['rowsel']?.split(',') ?? []));
   const isPartner = inbox._inboxBuckets.some(({ companyId, etype }) => companyId === head.companyId && etype === 'partner');
   const person = leadPersonOf(head);
   const done = (): unknown => (isThread ? _inboxDoneIds(ids.join(','), !head.done) : _zvCtxDone(id, !head.done));
@@ -73,7 +80,7 @@ function itemsFor(row: HTMLElement, head: InboxMessage, ids: string[]): ContextI
       ? [{ group: 20, order: 1, label: `Add ${person.name} as a lead`, icon: 'user' as const, run: () => _zvLeadFromMail({ msgId: id }) }]
       : []),
     { group: 20, order: 2, label: 'Add sender to…', icon: 'link', items: sender },
-    { group: 20, order: 3, label: 'Move to folder…', icon: 'folder', run: () => _zvCtxFolderPick(at, id) },
+    { group: 20, order: 3, label: 'Move to folder…', icon: 'folder', run: () => _zvCtxFolderPick(at, heard?.id ?? id) },
     { group: 20, order: 3, label: 'Put company in a group…', icon: 'layers', run: () => _zvCtxGroupFromMsg(at, id) },
     {
       group: 20,
@@ -87,7 +94,7 @@ function itemsFor(row: HTMLElement, head: InboxMessage, ids: string[]): ContextI
     ...(head.dir === 'in' ? [{ group: 20, order: 5, label: 'Q&A table…', icon: 'table' as const, run: () => on._zvCtxQa(id) }] : []),
     { group: 30, label: head.done ? 'Not done' : 'Done', icon: 'check', run: done },
     { group: 30, label: head.archived ? 'Unarchive' : 'Archive', icon: 'archive', run: archive },
-    ...(head.dir === 'in' ? [{ group: 90, label: 'Mute sender', icon: 'eyeoff' as const, run: () => _zvCtxMute(id) }] : []),
+    ...(heard ? [{ group: 90, label: 'Mute sender', icon: 'eyeoff' as const, run: () => _zvCtxMute(heard.id) }] : []),
     { group: 90, order: 1, label: 'Report as spam', icon: 'ban', danger: true, run: () => spamAndRefresh(ids) },
     { group: 90, order: 1, label: 'Delete', icon: 'trash', danger: true, run: () => deleteAndRefresh(ids) },
   ];
@@ -113,6 +120,6 @@ export function _zvCtxRow(target: Element): PressedMail | undefined {
 addToContextMenu(({ target }) => {
   const pressed = _zvCtxRow(target);
   if (!pressed) return [];
-  notePressed(pressed.head.id, pressed.ids);
+  notePressed(pressed.ids);
   return itemsFor(pressed.row, pressed.head, pressed.ids);
 });

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { openContextMenu } from '#core/page/context-menu.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 
@@ -168,6 +169,18 @@ describe('a bucket', () => {
     stored = stored.filter(({ subject }) => !subject.includes('old'));
     await on.loadInboxPage();
     expect(open()).toBe('other');
+  });
+
+  test('a sender can be muted also where the user has written last', async () => {
+    const reply = { dir: 'out', from: 'me@quill.example', to: 'dana@marsvik.example', subject: 'Re: new' } as const;
+    stored = [mail('reply', 25, { ...reply, inReplyTo: '<new@m.example>' }), ...stored];
+    await on.loadInboxPage();
+    answers['/api/inbox/mute'] = { ok: true, hidden: 3 };
+    openContextMenu({ clientX: 20, clientY: 20 }, { target: row('new'), selection: '' });
+    press(
+      [...document.querySelectorAll<HTMLElement>('#zvCtxMenu > button')].find(({ textContent }) => textContent.includes('Mute sender'))!,
+    );
+    await expect.poll(() => sentTo('mute')).toEqual([{ email: 'dana@marsvik.example' }]);
   });
 
   test('an answer to an invitation waits for no answer', async () => {
