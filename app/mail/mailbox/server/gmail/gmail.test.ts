@@ -136,6 +136,8 @@ test('what is done here is done in the mailbox, with a token that lasts', async 
   act(byId.get('one')!, 'archive');
   act(byId.get('two')!, 'delete');
   await expect.poll(() => [google.labels('one'), google.labels('two')]).toEqual([[], ['TRASH']]);
+  act(byId.get('two')!, 'undelete');
+  await expect.poll(() => google.labels('two')).toEqual(['INBOX']);
   expect(Date.parse(app.loadConfig().gmail!.tokenExpiry!)).toBeGreaterThan(Date.now() + 3_000_000);
 });
 

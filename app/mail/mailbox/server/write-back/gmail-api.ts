@@ -30,10 +30,15 @@ async function _gapiFlushWrites(app: App, entries: Entry[], done: (written: Entr
   if (app.config.isLocked()) return;
   const keys = new Map<string, string>();
   for (const entry of entries) {
-    const { gmailId, accountEmail = '' } = app.store.get('email', entry.id) ?? {};
+    const { gmailId, accountEmail = '', dir, inboxArchived } = app.store.get('email', entry.id) ?? {};
     if (!keys.has(accountEmail)) keys.set(accountEmail, await tokenOf(app, accountEmail));
     const token = keys.get(accountEmail);
-    if (token && gmailId) await write(app, token, gmailId, entry.action).catch(unlessPassing);
+    if (token && gmailId) {
+      await write(app, token, gmailId, entry.action).catch(unlessPassing);
+      // Out of the trash, Gmail leaves a message among all mail.
+      const isBack = entry.action === 'undelete' && dir !== 'out' && !inboxArchived;
+      if (isBack) await write(app, token, gmailId, 'unarchive').catch(unlessPassing);
+    }
     done([entry]);
   }
 }
