@@ -30,6 +30,8 @@ export function _zvNoteJumpTo(id: string): void {
   }
   const page = row.closest<HTMLElement>('.ed-page');
   if (page?.hidden) on._edShowPage(page.dataset['page'] ?? '');
+  const fold = row.closest('.card')?.querySelector<HTMLElement>('.fold[aria-expanded=false]');
+  if (fold) on._cdcFoldToggle(fold);
   row.hidden = false;
   const head = row.querySelector<HTMLElement>('[aria-expanded]');
   if (head?.ariaExpanded === 'false') head.click();
