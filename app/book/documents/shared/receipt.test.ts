@@ -8,6 +8,8 @@ test('a receipt is read as it is written where it comes from', () => {
   };
   expect(read('Harbor Inn\n3/7/2024\nTotal $1,204.50')).toEqual([1204.5, '2024-03-07']);
   expect(read('Café Lune\n13/07/2024\nTotal 1 234,56 €')).toEqual([1234.56, '2024-07-13']);
+  // A count in a column of its own is no part of the amount.
+  expect(read('Café Lune\nTotal\n2\n150,00 €')).toEqual([150, '']);
   expect(read("Konditorei\n13.07.2024\nTotal CHF 1'234.50")).toEqual([1234.5, '2024-07-13']);
   expect(read('Harbor Inn\n45/45/2024\nTotal 12.00')).toEqual([12, '']);
 });

@@ -36,7 +36,7 @@ const totalLabels = [
 ];
 const nearChars = 60;
 /** With cents or with a currency mark: a bare number may be a count of items. Blanks part thousands only before a decimal comma. */
-const amount = /(?:\d{1,3}(?:\s\d{3})+(?=,)|\d[\d,.'’]*)[.,]\d{2}(?![\d/-])|(?<=[$€£] ?)\d[\d,]*/;
+const amount = /(?:\d{1,3}(?:[^\S\r\n]\d{3})+(?=,)|\d[\d,.'’]*)[.,]\d{2}(?![\d/-])|(?<=[$€£] ?)\d[\d,]*/;
 
 function _docAmountNear(text: string, label: RegExp): number {
   for (const { index, 0: words } of text.matchAll(label)) {

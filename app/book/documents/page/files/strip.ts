@@ -38,9 +38,8 @@ function kindsOf({ kinds }: FileSum): [string, number][] {
 }
 
 function kindsTile(sum: FileSum): Tile | false {
-  const [first, ...others] = kindsOf(sum);
-  const more = others.map(([label, count]) => `${count} ${label}`).join(' · ');
-  return first ? { label: 'Kinds', value: `${first[1]} ${first[0]}`, line: more } : false;
+  const [value, ...others] = kindsOf(sum).map(([label, count]) => counted(count, label.replace(/s$/, ''), label));
+  return value ? { label: 'Kinds', value, line: others.join(' · ') } : false;
 }
 
 const sizeTile = ({ size }: FileSum): Tile | false => size > 0 && { label: 'Size', value: _formatBytes(size), line: 'all together' };
