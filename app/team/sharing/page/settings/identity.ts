@@ -5,6 +5,7 @@ import { say, setValue, show, typed } from '#core/page/form-lines.ts';
 import { call, element, expose, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field, openDialog } from '#core/page/kit.ts';
+import { showPanel, shownPanel } from '#core/page/panels.ts';
 import type { Config } from '#core/shared/config.ts';
 import { ownName } from '#core/shared/self.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
@@ -111,6 +112,8 @@ async function obVerify(): Promise<void> {
   void on._maybeStartTour();
   void on.refreshShareStatus();
   await on._loadIdentityIntoSettings();
+  // My Info stands behind the dialog with the name, the company and the phone of before.
+  if (shownPanel() === 'config') await showPanel('config');
 }
 
 function drawStatus(id: string, content: Html): void {
