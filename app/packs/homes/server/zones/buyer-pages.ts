@@ -8,7 +8,7 @@ import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
 import { listings, type BuyerPages, type LiveZone } from '../door.ts';
 import { followMarket } from '../mails/homes-mail.ts';
 import { searches } from '../matching/searches.ts';
-import { _bpBriefRows, _bpZoneRefresh, sweepMatches } from './new-matches.ts';
+import { _bpBriefRows, _bpZoneRefresh, sweepMatches, type Found } from './new-matches.ts';
 import { homesContent, homesSignature, readOwnHomes, type OwnHomes } from './page-content.ts';
 import { workAfter, type DueWork } from './page-triggers.ts';
 import { followAnswers } from './questions.ts';
@@ -17,6 +17,8 @@ import { _bzRoomDown, noteRoomUp } from './zone-records.ts';
 /** A pull writes hundreds of listings: the run waits for a quiet moment, but not for ever. */
 const quietMs = 3000;
 const patienceMs = 60_000;
+/** A page that could not be reached is tried again, each time after twice as long. */
+const [againMs, longestMs] = [5 * 60_000, 60 * 60_000];
 
 export function makeBuyerPages(app: App): BuyerPages {
   const { store } = app;
@@ -24,6 +26,9 @@ export function makeBuyerPages(app: App): BuyerPages {
   let due: DueWork = {};
   let isPlanned = false;
   let running: Promise<void> = Promise.resolve();
+  let untold: Found[] = [];
+  let failures = 0;
+  let isTryPlanned = false;
   let rooms: { version: string; list: LiveZone[] } | undefined;
 
   function _mqRooms(): LiveZone[] {
@@ -63,19 +68,38 @@ export function makeBuyerPages(app: App): BuyerPages {
       const { sweep, refresh, bake } = due;
       due = {};
       // The sweep goes first: what is new to a page is told to its readers, not slipped in.
-      if (sweep)
-        await sweepMatches(app, sweep, _mqRooms).catch((error: unknown) =>
-          app.log(`[buyer-profile] new matches not looked for: ${reasonOf(error)}`),
+      if (sweep || (refresh && untold.length))
+        await sweepMatches(app, sweep ?? 'what was not told yet', _mqRooms, untold).then(
+          (missed) => (untold = missed),
+          (error: unknown) => app.log(`[buyer-profile] new matches not looked for: ${reasonOf(error)}`),
         );
       else if (bake)
         await app
           .use(searches)
           ._bnFitBake()
           .catch((error: unknown) => app.log(`[matches] fits not counted after ${bake}: ${reasonOf(error)}`));
-      if (refresh) await _bzRefresh(refresh).catch((error: unknown) => app.log(`[buyer-profile] pages not refreshed: ${reasonOf(error)}`));
+      const isCurrent =
+        !refresh ||
+        (await _bzRefresh(refresh).catch((error: unknown) => {
+          app.log(`[buyer-profile] pages not refreshed: ${reasonOf(error)}`);
+          return false;
+        }));
+      if (!isCurrent || untold.length) tryAgain(refresh ?? 'new matches');
+      else if (sweep || refresh) failures = 0;
       if (sweep || refresh)
         await followMarket(app).catch((error: unknown) => app.log(`[matches] waiting mails not brought up to date: ${reasonOf(error)}`));
     }));
+  }
+  /** Nobody may write anything for days that would wake the pages. */
+  function tryAgain(refresh: string): void {
+    if (isTryPlanned) return;
+    isTryPlanned = true;
+    const wait = Math.min(longestMs, againMs * 2 ** failures);
+    failures += 1;
+    app.after('the pages of buyers that missed a change', wait, () => {
+      isTryPlanned = false;
+      wake({ refresh });
+    });
   }
   function wake(work: DueWork): void {
     if (!Object.keys(work).length) return;
@@ -118,18 +142,23 @@ export function makeBuyerPages(app: App): BuyerPages {
     else if (isLive(room) && (room.publishedAt !== before?.publishedAt || before?.unpublishedAt)) await noteRoomUp(app, room);
   }
 
-  /** Republishes the pages on which a buyer would see a difference. */
-  async function _bzRefresh(reason: string): Promise<void> {
+  /** Republishes the pages on which a buyer would see a difference; false when one of them could not be. */
+  async function _bzRefresh(reason: string): Promise<boolean> {
     const config = app.loadConfig();
     const ownHomes = readOwnHomes(app, config);
-    for (const { roomId, zoneId, token } of _mqRooms()) {
+    let isCurrent = true;
+    for (const { roomId, zoneId, token, linked } of _mqRooms()) {
+      // Its new homes come with a notice.
+      if (untold.some(({ entry }) => linked.includes(entry.contact.id))) continue;
       try {
         if (await refreshOne(config, roomId, zoneId, reason, ownHomes))
           app.log(`[buyer-profile] Rudi Zadu ${token.slice(0, 8)} follows: ${reason}`);
       } catch (error) {
         app.log(`[buyer-profile] Rudi Zadu ${token.slice(0, 8)} not refreshed: ${reasonOf(error)}`);
+        isCurrent = false;
       }
     }
+    return isCurrent;
   }
   async function refreshOne(config: Config, roomId: string, zoneId: string, reason: string, ownHomes: OwnHomes): Promise<boolean> {
     const [zone, room] = [store.get('buyer_zone', zoneId), store.get('prospect_room', roomId)];

@@ -50,11 +50,25 @@ function freshOf(app: App, need: BuyerNeed, rows: readonly MatchRow[]): MatchRow
   return _bpGood(rows).filter(({ id }) => text(app.use(listings)._bzFindListing(id)?.createdAt) > began);
 }
 
-/** Looks for new matches of every saved search, and brings them onto the pages of whoever searches. */
-export async function sweepMatches(app: App, reason: string, livePages: () => readonly LiveZone[]): Promise<void> {
+/** What a search found that is new to its buyer. */
+export interface Found {
+  need: BuyerNeed;
+  entry: FreshMatches;
+}
+
+/**
+ * Looks for new matches of every saved search, and brings them onto the pages of whoever searches. Gives those that a page
+ * could not be told, which the next call is to be given as `untold`.
+ */
+export async function sweepMatches(
+  app: App,
+  reason: string,
+  livePages: () => readonly LiveZone[],
+  untold: readonly Found[] = [],
+): Promise<Found[]> {
   const { store } = app;
   const { _bnSearchers, _bnMatches, _bpMarkSeen, _bnFitBake } = app.use(searches);
-  const found: { need: BuyerNeed; entry: FreshMatches }[] = [];
+  const bySearch = new Map(untold.map((one) => [one.need.id, one]));
   // Each is stored anew, and of a buyer's searches the one that was changed last must stay the latest: their page goes by it.
   const lastChangedLast = (await _bnSearchers()).toSorted((a, b) => text(a.need.updatedAt).localeCompare(text(b.need.updatedAt)));
   for (const { need, contact } of lastChangedLast) {
@@ -67,11 +81,13 @@ export async function sweepMatches(app: App, reason: string, livePages: () => re
       const at = isoNow(app);
       const newMatches = [...(stored.newMatches ?? []), ...fresh.map((row) => ({ ...row, at }))].slice(-mostNew);
       await store.patch('buyer_need', need.id, { newMatches }, { actor: 'system' });
-      found.push({ need, entry: { contact: contact ?? { id: '' }, fresh } });
+      const before = bySearch.get(need.id)?.entry.fresh ?? [];
+      bySearch.set(need.id, { need, entry: { contact: contact ?? { id: '' }, fresh: [...before, ...fresh] } });
     }
     await _bpMarkSeen(need, result);
   }
   const config = app.loadConfig();
+  const [found, missed] = [[...bySearch.values()], new Set<Found>()];
   for (const { roomId, linked, token } of found.length ? livePages() : []) {
     const ofZone = found.filter(({ entry }) => linked.includes(entry.contact.id));
     const room = ofZone.length ? store.get('prospect_room', roomId) : null;
@@ -87,10 +103,12 @@ export async function sweepMatches(app: App, reason: string, livePages: () => re
         await store.patch('buyer_need', need.id, { newMatchesZone: { at: isoNow(app) } }, { actor: 'system' });
     } catch (error) {
       app.log(`[buyer-profile] Rudi Zadu ${token.slice(0, 8)} not told of new matches: ${reasonOf(error)}`);
+      for (const one of ofZone) missed.add(one);
     }
   }
   const { wrote } = await _bnFitBake();
   if (found.length || wrote) app.log(`[buyer-profile] ${reason}: ${counted(found.length, 'search', 'searches')} with new matches`);
+  return [...missed];
 }
 
 /** For the morning brief: whose searches found something today. */

@@ -3,7 +3,9 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { installPack } from '#packs/registry/shared/pack.ts';
 import { _sdBankFor, _sdNormalizeQuestions } from '#packs/showings/shared/questions.ts';
-import { listings, personKeys } from '../door.ts';
+import { createBuyerZone, publishBuyerZone } from '../../shared/buyer-zone.ts';
+import { buyerPages, listings, personKeys } from '../door.ts';
+import { startWorld } from '../../../../../services/cloud/testing.ts';
 import { _bzDocPrivate } from './documents.ts';
 import { _bzFits, _bzListings } from './fits.ts';
 import { _bzHistory } from './history.ts';
@@ -88,4 +90,36 @@ test('questions keep their keys and values through any change of words', () => {
   ]);
   expect(_sdNormalizeQuestions(questions)).toEqual(questions);
   expect(_sdNormalizeQuestions([{ label: 'Empty' }]).length).toBeGreaterThan(2);
+});
+
+test('a page that could not be reached follows later by itself, and its new homes are told then', async () => {
+  await using world = await startWorld(features, ['ida@homes.example']);
+  const [ida] = world.installs;
+  await ida.api(installPack, { id: 'real_estate', sample: true });
+  const pages = ida.use(buyerPages);
+  const [ana] = await ida.store.find('contact', { firstName: 'Ana' });
+  const made = await ida.api(createBuyerZone, { contactIds: [ana!.id] });
+  const id = made.ok ? made.id : '';
+  expect(await ida.api(publishBuyerZone, { id })).toMatchObject({ ok: true });
+  await pages.settle();
+  const [juniper] = await ida.store.find('on_market', { property: '18 Juniper Lane' });
+
+  const later: (() => unknown)[] = [];
+  const after = ida.after;
+  ida.after = (name, ms, work) => (name.endsWith('missed a change') ? later.push(work) : after(name, ms, work));
+  await world.restartCloud(async () => {
+    await ida.store.patch('on_market', juniper!.id, { listPrice: 429_000 });
+    const { propertyRef, property } = juniper!;
+    await ida.store.put('on_market', { id: 'twin', name: 'Twin', propertyRef, property, listPrice: 420_000, listingStatus: 'Active' });
+    await pages.settle();
+    // However often it fails meanwhile, one try waits.
+    pages._bzSoon('something else');
+    await pages.settle();
+  });
+  expect(later).toHaveLength(1);
+  later[0]!();
+  await pages.settle();
+  const [room] = await ida.store.find('prospect_room', { entityId: id });
+  expect(room!.content!.listings!.find((home) => home.id === juniper!.id)?.price).toBe('$429,000');
+  expect(room!.content!.fits!.find((home) => home.id === 'twin')?.newAt).toBeTruthy();
 });
