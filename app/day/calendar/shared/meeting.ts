@@ -4,7 +4,7 @@ import type { Activity } from '#book/notes/shared/activity.ts';
 export interface Attendee {
   email: string;
   name: string;
-  /** `accepted`, `declined`, `tentative` or `waiting`; a feed knows none. */
+  /** `accepted`, `declined`, `tentative` or `waiting`; of a feed's only who declined. */
   response?: string;
 }
 

@@ -12,6 +12,7 @@ import { firstText, text } from '#book/records/shared/first-text.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { localClock } from '#day/calendar/shared/activity-days.ts';
+import type { Attendee } from '#day/calendar/shared/meeting.ts';
 import { isMeeting } from '#day/meetings/shared/log.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
@@ -41,6 +42,8 @@ export interface Meeting {
   endMs: number;
   subject: string;
   attendees: { email: string }[];
+  /** The addresses of the invited who declined: nobody thanks them for coming. */
+  declined?: string[];
   transcriptIds: string[];
   /** Where it was found, its main source first. */
   sources: ('calendar' | 'logged' | 'transcript')[];
@@ -72,14 +75,25 @@ function apart(all: readonly Meeting[]): Meeting[][] {
 /** Each meeting once, in however many places it was found. */
 export function merged(found: readonly Meeting[]): Meeting[] {
   const byDay = Map.groupBy(found, recordAndDay);
+  const cameTo = (all: readonly Meeting[]): string[] => {
+    const declined = new Set(all.flatMap((one) => one.declined ?? []));
+    return [...new Set(all.flatMap(({ attendees }) => attendees.map(({ email }) => email)))].filter((email) => !declined.has(email));
+  };
   return [...byDay.values()].flatMap(apart).map((all) => ({
     ...(all.find(hasTrueTimes) ?? all[0]!),
-    attendees: [...new Set(all.flatMap(({ attendees }) => attendees.map(({ email }) => email)))].map((email) => ({ email })),
+    attendees: cameTo(all).map((email) => ({ email })),
     transcriptIds: [...new Set(all.flatMap(({ transcriptIds }) => transcriptIds))],
     sources: [...new Set(all.flatMap(({ sources }) => sources))],
     prepped: all.some(({ prepped }) => prepped),
     logged: all.flatMap(({ logged }) => logged),
   }));
+}
+
+/** Of a row that was read in part, a list is its JSON. */
+function declinedIn(row: object): string[] {
+  const lists = ['attendees', 'gcalResponses'].map((field) => firstText(row, field)).filter((list) => list.includes('"declined"'));
+  const answers = lists.flatMap((list) => JSON.parse(list) as Attendee[]);
+  return answers.flatMap(({ email, response }) => (response === 'declined' ? email.toLowerCase() : []));
 }
 
 /** A call knows those who spoke by their names; this gives the ids of those on file at its account. */
@@ -109,13 +123,24 @@ async function endedMeetings(ctx: JobContext, { transcripts }: Written): Promise
     const transcriptIds = [firstText(row, source === 'transcript' ? 'id' : 'transcriptId')].filter(Boolean);
     const [subject, prepped] = [firstText(row, 'subject', 'title'), firstText(row, 'prepAt') !== ''];
     const logged = source === 'logged' ? [firstText(row, 'id')] : [];
+    const [declined, sources] = [declinedIn(row), [source]];
     if (recId)
-      into.push({ recType, recId, companyId, startMs, endMs, subject, attendees, transcriptIds, sources: [source], prepped, logged });
+      into.push({ recType, recId, companyId, startMs, endMs, subject, attendees, declined, transcriptIds, sources, prepped, logged });
   }
   const fields = ['companyId', 'contactId', 'contactIds', 'entityType', 'entityId', 'subject', 'attendees', 'transcriptId', 'prepAt'];
   const timeIn = (row: object, field: string): number => Date.parse(firstText(row, field));
   for (const row of await calendarRows(ctx)) take('calendar', row, timeIn(row, 'startsAt'), timeIn(row, 'endsAt'));
-  const ofLog = ['activityType', 'status', 'outcome', 'rescheduleMail', 'afterAt', 'meetingStart', 'meetingEnd', 'syncedFromInstall'];
+  const ofLog = [
+    'gcalResponses',
+    'activityType',
+    'status',
+    'outcome',
+    'rescheduleMail',
+    'afterAt',
+    'meetingStart',
+    'meetingEnd',
+    'syncedFromInstall',
+  ];
   await eachInSteps(await rows('activity', [...fields, ...ofLog]), (row) => {
     // After a colleague's meeting they write themselves.
     const [activityType, meetingStart] = [text(row['activityType']), text(row['meetingStart'])];

@@ -243,6 +243,30 @@ test('a meeting gets one recap from its notes; a hand-off holds its tasks back, 
   expect(await approve(app, found[0])).toMatchObject({ ok: true, note: '1 task added' });
 });
 
+test('a recap goes to nobody who declined the meeting', async () => {
+  const app = await startAgentApp();
+  await scriptAi(app, written);
+  const guests = ['ann@harlow.example', 'Bo@harlow.example'].map((email) => ({ email, name: '' }));
+  const [startsAt, endsAt] = [hoursAgo(5), hoursAgo(4)];
+  const onCalendar = { via: 'google' as const, rec: { type: 'company', id: 'harlow' }, startsAt, endsAt };
+  await app.store.put('meeting', {
+    id: 'm',
+    subject: 'Demo',
+    ...onCalendar,
+    attendees: [guests[0]!, { ...guests[1]!, response: 'declined' }],
+  });
+  const logged = {
+    activityType: 'meeting',
+    subject: 'Demo',
+    meetingStart: startsAt,
+    meetingEnd: endsAt,
+    companyId: 'harlow',
+    attendees: guests,
+  };
+  await app.store.put('activity', { id: 'a', ...logged });
+  expect(await app.runFor('after_meeting')).toMatchObject([{ preview: { to: 'ann@harlow.example' } }]);
+});
+
 test('a meeting with a partner has its recap, also when the agents look at that account alone', async () => {
   const app = await startAgentApp();
   await scriptAi(app, written);

@@ -178,7 +178,7 @@ export interface Rows {
 }
 
 const byStart = (a: Meeting, b: Meeting): number => (a.startsAt ?? '').localeCompare(b.startsAt ?? '');
-export const sameMeeting = ({ subject = '', startsAt = '' }: Meeting): string => `${subject.toLowerCase()}|${startsAt}`;
+export const sameMeeting = ({ subject = '', startsAt = '' }: Meeting): string => `${subject.trim().toLowerCase()}|${startsAt}`;
 export const inOrder = (rows: Iterable<Meeting>): Meeting[] => [...rows].toSorted(byStart);
 
 /** The meetings among the events. Time that the user keeps free, or declined to give, is none. */

@@ -54,7 +54,9 @@ function rowOf(occurrence: Occurrence, via: 'feed' | 'outlook', calendar: string
     url: joinUrl,
     location: location.slice(0, 200),
     organizer: organizer?.email ? { email: organizer.email, name: organizer.name } : null,
-    attendees: guests.slice(0, mostGuests).map(({ email, name }) => ({ email, name })),
+    attendees: guests
+      .slice(0, mostGuests)
+      .map(({ email, name, response }) => ({ email, name, ...(response === 'declined' && { response }) })),
     attendeeCount: guests.length,
     agenda: agendaOf(description),
     recurring,
