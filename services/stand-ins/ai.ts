@@ -122,7 +122,12 @@ const writers: Record<Dialect, (said: Said) => object> = {
     ],
   }),
   gemini: ({ text, cut }) => ({
-    candidates: [{ content: { role: 'model', parts: [{ text }] }, finishReason: cut ? 'MAX_TOKENS' : 'STOP' }],
+    candidates: [
+      {
+        content: { role: 'model', parts: [{ text: text.slice(0, 3) }, { text: text.slice(3) }] },
+        finishReason: cut ? 'MAX_TOKENS' : 'STOP',
+      },
+    ],
     usageMetadata: { promptTokenCount: 12, candidatesTokenCount: 7 },
   }),
   ollama({ text, tools, cut }) {

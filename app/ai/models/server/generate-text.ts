@@ -40,7 +40,10 @@ const _callAnthropic: Call = async (providers, to, request) => {
 };
 
 const _callGemini: Call = async (providers, to, { system, messages, picture, maxTokens }) => {
-  type Content = { candidates?: { content?: { parts?: { text?: string }[] }; finishReason?: string }[]; usageMetadata?: unknown };
+  type Content = {
+    candidates?: { content?: { parts?: { text?: string; thought?: boolean }[] }; finishReason?: string }[];
+    usageMetadata?: unknown;
+  };
   const first = messages.find(({ role }) => role !== 'assistant');
   const contents = messages.map((turn) => ({
     role: turn.role === 'assistant' ? 'model' : 'user',
@@ -52,7 +55,9 @@ const _callGemini: Call = async (providers, to, { system, messages, picture, max
   const outcome = await providers.send<Content>(to, { contents, generationConfig: { maxOutputTokens: maxTokens, temperature: 0.7 } });
   if (!outcome.ok) return outcome;
   const [candidate] = outcome.data.candidates ?? [];
-  return generated(candidate?.content?.parts?.[0]?.text, outcome.data.usageMetadata, candidate?.finishReason === 'MAX_TOKENS');
+  // A long answer may come in several parts.
+  const text = candidate?.content?.parts?.flatMap((part) => (part.thought ? [] : (part.text ?? ''))).join('');
+  return generated(text, outcome.data.usageMetadata, candidate?.finishReason === 'MAX_TOKENS');
 };
 
 function completed(outcome: Outcome<Partial<ChatCompletion>>): Generated | Failed {
