@@ -12,7 +12,7 @@ export interface RecordRef {
   company?: string;
   companyId?: string;
 }
-/** Somebody who attends and is not of the user's own side. */
+/** Somebody who was invited and is not of the user's own side. */
 export interface External {
   email: string;
   name: string;
@@ -21,6 +21,8 @@ export interface External {
   contactId: string;
   title: string;
   companyId: string;
+  /** They will not come. */
+  declined?: true;
 }
 export interface Match {
   rec: RecordRef | null;

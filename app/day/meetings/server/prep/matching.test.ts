@@ -66,7 +66,9 @@ test('the prompt is told of the meeting', () => {
     whenWords('2026-03-12T15:05', now),
     whenWords('soon', now),
   ]).toEqual(['today at 3:05 PM', 'tomorrow at 9:00 AM', 'Thursday, Mar 12 at 3:05 PM', 'soon']);
-  const external = Array.from({ length: 14 }, (_, at) => ({ ...matchMeeting(meeting('', `p${at}@x.example`), book).external[0]! }));
+  const away = { email: 'away@x.example', name: 'Away', response: 'declined' };
+  const coming = Array.from({ length: 14 }, (_, at) => ({ ...matchMeeting(meeting('', `p${at}@x.example`), book).external[0]! }));
+  const external = [...matchMeeting({ attendees: [away] }, book).external, ...coming];
   const block = meetingBlock(
     {
       subject: 'Prices',
@@ -82,5 +84,6 @@ test('the prompt is told of the meeting', () => {
     /^\n\nTHIS MEETING -- prepare me for it specifically:\nTitle: Prices\nWhen: tomorrow at 9:00 AM to 9:30 AM\nAttending/,
   );
   expect(block.match(/not on file yet/g)).toHaveLength(12);
+  expect(block).not.toContain('Away');
   expect(block).toMatch(/From our side: 1 person$/);
 });

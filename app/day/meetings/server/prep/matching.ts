@@ -171,6 +171,7 @@ export function matchMeeting(
     const address = person?.email?.trim().toLowerCase();
     if (address && !people.has(address)) people.set(address, person?.name ?? '');
   }
+  const declined = new Set(attendees.flatMap(({ email, response }) => (response === 'declined' ? email.trim().toLowerCase() : [])));
   const external = [...people].flatMap(([email, name]): External[] => {
     if (book.isOwn(email)) return [];
     const contact = book.byEmail.get(email);
@@ -182,6 +183,7 @@ export function matchMeeting(
         contactId: contact?.id ?? '',
         title: text(contact?.['jobTitle']),
         companyId: accountIdOf(contact),
+        ...(declined.has(email) && { declined: true }),
       },
     ];
   });
@@ -227,7 +229,8 @@ export function meetingBlock(candidate: Partial<MeetingCandidate> & { partners?:
     agenda = '',
   } = candidate;
   const end = new Date(endsAt);
-  const theirs = external.slice(0, 12).map(({ name, email, title, contactId }) => {
+  const coming = external.filter(({ declined }) => !declined);
+  const theirs = coming.slice(0, 12).map(({ name, email, title, contactId }) => {
     return `${name || email}${phrase(' (', title, ')')}${contactId ? '' : ' -- not on file yet'}`;
   });
   const lines = [

@@ -75,7 +75,7 @@ export async function gather(app: App, prep: MeetingPrep, given?: MeetingCandida
   const partnerOf = (address: string): string =>
     partners.find((partner) => partner.people.some(({ email }) => email === address))?.name ?? '';
 
-  const external = candidate?.external ?? [];
+  const external = (candidate?.external ?? []).filter(({ declined }) => !declined);
   const { people, add } = peopleList(new Set(external.map(({ email }) => email)));
   for (const guest of external) add(guest.contactId ? store.get('contact', guest.contactId) : null, guest);
   if (rec.type === 'contact') add(store.get('contact', rec.id));
