@@ -33,6 +33,13 @@ test('only pictures of a known shape get a size', async () => {
   expect(capped.replace(/ src="[^"]*"/g, '')).toBe('<img width="240" height="40"><img width="90"><img>');
 });
 
+test('a picture that was put into a template arrives as wide as its text, a logo as a logo', async () => {
+  const [photo, logo] = [await picture(1200, 800), await picture(600, 300)];
+  const body = `<img src="${photo}" alt="image" style="max-width:100%;height:auto"><img src="${logo}" style="max-height:60px">`;
+  const sizes = (await normalizeBodyForEmail(body)).match(/<img width="\d+" height="\d+"/g);
+  expect(sizes).toEqual(['<img width="600" height="400"', '<img width="120" height="60"']);
+});
+
 test('a signature is stored without anything that runs, its pictures capped', async () => {
   const app = await startTestApp(features);
   await app.config.saveFromPage({

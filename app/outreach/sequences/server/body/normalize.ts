@@ -1,6 +1,9 @@
 import { editHtml } from '#core/server/edit-html.ts';
 import { holdsTags } from '#mail/mailbox/shared/signature.ts';
-import { _zvCapImgAttrs } from './pictures.ts';
+import { _zvCapImgAttrs, usualCap } from './pictures.ts';
+
+/** Every mail program shows so much without scrolling. */
+const columnWidth = 600;
 
 /** What stands in these is no running text. */
 const asWritten = new Set(['head', 'title', 'style', 'script', 'pre', 'textarea', 'svg']);
@@ -30,7 +33,7 @@ ${body}
 export async function normalizeBodyForEmail(body: string): Promise<string> {
   if (!holdsTags(body)) return body;
   const isDocument = /^\s*<(?:!doctype|html[\s>])/i.test(body);
-  const edited = editHtml(await _zvCapImgAttrs(body), {
+  const edited = editHtml(await _zvCapImgAttrs(body, usualCap, columnWidth), {
     attributes: (tag, given) => (tag === 'p' && !('style' in given) ? { style: 'margin:0 0 8px 0;padding:0;', ...given } : undefined),
     text: (written, within) => withBreaks(written, within, isDocument),
   });

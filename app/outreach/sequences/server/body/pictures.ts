@@ -25,8 +25,8 @@ async function _zvImgDims(source: string): Promise<Size | null> {
   return head ? _zvImgDimsBuf(Buffer.from(source.slice(head.length), 'base64')).catch(() => null) : null;
 }
 
-function _zvImgAttrsFor({ width, height }: Size, cap: number): Size {
-  const scale = Math.min(1, cap / height, widthCap / width);
+function _zvImgAttrsFor({ width, height }: Size, cap: number, widest: number = widthCap): Size {
+  const scale = Math.min(1, cap / height, widest / width);
   return { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) };
 }
 
@@ -35,11 +35,11 @@ function _zvStripImgSize({ width: _width, height: _height, ...rest }: Attributes
 }
 
 /** Gives each picture that lacks a width or a height the size that `sizeOf` has for its address. */
-function sized(html: string, sizeOf: (source: string) => Partial<Size> | null | undefined): string {
+function sized(html: string, sizeOf: (source: string, given: Attributes) => Partial<Size> | null | undefined): string {
   if (!/<img/i.test(html)) return html;
   return editHtml(html, {
     attributes(tag, given) {
-      const size = tag === 'img' && !(given['width'] && given['height']) && sizeOf(given['src'] ?? '');
+      const size = tag === 'img' && !(given['width'] && given['height']) && sizeOf(given['src'] ?? '', given);
       if (!size) return undefined;
       return { ...Object.fromEntries(Object.entries(size).map(([side, length]) => [side, String(length)])), ..._zvStripImgSize(given) };
     },
@@ -52,11 +52,14 @@ async function measured(html: string, measure: (source: string) => Promise<Size 
   return new Map(await Promise.all([...sources].map(async (source) => [source, await measure(source)] as const)));
 }
 
-/** Sizes the pictures that stand in the text itself. */
-export async function _zvCapImgAttrs(html: string, cap: number = usualCap): Promise<string> {
+const fillsItsColumn = ({ style = '' }: Attributes): boolean => /max-width:\s*100%/i.test(style);
+
+/** Sizes the pictures that stand in the text itself. With a `column`, those that were put between its words are no logos, and as wide as that. */
+export async function _zvCapImgAttrs(html: string, cap: number = usualCap, column?: number): Promise<string> {
   const sizes = await measured(html, _zvImgDims);
-  return sized(html, (source) => {
+  return sized(html, (source, given) => {
     const size = sizes.get(source);
+    if (size && column && fillsItsColumn(given)) return _zvImgAttrsFor(size, Infinity, column);
     return /^data:image\/svg/i.test(source) ? { width: 160, height: cap } : size && _zvImgAttrsFor(size, cap);
   });
 }
