@@ -27,10 +27,11 @@ test('plain text and whole documents are not wrapped', async () => {
 });
 
 test('only pictures of a known shape get a size', async () => {
+  const wide = await picture(600, 100);
   const capped = await _zvCapImgAttrs(
-    `<img src="${await picture(600, 100)}"><img width="90" src="https://x.io/a.png"><img src="data:image/png;base64,AAAA">`,
+    `<img src="${wide}"><img height="20" src="${wide}"><img width="90" src="https://x.io/a.png"><img src="data:image/png;base64,AAAA">`,
   );
-  expect(capped.replace(/ src="[^"]*"/g, '')).toBe('<img width="240" height="40"><img width="90"><img>');
+  expect(capped.replace(/ src="[^"]*"/g, '')).toBe('<img width="240" height="40"><img width="120" height="20"><img width="90"><img>');
 });
 
 test('a picture that was put into a template arrives as wide as its text, a logo as a logo', async () => {

@@ -34,6 +34,12 @@ function _zvStripImgSize({ width: _width, height: _height, ...rest }: Attributes
   return rest;
 }
 
+/** The size that a picture has by the one side that it names: its style may hold it to that, and the other must fit. */
+function byItsSide(size: Size, { width, height }: Attributes): Size {
+  const scale = Number(height) / size.height || Number(width) / size.width || 1;
+  return { width: size.width * scale, height: size.height * scale };
+}
+
 /** Gives each picture that lacks a width or a height the size that `sizeOf` has for its address. */
 function sized(html: string, sizeOf: (source: string, given: Attributes) => Partial<Size> | null | undefined): string {
   if (!/<img/i.test(html)) return html;
@@ -59,8 +65,8 @@ export async function _zvCapImgAttrs(html: string, cap: number = usualCap, colum
   const sizes = await measured(html, _zvImgDims);
   return sized(html, (source, given) => {
     const size = sizes.get(source);
-    if (size && column && fillsItsColumn(given)) return _zvImgAttrsFor(size, Infinity, column);
-    return /^data:image\/svg/i.test(source) ? { width: 160, height: cap } : size && _zvImgAttrsFor(size, cap);
+    if (size && column && fillsItsColumn(given)) return _zvImgAttrsFor(byItsSide(size, given), Infinity, column);
+    return /^data:image\/svg/i.test(source) ? { width: 160, height: cap } : size && _zvImgAttrsFor(byItsSide(size, given), cap);
   });
 }
 
@@ -99,15 +105,15 @@ export function makeRemotePictures(app: App): RemotePictures {
     _zvRemoteImgDims,
     async _zvBakeRemoteImgAttrs(html, cap = usualCap) {
       const sizes = await measured(html, _zvRemoteImgDims);
-      return sized(html, (source) => {
+      return sized(html, (source, given) => {
         const size = sizes.get(source);
-        return size ? _zvImgAttrsFor(size, cap) : isRemote(source) ? { height: cap } : null;
+        return size ? _zvImgAttrsFor(byItsSide(size, given), cap) : isRemote(source) ? { height: cap } : null;
       });
     },
     _zvBakeKnownRemoteImgAttrs: (html, cap = usualCap) =>
-      sized(html, (source) => {
+      sized(html, (source, given) => {
         const size = _zvRemoteDimsMemo.get(source)?.size;
-        return size && _zvImgAttrsFor(size, cap);
+        return size && _zvImgAttrsFor(byItsSide(size, given), cap);
       }),
   };
 }
