@@ -3,30 +3,22 @@ import { xmlText } from '#core/shared/xml-text.ts';
 
 export type Attributes = { [name: string]: string };
 
-/** Each gives what is to stand in the place of what it is shown, or nothing to leave it. */
 export interface HtmlEdits {
-  attributes?(tag: string, given: Attributes): Attributes | undefined;
-  /** A piece of text as it is written, and the elements that it stands in, the outermost first. */
-  text?(written: string, within: readonly string[]): string | undefined;
+  /** Gives what a tag is to have instead, or nothing to leave it. */
+  attributes(tag: string, given: Attributes): Attributes | undefined;
 }
 
-/** Changes single tags and texts of a document, and leaves every other byte as its writer had it. */
+/** Changes single tags of a document, and leaves every other byte as its writer had it. */
 export function editHtml(html: string, edits: HtmlEdits): string {
-  const within: string[] = [];
   let [edited, done] = ['', 0];
-  const put = (replacement: string | undefined): void => {
-    if (replacement === undefined) return;
-    edited += html.slice(done, parser.startIndex) + replacement;
-    done = parser.endIndex + 1;
-  };
   const parser = new Parser({
     onopentag(tag, given, isImplied) {
-      within.push(tag);
-      const changed = isImplied ? undefined : edits.attributes?.(tag, given);
-      put(changed && `<${[tag, ...Object.entries(changed).map(([name, value]) => `${name}="${xmlText(value)}"`)].join(' ')}>`);
+      const changed = isImplied ? undefined : edits.attributes(tag, given);
+      if (!changed) return;
+      const parts = Object.entries(changed).map(([name, value]) => `${name}="${xmlText(value)}"`);
+      edited += `${html.slice(done, parser.startIndex)}<${[tag, ...parts].join(' ')}>`;
+      done = parser.endIndex + 1;
     },
-    onclosetag: () => void within.pop(),
-    ontext: () => put(edits.text?.(html.slice(parser.startIndex, parser.endIndex + 1), within)),
   });
   parser.end(html);
   return edited + html.slice(done);

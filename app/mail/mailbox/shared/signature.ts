@@ -30,13 +30,21 @@ export function holdsTags(text: string): boolean {
 /** Whether HTML says itself where its lines end. A text that was typed, with a link or a logo in it, doesn't. */
 const laysOut = (text: string): boolean => /<(?:br|p|div|table|ul|ol|pre|hr|h[1-6]|blockquote|center)\b/i.test(text);
 
+/** A text that was typed, with its lines as they were. What was copied from elsewhere may be broken anywhere, and stays as it shows. */
+export function withLineEnds(text: string): string {
+  if (laysOut(text)) return text;
+  // A long tag may itself go over several lines.
+  return text.replace(/<[a-z/][^>]*>|(?:\r?\n)+/gi, (found) =>
+    found.startsWith('<') ? found : found.replaceAll('\r', '').length > 1 ? '<br><br>' : '<br>',
+  );
+}
+
 /** The saved signature with the logo in its place, or above it where it names none; empty when none is saved. */
 export function signatureHtml(config: Signing): string {
   const saved = config.signature?.trim() ?? '';
   if (!saved) return '';
   const text = holdsTags(saved) ? saved : saved.replaceAll('<', '&lt;');
-  // A long tag may itself go over several lines.
-  const written = laysOut(text) ? text : text.replace(/<[a-z/][^>]*>|\r?\n/gi, (found) => (found.startsWith('<') ? found : '<br>'));
+  const written = withLineEnds(text);
   const source = logoOf(config).replaceAll('"', '%22');
   const logo = source && `<img src="${source}" alt="Logo" style="max-height:60px;border:0;display:block;margin-bottom:6px">`;
   return saved.includes(logoToken) ? written.replaceAll(logoToken, () => logo) : logo + written;

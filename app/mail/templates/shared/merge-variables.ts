@@ -93,7 +93,7 @@ function merging(counts: (value: MergeVars[string]) => boolean, unknown: (writte
       const { value, isMarkup } = valueOf(written, name);
       if (!value) return empty;
       if (form === 'subject') return (isMarkup ? withoutTags(value) : value).replace(/\s+/g, ' ').trim();
-      return form === 'html' && !isMarkup ? escaped(value) : value;
+      return form === 'html' && !isMarkup ? escaped(value).replace(/\r?\n/g, '<br>') : value;
     });
   };
 }

@@ -15,7 +15,11 @@ async function picture(width: number, height: number): Promise<string> {
 test.each([
   ['Hi <b>you</b>\r\nand &amp;\n\n\nme', 'Hi <b>you</b><br>and &amp;<br><br>me'],
   ['<style>\np {}\n</style><pre>a\nb</pre>', '<style>\np {}\n</style><pre>a\nb</pre>'],
-  ['<table>\n<tr>\n<td>a\nb</td></tr>\n</table>', '<table>\n<tr>\n<td>a<br>b</td></tr>\n</table>'],
+  // As Word hands out what is copied there.
+  [
+    '<p style="margin:0">We call you\nat night.</p>\n\n<p style="margin:0">Ann</p>',
+    '<p style="margin:0">We call you\nat night.</p>\n\n<p style="margin:0">Ann</p>',
+  ],
   ['<P class=x>a</P><p style="color:red"\n>b</p>', '<p style="margin:0 0 8px 0;padding:0;" class="x">a</P><p style="color:red"\n>b</p>'],
 ])('the body %j', async (body, inner) => {
   expect(innerBody(await normalizeBodyForEmail(body))).toBe(inner);

@@ -9,7 +9,7 @@ import { xmlText } from '#core/shared/xml-text.ts';
 import { mailReading } from '#mail/mailbox/server/door.ts';
 import { timeOf, type EmailSend } from '#mail/mailbox/shared/message.ts';
 import { _bodyCarriesQuote } from '#mail/mailbox/shared/reading/quote.ts';
-import { holdsTags } from '#mail/mailbox/shared/signature.ts';
+import { holdsTags, withLineEnds } from '#mail/mailbox/shared/signature.ts';
 import { mergeValues } from '#mail/templates/server/door.ts';
 import { _applyEmailVarMap as applyVars } from '#mail/templates/shared/merge-variables.ts';
 import type { ScheduledEmail } from '../../shared/scheduled-email.ts';
@@ -35,7 +35,7 @@ const mostQuoted = 5;
 
 export const workingFolder = ({ loadConfig, dataDir }: App): string => loadConfig().scriptDir || dataDir;
 
-export const asHtml = (text: string): string => (holdsTags(text) ? text : `<div>${xmlText(text)}</div>`);
+export const asHtml = (text: string): string => (holdsTags(text) ? withLineEnds(text) : `<div>${withLineEnds(xmlText(text))}</div>`);
 
 async function _readEmlBody(app: App, emlPath: string): Promise<string> {
   const path = await insideFolder(workingFolder(app), emlPath.replace(/^\/+/, ''));
