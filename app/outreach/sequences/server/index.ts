@@ -60,6 +60,13 @@ export const sequences: ServerFeature = {
     beforeSend: (message, { use }) =>
       message.html ? { ...message, html: use(remotePictures)._zvBakeKnownRemoteImgAttrs(message.html) } : message,
   },
+  wiping: {
+    async before({ store, use }, tables) {
+      // The cloud sends what it was handed, whatever becomes of this computer's rows.
+      if (tables.includes('scheduled_email'))
+        await use(sendQueue).cancel(await store.find('scheduled_email', { status: 'handed' }), 'wiped');
+    },
+  },
   beforeWrite({ table, record, previous }, { use }) {
     if (table === 'scheduled_email') use(queueWatch)(record, previous);
   },

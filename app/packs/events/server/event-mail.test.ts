@@ -3,6 +3,7 @@ import { retries } from '#core/server/retries.ts';
 import type { TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
+import { wipeAll } from '#frame/settings/shared/storage.ts';
 import { recordMail } from '#mail/mailbox/shared/record-mail.ts';
 import { enrolment, queueWorker } from '#outreach/sequences/server/door.ts';
 import type { ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
@@ -107,6 +108,22 @@ test('a reminder goes on the event’s own clock, and one that the cloud holds f
   expect(await app.api(mailLog, { type, id: 'dinner' })).toMatchObject({ counts: { sent: 2, delivered: 2 }, recipients: 1 });
   const told = await app.api(recordMail, { id: 'dinner', type });
   expect('emails' in told && told.emails.map(({ contactName }) => contactName)).toEqual(['cy', 'cy']);
+});
+
+test('when all records are wiped, the cloud sends nothing of what it was handed before', async () => {
+  const { world, app, made, at, pass, enrol, mailsTo } = await start();
+  await using _ = world;
+  at('2030-03-01T08:00-08:00');
+  await enrol('cy', made.registeredSeqId);
+  at('2030-03-05T08:00-08:00');
+  await pass();
+  const before = mailsTo('cy').length;
+  const waiting = (): unknown => world.cloud.db.prepare("SELECT count(*) FROM queued_mails WHERE status = 'waiting'").pluck().get();
+  expect(waiting()).toBeGreaterThan(0);
+  expect(await app.api(wipeAll, { confirm: 'WIPE' })).toMatchObject({ ok: true });
+  await expect.poll(waiting).toBe(0);
+  await sendQueued({ ...world.cloud, now: () => Date.parse('2030-03-06') });
+  expect(mailsTo('cy')).toHaveLength(before);
 });
 
 test('a guest who is erased gets nothing more of what the cloud held for them, and no table keeps their address', async () => {

@@ -19,6 +19,7 @@ export async function wipeTables(app: App, named: string[]): Promise<Record<stri
     tableName,
   );
   for (const table of [...tables, tableName('audit_log')]) store.ensureTable(table);
+  for (const { before } of features) await before?.(app, tables);
   const counts: Record<string, number> = {};
   store.rawExec('BEGIN');
   try {
