@@ -46,9 +46,10 @@ interface Joining {
 
 /** Takes the key in, and turns the sync on. */
 async function pair(app: App, { orgId, keyB64 }: Pairing, isMember: boolean): Promise<void> {
-  const { orgSyncOrgId: last } = app.loadConfig();
+  const { orgSyncOrgId: last, recSync } = app.loadConfig();
   // Who joins another organization has left the last one, whose records are none of the new colleagues' business.
-  const left = last && last !== orgId ? await app.use(orgRecords)._rsPurgeOrgData() : undefined;
+  const isLeaving = (last && last !== orgId) || recSync?.leaving !== undefined;
+  const left = isLeaving ? await app.use(orgRecords)._rsPurgeOrgData(recSync?.leaving) : undefined;
   if (left?.ok === false) throw new Refusal(left.error);
   await app.saveConfig(({ orgSyncOrgId, orgSyncHub }) => ({
     orgSyncKey: keyB64,

@@ -19,7 +19,7 @@ import { _rsQueueMailAfterSend } from './records/sent-mail.ts';
 import { recordCycles } from './records/services.ts';
 import { finishBeginning } from './records/snapshot.ts';
 import { _RS_MAIL, _rsSyncableTypes, coreTypes, isOwnTask } from './records/types.ts';
-import { _rsRepairSelfSynced, makeOrgRecords } from './records/whole.ts';
+import { _rsRepairSelfSynced, finishLeaving, makeOrgRecords } from './records/whole.ts';
 import { makeTeamRelay, teamRelay } from './relay.ts';
 import { followAccountName } from './on-account.ts';
 import { answerSync } from './routes.ts';
@@ -31,7 +31,9 @@ const hour = 60 * minute;
 
 const ofOrganization = new Set(['claimedOrgId', 'orgId', 'orgSyncKey', 'orgSyncOrgId', 'orgSyncKeyAt', 'orgSyncHub', 'recSync']);
 
-async function syncRecords({ use }: App): Promise<void> {
+async function syncRecords(app: App): Promise<void> {
+  const { use } = app;
+  await finishLeaving(app);
   if (!use(_rsCfg)().on) return;
   await use(recordCycles)._rsPushCycle();
   await use(recordCycles)._rsPullCycle();

@@ -33,6 +33,8 @@ export interface RecSync {
   backupPolicy: 'include' | 'exclude';
   orgShare: 'org' | 'own';
   snapshotAt: string;
+  /** Why the organization's records are being erased; it stands until all are gone. */
+  leaving: string;
   purgedAt: string;
   purgedFrom: string;
   purgedReason: string;

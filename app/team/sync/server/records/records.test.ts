@@ -10,6 +10,7 @@ import { teamMail } from '#outreach/tracking/server/door.ts';
 import type { World } from '../../../../../services/cloud/testing.ts';
 import { flagRecords, recordReach, saveSyncSettings, sendEverything, settleOffer, syncStatus } from '../../shared/routes.ts';
 import { orgRecords, teammates } from '../door.ts';
+import { finishLeaving } from './whole.ts';
 import { exchange, notedDown, startTeam } from '../../../../../services/cloud/testing-team.ts';
 
 const [ann, ben, cy] = ['ann@quill.example', 'ben@quill.example', 'cy@quill.example'];
@@ -288,6 +289,22 @@ test('a removed member loses what was shared and keeps their own; a service that
   expect(await b.api(syncStatus, {})).toMatchObject({ paired: false, purged: { from: 'Quill', reason: 'Removed from Quill', records: 1 } });
   expect(a.store.count('company')).toBe(2);
   expect(await b.use(orgRecords)._rsPurgeOrgData()).toMatchObject({ ok: true, records: 0 });
+});
+
+test('what an organization shared also goes where its erase was cut short', async () => {
+  await using team = await startTeam([ann, ben]);
+  const [a, b] = team.installs;
+  await a.store.put('company', { id: 'Comp-1', companyName: 'Harbor Freight' });
+  await exchange(a, b);
+  const removing = vi.spyOn(b.store, 'findLiteSoon').mockRejectedValueOnce(new Error('the disk is full'));
+  b.store.rawRun("CREATE TRIGGER held BEFORE DELETE ON company BEGIN SELECT RAISE(ABORT, 'the disk is full'); END");
+  expect(await b.use(orgRecords)._rsPurgeOrgData('Removed from Quill')).toMatchObject({ ok: false });
+  b.store.rawRun('DROP TRIGGER held');
+  removing.mockRestore();
+  expect(b.store.count('company')).toBe(1);
+  await finishLeaving(b);
+  expect(b.store.count('company')).toBe(0);
+  expect(await b.api(syncStatus, {})).toMatchObject({ paired: false, purged: { from: 'Quill', reason: 'Removed from Quill', records: 1 } });
 });
 
 test('a sent mail follows its contact to those who have the account, and stays out of their mailbox', async () => {

@@ -63,7 +63,8 @@ async function purge(app: App, reason: string): Promise<{ ok: true; records: num
   const { store } = app;
   const org = nameOfOrg(app);
   // Unpaired first: what a cycle under way still brings must find the door shut.
-  await app.saveConfig({ orgSyncKey: '', orgSyncOrgId: '', orgSyncKeyAt: '', orgSyncEnabled: false, orgSyncHub: false, tsSubs: {} });
+  const unpaired = { orgSyncKey: '', orgSyncOrgId: '', orgSyncKeyAt: '', orgSyncEnabled: false, orgSyncHub: false, tsSubs: {} };
+  await app.saveConfig(({ recSync }) => ({ ...unpaired, recSync: { ...recSync, leaving: reason } }));
   let records = 0;
   const removed: string[] = [];
   // Such as the brief that an AI wrote of an account.
@@ -138,6 +139,12 @@ export function makeOrgRecords(app: App): OrgRecords {
       }
     },
   };
+}
+
+/** Goes on with an erase that a stop or a failure cut short. */
+export async function finishLeaving(app: App): Promise<void> {
+  const { leaving } = app.loadConfig().recSync ?? {};
+  if (leaving !== undefined && !app.config.isLocked()) await app.use(orgRecords)._rsPurgeOrgData(leaving);
 }
 
 /** Takes back records that wrongly say they came from this very install. */
