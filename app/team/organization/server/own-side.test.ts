@@ -42,3 +42,16 @@ test('a shared copy never takes the place of the user’s own row, and tells tha
   ]);
   expect(roster.offered.map(({ suppressedBy }) => suppressedBy)).toEqual(['', '', 'name']);
 });
+
+test('somebody who was noted by name alone and then joined stands there once; another member of that name beside them', () => {
+  const roster = new Roster();
+  const member = { source: 'member', hasInstance: true };
+  roster.offer('mate_1', { name: 'Ben Lund', role: 'Support' }, { source: 'local' });
+  roster.offer('inst_a', { name: 'Ben Lund', email: 'ben@quill.example' }, member);
+  roster.offer('inst_b', { name: 'Ben Lund', email: 'ben@quill.example' }, member);
+  roster.offer('inst_c', { name: 'Ben Lund', email: 'b.lund@quill.example' }, member);
+  expect(roster.people.map(({ installId, email, role }) => [installId, email, role])).toEqual([
+    ['inst_a', 'ben@quill.example', 'Support'],
+    ['inst_c', 'b.lund@quill.example', ''],
+  ]);
+});

@@ -40,13 +40,18 @@ export class Roster {
     };
     const [email, name] = [row.email.toLowerCase(), nameKey(row.name)];
     const known = { key: this.#byKey.get(key), email: this.#byEmail.get(email), name: this.#byName.get(name) };
-    const suppressedBy = known.key ? 'key' : known.email ? 'email' : source === 'org' && known.name ? 'name' : '';
+    // Somebody noted here by name has joined since. Of two members of one name, only the first is them.
+    const hasJoined = source === 'member' && name.includes(' ') && known.name?.hasInstance === false;
+    const suppressedBy = known.key ? 'key' : known.email ? 'email' : known.name && (source === 'org' || hasJoined) ? 'name' : '';
     this.offered.push({ ...row, suppressedBy });
     if (suppressedBy) {
       const taken = known.key ?? known.email ?? known.name;
       if (taken && hasInstance) {
         Object.assign(taken, { hasInstance, isSelf: taken.isSelf || isSelf, reportsTo: taken.reportsTo || reportsTo });
         taken.installId ||= row.installId;
+        // The address that their app reads.
+        taken.email = row.email || taken.email;
+        if (email) this.#byEmail.set(email, taken);
       }
       return;
     }
