@@ -37,6 +37,11 @@ export function isAwaited({ draft, collaborators = [] }: SharedRoom): boolean {
   return !draft && !collaborators.some(hasAccepted) && !(collaborators.length && collaborators.every(hasDeclined));
 }
 
+/** Whether the user shares items of this kind without being asked each time. */
+export function sharesUnasked({ shareSettings: rule }: SharedRoom, kind: string): boolean {
+  return Boolean(rule?.accountWide || rule?.cards?.[kind]);
+}
+
 /** The item that holds the account itself. */
 export function rootNodeOf({ nodes = [], rootType = 'company', rootOriginId }: SharedRoom): SharedNode | undefined {
   const shared = nodes.filter(({ share }) => share === 'shared');

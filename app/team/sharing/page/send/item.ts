@@ -12,7 +12,7 @@ import { isKeptToTeam } from '#book/notes/shared/note.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
 import { plainName } from '../../shared/plain-name.ts';
-import { isAccountShare } from '../../shared/room-rules.ts';
+import { isAccountShare, sharesUnasked } from '../../shared/room-rules.ts';
 import { pushRoomItem, saveShareSettings, sharedRooms, type SharedRoom, type ShareSettings } from '../../shared/share-routes.ts';
 import { plainAddress } from '../../shared/transport.ts';
 import { box, closeDialog, namesIn, say, showDialog, tellUndelivered } from '../pieces.ts';
@@ -77,8 +77,6 @@ export async function _getRoomShareSettings(roomId: string): Promise<ShareSettin
   return (read.ok && read.rooms.find(({ id }) => id === roomId)?.shareSettings) || {};
 }
 
-const covers = ({ shareSettings: rule }: SharedRoom, kind: string): boolean => Boolean(rule?.accountWide || rule?.cards?.[kind]);
-
 export async function _pushShare(roomId: string, { entityType, kind, record, label, auto }: ItemToShare): Promise<void> {
   const answer = await ask(pushRoomItem, { roomId, entityType, kind, record: { ...record, label }, share: 'shared' });
   if (auto) return;
@@ -94,7 +92,7 @@ export async function _maybeShare(item: ItemToShare): Promise<void> {
   if (item.auto) {
     // What the user keeps to the team they share by hand, or not at all.
     if (item.entityType === 'note' ? isKeptToTeam(item.record) : item.entityType === 'activity' && isAmongUs(item.record)) return;
-    for (const room of rooms) if (room.exact && covers(room, item.kind)) await _pushShare(room.id, item);
+    for (const room of rooms) if (room.exact && sharesUnasked(room, item.kind)) await _pushShare(room.id, item);
     return;
   }
   const [first] = rooms;
@@ -104,7 +102,7 @@ export async function _maybeShare(item: ItemToShare): Promise<void> {
       'No shared view for this account',
       'Use the account’s share button to create one, then you can share items into it.',
     );
-  if (rooms.length === 1 && first.exact) return covers(first, item.kind) ? _pushShare(first.id, item) : _shareConfirm(first, item);
+  if (rooms.length === 1 && first.exact) return sharesUnasked(first, item.kind) ? _pushShare(first.id, item) : _shareConfirm(first, item);
   waiting = item;
   _sharePickRoom(rooms);
 }

@@ -69,6 +69,14 @@ test('what is typed in a dialog stays there until it is shared', async () => {
   expect([input('#rmNoteTxt'), sentTo(pushPath).length]).toEqual([null, 1]);
 });
 
+test('what is shared without asking by the account’s rule is not asked about in its shared view either', async () => {
+  await open({ shareSettings: { cards: { notes: true } } });
+  expect(await on._roomShareGate('r1', 'note', 'notes')).toBe(true);
+  await Promise.all([on._roomShareGate('r1', 'activity', 'activities'), reply('no')]);
+  await open({ shareSettings: { accountWide: true } });
+  expect(await on._roomShareGate('r1', 'account update')).toBe(true);
+});
+
 test('a second question answers the first with no', async () => {
   const both = [on._roomShareGate('r1', 'note'), on._roomShareGate('r1', 'activity')];
   await reply('yes');

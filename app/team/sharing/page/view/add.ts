@@ -97,7 +97,7 @@ export async function _roomAddOppGo(roomId: string): Promise<void> {
 
 export async function _roomUploadDoc(roomId: string, files: ArrayLike<File>): Promise<void> {
   const file = files[0];
-  if (!file || !(await agreed(roomId, 'document'))) return;
+  if (!file || !(await agreed(roomId, 'document', 'documents'))) return;
   say('info', 'Uploading…');
   const { name: filename, size, type: mimeType } = file;
   // Read first: filing may move the file away from where it was picked.

@@ -6,6 +6,7 @@ import { keep, kept } from '#core/page/kept.ts';
 import { button, checkbox, openDialog } from '#core/page/kit.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Fields } from '#book/records/shared/first-text.ts';
+import { sharesUnasked } from '../../shared/room-rules.ts';
 import type { SharedNode } from '../../shared/room-view.ts';
 import { pushRoomItem, readRoom, type SharedRoom } from '../../shared/share-routes.ts';
 import { closeDialog, say, tellUndelivered } from '../pieces.ts';
@@ -19,9 +20,12 @@ export function _roomFreshId(prefix: string): string {
   return newId(`${prefix}_`, 12);
 }
 
-export function _roomShareGate(roomId: string, kindLabel: string): Promise<boolean> {
+/** `kind` is the card that shows such items, for which the account may have a standing rule. */
+export async function _roomShareGate(roomId: string, kindLabel: string, kind = ''): Promise<boolean> {
   const [id, optOut] = ['roomShareGate', `zovira_room_autoshare_${roomId}`];
-  if (kept(optOut) === '1') return Promise.resolve(true);
+  if (kept(optOut) === '1') return true;
+  const read = await _roomFetch(roomId);
+  if (read && sharesUnasked(read.room, kind)) return true;
   closeDialog(id);
   return new Promise((answer) => {
     const dialog = openDialog({
@@ -42,8 +46,8 @@ export function _roomShareGate(roomId: string, kindLabel: string): Promise<boole
 }
 
 /** The question, and a word where the answer is no. */
-export async function agreed(roomId: string, kindLabel: string): Promise<boolean> {
-  const yes = await _roomShareGate(roomId, kindLabel);
+export async function agreed(roomId: string, kindLabel: string, kind = ''): Promise<boolean> {
+  const yes = await _roomShareGate(roomId, kindLabel, kind);
   if (!yes) say('info', 'Not shared');
   return yes;
 }
@@ -70,7 +74,7 @@ export async function _roomGatedPush(
   if (onTheirWay.has(said)) return false;
   onTheirWay.add(said);
   try {
-    return (await agreed(roomId, kindLabel)) && (await _roomPush(roomId, entityType, kind, record, 'Failed'));
+    return (await agreed(roomId, kindLabel, kind)) && (await _roomPush(roomId, entityType, kind, record, 'Failed'));
   } finally {
     onTheirWay.delete(said);
   }
