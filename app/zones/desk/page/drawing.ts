@@ -15,9 +15,11 @@ document.addEventListener('input', ({ target }) => {
 
 export const boxOf = (id: string): Box | null => document.getElementById(id) as Box | null;
 
-export function clearBox(box: Box | null): void {
-  drafts.delete(box?.dataset['draft'] ?? '');
-  if (box) box.value = '';
+/** Empties a box whose text was sent; what was typed since stays. */
+export function clearBox(box: Box | null, sent: string): void {
+  if (box?.value.trim() !== sent) return;
+  drafts.delete(box.dataset['draft'] ?? '');
+  box.value = '';
 }
 
 /** Draws into the element of this id unless it shows just that; drafts, the focus and the caret stay. */

@@ -105,9 +105,10 @@ test('a teammate reads a zone’s activity while it is shared; a stop that misse
   ]);
 
   const shareId = ann.store.getAll('zone_share')[0]?.id ?? '';
-  await world.restartCloud(async () =>
-    expect(await ann.api(unshareZone, { shareId, id, toEmail })).toMatchObject({ ok: true, revoked: false }),
-  );
+  await world.restartCloud(async () => {
+    expect(await ann.api(unshareZone, { shareId, id, toEmail })).toMatchObject({ ok: true, revoked: false });
+    expect(await ann.api(shareZone, { id, toEmail })).toMatchObject({ ok: false });
+  });
   expect(await ann.api(zoneUsage, { id })).toMatchObject({ shares: [] });
   ann.now = () => Date.now() + 3_600_000;
   await ann.use(retries).tryDue();

@@ -49,8 +49,9 @@ export async function share(
   const { id: zoneId, roomToken = '', url, title, entityName, entityType, variant } = zone;
   const [label, id] = [zoneName(zone), `${zoneId}:${toEmail}`];
   try {
-    await app.use(retries).cancel(withdrawal, id);
     await app.use(rooms)._roomFnCall(config, { op: 'roomGrant', room: roomToken, toEmail });
+    // Only now: without a new grant, the earlier one has still to be taken back.
+    await app.use(retries).cancel(withdrawal, id);
     // Noted as soon as the grant stands, so that it can be stopped even if the rest fails.
     await app.store.put('zone_share', { id, zoneId, toEmail, title: label });
     const item = {

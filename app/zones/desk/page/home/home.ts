@@ -181,7 +181,7 @@ async function send(at: number, isAnswer: boolean): Promise<void> {
   box.blur();
   box.disabled = false;
   if (!answer.ok) return sayFailed('Could not send it', answer);
-  clearBox(box);
+  clearBox(box, text);
   sayDone(isAnswer ? 'Answered' : 'Replied', need.roomName);
   if (!isAnswer) await ask(markZoneSeen, { id });
   await readAgain();

@@ -84,7 +84,7 @@ export async function _saRiAnswer(
   if (!answer.ok) return sayFailed('Answer', answer);
   if (a) sayDone('Answered', 'Live on the room page now.');
   else sayDone('Answer retracted', 'Removed from the zone.');
-  clearBox(boxOf(from));
+  clearBox(boxOf(from), a);
   pointedAt.delete(from);
   try {
     await (after ?? reload)();
@@ -104,7 +104,7 @@ export async function _saRiReply(id: string, at: string, button: HTMLButtonEleme
   if (!text) return sayFailed('Reply', { error: 'Write something first.' });
   const answer = await pressing(button, 'Posting…', () => ask(replyInZone, { id, text, at }));
   if (!answer.ok) return sayFailed('Reply', answer);
-  clearBox(boxOf(from));
+  clearBox(boxOf(from), text);
   sayDone('Replied', `Posted to the room as ${answer.name || 'you'}.`);
   await reload();
 }
