@@ -86,7 +86,9 @@ const sent = { oppId: z.string(), force: z.boolean().optional(), claudeFirst: z.
 export const answerDealReport: Answered = answer(dealReport, sent, async ({ oppId, force, claudeFirst }, app) => {
   const deal = app.store.get('opportunity', oppId);
   if (!deal) return refuse(404, 'That deal is not on file.');
-  if (!force && deal.dealReport?.html) return { ok: true, saved: true, ...deal.dealReport };
+  const stored = !force && deal.dealReport?.html ? deal.dealReport : undefined;
+  // Written while the deal was open, it tells of next steps and not of why it was won or lost.
+  if (stored && (stored.mode ?? modeOf(deal)) === modeOf(deal)) return { ok: true, saved: true, ...stored };
   const outside = app.use(outsideWriting);
   const held = claudeFirst && (await outside._cfHold('deal_report', oppId, deal.name ?? ''));
   if (held) return held;
@@ -100,7 +102,7 @@ export const answerDealReport: Answered = answer(dealReport, sent, async ({ oppI
   ].join('\n');
   const about = { feature: 'deal report', entityType: 'opportunity', entityId: oppId };
   const said = await app.use(ai)._aiGen({ ...about, task: 'analyze', kind: 'brief', system, prompt: await materialOf(app, deal) });
-  if (!said.ok) return said;
+  if (!said.ok) return stored ? { ok: true, saved: true, ...stored } : said;
   const markdown = _reportDedupe(said.text);
   if (!markdown) return { ok: false, error: 'The AI gave no report. Try again.' };
   if (outside.savedSince('deal_report', oppId, since)) return { ok: true, saved: true, ...app.store.get('opportunity', oppId)?.dealReport };

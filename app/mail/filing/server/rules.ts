@@ -47,7 +47,9 @@ export async function keepDomain(app: App, { action, table, record, into }: Writ
   const domain = domOf(firstText(record, 'companyUrl', 'url', 'website'));
   if (!isFirms(domain)) return;
   const { ruleMap, maps } = await app.use(mailFiling).accountContext(app.loadConfig());
-  if (ruleMap.has(domain) || maps.domainAll.get(domain)?.some((id) => id !== record.id)) return;
+  // A rule may outlive its account.
+  const isTaught = maps.byId.has(ruleMap.get(domain) ?? '');
+  if (isTaught || maps.domainAll.get(domain)?.some((id) => id !== record.id)) return;
   const kind = table === 'partner' && { kind: 'partner' };
   await app.store.put('email_rule', { id: newId('rule_'), domain, companyId: into, ...kind }, { actor: 'system', reason: 'merge' });
 }

@@ -96,6 +96,13 @@ test('with the setting off a report is written at once, served from the deal aft
   expect([await report(), model.asked.length]).toEqual([written, 1]);
   expect(model.asked[0]?.all).toMatch(/You work for Quill.*Our floor is 12k/s);
 
+  // What was written while the deal was open is no report on the win; it stands in for one that can't be written.
+  await app.store.patch('opportunity', oppId, { stage: 'Closed Won' });
+  model.say(fails.outOfCredit);
+  expect(await report()).toMatchObject({ mode: 'open' });
+  model.say('## The outcome\nWon.');
+  expect(await report()).toMatchObject({ mode: 'won', markdown: '## The outcome\nWon.' });
+
   model.say(async () => (await app.store.remove('opportunity', oppId), '## Gone\nMeanwhile.'));
   expect(await report(true)).toMatchObject({ ok: true, saved: false });
   expect(app.store.count('claude_job')).toBe(0);

@@ -31,7 +31,8 @@ export function stale(review: Partial<CloseReview> | null | undefined, closedDay
 
 /** Deals that were imported closed get their report on request only, and none is tried twice. */
 export function reportDue(deal: Opportunity): boolean {
-  return isClosed(deal) && !deal.dealReport?.html && deal.source !== 'Pipeline CRM' && !deal.dealReportAutoAt;
+  const isWritten = Boolean(deal.dealReport?.html) && deal.dealReport?.mode !== 'open';
+  return isClosed(deal) && !isWritten && deal.source !== 'Pipeline CRM' && !deal.dealReportAutoAt;
 }
 
 type Soon<Value> = Value | Promise<Value>;
