@@ -26,7 +26,10 @@ export function _ccTableViewHtml({ cols, rows }: Table): Html {
       return html`<td class="num">${text}</td>`;
     }),
   );
-  const head = cols.map(({ key, label, formula }) => html`<th>${label || key}${formula && html` <span title="${formula}">ƒ</span>`}</th>`);
+  const head = cols.map(
+    ({ key, label, formula }) =>
+      html`<th class="${totals.has(key) ? 'r' : ''}">${label || key}${formula && html` <span title="${formula}">ƒ</span>`}</th>`,
+  );
   const total = cols.map(({ key }, at) => {
     const sum = totals.get(key);
     return sum === undefined ? html`<td>${!at && 'Total'}</td>` : html`<td class="num"><b>${_ccFmtNum(sum)}</b></td>`;
