@@ -113,7 +113,8 @@ async function remove({ store }: App, oppId: string): Promise<{ ok: true } | Ref
 }
 
 async function renewalsOf(store: Store, contract: Opportunity): Promise<Opportunity[]> {
-  const all = contract.companyId ? await store.find('opportunity', { companyId: contract.companyId }) : [];
+  const { companyId, partnerId } = contract;
+  const all = companyId || partnerId ? await store.find('opportunity', companyId ? { companyId } : { partnerId }) : [];
   return all.filter((deal) => isOpen(deal) && renews(deal, contract, all));
 }
 

@@ -115,6 +115,11 @@ test('an account that leaves is no customer any more, and one that renewed still
   expect(await isCustomer()).toMatchObject({ isCustomer: true });
   await end('d2');
   expect(await isCustomer()).toMatchObject({ isCustomer: false });
+
+  await app.store.put('partner', { id: 'pt1', name: 'Blue Reef' });
+  await app.store.put('opportunity', { id: 'd3', name: 'Resale', stage: 'Closed Won', partnerId: 'pt1' });
+  await app.store.put('opportunity', { id: 'd4', name: 'Resale, renewal', stage: 'Proposal', partnerId: 'pt1', businessType: 'renewal' });
+  expect(await end('d3')).toMatchObject({ renewalClosed: true });
 });
 
 test('a deal that only the scoring has touched stalls; a note in the user’s own words, or work on it, ends that', async () => {
