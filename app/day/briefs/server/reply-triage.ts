@@ -9,6 +9,7 @@ import { refuse, Refusal, type Reply } from '#core/server/reply.ts';
 import { firstAddress } from '#core/shared/header-addresses.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Route } from '#core/shared/route.ts';
+import { accountWith } from '#book/companies/server/door.ts';
 import { updateStatus } from '#book/contacts/shared/contact-routes.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { nameIndex, type Names } from '#book/search/server/door.ts';
@@ -29,6 +30,7 @@ import { draftReply, replySubject, replyTriage, settleReplies, type ReplyWaiting
 import { isWaitingDraft, waitingStatuses } from '../shared/send-draft.ts';
 import { _addrsOf } from './day/engagement.ts';
 import type { Senders } from './door.ts';
+import { guided } from './drafts/write.ts';
 
 const windowMs = 21 * 86_400_000;
 const isReply = (subject = ''): boolean => /^\s*re:/i.test(subject);
@@ -169,10 +171,12 @@ async function draftFor(app: App, mail: AnyMail): Promise<string> {
   const companyId = writer.record
     ? (writer.record.companyId ?? '')
     : ((await unanswered(app)).find(({ id }) => id === mail.id)?.acct ?? '');
-  const { type, record } = writer.record ? writer : { type: 'company' as const, record: app.store.get('company', companyId) };
+  const { type, record } = writer.record ? writer : (accountWith(app.store, companyId) ?? {});
   if (!type || !record) throw new Refusal('Add the sender as a contact first: a reply is written from what is known of them.');
   const { subject = '', messageId = '', references = '', accountEmail = '' } = mail;
-  const intent = `a reply to this email from ${writer.record ? displayName(type, record) : mail.fromName || to}, answering each thing it asks.\nSubject: ${subject}\n${ownWords(wordsOf(app, mail)).slice(0, 3000)}`;
+  const whose = writer.record ? displayName(type, record) : mail.fromName || to;
+  const task = guided(app, `a reply to this email from ${whose}, answering each thing it asks.`);
+  const intent = `${task}\nSubject: ${subject}\n${ownWords(wordsOf(app, mail)).slice(0, 3000)}`;
   const { body } = await askSelf(app, draftEmail, { entityType: type, entityId: record.id, intent });
   const thread = { inReplyToEmailId: mail.id, inReplyTo: messageId, references: `${references} ${messageId}`.trim(), accountEmail };
   const about = { contactId: type === 'contact' ? record.id : '', contactEmail: to, companyId };

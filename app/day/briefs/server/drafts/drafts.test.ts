@@ -249,13 +249,19 @@ test('the first mail of a company on file waits, though its writer is on no reco
   const waiting = { kind: 'reply', title: 'Jonas is waiting for a reply: Cold rooms' };
   expect(await app.api(replyTriage, {})).toMatchObject({ items: [{ id: 'first' }] });
   expect(await app.api(needsOf, { type: 'company', id: 'sea' })).toMatchObject({ items: [waiting] });
-  await scriptAi(app, 'Subject: One\n\nTen cost 12,000.');
+  const ai = await scriptAi(app, 'Subject: One\n\nTen cost 12,000.');
   const drafted = await app.api(draftReply, { action: 'draft', id: 'first' });
   const draft = drafted.ok && app.store.get('email_send', drafted.draftId);
   expect(draft).toMatchObject({ to: 'jonas@marsvik.example', companyId: 'sea', contactId: '' });
   const to = ['ingrid@marsvik.example', 'jonas@marsvik.example'];
   await app.store.put('email_send', { id: 'both', to, status: 'sent', sentAt: at(1) });
   expect(await app.api(replyTriage, {})).toMatchObject({ items: [] });
+
+  await app.saveConfig({ followupGuidance: 'Offer a call on Thursdays.' });
+  await app.store.put('partner', { id: 'fitter', name: 'Fitter', url: 'fitter.example' });
+  await app.store.put('email', { id: 'partner', ...mail, from: 'jo@fitter.example', addr: 'jo@fitter.example' });
+  expect(await app.api(draftReply, { action: 'draft', id: 'partner' })).toMatchObject({ ok: true });
+  expect(ai.asked.at(-1)?.all).toContain('Offer a call on Thursdays.');
 });
 
 test('replies wait at work also for who has a private mailbox alone, and for nobody else there', async () => {
