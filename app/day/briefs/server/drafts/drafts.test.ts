@@ -232,6 +232,14 @@ test('a question waits until the user writes, whatever goes out by itself', asyn
   expect(await app.api(replyTriage, {})).toMatchObject({ items: [] });
 });
 
+test('without a mailbox that can send, a draft is handed over in the thread that it answers', async () => {
+  const app = await startApp();
+  const answer = { to: 'ann@harlow.example', contactId: 'ann', subject: 'Re: Ice', body: 'Yes', inReplyTo: '<q@harlow.example>' };
+  await app.store.put('email_send', { id: 'answer', ...answer, status: 'generated' });
+  const file = { eml: true, name: 'Ann Lee', answers: { messageId: '<q@harlow.example>' } };
+  expect(await app.api(sendDraft, { id: 'answer' })).toMatchObject(file);
+});
+
 test('the first mail of a company on file waits, though its writer is on no record, until a mail to several reaches them', async () => {
   const app = await startApp();
   await app.store.put('company', { id: 'sea', companyName: 'Marsvik', companyUrl: 'marsvik.example' });
