@@ -95,12 +95,14 @@ test('people near a place are found by their own city or by that of their compan
   const app = await startApp();
   await app.store.put(list, { id: 'l1' });
   await app.store.put('company', { id: 'c1', companyName: 'Harlow', companyCity: 'Austin', companyState: 'Texas' });
+  await app.store.put('company', { id: 'c2', companyName: 'Elm Street', space: 'life' });
   const people = [
     { id: 'own', personCity: 'austin', personState: 'TX' },
     { id: 'works', companyId: 'c1', personCity: 'Oslo' },
     { id: 'state', personCity: 'Dallas', personState: 'TX' },
     { id: 'out', personCity: 'Austin', status: 'opt-out' },
     { id: 'member', personCity: 'Austin' },
+    { id: 'dentist', companyId: 'c2', personCity: 'Austin' },
   ];
   for (const person of people) await app.store.put('contact', { email: `${person.id}@x.example`, ...person });
   await app.store.link('l1', 'member');

@@ -1,4 +1,4 @@
-import { isOptedOut } from '#book/contacts/shared/contact-status.ts';
+import { hasOptedOut } from '#book/contacts/shared/contact-status.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import type { App } from '#core/server/app.ts';
 import { newId } from '#core/shared/records.ts';
@@ -94,12 +94,14 @@ export function makeBounces(app: App): Bounces {
     async retry(contactId) {
       const contact = store.get('contact', contactId);
       if (!contact) return { ok: false, error: 'This contact was not found.' };
-      if (isOptedOut(contact.status)) return { ok: false, error: 'This contact has asked not to be written to.' };
+      if (hasOptedOut(contact)) return { ok: false, error: 'This contact has asked not to be written to.' };
       const dead = comparable(contact.email);
       const lastSend = dead ? await lastSendTo(contactId, dead) : null;
+      if (!cameBack(contact) && lastSend?.status !== 'bounced')
+        return { ok: false, error: 'No mail to this contact has come back, so the address stays.' };
       const { candidates, next } = withoutAddress(store.get('contact', contactId) ?? contact, dead);
       const change: Partial<Contact> = next
-        ? { email: next, ...(/undeliverable|bounced/i.test(contact.status ?? '') && { status: '' }) }
+        ? { email: next, ...(cameBack(contact) && { status: '' }) }
         : { status: 'undeliverable' };
       await store.patch('contact', contactId, { emailCandidates: candidates, lastBounceAt: now(), ...change });
       if (!next) return { ok: true, exhausted: true };
@@ -108,6 +110,8 @@ export function makeBounces(app: App): Bounces {
     },
   };
 }
+
+const cameBack = ({ status = '' }: Contact): boolean => /^(undeliverable|bounced)$/i.test(status.trim());
 
 /** The contact's addresses once this one is given up, and the first that is left. */
 function withoutAddress(

@@ -81,6 +81,9 @@ test('tags are added as typed and taken off whatever their capitals', async () =
     updated: 1,
   });
   expect([app.store.get(boat, 'b1')?.['tags'], app.store.get(boat, 'b2')?.['tags']]).toEqual([['vip'], ['VIP']]);
+  // One that is taken off and typed anew is written as it was typed.
+  await app.api(bulkTags, { type: boat, ids: ['b1'], add: ['Vip'], remove: ['vip'] });
+  expect(app.store.get(boat, 'b1')?.['tags']).toEqual(['Vip']);
 });
 
 test('a mail that came back goes to the next address, until none is left', async () => {
@@ -111,6 +114,10 @@ test('a mail that came back goes to the next address, until none is left', async
     resendOfSendId: 'm1',
   };
   expect(app.store.getAll('scheduled_email')).toMatchObject([again]);
+  // The address that the mail goes to now is good until it comes back, too.
+  expect(await retry()).toMatchObject({ results: [{ ok: false }, {}] });
+  expect(app.store.get('contact', 'p1')).toMatchObject({ email: 'ana@x.example', status: '' });
+  await app.store.patch('contact', 'p1', { status: 'bounced' });
   expect(await retry()).toMatchObject({ results: [{ exhausted: true }, {}] });
   expect(app.store.get('contact', 'p1')?.status).toBe('undeliverable');
 });

@@ -3,7 +3,7 @@ import { pause } from '#core/server/pause.ts';
 import { tableName, type Table } from '#core/shared/records.ts';
 import { tagsIn } from '../../shared/tags.ts';
 
-/** Gives each record the tags that it lacks, and takes off the others, whatever their capitals; gives the number changed. */
+/** Takes tags off each record, whatever their capitals, and adds those that it then lacks; gives the number changed. */
 export async function tagEach(
   { store }: App,
   table: Table,
@@ -17,7 +17,7 @@ export async function tagEach(
   for (const id of new Set(ids)) {
     const record = store.get(type, id);
     const before = tagsIn(record?.['tags']);
-    const tags = uniqueTags([...before, ...add]).filter((tag) => !gone.has(tag.toLowerCase()));
+    const tags = uniqueTags([...before.filter((tag) => !gone.has(tag.toLowerCase())), ...add]);
     if (record && tags.join('\n') !== before.join('\n')) {
       await store.patch(type, id, { tags }, { reason: 'bulk-tags' });
       updated += 1;
