@@ -6,22 +6,23 @@ import { recordType } from '#core/server/record-type.ts';
 import { tableName, type AnyRecord, type TableName } from '#core/shared/records.ts';
 import { columns, customTypes, rows } from '#book/records/server/door.ts';
 import { DERIVED, fieldsOf } from '#book/records/shared/columns.ts';
-import { wall } from '#mail/filing/server/door.ts';
 import type { List, ListCondition, ListRules } from '../shared/list.ts';
 import { _evalListRules, _recLite } from '../shared/list-rules.ts';
 import { evaluateList, listFields, saveListRules, syncList } from '../shared/rule-routes.ts';
 import { noSuchList } from './answer-lists.ts';
 import { lists } from './door.ts';
+import { mayBeListed } from './members.ts';
 
 const mostShown = 500;
 const atOnce = 1000;
 
 /** The ids of the records of the user's work that a rule set matches now; only the fields that its conditions look at are read. */
-export async function matchesOf({ use }: App, rules: ListRules | undefined): Promise<{ type: TableName; ids: string[] } | null> {
+export async function matchesOf(app: App, rules: ListRules | undefined): Promise<{ type: TableName; ids: string[] } | null> {
+  const { use } = app;
   const type = rules?.entityType?.trim() ?? '';
   if (!rules || !use(customTypes)._svTypeKnown(type)) return null;
   const fields = [...new Set((rules.conditions ?? []).flatMap(({ field }) => field || []))];
-  const records: AnyRecord[] = fields.length ? await use(wall).ofWork(type, await use(rows).read(tableName(type), fields)) : [];
+  const records: AnyRecord[] = fields.length ? await mayBeListed(app, type, await use(rows).read(tableName(type), fields)) : [];
   const ids: string[] = [];
   for (let from = 0; from < records.length; from += atOnce) {
     ids.push(..._evalListRules(rules, records.slice(from, from + atOnce)).map(({ id }) => id));

@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import type { Write } from '#core/server/store.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
+import { afterReview } from '#book/records/server/door.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import type { List, ListRules } from '../shared/list.ts';
 import { _evalListRules } from '../shared/list-rules.ts';
@@ -26,8 +27,9 @@ export function makeGrow({ store, use }: App): (write: Write) => Promise<void> {
     }
     return known.byType.get(type) ?? [];
   }
-  return async ({ action, table, record, previous }) => {
-    if (action === 'delete') return;
+  return async (write) => {
+    const { action, table, record, previous } = afterReview(write) ?? {};
+    if (!table || !record || action === 'delete') return;
     const matches = (rules: ListRules, one: AnyRecord | undefined): boolean => one !== undefined && _evalListRules(rules, [one]).length > 0;
     // Who matched before is no new match: somebody who was taken off the list stays off.
     const found = listsFor(table).filter(({ rules }) => matches(rules, record) && !matches(rules, previous));

@@ -122,6 +122,8 @@ test('rules find records, put them on the list, and go on doing so when they sho
     await app.store.put('company', { id, companyName: id, rating });
   // The user's dentist is on no list that they write to.
   await app.store.put('company', { id: 'dentist', companyName: 'Elm Street', rating: '5', space: 'life' });
+  // Nor is anyone whom an AI put up for review, before the user says yes.
+  await app.store.put(tableName('company'), { id: 'found', companyName: 'Found', rating: '5', _pendingConfirm: true });
   const place = { listId: 'l1', listType: list };
   const rules = {
     entityType: 'company',
@@ -146,7 +148,8 @@ test('rules find records, put them on the list, and go on doing so when they sho
   await app.store.patch('company', 'c1', { companyCity: 'Salem' });
   await app.store.patch('company', 'c3', { rating: '1' });
   await app.store.patch('company', 'c3', { rating: '5' });
-  await expect.poll(() => app.store.getLinked('l1')).toEqual(['c2', 'c3']);
+  await app.store.patch('company', 'found', { _pendingConfirm: undefined } as object);
+  await expect.poll(() => app.store.getLinked('l1')).toEqual(['c2', 'c3', 'found']);
 
   const customers = { ...rules, conditions: [{ field: 'accountType', op: 'eq', value: 'customer' }] };
   await app.store.put(list, { id: 'l2', rules: customers });

@@ -7,6 +7,7 @@ import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import type { ColumnFilter, ColumnFilters } from '#book/records/shared/column-filter.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { customTypes, rows } from '#book/records/server/door.ts';
 import type { List, ListItem } from '../shared/list.ts';
 import { addressOf } from '../shared/pasted-links.ts';
@@ -29,11 +30,21 @@ export async function filteredIds(app: App, { entityType = '', colFilters = {} }
   if (!Object.keys(colFilters).length || !app.use(customTypes)._svTypeKnown(entityType)) return [];
   const type = tableName(entityType.trim());
   const found = await app.use(rows).select(type, { filters: gridFilters(colFilters) });
-  const ofWork = await app.use(wall).ofWork(
+  const listed = await mayBeListed(
+    app,
     type,
     found.map((id) => ({ id })),
   );
-  return ofWork.map(({ id }) => id);
+  return listed.map(({ id }) => id);
+}
+
+/** Those that a list may take by itself, for mail to many goes to lists: neither the user's dentist nor whoever waits for their review. */
+export async function mayBeListed<Row extends { id: string }>({ store, use }: App, type: string, found: readonly Row[]): Promise<Row[]> {
+  const waiting = new Set(
+    (await store.findLiteSoon(tableName(type), ['_pendingConfirm'])).flatMap((row) => (isUnderReview(row) ? row.id : [])),
+  );
+  const ofWork = await use(wall).ofWork(type, found);
+  return waiting.size ? ofWork.filter(({ id }) => !waiting.has(id)) : ofWork;
 }
 
 export async function _listResolveRules(app: App, list: List): Promise<ListItem[]> {

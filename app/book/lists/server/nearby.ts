@@ -4,12 +4,12 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { _geoParseLoc, nearness, type Location } from '#insight/maps/shared/location.ts';
-import { wall } from '#mail/filing/server/door.ts';
 import { rows } from '#book/records/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { _doNotContact, mailRuleFields } from '#outreach/sequences/shared/do-not-contact.ts';
 import { nearbyContacts, type NearbyContact } from '../shared/member-routes.ts';
 import { memberOf } from './answer-members.ts';
+import { mayBeListed } from './members.ts';
 
 const most = 200;
 const ofContact = ['firstName', 'lastName', 'name', 'email', 'company', 'companyId', 'jobTitle', 'title', ...mailRuleFields];
@@ -31,7 +31,7 @@ export const answerNearby: Answered = answer(
 export async function contactsNear(app: App, wanted: Location, isListed: (contact: AnyRecord) => boolean): Promise<NearbyContact[]> {
   const companyOf = companiesBy(await app.use(rows).read('company', ofCompany));
   const near: NearbyContact[] = [];
-  const contacts = await app.use(wall).ofWork('contact', await app.use(rows).read('contact', [...ofContact, ...places]));
+  const contacts = await mayBeListed(app, 'contact', await app.use(rows).read('contact', [...ofContact, ...places]));
   await eachInSteps(contacts, (contact) => {
     if (!contact['email'] || _doNotContact(contact) || isListed(contact)) return;
     const company = companyOf(contact) ?? {};

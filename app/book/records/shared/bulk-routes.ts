@@ -34,7 +34,5 @@ export interface BulkTags {
 export const bulkTags: Route<BulkTags, { ok: true; updated: number }> = route('POST', '/api/tags/bulk');
 
 /** Sends the last mail again to the next address that each contact may have. */
-export const retryBounced: Route<{ contactIds: string[] }, { ok: true; results: { ok: boolean; exhausted?: boolean; error?: string }[] }> = route(
-  'POST',
-  '/api/contacts/retry-bounced',
-);
+export const retryBounced: Route<{ contactIds: string[] }, { ok: true; results: { ok: boolean; exhausted?: boolean; error?: string }[] }> =
+  route('POST', '/api/contacts/retry-bounced');
