@@ -27,6 +27,6 @@ export interface ReportFile {
   name: string;
   at: string;
 }
-/** The newest first. */
-export const workerReports: Route<object, { ok: true; reports: ReportFile[] }> = route('GET', '/api/reports');
+/** The newest first; with when the run began that is under way, for a window that was not there then. */
+export const workerReports: Route<object, { ok: true; reports: ReportFile[]; runningSince?: number }> = route('GET', '/api/reports');
 export const workerReport: Route<{ path: string }, void> = route('GET', '/api/report');

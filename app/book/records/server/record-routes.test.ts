@@ -206,13 +206,22 @@ test('a record that waits for its review is no duplicate, and is confirmed or go
   expect(await app.api(preCheck, { entityType: 'contact', record: ana })).toMatchObject({
     duplicates: [{ id: 'p1', score: expect.any(Number) }],
   });
-  const edits = { jobTitle: 'Buyer', tags: 'vip', accountTeam: 'Cem' };
+  // Its company was merged while it waited; the screen still shows the old one.
+  await app.store.patch('contact', 'p2', { company: 'Corvane', companyId: 'c2' });
+  Object.assign(staged, { company: 'Corvane Ltd', companyId: 'c1' });
+  const edits = { jobTitle: 'Buyer', tags: 'vip', accountTeam: 'Cem', company: 'Corvane Ltd' };
   expect(await app.api(confirmRecord, { entityType: 'contact', entityId: 'p2', record: staged, edits })).toMatchObject({
     ok: true,
     record: { id: 'p2' },
   });
   const confirmed = app.store.get('contact', 'p2');
-  expect(confirmed).toMatchObject({ jobTitle: 'Buyer', tags: ['vip'], accountTeam: [{ name: 'Cem' }] });
+  expect(confirmed).toMatchObject({
+    jobTitle: 'Buyer',
+    tags: ['vip'],
+    accountTeam: [{ name: 'Cem' }],
+    company: 'Corvane',
+    companyId: 'c2',
+  });
   expect(confirmed).not.toHaveProperty('_pendingConfirm');
   const late = { entityType: 'contact', entityId: 'p2', record: staged, edits: {} } as const;
   expect(await app.api(confirmRecord, late)).toMatchObject({ ok: false });

@@ -22,8 +22,10 @@ export const answerReview: Answered[] = [
     const stored = store.get(type, sent.entityId);
     // An old review must not write over what was changed since.
     if (stored && !stored['_pendingConfirm']) return refuse(409, 'This record was saved already: change it on its own page.');
-    const staged: AnyRecord = { ...stored, ...sent.record, id: sent.entityId };
-    const edits = use(fieldFormats).readTyped<Fields>(type, sent.edits, staged);
+    // It may have been shown long ago: what was stored since counts, but for what the user typed.
+    const staged: AnyRecord = { ...sent.record, ...stored, id: sent.entityId };
+    const isTyped = ([field, value]: [string, string]): boolean => value !== String(sent.record[field] ?? '').trim();
+    const edits = use(fieldFormats).readTyped<Fields>(type, Object.fromEntries(Object.entries(sent.edits).filter(isTyped)), staged);
     if (typeof edits === 'string') return refuse(400, edits);
     for (const [field, value] of Object.entries(edits))
       if (field !== 'id') staged[field] = typeof value === 'string' ? (typedValue(staged[field], value) ?? staged[field]) : value;

@@ -8,9 +8,10 @@ import { workerReport, workerReports } from '../../shared/run.ts';
 import { _importLogWhen } from '../history/entry.ts';
 import { find } from '../import/state.ts';
 
-export async function drawReports(): Promise<void> {
+/** Gives when the run began that is under way; 0 when there is none. */
+export async function drawReports(): Promise<number> {
   const list = find('runReports');
-  if (!list) return;
+  if (!list) return 0;
   const answer = await ask(workerReports, {});
   const reports = 'reports' in answer ? answer.reports : [];
   const lines = reports.map(({ path, name, at }) =>
@@ -20,6 +21,7 @@ export async function drawReports(): Promise<void> {
     ? empty({ text: 'No reports yet. “Audit” and “Reports” write them.' })
     : empty({ text: answer.error, action: tryAgain(call('drawReports')), alert: true });
   rewrite(list, html`${lines.length ? lines : none}`);
+  return (answer.ok && answer.runningSince) || 0;
 }
 
 /** Shows a report of the worker under the log. */

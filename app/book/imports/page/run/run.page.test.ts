@@ -34,6 +34,14 @@ test('a run starts once, shows its time and counts, and ends as the server says'
   expect(text('runStatus')).toBe('The worker is already running.');
 });
 
+test('a window that is opened during a run can stop it', async () => {
+  served.answers['/api/reports'] = { ok: true, reports: [], runningSince: Date.now() - 60_000 };
+  await showPanel('run');
+  expect([on.isRunning, document.getElementById('stopBtn')?.hidden]).toEqual([true, false]);
+  on.onEvent({ type: 'run', state: 'ended' });
+  expect([on.isRunning, text('metricDuration')]).toEqual([false, '60.0s']);
+});
+
 test('lines go to the log of the screen that started the run, and move its bar', () => {
   document.body.insertAdjacentHTML(
     'beforeend',

@@ -62,7 +62,7 @@ function showDuration(): void {
 }
 
 /** Enters or leaves the running state, as the server reports the start and the end of a run. */
-export function setRunning(isRunning: boolean): void {
+export function setRunning(isRunning: boolean, since: number = Date.now()): void {
   run.isRunning = isRunning;
   const [start, stop] = [find<HTMLButtonElement>('runBtn'), find<HTMLButtonElement>('stopBtn')];
   if (start) start.disabled = isRunning;
@@ -70,7 +70,7 @@ export function setRunning(isRunning: boolean): void {
   if (run.durationTimer) clearInterval(run.durationTimer);
   run.durationTimer = null;
   if (isRunning) {
-    run.startTs = Date.now();
+    run.startTs = since;
     run.durationTimer = setInterval(showDuration, 500);
     setRunStatus('running', 'Running...');
     _setLogoState('running');

@@ -4,6 +4,7 @@ import { button, card, empty, pageHead } from '#core/page/kit.ts';
 import type { RunMode } from '../../shared/run.ts';
 import { find } from '../import/state.ts';
 import { drawReports } from './reports.ts';
+import { setRunning } from './run.ts';
 import { run } from './state.ts';
 import '../with-side.css';
 import './run.css';
@@ -60,5 +61,7 @@ function content(): Html {
 /** Shows the panel as it was left: the log of a run stays until the next one. */
 export async function openRun(place: HTMLElement): Promise<void> {
   if (!find('logBox')) place.innerHTML = content().text;
-  await drawReports();
+  const since = await drawReports();
+  // Whoever opens a window meanwhile can stop the run, too.
+  if (since && !run.isRunning) setRunning(true, since);
 }

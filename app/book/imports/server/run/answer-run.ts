@@ -18,7 +18,11 @@ export const answerRun: Answered[] = [
     use(workerRuns).stop();
     return { ok: true };
   }),
-  answer(workerReports, {}, async (_, { use }) => ({ ok: true, reports: await reportsIn(use(workerRuns).reportsFolder()) })),
+  answer(workerReports, {}, async (_, { use }) => {
+    const { reportsFolder, runningSince } = use(workerRuns);
+    const since = runningSince();
+    return { ok: true, reports: await reportsIn(reportsFolder()), ...(since && { runningSince: since }) };
+  }),
   answer(workerReport, { path: z.string() }, async ({ path }, { use }) => {
     const file = await insideFolder(use(workerRuns).reportsFolder(), path);
     if (!file?.endsWith('.html')) return refuse(404, 'There is no such report.');

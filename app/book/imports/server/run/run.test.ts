@@ -84,6 +84,8 @@ test('one run at a time, until it is stopped', async () => {
   const { app, events } = await openSite(() => undefined);
   expect(await app.api(startWorker, { mode: 'audit' })).toEqual({ ok: true });
   expect(await app.api(startWorker, { mode: 'sync' })).toMatchObject({ ok: false, error: expect.stringContaining('already running') });
+  expect(await app.api(workerReports, {})).toMatchObject({ runningSince: expect.any(Number) });
   await app.api(stopWorker, {});
   await vi.waitFor(() => expect(events.at(-1)).toEqual({ type: 'run', state: 'ended' }), 10_000);
+  expect(await app.api(workerReports, {})).not.toHaveProperty('runningSince');
 });

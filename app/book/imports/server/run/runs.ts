@@ -14,12 +14,15 @@ export interface Runs {
   /** Gives the sentence of a refusal; one run at a time. */
   start(mode: RunMode): string;
   stop(): void;
+  /** In milliseconds; 0 while nothing runs. */
+  runningSince(): number;
   reportsFolder(): string;
 }
 
 export function makeRuns(app: App): Runs {
   const host = makeHost(app);
   let worker: ChildProcess | undefined;
+  let startedAt = 0;
 
   const reportsFolder = (): string => join(app.loadConfig().scriptDir || app.dataDir, 'reports');
 
@@ -70,10 +73,12 @@ export function makeRuns(app: App): Runs {
         stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
         env: { ...process.env, ELECTRON_RUN_AS_NODE: '1' },
       });
+      startedAt = app.now();
       app.broadcast({ type: 'run', state: 'started', mode });
       follow(worker);
       return '';
     },
     stop: () => void worker?.kill(),
+    runningSince: () => (worker ? startedAt : 0),
   };
 }

@@ -7,7 +7,7 @@ import { counted } from '#core/shared/counted.ts';
 import type { ColumnFilters } from '../../shared/column-filter.ts';
 import { removeView, saveView, type SavedView } from '../../shared/saved-view.ts';
 import { activeFilters } from '../filters/active.ts';
-import { _entityRenderOpts, _entityRows, _entitySort, _persistEntitySort } from '../grid/state.ts';
+import { _entityRenderOpts, _entitySort, _persistEntitySort } from '../grid/state.ts';
 import { customType } from '../custom/state.ts';
 import { _etClearSelection } from '../grid/selection.ts';
 import { fetchAllContacts } from '../lists/contacts.ts';
@@ -97,11 +97,7 @@ function until(isSo: () => boolean, tries: number): Promise<void> {
 export async function _svOpenAndApply(view: SavedView): Promise<void> {
   const { entityType: type } = view;
   if (type === 'contact') return toContacts(view);
-  if (isBuiltIn(type)) {
-    goTo(panelFor(type));
-    await until(() => Boolean(_entityRows[type]?.length), 21);
-    return _svApply(view);
-  }
+  if (isBuiltIn(type)) return void ((await on.goPanel(panelFor(type))) && (await _svApply(view)));
   on._ceColFilters[type] = filtersIn(view);
   takeSort(view);
   await on.goCustomEntity(type);
