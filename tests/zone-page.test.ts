@@ -121,11 +121,13 @@ test('who unticks the notifications of this device gets none any more', async ()
   await expect.poll(() => page.evaluate('window.ended')).toBe(true);
 });
 
-test('steps and questions that are for one reader show to nobody else', async () => {
+test('steps and questions that are for one reader show to nobody else, and sections without content to nobody at all', async () => {
   const audIds = [customerZone().viewers?.['elin']?.id ?? ''];
   const blocks = [
     { kind: 'tasks', audIds, rows: [{ id: 't9', label: 'Sign for the board' }] },
     { kind: 'qa', audIds, rows: [{ q: 'What may it cost?', a: 'A third less' }] },
+    { kind: 'pricing', title: 'Pricing', rows: [], quoteFields: [] },
+    { kind: 'cases', title: 'Customer examples', rows: [{ label: '', url: '' }] },
   ];
   const { url } = await publish({ ...customerZone(), tasks: [], qa: [], blocks });
   const [elin, guest] = await Promise.all([visit(`${url}?p=elin`), visit(url)]);
@@ -134,6 +136,7 @@ test('steps and questions that are for one reader show to nobody else', async ()
     await shows(elin, words);
     expect(await guest.getByText(words).count()).toBe(0);
   }
+  expect(await guest.locator('.zp-rail').innerText()).not.toMatch(/Pricing|Customer examples/);
 });
 
 test('every answer of a form arrives, and what is typed outlives a slow send and a section that moves', async () => {

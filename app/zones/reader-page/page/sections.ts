@@ -25,10 +25,16 @@ export interface Arrangement {
   content: Content;
 }
 
-const plain = new Set(['overview', 'section', 'docs', 'links', 'video', 'schedule']);
-/** The seller left the block as it came. */
-const isUnwritten = ({ kind, body, note, url, calUrl, rows, items, slots, calls, log, docs }: Block): boolean =>
-  plain.has(kind) && !body?.trim() && !note && !url && !calUrl && ![rows, items, slots, calls, log, docs].some((list) => list?.length);
+/** What a block is, whom it is for, and what it only points at; all else is what it says. */
+const besides = new Set(
+  'id cid kind title tab col role party audIds aud showFrom showUntil autoOff oppId threadKeys componentIds callIds'.split(' '),
+);
+function says(value: unknown): boolean {
+  return typeof value === 'string' ? value.trim() !== '' : Object.values(Object(value) as object).some(says);
+}
+/** The seller left the block as it came. The sections of a home buyer's page are filled from elsewhere. */
+const isUnwritten = (block: Block): boolean =>
+  !block.kind.startsWith('bz_') && !Object.entries(block).some(([field, value]) => !besides.has(field) && says(value));
 
 export function blockPanes(blocks: Block[]): Pane[] {
   const tabs = new Map<string, Block[]>();
