@@ -10,7 +10,7 @@ import { startWorld } from '../../../../../services/cloud/testing.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import { bookingConfig, publishBooking, saveBooking } from '../../shared/booking.ts';
 import { bookingSweep } from './routes.ts';
-import { _bkDisplayName, _bkFirstName, _bookingCfg, _bookingSlotsCore, type Span } from './slots.ts';
+import { _bkDisplayName, _bkFirstName, _bookingCfg, _bookingSlotsCore, isOffered, type Span } from './slots.ts';
 
 const always = Array.from({ length: 7 }, (_, dow) => ({ dow, start: '09:00', end: '12:00' }));
 
@@ -141,6 +141,12 @@ test.each<[string, object, Span[], string[]]>([
   const slots = _bookingSlotsCore(settings(booking), busy, at(0, 8));
   expect(slots.map(([start]) => new Date(start).toTimeString().slice(0, 5))).toEqual(starts);
   expect(slots.every(([start]) => localDay(new Date(start)) === '2026-03-04')).toBe(true);
+});
+
+test('the last slot on a page may be booked, however much is taken before it', () => {
+  const quarters = { ..._bookingCfg({}), windows: always, slotMin: 15, horizonDays: 60 };
+  const [last = 0] = _bookingSlotsCore(quarters, [[at(0, 0), at(20, 0)]], at(0, 8)).at(-1) ?? [];
+  expect([isOffered(quarters, last, at(0, 8)), isOffered(quarters, last + 60_000, at(0, 8))]).toEqual([true, false]);
 });
 
 test('settings stay within their bounds', () => {

@@ -49,11 +49,9 @@ export function isFree([from, to]: Span, busy: readonly Span[], bufferMin: numbe
   return !busy.some(([start, end]) => start - buffer < to && end + buffer > from);
 }
 
-/** Open slots by day, then by window as stored, then by time. */
-export function _bookingSlotsCore(settings: BookingSettings, busy: readonly Span[], now: number): Span[] {
-  const { windows, slotMin, leadHours, horizonDays, bufferMin } = settings;
+/** All that the hours hold with the notice kept, taken or not: by day, then by window as stored, then by time. */
+function* slotsWithin({ windows, slotMin, leadHours, horizonDays }: BookingSettings, now: number): Generator<Span> {
   const [earliest, length] = [now + leadHours * hour, slotMin * minute];
-  const slots: Span[] = [];
   const today = new Date(now).setHours(0, 0, 0, 0);
   for (let ahead = 0; ahead <= horizonDays; ahead++) {
     // An hour more lands on the right date though a day may have 23 or 25.
@@ -61,15 +59,23 @@ export function _bookingSlotsCore(settings: BookingSettings, busy: readonly Span
     const at = (time: string): number => new Date(day).setHours(Number(time.slice(0, 2)), Number(time.slice(3)), 0, 0);
     for (const { start, end } of windows.filter(({ dow }) => dow === day.getDay())) {
       const close = at(end);
-      for (let from = at(start); from + length <= close; from += length) {
-        const slot = [from, from + length] as const;
-        if (from < earliest || !isFree(slot, busy, bufferMin)) continue;
-        slots.push(slot);
-        if (slots.length === mostSlots) return slots;
-      }
+      for (let from = at(start); from + length <= close; from += length) if (from >= earliest) yield [from, from + length];
     }
   }
+}
+
+export function _bookingSlotsCore(settings: BookingSettings, busy: readonly Span[], now: number): Span[] {
+  const slots: Span[] = [];
+  for (const slot of slotsWithin(settings, now)) {
+    if (isFree(slot, busy, settings.bufferMin)) slots.push(slot);
+    if (slots.length === mostSlots) break;
+  }
   return slots;
+}
+
+/** Whether a slot that begins then may have stood on the page. How many it shows depends on what was taken. */
+export function isOffered(settings: BookingSettings, start: number, now: number): boolean {
+  return [...slotsWithin(settings, now)].some(([from]) => from === start);
 }
 
 const wordsOf = (address: string): string[] => {

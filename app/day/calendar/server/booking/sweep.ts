@@ -26,7 +26,7 @@ import { _bookingIcs, type Person } from '../invite/calendar-text.ts';
 import { organizerOf } from '../invite/invites.ts';
 import { readBusy } from './busy.ts';
 import { _bookingPublishCore, _bookingSlots, bookingPage, type Handled, hostOf } from './page.ts';
-import { _bkDisplayName, _bkFirstName, _bookingCfg, _bookingSlotsCore, isFree, type Span } from './slots.ts';
+import { _bkDisplayName, _bkFirstName, _bookingCfg, isFree, isOffered, type Span } from './slots.ts';
 
 const minute = 60_000;
 const mostGuests = 10;
@@ -118,8 +118,7 @@ async function slotFor(app: App, { start, at }: Booking): Promise<Span | undefin
   const slot = [start, start + bk.slotMin * minute] as const;
   if (Number.isNaN(start) || start < app.now()) return undefined;
   // What was open when it was picked: the notice that the user wants counts from there.
-  const offered = _bookingSlotsCore(bk, [], Math.min(Date.parse(at), app.now()) - 5 * minute);
-  if (!offered.some(([from]) => from === start)) return undefined;
+  if (!isOffered(bk, start, Math.min(Date.parse(at), app.now()) - 5 * minute)) return undefined;
   const { spans } = await readBusy(app, config, start - 24 * 60 * minute, slot[1] + 24 * 60 * minute);
   return isFree(slot, spans, bk.bufferMin) ? slot : undefined;
 }
