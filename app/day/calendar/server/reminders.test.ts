@@ -58,6 +58,19 @@ test('a meeting is reminded of once, again after a snooze, and never after it wa
   expect(await reminded()).toEqual(['moved']);
 });
 
+test('a meeting that an invitation and a calendar hold is reminded of once', async () => {
+  later(60);
+  const [startsAt, url] = [at(10), 'https://x.zoom.us/j/7'];
+  await app.store.put('meeting', { id: 'mailed', subject: 'Invitation: Tasting', url, startsAt });
+  expect(await reminded()).toContain('mailed');
+  await app.api(ackMeeting, { id: 'mailed', action: 'reminded' });
+  // The calendar is read only now.
+  await app.store.put('meeting', { id: 'calendar', source: 'outlook', subject: 'Tasting', url, startsAt });
+  expect(await reminded()).toEqual([]);
+  await app.api(ackMeeting, { id: 'mailed', action: 'dismissed' });
+  expect(await due()).toEqual([]);
+});
+
 test('invitations in mail are found while they are ahead, forty at a time, each mail once', async () => {
   const when = (minutes: number): string => `${new Date(Date.now() + minutes * 60_000).toString().slice(4, 21)}`;
   const body = (minutes: number): string =>

@@ -9,6 +9,7 @@ import { isOver } from '#book/notes/shared/activity.ts';
 import type { Lite } from '#core/server/store.ts';
 import { ownOnes } from '#team/sync/server/door.ts';
 import { typesFrom, wordsOf as typeWords } from '../shared/activity-types.ts';
+import { namesOfActivity, namesOfMeeting } from '../shared/meeting.ts';
 import { ackMeeting, type MeetingAck, remindMinutes, type Upcoming, upcomingMeetings } from '../shared/reminders.ts';
 import { complete } from './activities.ts';
 import { calendarText, laterDates } from './events/from-ics.ts';
@@ -99,11 +100,14 @@ function marksFor({ remindedAt, snoozedUntil, dismissedAt }: Marks, startsAt: st
   return { remindedAt: kept(remindedAt), snoozedUntil: kept(snoozedUntil), dismissedAt: kept(dismissedAt) };
 }
 
-type Row = Marks & Omit<Upcoming, 'minutesToStart' | 'needRemind'> & { startsAt: string };
-
-/** One meeting may stand on the calendar and in a mail, or in another calendar too. */
-const namesOf = ({ url, subject, startsAt }: Row): string[] =>
-  [url, subject.toLowerCase()].filter(Boolean).map((name) => `${name}|${Date.parse(startsAt)}`);
+interface Row extends Marks, Omit<Upcoming, 'minutesToStart' | 'needRemind'> {
+  startsAt: string;
+  isOff: boolean;
+  /** By which copies of one meeting are known. */
+  names: string[];
+}
+/** Something was decided of it already. */
+const isSettled = ({ remindedAt, dismissedAt, isOff }: Row): boolean => Boolean(remindedAt || dismissedAt) || isOff;
 
 async function startingSoon(app: App, withinMin: number): Promise<Row[]> {
   const { store, now } = app;
@@ -113,15 +117,22 @@ async function startingSoon(app: App, withinMin: number): Promise<Row[]> {
     const { id, subject = '', meetingWhen = '', meetingUrl, joinUrl = '', meetingStart = '', activityType: type = 'meeting' } = one;
     const kind = types.find(({ key }) => key === type)?.label || typeWords(type);
     const row = { id, subject, kind, when: meetingWhen, url: meetingUrl || joinUrl, startsAt: meetingStart };
-    return { ...row, ...marksFor(one, meetingStart), isOff: isOver(one) || one.allDay === true };
+    return { ...row, ...marksFor(one, meetingStart), isOff: isOver(one) || one.allDay === true, names: namesOfActivity(one) };
   });
   const meetings = (await startingBetween(store, 'meeting', from, to)).filter(isOwn).map((one) => {
     const { id, subject = '', kind = '', when = '', url = '', startsAt = '', remindedAt, snoozedUntil, dismissedAt } = one;
-    return { id, subject, kind, when, url, startsAt, remindedAt, snoozedUntil, dismissedAt, isOff: Boolean(one.doneAt) };
+    const row = { id, subject, kind, when, url, startsAt, remindedAt, snoozedUntil, dismissedAt };
+    return { ...row, isOff: Boolean(one.doneAt), names: namesOfMeeting(one) };
   });
-  // What was decided of a meeting on the calendar holds for its copies too.
-  const known = new Set(activities.flatMap(namesOf));
-  return [...activities, ...meetings.filter((row) => !namesOf(row).some((name) => known.has(name)))].filter(({ isOff }) => !isOff);
+  // One meeting may stand on the books, in a calendar and in a mail: what was decided of one copy holds for the others.
+  const known = new Set(activities.flatMap(({ names }) => names));
+  const isFirst = ({ names }: Row): boolean => {
+    const isCopy = names.some((name) => known.has(name));
+    for (const name of names) known.add(name);
+    return !isCopy;
+  };
+  const once = meetings.toSorted((a, b) => Number(isSettled(b)) - Number(isSettled(a))).filter(isFirst);
+  return [...activities, ...once].filter(({ isOff }) => !isOff);
 }
 
 async function upcoming(app: App, withinMin: number): Promise<Upcoming[]> {
