@@ -1,7 +1,10 @@
 import type { App } from '#core/server/app.ts';
+import type { Store } from '#core/server/store.ts';
+import { firstAddress } from '#core/shared/header-addresses.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { localClock } from '../../shared/activity-days.ts';
+import type { Attendee } from '../../shared/meeting.ts';
 import { type GoogleEvent, guestsOf, linkOf } from './events.ts';
 
 /** An edit made here may not have reached Google yet. */
@@ -38,7 +41,8 @@ export function makeFold({ store, now }: Pick<App, 'store' | 'now'>): Fold {
       // Read anew, for the user may have changed it while the others were written.
       const activity = store.get('activity', id);
       const event = events.get(activity?.gcalEventId ?? '');
-      const changes = activity && event ? changesOf(activity, event, isNewerHere(activity, askedAt), now()) : {};
+      if (!activity || !event) continue;
+      const changes = { ...changesOf(activity, event, isNewerHere(activity, askedAt), now()), ...guestChanges(store, activity, event) };
       if (!Object.keys(changes).length) continue;
       const written = await write(id, { ...changes, gcalSyncedAt: new Date(now()).toISOString() }).then(
         () => true,
@@ -62,11 +66,34 @@ function changesOf(activity: Activity, event: GoogleEvent, isNewerHere: boolean,
 
   const meetingUrl = linkOf(event);
   if (meetingUrl && meetingUrl !== activity.meetingUrl) changes.meetingUrl = meetingUrl;
-  const answers = guestsOf(event)
+  return changes;
+}
+
+const addressOf = (guest: unknown): string =>
+  firstAddress(typeof guest === 'string' ? guest : String((Object(guest) as Partial<Attendee>).email ?? ''));
+
+/** The guests and their answers as Google has them. Prep and the thank-you go by who is on the meeting: it follows, with the contacts `picked` now. */
+export function guestChanges(store: Store, activity: Activity, event: GoogleEvent, picked: readonly string[] = []): Partial<Activity> {
+  if (event.status === 'cancelled') return {};
+  const { attendees, contactId = '', contactIds = [], gcalResponses: before = [] } = activity;
+  const gcalResponses = guestsOf(event)
     .filter(({ self }) => !self)
     .map(({ email, name, response }) => ({ email, name, response }));
-  if (JSON.stringify(answers) !== JSON.stringify(activity.gcalResponses ?? [])) changes.gcalResponses = answers;
-  return changes;
+  if (JSON.stringify(gcalResponses) === JSON.stringify(before)) return {};
+  const invited = new Set(gcalResponses.map(({ email }) => email));
+  const gone = new Set(before.flatMap(({ email }) => (invited.has(email) ? [] : email)));
+  const listed = Array.isArray(attendees) ? (attendees as unknown[]) : [];
+  const known = new Set(listed.map(addressOf));
+  const added = gcalResponses.filter(({ email }) => !known.has(email)).map(({ email, name }) => ({ email, name }));
+  const earlier = contactIds.length ? contactIds : [contactId].filter(Boolean);
+  const staying = store.findLeanIds('contact', earlier).flatMap(({ id, email = '' }) => (gone.has(firstAddress(email)) ? [] : id));
+  const people = [...new Set([...staying, ...picked])];
+  return {
+    gcalResponses,
+    attendees: [...listed.filter((guest) => !gone.has(addressOf(guest))), ...added],
+    // The last of them keeps the meeting on a page.
+    ...(people[0] && (gone.size || picked.length) && { contactIds: people, contactId: people.includes(contactId) ? contactId : people[0] }),
+  };
 }
 
 function timeChanges({ meetingStart = '', meetingEnd = '' }: Activity, { start, end }: GoogleEvent): Partial<Activity> {

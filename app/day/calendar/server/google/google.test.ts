@@ -176,18 +176,21 @@ test('when Google can’t be read, the meetings kept from earlier stand in', asy
 
 test('guests are added and taken off in Google', async () => {
   await app.store.put('contact', { id: 'c1', companyId: 'Comp-1', firstName: 'Jon', lastName: 'Berg', email: 'Jon@Marsvik.example' });
-  const activityId = await invited({ companyId: 'Comp-1' });
+  await app.store.put('contact', { id: 'c2', firstName: 'Elin', email: 'elin@marsvik.example' });
+  const activityId = await invited({ companyId: 'Comp-1', contactIds: ['c2'], attendees: [{ email: 'Elin@marsvik.example' }] });
   expect(await app.api(googleGuests, { activityId })).toMatchObject({
     guests: [{ email: 'elin@marsvik.example', response: 'waiting' }],
     people: [{ contactId: 'c1', email: 'jon@marsvik.example', name: 'Jon Berg' }],
   });
-  const add = [{ email: 'jon@marsvik.example', name: 'Jon Berg' }];
+  const add = [{ email: 'jon@marsvik.example', name: 'Jon Berg', contactId: 'c1' }];
   expect(await app.api(changeGoogleGuests, { activityId, add, remove: ['ELIN@marsvik.example'] })).toMatchObject({
     guests: [{ name: 'Jon Berg' }],
     added: [{ name: 'Jon Berg' }],
     removed: [{ email: 'elin@marsvik.example' }],
     people: [],
   });
+  // Whoever is prepared for, and thanked after it, follows.
+  expect(app.store.get('activity', activityId)).toMatchObject({ attendees: [{ email: 'jon@marsvik.example' }], contactIds: ['c1'] });
   expect(await app.api(changeGoogleGuests, { activityId, add })).toMatchObject({ nothing: true });
   expect(await app.api(changeGoogleGuests, { activityId, add: [{ email: 'jon', name: '' }] })).toMatchObject({ ok: false });
   expect(await app.api(googleGuests, { activityId: 'none' })).toEqual({ ok: false, error: 'That meeting is not here any more.' });

@@ -18,6 +18,7 @@ import type { Attendee } from '../../shared/meeting.ts';
 import { googleCal } from '../door.ts';
 import { call, tokenOf } from './api.ts';
 import { type GoogleEvent, guestsOf } from './events.ts';
+import { guestChanges } from './fold-back.ts';
 import { ahead, eventPath } from './write-events.ts';
 
 interface Loaded {
@@ -82,10 +83,9 @@ async function changeGuests(app: App, activityId: string, add: Invited[], remove
   ];
   const changed = await call<GoogleEvent>(app, token, 'PATCH', `${eventPath(event.id ?? '')}?sendUpdates=all`, { attendees: list });
   if (!changed.ok) return changed.error;
-  const gcalResponses = guestsOf(changed.json)
-    .filter(({ self }) => !self)
-    .map(({ email, name, response }) => ({ email, name, response }));
-  await app.store.patch('activity', activity.id, { gcalResponses });
+  const fresh = app.store.get('activity', activity.id) ?? activity;
+  const picked = added.flatMap(({ contactId }) => contactId || []);
+  await app.store.patch('activity', activity.id, guestChanges(app.store, fresh, changed.json, picked));
   return {
     ...(await guestsView(app, { ...loaded, event: changed.json })),
     added: added.map((one) => ({ email: emailOf(one), name: one.name })),
