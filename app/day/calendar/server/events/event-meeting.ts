@@ -4,6 +4,8 @@ import { newId } from '#core/shared/records.ts';
 import { accountWith } from '#book/companies/server/door.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { ownOnes } from '#team/sync/server/door.ts';
 import { localClock } from '../../shared/activity-days.ts';
 import { endAfter } from '../../shared/written-time.ts';
 import type { EventMeeting, KeptEvent } from '../../shared/events.ts';
@@ -32,10 +34,11 @@ export interface EventMeetings {
   fromEvent(event: KeptEvent): Promise<EventMeeting | null>;
 }
 
-export function make({ store, now }: Pick<App, 'store' | 'now'>): EventMeetings {
+export function make(app: Pick<App, 'store' | 'now' | 'use'>): EventMeetings {
+  const { store, now } = app;
   function accountOf(mailId: string): string {
     const mail = store.get('email', mailId) ?? store.get('email_send', mailId);
-    return mail?.companyId || store.get('contact', mail?.contactId ?? '')?.companyId || '';
+    return mail?.companyId || firstText(store.get('contact', mail?.contactId ?? '') ?? {}, 'companyId', 'partnerId');
   }
   return {
     async fromEvent({ id: eventId, name, startsAt, endsAt, url, venue, sourceEmailId }) {
@@ -60,8 +63,11 @@ export function make({ store, now }: Pick<App, 'store' | 'now'>): EventMeetings 
         await store.patch('activity', own.id, facts);
         return { ...about, activityId: own.id };
       }
-      const meetings = await store.find('activity', { companyId });
-      const same = meetings.find(({ meetingStart = '' }) => Math.abs(Date.parse(meetingStart) - start) <= 5 * minute);
+      // One that was called off, or is a colleague's, leaves the user's own calendar empty.
+      const meetings = (await store.find('activity', { companyId })).filter(ownOnes(app));
+      const same = meetings.find(
+        ({ meetingStart = '', status }) => status !== 'cancelled' && Math.abs(Date.parse(meetingStart) - start) <= 5 * minute,
+      );
       if (same) return { ...about, activityId: same.id, linked: true };
       const id = newId('Act-');
       const isPast = start < now();

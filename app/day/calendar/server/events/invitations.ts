@@ -103,11 +103,11 @@ export async function _importInviteMeetings(
   app: App,
   mail: { companyId?: string; subject?: string },
   files: readonly MailFile[],
-  person?: { companyId?: string } | null,
+  person?: { companyId?: string; partnerId?: string } | null,
 ): Promise<Logged[]> {
   const logged: Logged[] = [];
   try {
-    const companyId = mail.companyId || person?.companyId || '';
+    const companyId = mail.companyId || person?.companyId || person?.partnerId || '';
     const calendars = files.filter((file) => (file.data || file.b64) && calendarText(file)).slice(0, mostFiles);
     for (const file of calendars) {
       await followInvitation(app, calendarText(file), mail.subject || file.name || 'invite');

@@ -164,6 +164,8 @@ test('a thank-you goes to a lead, and to nobody who had declined', async () => {
     to: [{ email: 'kim@ode.example' }],
     plan: { email: { greeting: 'Hi Kim,' } },
   });
+  await app.api(followUp, { activityId: 'b', tasks: [{ subject: 'Send the quote' }] });
+  expect(await app.store.find('activity', { subject: 'Send the quote' })).toMatchObject([{ entityType: 'lead', entityId: 'lead' }]);
 });
 
 test('an AI’s plan has its gaps filled from the transcript, which stands in for one that fails', async () => {

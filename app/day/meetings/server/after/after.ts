@@ -84,7 +84,7 @@ export function makeAfterMeeting(app: App): AfterMeeting {
     const heldOn = new Intl.DateTimeFormat('en-US', { month: 'short', day: 'numeric' }).format(held);
     const tomorrow = new Date(now());
     tomorrow.setDate(tomorrow.getDate() + 1);
-    const companyId = accountOf(meeting);
+    const [companyId, { entityType, entityId }] = [accountOf(meeting), meeting];
     return {
       activityType: 'task',
       subject,
@@ -92,6 +92,8 @@ export function makeAfterMeeting(app: App): AfterMeeting {
       dueDate: /^\d{4}-\d{2}-\d{2}$/.test(due) ? due : localDay(tomorrow),
       ...(companyId && { companyId }),
       ...(meeting.contactId && { contactId: meeting.contactId }),
+      // One with a lead, or about a deal, has them there too.
+      ...(entityType && entityId && { entityType, entityId }),
       ...(assignee && { assignee }),
       notes: `From the meeting “${(meeting.subject ?? '').slice(0, 120)}” on ${heldOn}.`,
       source: 'after_meeting',
