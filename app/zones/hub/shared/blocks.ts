@@ -187,6 +187,18 @@ export function isShownTo(block: Block, ...ids: (string | undefined)[]): boolean
   return isShownToday(block) && (!hasAudience(block) || (audIds?.length ? audIds : aud).some((id) => ids.includes(id)));
 }
 
+/** What a block is, whom it is for, and what it only points at; all else is what it says. */
+const besides = new Set(
+  'id cid kind title tab col role party audIds aud showFrom showUntil autoOff oppId threadKeys componentIds callIds'.split(' '),
+);
+function says(value: unknown): boolean {
+  return typeof value === 'string' ? value.trim() !== '' : Object.values(Object(value) as object).some(says);
+}
+/** The seller left the block as it came. The sections of a home buyer's page are filled from elsewhere. */
+export function isUnwritten(block: Block): boolean {
+  return !block.kind.startsWith('bz_') && !Object.entries(block).some(([field, value]) => !besides.has(field) && says(value));
+}
+
 /** The rows of a kind of section that a reader is shown; nothing where the page has no such section. */
 export function rowsShownTo(blocks: readonly Block[] = [], kind: string, ...ids: (string | undefined)[]): BlockRow[] | undefined {
   const own = blocks.filter((block) => block.kind === kind);

@@ -12,8 +12,8 @@ const tom = { id: 'Cont-2', name: 'Tom Dahl', email: 'tom@marsvik.example' };
 async function publish(app: App, contacts: (typeof elin)[], password = ''): Promise<string> {
   await app.store.put('company', { id: 'Comp-1', companyName: 'Marsvik Seafood' });
   const blocks = [
-    { kind: 'pricing', title: 'Only Tom’s', audIds: [tom.id] },
-    { kind: 'docs', title: 'Papers' },
+    { kind: 'pricing', title: 'Only Tom’s', note: 'For the cold room', audIds: [tom.id] },
+    { kind: 'docs', title: 'Papers', rows: [{ label: 'Terms', url: 'https://quill.example/terms' }] },
     { kind: 'overview', title: 'Now' },
   ];
   const answer = await app.api(publishZone, { entityId: 'Comp-1', title: 'The cold room', contacts, password, blocks });

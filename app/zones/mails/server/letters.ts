@@ -7,10 +7,10 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { accountOf } from '#zones/hub/server/door.ts';
-import { isShownTo } from '#zones/hub/shared/blocks.ts';
-import type { Viewer } from '#zones/hub/shared/payload.ts';
+import type { Viewer, ZonePayload } from '#zones/hub/shared/payload.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import {
+  sectionsFor,
   _zoneInviteLockup,
   _zoneInviteSenderLine,
   _zoneInviteTeam,
@@ -32,6 +32,15 @@ export interface Mailing {
 
 const paragraph = (text: string): string => phrase('<p>', e(text).replaceAll('\n', '<br>'), '</p>');
 
+/** The partners that stand beside the two sides: each company once, however many of its people are on the zone. */
+function partnersOf({ partners = [] }: ZonePayload): { label: string; logo?: string; cid: string }[] {
+  const byOrg = Map.groupBy(partners, ({ org = '' }) => org);
+  byOrg.delete('');
+  return [...byOrg]
+    .slice(0, 2)
+    .map(([label, people], at) => ({ label, logo: people.find(({ logo }) => logo)?.logo, cid: `zvlogo${at + 3}` }));
+}
+
 /** The logos are gathered once for all readers; one that can't be had stands as text. */
 async function assetsFor(app: App, { content = {}, ...zone }: Zone, ownAddress: string): Promise<MailAssets> {
   const assets = app.use(zoneMails)._zoneMailAssets();
@@ -48,11 +57,7 @@ async function assetsFor(app: App, { content = {}, ...zone }: Zone, ownAddress: 
     'zvlogo2',
     'your',
   );
-  for (const [at, { logo }] of (content.partners ?? [])
-    .filter((one) => one.logo)
-    .slice(0, 2)
-    .entries())
-    await assets._logoTry([{ v: logo, from: 'a partner' }], `zvlogo${at + 3}`, 'partner');
+  for (const { logo, cid } of partnersOf(content)) if (logo) await assets._logoTry([{ v: logo, from: 'a partner' }], cid, 'partner');
   return assets;
 }
 
@@ -67,13 +72,11 @@ export async function inviteMailing(app: App, zone: Zone, note = ''): Promise<Ma
   const senderLine = _zoneInviteSenderLine(team, senderName);
   const { logos, attachments } = await assetsFor(app, zone, senderEmail);
   const prospectName = content.companyName;
-  const partners = [...new Map((content.partners ?? []).map((one) => [one.org, one])).values()].filter(({ org }) => org);
-  const withLogo = partners.filter(({ logo }) => logo);
   const lockup = _zoneInviteLockup({
     logos,
     prospectName,
     senderCompany,
-    partners: partners.map(({ org }) => ({ label: org, cid: logos.partners?.[withLogo.findIndex((one) => one.org === org)] })),
+    partners: partnersOf(content).map(({ label, cid }) => ({ label, cid: logos.partners?.includes(cid) ? cid : undefined })),
     pairing: [prospectName, senderCompany].filter(Boolean).join(' × '),
   });
   const write: Write = ({ id }, url) => ({
@@ -87,7 +90,7 @@ export async function inviteMailing(app: App, zone: Zone, note = ''): Promise<Ma
         `<h1 style="font-size:20px;margin:16px 0 4px">${e(title || 'Your zone')}</h1>`,
         `<p style="${muted}">One live page for your evaluation: the plan, pricing, materials, call summaries, and a place to ask questions.</p>`,
         `<p style="margin:20px 0">${mailButton('Open your zone', url)}</p>`,
-        _zoneInviteTiles({ blocks: content.blocks?.filter((block) => isShownTo(block, id)), url }),
+        _zoneInviteTiles({ blocks: sectionsFor(content.blocks, id), url }),
         _zoneInviteTeamHtml({ team, senderCompany }),
         hasPassword ? paragraph(`${senderName || 'The sender'} will send the password separately.`) : '',
         `<p style="font-size:13px;${muted}">This link is personal to you. Questions? Just reply.</p>`,

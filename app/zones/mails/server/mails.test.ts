@@ -19,6 +19,7 @@ import {
 import { digestHtml, digestText } from './digest-html.ts';
 import { _zoneDigestSweep } from './digest.ts';
 import { zoneMails } from './door.ts';
+import { inviteMailing } from './letters.ts';
 import { due, itemsFor } from './open-reminder.ts';
 import { sendReminders } from './reminders.ts';
 
@@ -184,6 +185,27 @@ test('an invite is led by its sender, and shows a team and tiles only where ther
   ]).toEqual(['', '']);
   expect(_zoneInviteTiles({ blocks: ['docs', 'qa', 'tasks', 'pricing', 'video'].map((kind) => ({ kind })) }).match(/<a /g)).toHaveLength(4);
   expect(_zoneInviteLockup({ logos: { mine: 'zvlogo2' }, prospectName: 'Marsvik' })).toMatch(/Marsvik.*×.*cid:zvlogo2/);
+});
+
+test('an invite shows each partner once under its own logo, and promises no section that was left empty', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const [corvane, harbor] = ['AAAA', 'BBBB'].map((b64) => `data:image/png;base64,${b64}`);
+  const partners = [
+    { org: 'Corvane', name: 'Ida', logo: corvane },
+    { org: 'Corvane', name: 'Jon', logo: corvane },
+    { org: 'Harbor', name: 'Pia', logo: harbor },
+  ];
+  const blocks = [
+    { kind: 'docs', title: 'Papers', rows: [] },
+    { kind: 'links', rows: [{ label: 'Terms' }] },
+    { kind: 'pricing', note: 'Soon' },
+  ];
+  const { write, attachments } = await inviteMailing(app, { id: 'z', roomToken: 't', content: { partners, blocks } });
+  const { html } = await write({}, 'https://zones.example/z');
+  expect(attachments).toMatchObject([{ b64: 'AAAA' }, { b64: 'BBBB' }]);
+  expect(html).toMatch(/cid:zvlogo3" alt="Corvane".*cid:zvlogo4" alt="Harbor".*>Pricing<.*>Links</);
+  expect(html).not.toContain('Papers');
 });
 
 test('a logo is neither too large nor fetched from this computer, and a drawing becomes a picture', async () => {

@@ -5,9 +5,8 @@ import { systemMail } from '#outreach/tracking/server/door.ts';
 import { wasDeleted, zoneActivity } from '#zones/hub/server/door.ts';
 import { viewerOf } from '#zones/hub/shared/acts.ts';
 import { personalLink } from '#zones/hub/shared/addresses.ts';
-import { isShownTo } from '#zones/hub/shared/blocks.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
-import { _zoneInviteTileRows } from '../shared/invite.ts';
+import { sectionsFor, _zoneInviteTileRows } from '../shared/invite.ts';
 import type { Letter } from '../shared/markup.ts';
 import { liveZones } from './audience.ts';
 import { workZoneFacts } from './door.ts';
@@ -21,7 +20,7 @@ async function build(app: App, zone: Zone, reader: DueReader): Promise<Letter & 
         .use(workZoneFacts)(zone)
         .catch(() => undefined)
     : undefined;
-  const shown = zone.content?.blocks?.filter((block) => isShownTo(block, viewerOf(zone, reader.ref)?.id));
+  const shown = sectionsFor(zone.content?.blocks, viewerOf(zone, reader.ref)?.id);
   const letter = mailFor({
     ...reader,
     title: zone.title || zone.entityName || 'your zone',

@@ -2,7 +2,7 @@
 import { phrase } from '#core/shared/phrase.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 import { _utmTag } from '#outreach/tracking/shared/utm.ts';
-import type { Block } from '#zones/hub/shared/blocks.ts';
+import { isShownTo, isUnwritten, type Block } from '#zones/hub/shared/blocks.ts';
 import type { TeamPerson, ZonePayload } from '#zones/hub/shared/payload.ts';
 import { boxed, capitals, makersSite, muted, serviceLine, table, type Escaper } from './markup.ts';
 
@@ -95,13 +95,15 @@ export const _ZONE_TILE_META: Readonly<Record<string, Tile>> = {
 };
 export const _ZONE_TILE_ORDER: readonly string[] = Object.keys(_ZONE_TILE_META);
 
-/** Every page begins with an overview, and shows none until something stands in it. */
-const isBlank = ({ kind, body }: Block): boolean => kind === 'overview' && !body?.trim();
+/** The sections that a reader finds on the page; questions have their place on every one. */
+export function sectionsFor(blocks: readonly Block[] = [], ...ids: (string | undefined)[]): Block[] {
+  return blocks.filter((block) => isShownTo(block, ...ids) && (block.kind === 'qa' || !isUnwritten(block)));
+}
 
 export function _zoneInviteTileRows(blocks: readonly (Block | null)[] = []): Tile[] {
   return _ZONE_TILE_ORDER
     .flatMap((kind) => {
-      const [block, usual] = [blocks.find((one) => one?.kind === kind && !one.hidden && !isBlank(one)), _ZONE_TILE_META[kind]];
+      const [block, usual] = [blocks.find((one) => one?.kind === kind && !one.hidden), _ZONE_TILE_META[kind]];
       return block && usual ? { label: block.title?.trim() || usual.label, hint: usual.hint } : [];
     })
     .slice(0, mostTiles);

@@ -1,6 +1,6 @@
 // Which sections a payload makes, and in which order.
 import { html } from '#core/page/html.ts';
-import type { Block } from '#zones/hub/shared/blocks.ts';
+import { isUnwritten, type Block } from '#zones/hub/shared/blocks.ts';
 import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import { questionsTab, tabOf } from '#zones/hub/shared/tabs.ts';
 import { commentsCard } from './acts/comments.ts';
@@ -24,17 +24,6 @@ export interface Arrangement {
   lit: string;
   content: Content;
 }
-
-/** What a block is, whom it is for, and what it only points at; all else is what it says. */
-const besides = new Set(
-  'id cid kind title tab col role party audIds aud showFrom showUntil autoOff oppId threadKeys componentIds callIds'.split(' '),
-);
-function says(value: unknown): boolean {
-  return typeof value === 'string' ? value.trim() !== '' : Object.values(Object(value) as object).some(says);
-}
-/** The seller left the block as it came. The sections of a home buyer's page are filled from elsewhere. */
-const isUnwritten = (block: Block): boolean =>
-  !block.kind.startsWith('bz_') && !Object.entries(block).some(([field, value]) => !besides.has(field) && says(value));
 
 export function blockPanes(blocks: Block[]): Pane[] {
   const tabs = new Map<string, Block[]>();
