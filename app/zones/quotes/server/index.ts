@@ -7,10 +7,10 @@ import { isTableName } from '#core/shared/records.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { totalsOf } from '#book/proposals/shared/totals.ts';
-import { firstText } from '#book/records/shared/first-text.ts';
+import { recordDeals } from '#book/records/shared/link-routes.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { _rbId } from '#zones/builder/shared/blocks.ts';
-import { answeredThere, nextBuild, publishing, refuseExpired, turns, zoneDesk } from '#zones/hub/server/door.ts';
+import { accountOf, answeredThere, nextBuild, publishing, refuseExpired, turns, zoneDesk } from '#zones/hub/server/door.ts';
 import type { Block, BlockRow } from '#zones/hub/shared/blocks.ts';
 import type { PublishOptions } from '#zones/hub/shared/operations.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
@@ -30,7 +30,9 @@ declare module '#zones/hub/shared/zone.ts' {
 /** The desk of zones is kept until one changes, so that a poll reads only the zones that hold an open request. */
 function makeOpenRequests(app: App): OpenRequests {
   return async (entityId) => {
-    const waiting = (await app.use(zoneDesk).events()).filter((event) => event.quoteOpen && (!entityId || event.entityId === entityId));
+    const waiting = (await app.use(zoneDesk).events()).filter(
+      (event) => event.quoteOpen && !event.isTheirs && (!entityId || event.entityId === entityId),
+    );
     const keys = new Set(waiting.map(({ roomId, at }) => `${roomId}|${at}`));
     const zones = [...new Set(waiting.map(({ roomId = '' }) => roomId))].flatMap((id) => app.store.get('prospect_room', id) ?? []);
     return requests(zones, app.now()).filter(({ roomId, at }) => keys.has(`${roomId}|${at}`));
@@ -44,10 +46,14 @@ function rowsOf(deal: Opportunity, version: number | string = '', sample?: Block
     : { v: 0, rows: [] };
 }
 
-async function dealsOf({ store }: App, { entityType, entityId }: Pick<Zone, 'entityType' | 'entityId'>): Promise<RequestDeal[]> {
-  const record = entityType && isTableName(entityType) ? store.get(entityType, entityId ?? '') : null;
-  const companyId = entityType === 'company' ? entityId : firstText(record ?? {}, 'companyId');
-  const deals = companyId ? await store.find('opportunity', { companyId }) : [];
+/** The deals of the account; where there is none, those of the person, or the deal that the zone is about. */
+async function dealsOf(app: App, zone: Pick<Zone, 'entityType' | 'entityId'>): Promise<RequestDeal[]> {
+  const { entityType = '', entityId = '' } = zone;
+  const type = isTableName(entityType) ? entityType : undefined;
+  const account = accountOf(app, zone);
+  const found = await app.api(recordDeals, account ? { id: account.id, type: 'company' } : { id: entityId, type });
+  const ids = new Set([...(type === 'opportunity' ? [entityId] : []), ...(found.ok ? found.links.map(({ id }) => id) : [])]);
+  const deals = [...ids].flatMap((id) => app.store.get('opportunity', id) ?? []);
   return deals.map((deal) => {
     const { v: version, rows } = rowsOf(deal);
     const shown = rows.map(({ item = '', price = '', note = '' }) => ({ item, price, note }));
