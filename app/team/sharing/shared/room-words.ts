@@ -22,10 +22,16 @@ export function accountSummary({ title, rootType }: SharedRoom, nodes: readonly 
   ].join('\n');
 }
 
+/** Whether a company holds its name under its older field too. */
+export function isNamedTwice({ name, companyName }: Fields): boolean {
+  return Boolean(companyName) && name === companyName;
+}
+
 /** The fields of a shared account that can be typed over, with their texts. */
 export function editableFields(account: Fields): [key: string, text: string][] {
   const fields = Object.entries(account)
     .filter(([key, value]) => value !== undefined && typeof value !== 'object' && !unedited.has(key))
+    .filter(([key]) => key !== 'name' || !isNamedTwice(account))
     .map(([key, value]): [string, string] => [key, String(value)]);
   return fields.some(([key]) => key === 'name' || key === 'companyName') ? fields : [['name', ''], ...fields];
 }

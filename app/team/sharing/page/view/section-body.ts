@@ -6,6 +6,7 @@ import { labelOf } from '#book/records/shared/columns.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { personName } from '#book/records/shared/record-name.ts';
 import type { SharedNode } from '../../shared/room-view.ts';
+import { isNamedTwice } from '../../shared/room-words.ts';
 import { _roomEntityCtx, cardContext, type RoomContext } from './context.ts';
 import { roomActivities } from './tools.ts';
 
@@ -36,9 +37,9 @@ function people({ room, shared }: RoomContext): Html {
 /** The plain fields of the record, as they were shared. */
 function facts(context: RoomContext): Html {
   const { type, record } = _roomEntityCtx(context);
-  const isTwice = (key: string): boolean => key === 'name' && record['companyName'] === record['name'];
   const fields = Object.entries(record).filter(
-    ([key, value]) => value && typeof value !== 'object' && !/id$|^_|At$|InstallId$/i.test(key) && !isTwice(key),
+    ([key, value]) =>
+      value && typeof value !== 'object' && !/id$|^_|At$|InstallId$/i.test(key) && !(key === 'name' && isNamedTwice(record)),
   );
   const named = new Map(fields.map(([key, value]) => [labelOf(key), value]));
   const lines = [...named].map(([name, value]) => html`<div><dt>${name}</dt><dd>${value}</dd></div>`);

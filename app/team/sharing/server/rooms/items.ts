@@ -10,6 +10,7 @@ import type { OrgRecord } from '#team/organization/shared/routes.ts';
 import { _shareProjectPayload } from '../../shared/payload.ts';
 import { _roomOwnedByMe, isStopped, rootNodeOf } from '../../shared/room-rules.ts';
 import type { SharedNode } from '../../shared/room-view.ts';
+import { isNamedTwice } from '../../shared/room-words.ts';
 import type { Delivery, SharedRoom } from '../../shared/share-routes.ts';
 import { shareStamps } from '../door.ts';
 import { _fanoutRoomChange, liveRoom, myAddress, nowText, ownRoom, sendWhole } from './delivery.ts';
@@ -112,7 +113,8 @@ export async function writeRoot(app: App, room: SharedRoom, fields: Record<strin
   const root = rootNodeOf(room);
   if (!root) throw new Refusal('This shared account holds no account yet.');
   const { id: _, ...changed } = fields;
-  const payload = { ...root.payload, ...changed };
+  const follows = changed['companyName'] && isNamedTwice(root.payload ?? {}) && { name: changed['companyName'] };
+  const payload = { ...root.payload, ...follows, ...changed };
   const label = firstText(changed, 'companyName', 'name') || displayName(root.entityType ?? '', payload) || root.label;
   await storeItem(app, room.id, { ...root, payload, label, sharedAt: nowText(app) });
   if (label && room.title === root.label) await app.store.patch('shared_room', room.id, { title: label, rootLabel: label });

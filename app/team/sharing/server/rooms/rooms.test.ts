@@ -10,6 +10,7 @@ import { features } from '#features.server.ts';
 import { changeOrg } from '#team/organization/shared/routes.ts';
 import { startWorld } from '../../../../../services/cloud/testing.ts';
 import { removeRoomItem } from '../../shared/room-view.ts';
+import { editableFields } from '../../shared/room-words.ts';
 import * as routes from '../../shared/share-routes.ts';
 import { transport } from '../door.ts';
 import { _suExtractMessage } from '../received/feed.ts';
@@ -294,6 +295,9 @@ test('who declines a share is no longer waited for, and may still take it up; a 
   await takeIn(ben);
   const titles = [ann, ben].map((app) => app.store.get('shared_room', roomId)?.title);
   expect(titles).toEqual(['Marsvik Seafood', 'Marsvik Seafood']);
+  const { payload = {} } = ben.store.get('shared_room', roomId)?.nodes?.[0] ?? {};
+  expect([payload['name'], payload['companyName']]).toEqual(['Marsvik Seafood', 'Marsvik Seafood']);
+  expect(editableFields(payload).map(([key]) => key)).not.toContain('name');
 });
 
 test('a draft goes once it is sent; a stopped share takes nothing until it is allowed again; what the hub missed follows', async () => {
