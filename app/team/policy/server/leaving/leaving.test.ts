@@ -130,6 +130,8 @@ test('what the organization shared stays on a locked computer, and goes from one
   const phoneData = (): unknown => world.cloud.db.prepare('SELECT installId FROM transport_bundles').pluck().all();
   await ben.use(transport).ask('a test', 'deviceBundlePush', { bundle: { data: 'sealed' } });
   expect(phoneData()).toEqual([member]);
+  // Asked just before, it knows of no deactivation.
+  await ben.use(_offboard).check('asked');
   await seat('inactive');
   expect(phoneData()).toEqual([]);
   await ben.use(orgRecords)._rsOnNotMember('test');

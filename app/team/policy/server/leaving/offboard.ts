@@ -157,7 +157,8 @@ export function makeOffboard(app: App): OffboardKeeper {
     },
     async holdPurge() {
       try {
-        if (isOld()) await check('seat gone');
+        // An answer from just before the seat ended knows of no mark.
+        if (!stored() || isOld()) await check('seat gone');
         return ['lock', 'erase'].includes(stored()?.level ?? '');
       } catch {
         return false;

@@ -132,6 +132,8 @@ export function makeOrgRecords(app: App): OrgRecords {
         // A membership elsewhere is a wrong pairing, and nobody was removed.
         if (!paired || (claimedOrgId && claimedOrgId !== paired)) return;
         if (await app.use(purgeHold).holdPurge()) return;
+        // Looking for a hold may have erased it all, as the organization asks.
+        if (!app.loadConfig().orgSyncOrgId) return;
         app.log(`[teamsync] no member of ${paired} any more, says ${where}`);
         await app.use(orgRecords)._rsPurgeOrgData(`Removed from ${nameOfOrg(app)}`);
       } catch (error) {
