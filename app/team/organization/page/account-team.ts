@@ -57,22 +57,25 @@ export function _acctTeamPick({ dataset }: HTMLElement): void {
   for (const key of ['name', 'email', 'role'] as const) setValue(inputs[key], dataset[key] ?? '');
 }
 
-/** Closes the form and gives who was typed; they go onto the roster too when that is ticked. */
-function typedMember(): Member | undefined {
+let isAdding = false;
+
+/** Adds who was typed. The form closes once that has worked; they go onto the roster then, where that is ticked. */
+async function addTyped(add: (member: Member) => Promise<{ ok: true } | Refused>): Promise<void> {
   const member = { name: typed(inputs.name), email: typed(inputs.email), role: typed(inputs.role) };
-  const toOrg = isTicked('acctTeamToOrg');
+  if (!member.name && !member.email) return on._roomCloseMini();
+  if (isAdding) return;
+  isAdding = true;
+  const answer = await add(member).finally(() => (isAdding = false));
+  if (!answer.ok) return void on.showToast({ kind: 'error', title: answer.error || 'Could not add to the team' });
+  if (isTicked('acctTeamToOrg')) void ask(addToRoster, { ...member, secret: on._ownerGetSecret() });
   on._roomCloseMini();
-  if (!member.name && !member.email) return undefined;
-  if (toOrg) void ask(addToRoster, { ...member, secret: on._ownerGetSecret() });
-  return member;
 }
 
-export async function _accountTeamAddSave(entityType: string, entityId: string): Promise<void> {
-  const member = typedMember();
-  if (!member) return;
-  await _accountTeamSaveOp(entityType, entityId, { op: 'add', member }, (answer) => {
-    if (answer?.ok) return on._entityDetailRefresh();
-    return on.showToast({ kind: 'error', title: answer?.error || 'Could not add to the team' });
+export function _accountTeamAddSave(entityType: string, entityId: string): Promise<void> {
+  return addTyped(async (member) => {
+    const answer = await ask(changeAccountTeam, { entityType, entityId, op: 'add', member });
+    if (answer.ok) void on._entityDetailRefresh();
+    return answer;
   });
 }
 
@@ -97,11 +100,8 @@ export async function _roomTeamSaveOp(
   return answer;
 }
 
-export async function _accountTeamAddSaveRoom(roomId: string, side: RoomTeamChange['side']): Promise<void> {
-  const member = typedMember();
-  if (!member) return;
-  const answer = await _roomTeamSaveOp(roomId, side, { op: 'add', member });
-  if (!answer.ok) on.showToast({ kind: 'error', title: answer.error || 'Could not add to the team' });
+export function _accountTeamAddSaveRoom(roomId: string, side: RoomTeamChange['side']): Promise<void> {
+  return addTyped((member) => _roomTeamSaveOp(roomId, side, { op: 'add', member }));
 }
 
 export async function _accountTeamApproveRoom(roomId: string, side: RoomTeamChange['side'], memberId: string): Promise<void> {
