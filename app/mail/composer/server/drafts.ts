@@ -67,17 +67,6 @@ async function save(app: App, id: string, { attachments, ...written }: WrittenDr
   await app.store.put('email_send', { ...prepared, ...given, ...files, id, kind: 'user_draft', status: 'pending' });
 }
 
-async function filesOf({ use }: App, row: EmailSend): Promise<MailAttachment[]> {
-  const files: MailAttachment[] = [];
-  for (const [at, { name, mime }] of (row.attachments ?? []).entries()) {
-    const pieces: Uint8Array[] = [];
-    await eachInSteps(use(mailFiles).read(row, at) ?? [], (piece) => pieces.push(piece));
-    const bytes = Buffer.concat(pieces);
-    if (bytes.length) files.push({ name, mime, size: bytes.length, data: bytes.toString('base64') });
-  }
-  return files;
-}
-
 const recipientsOf = ({ to, contactEmail }: EmailSend): string => [to ?? contactEmail ?? ''].flat().join(', ');
 
 async function whole(app: App, row: EmailSend): Promise<WholeDraft> {
@@ -113,7 +102,7 @@ async function whole(app: App, row: EmailSend): Promise<WholeDraft> {
   };
   // What the user saved is signed as they left it.
   const unsigned = kind !== 'user_draft' && (row.unsigned || !written.bodyHtml);
-  return { id, kind, unsigned, ...written, answers: row.answers ?? prepared, attachments: await filesOf(app, row) };
+  return { id, kind, unsigned, ...written, answers: row.answers ?? prepared, attachments: await app.use(mailFiles).whole(row) };
 }
 
 function listed({ store }: App, row: EmailSend): WaitingDraft {

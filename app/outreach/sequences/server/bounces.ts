@@ -6,7 +6,7 @@ import { _mailHappened, directionOf, timeOf, type EmailSend } from '#mail/mailbo
 import { comparable } from '#book/records/shared/comparable.ts';
 import { rules } from '#outreach/automations/server/door.ts';
 import { _doNotContact } from '../shared/do-not-contact.ts';
-import { activeStatuses, hasStatus } from '../shared/scheduled-email.ts';
+import { activeStatuses, hasStatus, type ScheduledEmail } from '../shared/scheduled-email.ts';
 import { sendQueue, type Bounces } from './door.ts';
 import { outOfSequence } from './status-effects.ts';
 
@@ -14,9 +14,11 @@ export function makeBounces(app: App): Bounces {
   const { store } = app;
   const now = (): string => new Date(app.now()).toISOString();
 
+  const stepOf = async ({ id }: EmailSend): Promise<ScheduledEmail | undefined> => (await store.find('scheduled_email', { sendId: id }))[0];
+
   async function _requeueBouncedStep(contact: { id: string }, lastSend: EmailSend | null): Promise<void> {
     if (!lastSend) return;
-    const [step] = await store.find('scheduled_email', { sendId: lastSend.id });
+    const step = await stepOf(lastSend);
     // A step made from a template is made from it again; only the words of others are kept here.
     const followupId = lastSend.followupId || step?.followupId || '';
     const words = followupId ? undefined : lastSend;
@@ -33,7 +35,8 @@ export function makeBounces(app: App): Bounces {
       inlineBody: step?.inlineBody || words?.body || words?.html || words?.bodyText || '',
       subjectOverride: step?.subjectOverride ?? '',
       parentSendId: lastSend.parentSendId || step?.parentSendId || '',
-      fromAccount: step?.fromAccount,
+      ...(step ? queuedAs(step) : writtenAs(lastSend)),
+      ...(!followupId && { matchListingIds: step?.matchListingIds }),
       dueAt: now(),
       createdAt: now(),
       status: 'pending',
@@ -87,6 +90,9 @@ export function makeBounces(app: App): Bounces {
       );
       const retargeted = !exhausted && (isInUse || wasGuess) && !_doNotContact(contact);
       if (retargeted) await _requeueBouncedStep(contact, send);
+      // Nobody has heard of the homes in it.
+      const step = send && (await stepOf(send));
+      if (step?.matchListingIds) await store.patch('scheduled_email', step.id, { matchListingIds: undefined });
       const cancelled = exhausted ? await cancelPending(contactId) : 0;
       await app.use(rules)._autoEvalEvent('email.bounced', { type: 'contact', rec: patched ?? contact }, { address });
       return { retargeted, exhausted, cancelled };
@@ -110,6 +116,17 @@ export function makeBounces(app: App): Bounces {
 }
 
 const cameBack = ({ status = '' }: Contact): boolean => /^(undeliverable|bounced)$/i.test(status.trim());
+
+/** What a queued mail is beside its words: an event's news goes with its calendar entry again. */
+function queuedAs(step: ScheduledEmail): Partial<ScheduledEmail> {
+  const { kind, eventId, changesCalendar, calendarText, fromAccount, inReplyTo, references, filesOfSendId } = step;
+  return { kind, eventId, changesCalendar, calendarText, fromAccount, inReplyTo, references, filesOfSendId };
+}
+
+/** What the user wrote by hand leaves from the same mailbox again, with its files and in its conversation. */
+function writtenAs({ id, sequenceId, accountEmail, inReplyTo, references, attachments }: EmailSend): Partial<ScheduledEmail> {
+  return sequenceId ? {} : { fromAccount: accountEmail, inReplyTo, references, ...(attachments?.length && { filesOfSendId: id }) };
+}
 
 /** The contact's addresses once this one is given up, and the first that is left. */
 function withoutAddress(

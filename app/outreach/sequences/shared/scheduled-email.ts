@@ -93,6 +93,8 @@ export interface ScheduledEmail extends BaseRecord {
   /** The mail that came back and is sent again. */
   resendOfSendId?: string;
   resendReason?: string;
+  /** The mail whose files go with it. */
+  filesOfSendId?: string | undefined;
 
   handedAt?: string;
   cloudSendAt?: string;

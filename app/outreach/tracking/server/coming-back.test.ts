@@ -1,12 +1,13 @@
 import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { provide } from '#core/server/feature.ts';
 import type { TestApp } from '#core/server/testing.ts';
+import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
 import { mailHtml } from '#mail/mailbox/shared/mail-html.ts';
 import { sendEmail } from '#mail/mailbox/shared/sending.ts';
 import { syncRoute } from '#mail/mailbox/shared/sync.ts';
 import { rules, type EngagementRow, type Rules } from '#outreach/automations/server/door.ts';
-import { enrolment, queueWorker } from '#outreach/sequences/server/door.ts';
+import { enrolment, queueWorker, sendQueue } from '#outreach/sequences/server/door.ts';
 import type { ScheduledEmail } from '#outreach/sequences/shared/scheduled-email.ts';
 import { rowsOf, sendStep, startSequence, statusesOf } from '../../../../tests/kit/outreach.ts';
 import { startWorld, type World } from '../../../../services/cloud/testing.ts';
@@ -245,6 +246,29 @@ test('a bounce moves on to the next guess and sends that step again; a delay or 
   expect([app.store.get('contact', 'ann')?.status, await statusesOf(app, 'ann')]).toEqual([
     'undeliverable',
     ['sent', 'cancelled', 'cancelled', 'sent'],
+  ]);
+});
+
+test('what came back goes out again whole: a mail by hand with its files and sender, news of an event with its calendar entry', async () => {
+  const receive = await connectMailbox();
+  await app.saveConfig({ extraInboxes: [{ email: 'side@quill.example', appPassword: 'right' }] });
+  for (const id of ['ann', 'ben']) {
+    const emailCandidates = [{ address: `${id}@x.io` }, { address: `${id}.holm@x.io` }];
+    await app.store.put('contact', { id, email: `${id}@x.io`, emailCandidates });
+  }
+  const attachments = [{ name: 'offer.txt', mime: 'text/plain', data: btoa('Price 100') }];
+  await app.api(sendEmail, { to: 'ann@x.io', subject: 'Our offer', html: '<p>See the file.</p>', fromAccount: 'side@quill.example', attachments });
+  await app.store.put(tableName('marketing_event'), { id: 'dinner', name: 'Harbor dinner', date: '2030-03-12', time: '17:00', eventToken: 'dinner' } as never);
+  const news = { kind: 'event_notice', eventId: 'dinner', changesCalendar: true, inlineSubject: 'New day', inlineBody: 'It is on the 12th.' };
+  await app.use(sendQueue).add({ ...news, contactId: 'ben', dueAt: new Date().toISOString() });
+  await app.use(queueWorker).processScheduledEmails();
+
+  for (const id of ['ann', 'ben']) await receive(...report(`${id}@x.io`, 'failed', '5.1.1'));
+  await app.use(queueWorker).processScheduledEmails();
+  const again = world.smtp.deliveries.slice(2).map(({ from, to, source }) => [from, to[0], /filename=([\w.]+)/.exec(String(source))?.[1]]);
+  expect(again).toEqual([
+    ['side@quill.example', 'ann.holm@x.io', 'offer.txt'],
+    ['me@quill.example', 'ben.holm@x.io', 'invite.ics'],
   ]);
 });
 

@@ -1,10 +1,14 @@
+import { eachInSteps } from '#core/server/pause.ts';
 import type { Store } from '#core/server/store.ts';
 import type { MailRow, StoredFile } from '../../shared/message.ts';
+import type { OutgoingFile } from '../../shared/outgoing.ts';
 
 /** The files of stored mails. Small ones ride in the mail's record, large ones lie beside it. */
 export interface MailFiles {
   /** A file's bytes, in pieces; null when they are not kept. */
   read(mail: MailRow, index: number): Iterable<Uint8Array> | null;
+  /** All files of a mail that are kept, to go out with another; `size` in bytes. */
+  whole(mail: MailRow): Promise<(OutgoingFile & { size: number })[]>;
   /** Keeps a large file as it arrives; gives its size as the mail's record tells it, that of the base64 text. */
   keep(mailId: string, index: number, content: AsyncIterable<Uint8Array>): Promise<number>;
   /** Forgets the large files of a mail, or one of them. */
@@ -27,12 +31,23 @@ export function makeMailFiles({ store }: { store: Store }): MailFiles {
       yield row.bytes;
     }
   }
+  const read: MailFiles['read'] = ({ id, attachments }, index) => {
+    const file = attachments?.[index] as (StoredFile & { data?: string }) | undefined;
+    const inline = file?.b64 || file?.data;
+    if (inline) return [Buffer.from(inline, 'base64')];
+    return file?.hasFile ? pieces(id, index) : null;
+  };
   return {
-    read({ id, attachments }, index) {
-      const file = attachments?.[index] as (StoredFile & { data?: string }) | undefined;
-      const inline = file?.b64 || file?.data;
-      if (inline) return [Buffer.from(inline, 'base64')];
-      return file?.hasFile ? pieces(id, index) : null;
+    read,
+    async whole(mail) {
+      const files: (OutgoingFile & { size: number })[] = [];
+      for (const [at, { name, mime }] of (mail.attachments ?? []).entries()) {
+        const gathered: Uint8Array[] = [];
+        await eachInSteps(read(mail, at) ?? [], (piece) => gathered.push(piece));
+        const bytes = Buffer.concat(gathered);
+        if (bytes.length) files.push({ name, mime, size: bytes.length, data: bytes.toString('base64') });
+      }
+      return files;
     },
     async keep(mail, file, content) {
       store.rawRun('DELETE FROM _mail_files WHERE mail = ? AND file = ?', [mail, file]);

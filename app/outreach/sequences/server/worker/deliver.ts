@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import type { App } from '#core/server/app.ts';
 import { safeFileName } from '#core/server/file-names.ts';
 import { newId } from '#core/shared/records.ts';
-import { sending } from '#mail/mailbox/server/door.ts';
+import { mailFiles, sending } from '#mail/mailbox/server/door.ts';
 import type { EmailSend } from '#mail/mailbox/shared/message.ts';
 import type { MailPurpose, MailToSend, MailToWrite, NotSent, OutgoingFile, SendAbout, Tracked } from '#mail/mailbox/shared/outgoing.ts';
 import { trackedSends } from '#outreach/tracking/server/door.ts';
@@ -104,8 +104,10 @@ function mailboxOf(app: App, row: ScheduledEmail): string {
   return app.use(sending).leavesFrom(config, { fromAccount: senderOf(app, row) }) || (config.userEmail ?? '');
 }
 
-function filesFor(app: App, row: ScheduledEmail, to: string): OutgoingFile[] {
-  return row.channel ? [] : app.use(eventMail).filesFor(row, to, mailboxOf(app, row));
+async function filesFor(app: App, row: ScheduledEmail, to: string): Promise<OutgoingFile[]> {
+  const repeated = app.store.get('email_send', row.filesOfSendId ?? '');
+  const files = repeated ? await app.use(mailFiles).whole(repeated) : [];
+  return row.channel ? files : [...files, ...app.use(eventMail).filesFor(row, to, mailboxOf(app, row))];
 }
 
 async function byMailbox(app: App, parcel: Parcel): Delivery {
@@ -113,7 +115,7 @@ async function byMailbox(app: App, parcel: Parcel): Delivery {
   const { subject, html } = letter;
   const [config, fromAccount, thread] = [app.loadConfig(), senderOf(app, row), threadOf(row, letter)];
   const messageId = `<${randomUUID()}@${mailboxOf(app, row).split('@')[1] ?? 'zovira.app'}>`;
-  const attachments = filesFor(app, row, to);
+  const attachments = await filesFor(app, row, to);
   const sender = row.channel ? {} : app.use(eventMail).senderFor(row);
   const message: MailToSend = {
     purpose: purposeOf(row),
@@ -149,7 +151,7 @@ export async function writeDraft(app: App, message: MailToWrite): Promise<string
 
 async function asDraft(app: App, parcel: Parcel): Delivery {
   const { html, trk } = await prepared(app, parcel);
-  const emlPath = `out/${await writeDraft(app, { to: [parcel.to], subject: parcel.letter.subject, html, attachments: filesFor(app, parcel.row, parcel.to) })}`;
+  const emlPath = `out/${await writeDraft(app, { to: [parcel.to], subject: parcel.letter.subject, html, attachments: await filesFor(app, parcel.row, parcel.to) })}`;
   return fileTracked(app, parcel, trk, { via: 'eml', status: 'generated', emlPath }, { emlPath });
 }
 
