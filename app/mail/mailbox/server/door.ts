@@ -101,6 +101,8 @@ export interface MailReading {
   /** A stored mail as a window may show it, with the pictures that came along. */
   shownHtml(mail: AnyMail): MailHtml;
   textOfHtml(html: string): string;
+  /** What a mail that goes out says where no HTML is drawn, with the addresses of its links. */
+  plainOf(html: string): string;
   /** The text of a stored mail, also where the record holds only its beginning. */
   wholeText(mail: AnyMail): string;
   /** What a message file of the app's own says, without the history it carries. */

@@ -38,7 +38,7 @@ import { importRoutes } from './import/routes.ts';
 import { recordMailRoutes } from './record-mail.ts';
 import { answerEmailDetail } from './reading/email-detail.ts';
 import { _imapParseMessage, fromFile, textOfHtml } from './mime/parse-message.ts';
-import { _emlStripHtml } from './mime/strip-html.ts';
+import { _emlStripHtml, plainOf } from './mime/strip-html.ts';
 import { readMessageFile } from './mime/message-file.ts';
 import { _emlBestBody } from './reading/eml-body.ts';
 import { answerMailHtml, shownHtml, wholeText } from './reading/mail-html.ts';
@@ -77,6 +77,7 @@ export const mailbox: ServerFeature = {
       _sanitizeEmailHtml,
       _emlBestBody,
       textOfHtml,
+      plainOf,
       wholeText,
       _emlStripHtml,
       parseMessage: (raw) => _imapParseMessage(fromFile(raw)),

@@ -257,9 +257,22 @@ test('what came back goes out again whole: a mail by hand with its files and sen
     await app.store.put('contact', { id, email: `${id}@x.io`, emailCandidates });
   }
   const attachments = [{ name: 'offer.txt', mime: 'text/plain', data: btoa('Price 100') }];
-  await app.api(sendEmail, { to: 'ann@x.io', subject: 'Our offer', html: '<p>See the file.</p>', fromAccount: 'side@quill.example', attachments });
-  await app.store.put(tableName('marketing_event'), { id: 'dinner', name: 'Harbor dinner', date: '2030-03-12', time: '17:00', eventToken: 'dinner' } as never);
-  const news = { kind: 'event_notice', eventId: 'dinner', changesCalendar: true, inlineSubject: 'New day', inlineBody: 'It is on the 12th.' };
+  const letter = { purpose: 'personal' as const, to: 'ann@x.io', subject: 'Our offer', html: '<p>See the file.</p>' };
+  await app.api(sendEmail, { ...letter, fromAccount: 'side@quill.example', attachments });
+  await app.store.put(tableName('marketing_event'), {
+    id: 'dinner',
+    name: 'Harbor dinner',
+    date: '2030-03-12',
+    time: '17:00',
+    eventToken: 'dinner',
+  } as never);
+  const news = {
+    kind: 'event_notice',
+    eventId: 'dinner',
+    changesCalendar: true,
+    inlineSubject: 'New day',
+    inlineBody: 'It is on the 12th.',
+  };
   await app.use(sendQueue).add({ ...news, contactId: 'ben', dueAt: new Date().toISOString() });
   await app.use(queueWorker).processScheduledEmails();
 

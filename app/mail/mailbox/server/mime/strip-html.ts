@@ -5,9 +5,10 @@ const unread = new Set(['style', 'script', 'title']);
 
 const pieceLength = 8192;
 
-/** The text of an HTML mail, each block on a line of its own. Reads on only until it has `enough` letters. */
-export function _imapStripHtml(html: string, enough: number = Infinity): string {
+/** The text of an HTML mail, each block on a line of its own. Reads on only until it has `enough` letters. `toLink` gives what follows a link. */
+export function _imapStripHtml(html: string, enough: number = Infinity, toLink?: (address: string, words: string) => string): string {
   let text = '';
+  let link = { address: '', at: 0 };
   let letters = 0;
   let skipped = 0;
   let pre = 0;
@@ -17,6 +18,12 @@ export function _imapStripHtml(html: string, enough: number = Infinity): string 
       if (name === 'pre') pre += 1;
       text += name === 'br' ? '\n' : ' ';
     },
+    // Attributes are read only where they are wanted.
+    ...(toLink && {
+      onopentag(name: string, { href = '' }: { [attribute: string]: string }) {
+        if (name === 'a') link = { address: href, at: text.length };
+      },
+    }),
     ontext(piece) {
       if (skipped) return;
       text += pre ? piece : piece.replace(/\s+/g, ' ');
@@ -25,6 +32,7 @@ export function _imapStripHtml(html: string, enough: number = Infinity): string 
     onclosetag(name) {
       if (unread.has(name)) skipped -= 1;
       if (name === 'pre') pre -= 1;
+      if (name === 'a' && toLink) text += toLink(link.address, text.slice(link.at).trim());
       if (name !== 'br') text += endsLine.has(name) ? '\n' : ' ';
     },
   });
@@ -34,11 +42,18 @@ export function _imapStripHtml(html: string, enough: number = Infinity): string 
 }
 
 /** The same, whole and without the blanks that its tags leave behind. */
-export function _emlStripHtml(html: string): string {
-  const lines = _imapStripHtml(html).split('\n');
+export function _emlStripHtml(html: string, toLink?: (address: string, words: string) => string): string {
+  const lines = _imapStripHtml(html, Infinity, toLink).split('\n');
   return lines
     .map((line) => line.replace(/\s+/g, ' ').trim())
     .join('\n')
     .replace(/\n{3,}/g, '\n\n')
     .trim();
+}
+
+/** What a mail says where no HTML is drawn, with the addresses that its links lead to. */
+export function plainOf(html: string): string {
+  const toLink = (address: string, words: string): string =>
+    words && /^https?:/i.test(address) && !words.includes(address) ? ` (${address})` : '';
+  return _emlStripHtml(html.replace(/<\/p\s*>/gi, '</p><br>'), toLink).replace(/ +(?=[.,](?:\s|$))/g, '');
 }

@@ -19,7 +19,7 @@ import { mailAccounts } from '../accounts.ts';
 import { sendByGmail } from '../gmail/send.ts';
 import { _graphSend } from '../graph/send.ts';
 import { tellFeatures } from '../hooks.ts';
-import { textOfHtml } from '../mime/parse-message.ts';
+import { plainOf } from '../mime/strip-html.ts';
 import { accountEmail } from './account-email.ts';
 import { compose } from './compose.ts';
 import { _inlineImagePrep } from './inline-images.ts';
@@ -54,7 +54,8 @@ const transports: Record<SendMethod, Transport> = {
 
 /** The one way a message leaves from the user's own mailbox. What fails comes back as a sentence. */
 export async function _sendEmailDirect(app: App, config: Config, asked: MailToSend): Promise<SendAnswer> {
-  let message = asked;
+  // Spam filters distrust a mail that is HTML alone.
+  let message = asked.html && !asked.text && !asked.calendar ? { ...asked, text: plainOf(asked.html) } : asked;
   try {
     for (const hooks of app.gather('mail')) {
       const error = await hooks.whyHeld?.(asked, app);
@@ -122,7 +123,7 @@ export async function asFile(config: Config, { method = '', fromAccount = '', fr
   const account = leavesFrom(config, { method, fromAccount }) || config.userEmail;
   const from = message.from || (account ? named(account, fromName || ownName(config)) : '');
   const prepared = message.html ? _inlineImagePrep(message.html, message.attachments) : {};
-  const text = message.text || textOfHtml(message.html ?? '');
+  const text = message.text || plainOf(message.html ?? '');
   return String(await compose({ ...message, ...prepared, from, text, headers: { ...message.headers, 'X-Unsent': '1' } }).build());
 }
 

@@ -84,6 +84,16 @@ test('a message with a picture, a file and a reply header reads at the other end
 
 const letter = { purpose: 'personal' as const, to: 'ann@harlow.example', subject: 'Hello', text: 'Hello' };
 
+test('a mail written in HTML has its text too, whole and with the addresses of its links', async () => {
+  const long = 'word '.repeat(2000).trim();
+  const html = `<p>Hi Ann,</p><p>here is <a href="https://quill.example/?a=1&amp;b=2">our <b>offer</b></a>.</p><p>${long}</p>`;
+  await app.api(sendEmail, { purpose: 'personal', to: 'ann@harlow.example', subject: 'Offer', html });
+  const [, plain = ''] = /Content-Type: text\/plain.*?\r\n\r\n(.*?)\r\n--/s.exec(String(smtp.deliveries[0]?.source)) ?? [];
+  expect(plain.replaceAll('=\r\n', '').replaceAll('=3D', '=').replaceAll('\r\n', '\n')).toBe(
+    `Hi Ann,\n\nhere is our offer (https://quill.example/?a=1&b=2).\n\n${long}`,
+  );
+});
+
 test('what was refused is said, and a mail that went to some is not sent again', async () => {
   expect(await app.api(sendEmail, { ...letter, to: 'nobody@harlow.example' })).toEqual({
     ok: false,

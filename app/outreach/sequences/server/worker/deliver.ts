@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import type { App } from '#core/server/app.ts';
 import { safeFileName } from '#core/server/file-names.ts';
 import { newId } from '#core/shared/records.ts';
-import { mailFiles, sending } from '#mail/mailbox/server/door.ts';
+import { mailFiles, mailReading, sending } from '#mail/mailbox/server/door.ts';
 import type { EmailSend } from '#mail/mailbox/shared/message.ts';
 import type { MailPurpose, MailToSend, MailToWrite, NotSent, OutgoingFile, SendAbout, Tracked } from '#mail/mailbox/shared/outgoing.ts';
 import { trackedSends } from '#outreach/tracking/server/door.ts';
@@ -71,7 +71,8 @@ async function fileTracked(
 async function byRelay(app: App, parcel: Parcel, relay: EventMail): Delivery {
   const { row, to, letter } = parcel;
   const { html, trk } = await prepared(app, parcel);
-  const [mail, via] = [{ purpose: purposeOf(row), to, subject: letter.subject, html, text: letter.text }, 'events-relay'];
+  const text = app.use(mailReading).plainOf(html);
+  const [mail, via] = [{ purpose: purposeOf(row), to, subject: letter.subject, html, text }, 'events-relay'];
   if (relay.wants(row, app.now())) {
     const handed = await relay.hand(row, mail);
     if (handed.ok) {
