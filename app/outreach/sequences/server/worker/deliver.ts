@@ -13,7 +13,7 @@ import type { Claim, ScheduledEmail } from '../../shared/scheduled-email.ts';
 import { remotePictures } from '../body/pictures.ts';
 import { eventMail, type EventMail } from '../door.ts';
 import { fileSent } from './file-sent.ts';
-import { workingFolder, type Letter } from './letter.ts';
+import { withoutRe, workingFolder, type Letter } from './letter.ts';
 
 /** A claimed row and its message. */
 export interface Parcel {
@@ -89,13 +89,13 @@ async function byRelay(app: App, parcel: Parcel, relay: EventMail): Delivery {
   return sent.ok ? fileTracked(app, parcel, trk, { via, messageId: sent.messageId ?? '' }) : sent;
 }
 
-/** An answer stays in its conversation, and so does a step that answers the one before it. */
+/** An answer stays in its conversation, and so does a step that answers the one before it, or a follow-up of the same subject. */
 function threadOf(
-  { inReplyTo, references = '' }: ScheduledEmail,
+  { inReplyTo, references = '', sequenceId }: ScheduledEmail,
   { subject, parent }: Letter,
 ): { inReplyTo: string; references: string } | undefined {
   if (inReplyTo) return { inReplyTo, references };
-  if (!parent?.messageId || !/^re:/i.test(subject)) return undefined;
+  if (!parent?.messageId || !/^re:/i.test(subject) || !(sequenceId || withoutRe(subject) === withoutRe(parent.subject))) return undefined;
   return { inReplyTo: parent.messageId, references: [parent.references, parent.messageId].filter(Boolean).join(' ') };
 }
 

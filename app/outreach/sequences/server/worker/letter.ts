@@ -37,17 +37,20 @@ export const workingFolder = ({ loadConfig, dataDir }: App): string => loadConfi
 
 export const asHtml = (text: string): string => (holdsTags(text) ? withLineEnds(text) : `<div>${withLineEnds(xmlText(text))}</div>`);
 
+export const withoutRe = (subject = ''): string => subject.replace(/^(?:re:\s*)+/i, '');
+
 async function _readEmlBody(app: App, emlPath: string): Promise<string> {
   const path = await insideFolder(workingFolder(app), emlPath.replace(/^\/+/, ''));
   const raw = path ? await readFile(path, 'utf8').catch(() => '') : '';
   return raw && app.use(mailReading)._emlBestBody(raw).body;
 }
 
-/** What the person got before this row, the newest first: the steps of its sequence, or the mail that it follows up. */
-async function earlierSends({ store }: App, { contactId = '', sequenceId, parentSendId }: ScheduledEmail): Promise<EmailSend[]> {
+/** What the person got before this row, the newest first: the steps of its sequence, or what it may follow up. */
+async function earlierSends({ store }: App, { contactId = '', sequenceId, parentSendId, kind }: ScheduledEmail): Promise<EmailSend[]> {
   const sends = await store.find('email_send', { contactId });
+  const isFollowed = (send: EmailSend): boolean => (sequenceId ? send.sequenceId === sequenceId : !parentSendId && !kind && !send.isNotice);
   return sends
-    .filter((send) => send.id === parentSendId || (sequenceId && send.sequenceId === sequenceId))
+    .filter((send) => send.id === parentSendId || isFollowed(send))
     .filter(({ status = '' }) => ['sent', 'handed', 'generated'].includes(status))
     .toSorted((a, b) => timeOf(b).localeCompare(timeOf(a)));
 }
@@ -86,8 +89,7 @@ export async function composeLetter(app: App, row: ScheduledEmail, contact: Cont
   if (/\{\{\s*homes\s*\}\}/i.test(source) && !vars['homes']) throw new Refusal('There is no new home that fits this person’s search.');
   const events = app.use(eventMail);
   const feedback = await events._evFeedbackFor(row, contact);
-  const prevSubject = parent?.subject?.replace(/^(?:re:\s*)+/i, '') ?? '';
-  const values = { ...vars, prev_subject: prevSubject };
+  const values = { ...vars, prev_subject: withoutRe(parent?.subject) };
 
   const filled = applyVars(asHtml(source), values, table, { into: 'html', markup });
   const body = feedback ? events.inject(filled, feedback, String(vars['signature'] ?? '')) : filled;

@@ -9,9 +9,11 @@ import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import { sending } from '#mail/mailbox/server/door.ts';
 import type { SendAnswer } from '#mail/mailbox/shared/outgoing.ts';
+import { sendEmail } from '#mail/mailbox/shared/sending.ts';
 import { rules } from '#outreach/automations/server/door.ts';
 import { textSteps, type TextOutcome } from '#outreach/texts/server/door.ts';
 import { startMailbox, startSmtp, type TestSmtp } from '../../../../../services/stand-ins/mail.ts';
+import { scheduleEmail } from '../../shared/enrolment.ts';
 import { bulkScheduled } from '../../shared/queue-routes.ts';
 import type { ScheduledEmail } from '../../shared/scheduled-email.ts';
 import { eventMail, queueWorker, sendQueue, type EventMail } from '../door.ts';
@@ -52,6 +54,21 @@ test('steps go to the present address with their values escaped and their histor
     1,
     '',
   ]);
+});
+
+test('a follow-up names the mail before it, and stays in its conversation', async () => {
+  const { app } = await start();
+  await startSequence(app, []);
+  await app.store.put('contact', { id: 'ann', email: 'ann@x.io' });
+  await app.store.patch('followup', 'Fu-1', { subject: 'Re: {{prev_subject}}' });
+  await app.api(sendEmail, { purpose: 'personal', to: 'ann@x.io', subject: 'Our offer', html: '<p>Hello</p>' });
+  const dueAt = new Date().toISOString();
+  await app.api(scheduleEmail, { contactId: 'ann', followupId: 'Fu-1', dueAt });
+  await app.api(scheduleEmail, { contactId: 'ann', inlineSubject: 'Re: The other matter', inlineBody: 'Hello', dueAt });
+  await pass(app);
+  const [first, second, third] = (await app.store.find('email_send')).toSorted((a, b) => a.sentAt!.localeCompare(b.sentAt!));
+  expect(second).toMatchObject({ subject: 'Re: Our offer', inReplyTo: first!.messageId });
+  expect(third!.inReplyTo).toBeUndefined();
 });
 
 test('an app that its organization has locked sends nothing by itself until it is open again', async () => {
