@@ -5,7 +5,7 @@ export interface ServerEvents {
   /** Tables that were written, with the number of writes gathered; `by` names the window of those that only one wrote. */
   data: { tables: Record<string, number>; by?: Record<string, string> };
   /** A line of a long job; without a level it only informs. */
-  log: { text: string; level?: 'ok' | 'error' };
+  log: { text: string; level?: 'ok' | 'warning' | 'error' };
   /** The configuration was saved: a copy of it is out of date. */
   config_changed: object;
   server_shutdown: object;

@@ -31,13 +31,13 @@ export const answerStatus: Answered[] = [
     const { store, use } = app;
     const contact = contactAt(app, sent);
     if (!contact) return { ok: false, error: 'This contact is not on file any more.' };
-    const { id, companyId, status: before = '' } = contact;
+    const { id, companyId, partnerId, status: before = '' } = contact;
+    const account = companyId ? { companyId } : partnerId && { partnerId };
     const status = callBooked ? 'call booked' : before.toLowerCase() === 'call booked' ? '' : before;
     await store.patch('contact', id, { callBooked, status: isOptedOut(before) ? before : status });
     await use(statusEffects).after(id);
     // One conversation with an account is enough: nobody there gets further steps. Their own statuses stay.
-    if (callBooked)
-      await use(statusEffects)._statusStopSideEffects('stopped', companyId ? await store.find('contact', { companyId }) : [contact]);
+    if (callBooked) await use(statusEffects)._statusStopSideEffects('stopped', account ? await store.find('contact', account) : [contact]);
     return { ok: true };
   }),
   answer(migrateSequences, {}, async (_, { store }) => {

@@ -29,8 +29,9 @@ test.each(['opt-out', 'REMOVE'])('nothing but its own control lifts the status %
   expect(app.store.get('contact', 'p1')?.status).toBe('');
 });
 
-test('a booked call takes the colleagues out of their sequences too', async () => {
+test.each(['company', 'partner'])('a booked call takes the colleagues at the same %s out of their sequences too', async (type) => {
   const app = await start();
+  if (type === 'partner') for (const id of ['p1', 'p2']) await app.store.patch('contact', id, { companyId: '', partnerId: 'pa1' });
   await app.store.put('scheduled_email', { id: 's1', contactId: 'p2', sequenceId: 'Seq-1', status: 'pending' });
   expect(await app.api(migrateSequences, {})).toEqual({ ok: true, contacts: 1, updated: 1 });
   await app.api(updateCallBooked, { ...ada, callBooked: 'yes' });

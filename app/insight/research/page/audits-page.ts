@@ -46,7 +46,7 @@ function pageHtml(): Html {
   return html`${pageHead({
     title: 'Website audits',
     actions: html`${button({ label: 'Audit many…', press: call('_lhBulkForm') })}${button({ label: 'Audit the ticked', kind: 'primary', press: call('runLighthouseAudits'), more: { id: 'lhRunBtn' } })}
-        ${button({ label: 'Stop', press: call('stopRun'), more: { id: 'lhStopBtn', hidden: true } })}`,
+        ${button({ label: 'Stop', press: call('_lhStop'), more: { id: 'lhStopBtn', hidden: true } })}`,
   })}
     <div class="tools audit-tools">
       ${field({ label: 'Search', bare: true, type: 'search', input: filter, more: { id: 'lhSearch', placeholder: 'Search companies…' } })}
@@ -94,6 +94,7 @@ async function load(from: number): Promise<void> {
   if (!from) _lhCompanies.clear();
   for (const company of answer.companies) _lhCompanies.set(company.id, company);
   total = answer.total;
+  place('lhStopBtn')?.toggleAttribute('hidden', !answer.isRunning && !on._lhRunning);
   const more = total - _lhCompanies.size;
   const next =
     more > 0 && html`<p class="note-ways">${button({ label: `Show more of ${total}`, small: true, press: call('_lhMore') })}</p>`;
@@ -159,6 +160,12 @@ function setRunning(isRunning: boolean): void {
 
 const counts = ({ succeeded, errors }: AuditsDone): string => `${succeeded} succeeded, ${counted(errors, 'error')}`;
 
+/** Stops the run, also one that another window or a timer began. */
+export function _lhStop(): Promise<void> {
+  on._lhRunning = true;
+  return on.stopRun();
+}
+
 /** Audits the ticked companies, and lists every failure with its reason. */
 export async function runLighthouseAudits(): Promise<void> {
   if (on._lhRunning) return;
@@ -172,7 +179,9 @@ export async function runLighthouseAudits(): Promise<void> {
   setRunning(false);
   if (!answer.ok) {
     say(answer.error, 'late', 8000);
-    return void showToast({ kind: 'error', title: 'Audit run failed', msg: answer.error });
+    showToast({ kind: 'error', title: 'Audit run failed', msg: answer.error });
+    // Another run may stand in the way, which can be stopped here.
+    return filterLighthouse();
   }
   const { succeeded, errors, total: tasks, summary, results } = answer;
   _lhRenderErrors(results);

@@ -3,6 +3,7 @@ export {
   _lhBulkForm,
   _lhCopyErrors,
   _lhMore,
+  _lhStop,
   filterLighthouse,
   loadLighthouseCompanies,
   runBulkLighthouse,

@@ -40,6 +40,15 @@ test('the ticked companies are audited once, and each failure is listed with its
   expect(text('lhErrors')).toContain('Google could not load it.');
   await vi.waitFor(() => expect(toasts()).toContain('Lighthouse audits complete'));
   expect([on._lhRunning, text('lhStatus')]).toEqual([false, '1 audited, 1 error (2 tasks)']);
+  // One that began elsewhere can be stopped here.
+  answers['/api/lighthouse-companies'] = { total: 2, companies, isRunning: true };
+  await on.filterLighthouse();
+  const stop = document.getElementById('lhStopBtn')!;
+  expect(stop.hidden).toBe(false);
+  const stopRun = vi.fn(async () => void (on._lhRunning = false));
+  Object.assign(on, { stopRun });
+  stop.click();
+  expect(stopRun).toHaveBeenCalledOnce();
   // A run over all of a kind says beforehand how many these are.
   on._lhBulkForm();
   await vi.waitFor(() => expect(text('bulkPsiStatus')).toBe('2 companies'));

@@ -10,6 +10,14 @@ import { wall } from '#mail/filing/server/door.ts';
 import { isSide, showsIn, sideAmong } from '#mail/filing/shared/wall.ts';
 import { auditedCompanies, isOfSite, staleMs, type AuditedCompany, type AuditFilter, type LatestAudit } from '../shared/audit-runs.ts';
 
+export interface AuditRun {
+  isRunning: boolean;
+  isStopped: boolean;
+  /** Those whose old audit was tried again since the server started, lest one that fails keeps the others waiting. */
+  tried: Set<string>;
+}
+export const auditRun: Service<AuditRun> = service('the run of website audits');
+
 const companyFields = ['companyName', 'name', 'companyUrl', 'url', 'lighthouse'] as const;
 const auditFields = ['companyId', 'site', 'ranAt', 'performance', 'accessibility', 'bestPractices', 'seo'] as const;
 
@@ -84,6 +92,6 @@ export const answerAuditedCompanies: Answered = answer(
   },
   async ({ from = 0, ...asked }, app) => {
     const found = await sitesOf(app, asked);
-    return { total: found.length, companies: found.slice(from, from + atOnce) };
+    return { total: found.length, companies: found.slice(from, from + atOnce), isRunning: app.use(auditRun).isRunning };
   },
 );

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { z } from 'zod';
 import type { App } from '#core/server/app.ts';
-import { answer, service, type Answered, type Service } from '#core/server/feature.ts';
+import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
 import { domOf } from '#core/shared/domain.ts';
@@ -29,7 +29,7 @@ import {
   type PsiAudit,
 } from '../shared/audit-runs.ts';
 import { cleanSiteUrl, type Strategy } from '../shared/site-audit.ts';
-import { sitesOf } from './audited-companies.ts';
+import { auditRun, type AuditRun, sitesOf } from './audited-companies.ts';
 import { runAudit, runAuditPool, type AuditAnswer, type AuditOptions } from './runner.ts';
 
 /** The server's way to an audit: by the settings, and for an install without a key of its own through the maker's service. */
@@ -62,14 +62,6 @@ async function auditOne(app: App, company: Company, strategy: Strategy, backend?
   await app.use(notes).addNoteToEntity('company', company.id, { text, system: true, kind: 'audit', date: ranAt, psi } as object);
   return { ok: true, companyId: company.id, strategy, audit };
 }
-
-export interface AuditRun {
-  isRunning: boolean;
-  isStopped: boolean;
-  /** Those whose old audit was tried again since the server started, lest one that fails keeps the others waiting. */
-  tried: Set<string>;
-}
-export const auditRun: Service<AuditRun> = service('the run of website audits');
 
 async function companiesFor(app: App, { companyIds, filter = 'never', mode = '' }: AuditChoice): Promise<Company[]> {
   const ids = companyIds ?? (await sitesOf(app, { filter, mode })).map(({ id }) => id);

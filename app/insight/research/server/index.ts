@@ -1,6 +1,6 @@
 import { provide, type ServerFeature } from '#core/server/feature.ts';
-import { answerAuditedCompanies, auditedSites, makeSites } from './audited-companies.ts';
-import { answerAudits, auditAgain, auditRun } from './audits.ts';
+import { answerAuditedCompanies, auditedSites, auditRun, makeSites } from './audited-companies.ts';
+import { answerAudits, auditAgain } from './audits.ts';
 
 export const research: ServerFeature = {
   services: [provide(auditRun, () => ({ isRunning: false, isStopped: false, tried: new Set<string>() })), provide(auditedSites, makeSites)],

@@ -83,6 +83,7 @@ test('a run over many companies tells each failure with its reason, and the next
   const companyIds = ['sea', 'busy', 'gone', 'bare'];
   const run = app.api(runAudits, { companyIds, strategy: 'mobile' });
   expect(await app.api(runAudits, { companyIds })).toMatchObject({ ok: false, error: expect.stringContaining('already') });
+  expect(await app.api(auditedCompanies, {})).toMatchObject({ isRunning: true });
   expect(await run).toMatchObject({
     succeeded: 1,
     errors: 3,

@@ -98,6 +98,8 @@ export interface AuditedCompanies {
   /** How many pass the search and the filter; `companies` holds the next of them. */
   total: number;
   companies: AuditedCompany[];
+  /** Websites are being audited now, whichever window or timer began it. */
+  isRunning: boolean;
 }
 /** The companies with a website, by name. */
 export const auditedCompanies: Route<{ q?: string; filter?: AuditFilter; mode?: string; from?: number }, AuditedCompanies> = route(

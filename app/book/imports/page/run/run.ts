@@ -41,7 +41,6 @@ export async function startRun(): Promise<void> {
   Object.assign(run, { domainCount: 0, emailCount: 0, errorCount: 0, logTarget: 'logBox' });
   for (const metric of ['metricDomains', 'metricEmails', 'metricErrors', 'metricDuration']) show(metric, '—');
   find('logBox')?.replaceChildren();
-  find('runStart')?.setAttribute('hidden', '');
   for (const id of ['logBox', 'runMetrics', 'runProgress']) find(id)?.removeAttribute('hidden');
   const refused = await start(run.selectedMode);
   if (refused) setRunStatus('error', refused);
@@ -70,6 +69,7 @@ export function setRunning(isRunning: boolean, since: number = Date.now()): void
   if (run.durationTimer) clearInterval(run.durationTimer);
   run.durationTimer = null;
   if (isRunning) {
+    find('runStart')?.setAttribute('hidden', '');
     run.startTs = since;
     run.durationTimer = setInterval(showDuration, 500);
     setRunStatus('running', 'Running...');

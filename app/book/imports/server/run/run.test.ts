@@ -59,12 +59,14 @@ test('the worker reads a website for what the company lacks, and goes to others 
 });
 
 test('a run writes reports that can be read, and settles the mails of those who opted out', async () => {
-  const { app, run } = await openSite(() => '<h1>Harlow</h1>');
+  const { app, events, run } = await openSite(() => '<h1>Harlow</h1>');
+  await app.store.put('company', { id: 'Comp-2', companyName: 'Gone', companyUrl: 'http://127.0.0.1:1' });
   await app.store.put('contact', { id: 'Cont-1', status: 'opt-out' });
   await app.store.put('scheduled_email', { id: 's1', contactId: 'Cont-1', status: 'pending' });
   const lines = await run('all');
   expect(lines).toContain('1 queued mails follow the status of their people now.');
   expect(app.store.get('scheduled_email', 's1')).toMatchObject({ status: 'cancelled' });
+  expect(events).toContainEqual({ type: 'log', level: 'warning', text: expect.stringContaining('does not answer') });
   const { reports } = (await app.api(workerReports, {})) as { reports: ReportFile[] };
   expect(reports.map(({ name }) => name).toSorted()).toEqual(['Overview', 'Website audit']);
   const audit = reports.find(({ name }) => name.startsWith('Website'))!;

@@ -56,8 +56,8 @@ export function makeRuns(app: App): Runs {
 
   /** A line may begin with its level in brackets. */
   function tell(line: string, isError: boolean): void {
-    const [, level, text = line] = /^\[(ok|error)\] (.*)$/.exec(line) ?? [];
-    const told = isError ? 'error' : (level as 'ok' | 'error' | undefined);
+    const [, level, text = line] = /^\[(ok|warning|error)\] (.*)$/.exec(line) ?? [];
+    const told = isError ? 'error' : (level as 'ok' | 'warning' | 'error' | undefined);
     if (text.trim()) app.broadcast({ type: 'log', text, ...(told && { level: told }) });
   }
 

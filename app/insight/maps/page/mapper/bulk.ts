@@ -16,7 +16,11 @@ export async function _geoBulk(action: BulkAction, extra: { sequenceId?: string;
   if (answer.ok) {
     const { done, skipped, results } = answer;
     const notes = results.flatMap(({ ok, note }) => (!ok && note ? note : [])).slice(0, 3);
-    showToast({ kind: 'success', title: `${done} done${skipped ? `, ${skipped} skipped` : ''}`, msg: notes.join(' · ') });
+    showToast({
+      kind: done ? 'success' : 'warning',
+      title: `${done} done${skipped ? `, ${skipped} skipped` : ''}`,
+      msg: notes.join(' · '),
+    });
   } else showToast({ kind: 'error', title: answer.error || 'Bulk action failed' });
   _geoGridRepaint();
 }

@@ -88,7 +88,7 @@ export async function _wsPhotos(blockId: string, key: string): Promise<void> {
     added++;
   }
   await showPhotos();
-  showToast({ kind: 'success', title: `${counted(added, 'photo')} added` });
+  if (added) showToast({ kind: 'success', title: `${counted(added, 'photo')} added` });
   if (files.length > room) showToast({ kind: 'warning', title: 'This block is full', msg: 'Add another one for the other photos.' });
 }
 
