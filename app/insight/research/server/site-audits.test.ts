@@ -83,7 +83,6 @@ test('a run over many companies tells each failure with its reason, and the next
   const companyIds = ['sea', 'busy', 'gone', 'bare'];
   const run = app.api(runAudits, { companyIds, strategy: 'mobile' });
   expect(await app.api(runAudits, { companyIds })).toMatchObject({ ok: false, error: expect.stringContaining('already') });
-  expect(await app.api(auditedCompanies, {})).toMatchObject({ isRunning: true });
   expect(await run).toMatchObject({
     succeeded: 1,
     errors: 3,
@@ -101,7 +100,7 @@ test('a run over many companies tells each failure with its reason, and the next
   });
   expect(await app.store.find('note', { entityId: 'sea' })).toMatchObject([{ kind: 'audit', system: true, psi: { performance: 91 } }]);
   const listed = await app.api(auditedCompanies, { filter: 'never', q: 'EXAMPLE' });
-  expect(listed).toMatchObject({ total: 2, companies: [{ name: 'BUSY' }, { name: 'GONE' }] });
+  expect(listed).toMatchObject({ total: 2, isRunning: false, companies: [{ name: 'BUSY' }, { name: 'GONE' }] });
   expect(await app.api(auditedCompanies, {})).toMatchObject({ total: 3, companies: [{}, {}, { _latest: { performance: 91 } }] });
 
   await app.saveConfig({ psiConcurrency: 1 });

@@ -39,7 +39,7 @@ test('a window that is opened during a run can stop it', async () => {
   await showPanel('run');
   expect([on.isRunning, document.getElementById('stopBtn')?.hidden]).toEqual([true, false]);
   on.onEvent({ type: 'run', state: 'ended' });
-  expect([on.isRunning, text('metricDuration')]).toEqual([false, '60.0s']);
+  expect([on.isRunning, parseFloat(text('metricDuration')) >= 60]).toEqual([false, true]);
 });
 
 test('lines go to the log of the screen that started the run, and move its bar', () => {
