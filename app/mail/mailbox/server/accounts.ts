@@ -1,5 +1,5 @@
 import type { Config } from '#core/shared/config.ts';
-import { knownServer, mailServer, type MailServer } from '../shared/providers.ts';
+import { knownServer, mailServer, plainPassword, type MailServer } from '../shared/providers.ts';
 
 /** A mail server and how to sign in there. */
 export interface MailLogin extends MailServer {
@@ -16,8 +16,6 @@ export interface MailAccount {
 }
 
 export type Protocol = 'imap' | 'smtp';
-
-const plainPassword = (password = ''): string => password.replace(/\s/g, '');
 
 /** The account to sign in as: an alias has no mailbox of its own. */
 export function _mailLogin({ gmailLoginAs, gmailEmail }: Config): string {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Config } from '#core/shared/config.ts';
-import { mailServer } from './providers.ts';
+import { mailServer, plainPassword } from './providers.ts';
 
 test.each<[Config, string | null]>([
   [{ gmailEmail: 'me@harlow.example' }, 'imap.gmail.com:993'],
@@ -14,3 +14,9 @@ test.each<[Config, string | null]>([
   const server = mailServer(config, 'imap');
   expect(server && `${server.host}:${server.port}${server.secure ? '' : ' in the clear'}`).toBe(expected);
 });
+
+test.each([
+  ['abcd efgh ijkl mnop', 'abcdefghijklmnop'],
+  [' abcdefghijklmnop\n', 'abcdefghijklmnop'],
+  ['blue moon over the harbor', 'blue moon over the harbor'],
+])('the password %j signs in as %j', (typed, password) => expect(plainPassword(typed)).toBe(password));

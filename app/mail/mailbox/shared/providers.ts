@@ -32,6 +32,12 @@ export function isHostOf(maker: Maker, host: string): boolean {
   return mailDomains[maker].some((domain) => name === domain || name.endsWith(`.${domain}`));
 }
 
+/** Providers show an app password in groups of four; a password of one's own may hold blanks. */
+export function plainPassword(typed = ''): string {
+  const password = typed.trim();
+  return /^[a-z\d]{4}(\s+[a-z\d]{4}){2,}$/i.test(password) ? password.replace(/\s/g, '') : password;
+}
+
 const microsoftMail = /@(?:outlook|hotmail|live|msn)\.[a-z.]+$/i;
 
 /** The chosen provider. A configuration that was typed in anew has the credentials without the choice, and still works. */

@@ -169,6 +169,14 @@ const named = new Intl.DateTimeFormat('en', { month: 'short', day: 'numeric', ho
 
 async function start(): Promise<void> {
   const cap = await _txCaptureBothSides();
+  await record(cap).catch((error: unknown) => {
+    // The microphone must not stay on for nobody.
+    stopAll(cap.tracks);
+    throw error;
+  });
+}
+
+async function record(cap: Capture): Promise<void> {
   const recorder = new MediaRecorder(cap.stream, {
     ...(MediaRecorder.isTypeSupported(format) && { mimeType: format }),
     audioBitsPerSecond: bitsPerSecond,

@@ -6,6 +6,7 @@ import { searchAll } from '#book/search/shared/search-all.ts';
 import type { Part } from '#day/start/shared/walkthrough.ts';
 import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { readMessage } from '#mail/inbox/shared/routes.ts';
+import { plainPassword } from '#mail/mailbox/shared/providers.ts';
 import { sendEmail, testLogin, type LoginToTest } from '#mail/mailbox/shared/sending.ts';
 import { outlookStart, outlookStatus } from '#mail/mailbox/shared/sign-ins.ts';
 import { syncRoute } from '#mail/mailbox/shared/sync.ts';
@@ -123,7 +124,7 @@ export function _zvsMlProv(kind: Kind): void {
 function loginOf({ provider, email, pw, loginAs, ...o }: Options): LoginToTest {
   const { smtpHost, smtpPort, imapHost, imapPort } = o;
   const servers = provider === 'custom' && { smtpHost, smtpPort, imapHost, imapPort };
-  return { provider, email: email.trim(), appPassword: pw.replaceAll(/\s/g, '') || credentialMask, loginAs: loginAs.trim(), ...servers };
+  return { provider, email: email.trim(), appPassword: plainPassword(pw) || credentialMask, loginAs: loginAs.trim(), ...servers };
 }
 
 export async function _zvsMlTest(): Promise<void> {

@@ -4,6 +4,7 @@ import { on } from '#core/page/handlers.ts';
 import { isFullAddress } from '#core/shared/header-addresses.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { readConfig, writeConfig } from '#frame/settings/shared/config-routes.ts';
+import { plainPassword } from '../../shared/providers.ts';
 import { sendEmail, testLogin, type LoginTests } from '../../shared/sending.ts';
 import { outlookStatus } from '../../shared/sign-ins.ts';
 import { isTicked, say, setValue, show, typed } from '#core/page/form-lines.ts';
@@ -11,7 +12,7 @@ import { _zvProvEff, refreshProvider } from './provider.ts';
 
 const status = 'cfgEmailStatus';
 const intakeStatus = 'cfgIntakeStatus';
-const password = (): string => typed('cfgGmailAppPassword').replace(/\s/g, '');
+const password = (): string => plainPassword(typed('cfgGmailAppPassword'));
 
 function servers(): { smtpHost: string; smtpPort: string; imapHost: string; imapPort: string } {
   return { smtpHost: typed('cfgSmtpHost'), smtpPort: typed('cfgSmtpPort'), imapHost: typed('cfgImapHost'), imapPort: typed('cfgImapPort') };
