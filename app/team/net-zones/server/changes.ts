@@ -40,7 +40,7 @@ const readers: Record<Exclude<SharedKind, 'agree'>, (request: PageRequest) => Re
   comment: (request) => saying(request, 2000),
   question(request) {
     const about = tidy(request['about'], 60);
-    return saying(request, 1000, recordReference.test(about) ? { about } : {});
+    return saying(request, 2000, recordReference.test(about) ? { about } : {});
   },
   answer(request) {
     const qid = tidy(request['qid'], 40);

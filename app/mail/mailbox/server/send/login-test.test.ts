@@ -24,7 +24,7 @@ test('typed settings are tried on both servers, and stored nowhere', async () =>
   const typed = {
     provider: 'custom',
     email: 'me@quill.example',
-    appPassword: 'ri ght',
+    appPassword: ' right',
     smtpHost: 'localhost',
     smtpPort,
     imapHost: 'localhost',

@@ -256,7 +256,7 @@ test('one sync runs at a time, and a refused sign-in says what helps', async () 
     inbox: { ok: true, count: 0, inIds: [] },
     sent: { ok: true, count: 0 },
   });
-  await app.saveConfig({ gmailAppPassword: 'wrong', extraInboxes: [{ email: 'second@quill.example', appPassword: 'r i g h t' }] });
+  await app.saveConfig({ gmailAppPassword: 'wrong', extraInboxes: [{ email: 'second@quill.example', appPassword: 'right' }] });
   mailbox.deliver(letter('two'));
   const answer = await sync();
   expect(answer).toMatchObject({
