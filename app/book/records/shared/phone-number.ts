@@ -22,11 +22,16 @@ export function _digits(typed: unknown): string {
   return digits && extension ? `${digits}x${extension}` : digits;
 }
 
-/** A number of ten digits as `(503) 555-0148`, as records hold it; any other as it is written. */
+/** Area, exchange and line of a North American number. No area begins with 0 or 1, as the ten digits of a French number do. */
+export function northAmerican(digits: string): string[] | undefined {
+  return /^1?([2-9]\d\d)(\d{3})(\d{4})$/.exec(digits)?.slice(1);
+}
+
+/** A North American number as `(503) 555-0148`, as records hold it; any other as it is written. */
 export function fmtPhoneUS(stored: unknown): string {
   const text = String(stored ?? '').trim();
   const { digits, extension } = read(text);
-  const [, area, exchange, line] = (isOnePhone(text) && /^1?(\d{3})(\d{3})(\d{4})$/.exec(digits)) || [];
+  const [area, exchange, line] = (isOnePhone(text) && northAmerican(digits)) || [];
   return area ? [`(${area}) ${exchange}-${line}`, extension && `x${extension}`].filter(Boolean).join(' ') : text;
 }
 

@@ -1,6 +1,7 @@
 /** People out of header tokens, in every shape that mail programs write them. Bad input gives an empty text, never an error. */
 import { capital } from '#core/shared/capital.ts';
 import { _emailHeaderAddrs, firstAddress } from '#core/shared/header-addresses.ts';
+import { northAmerican } from '#book/records/shared/phone-number.ts';
 
 const asText = (value: unknown): string => String(value ?? '').trim();
 
@@ -98,7 +99,7 @@ export function _zvPhoneFmt(typed: unknown): string {
   const [, rest = text, extension] = /^(.*?)[\s,;]*(?:extension|ext|x)\s*\.?\s*(\d{1,6})$/i.exec(text) ?? [];
   const digits = rest.replace(/\D/g, '');
   const isAbroad = rest.startsWith('+');
-  const [, area, exchange, line] = (isAbroad ? /^1(\d{3})(\d{3})(\d{4})$/ : /^1?(\d{3})(\d{3})(\d{4})$/).exec(digits) ?? [];
+  const [area, exchange, line] = (!isAbroad || digits.startsWith('1') ? northAmerican(digits) : undefined) ?? [];
   const abroad = isAbroad && digits.length >= 7 && `+${rest.replace(/[^\d\s().-]/g, '').replace(/\s+/g, ' ')}`;
   const number = area ? `(${area}) ${exchange}-${line}` : abroad;
   if (!number) return text;
