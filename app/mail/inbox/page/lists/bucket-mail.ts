@@ -42,6 +42,7 @@ export function closeBucket(): void {
   if (!byId('inboxBuckets')) return;
   pickFrom(undefined);
   emptyColumns();
+  on._zvInbAScreens.run();
 }
 
 function olderHtml(left: number): Html {

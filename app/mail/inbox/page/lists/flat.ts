@@ -8,7 +8,8 @@ import { empty, openList, type Rows, type RowsView, tryAgain } from '#core/page/
 import { showToast } from '#core/page/toast.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { findAccounts, type AccountChoice } from '../../shared/routes.ts';
-import { messagesOf } from '../conversation/context.ts';
+import { _inboxMsgCompanyId, messagesOf } from '../conversation/context.ts';
+import { paintWaiting } from '../conversation/waiting.ts';
 import { inbox } from '../state.ts';
 import { noMail } from './buckets.ts';
 import { draftsHtml, readDrafts } from './drafts.ts';
@@ -131,12 +132,14 @@ async function accountsNamed(q: string | undefined): Promise<AccountChoice[]> {
   return answer?.ok ? answer.companies.slice(0, 4) : [];
 }
 
-/** Mail that came into the open conversation shows there, too. */
+/** What came into the open conversation shows there, too, and so does the account that it was filed under since. */
 function followOpen({ rows }: Paged): void {
-  const { _inboxOpenMsgId: open, _inboxCurThreadHash: hash } = inbox;
+  const { _inboxOpenMsgId: open, _inboxOpenMsgObj: message, _inboxCurThreadHash: hash } = inbox;
   const held = new Set(messagesOf(hash).map(({ id }) => id));
   const row = open ? rows.find((ids) => ids?.includes(open)) : undefined;
-  if (row?.some((id) => !held.has(id))) void on._inboxBubbleRepaint();
+  if (row?.some((id) => !held.has(id))) return void on._inboxBubbleRepaint();
+  paintWaiting(hash);
+  if (message && byId('inbInboxRailCol')?.dataset['account'] !== _inboxMsgCompanyId(message)) on._inboxRefreshRail(message);
 }
 
 /** Loads and draws the flat list. The same list as before keeps its place and its selection. */

@@ -93,6 +93,18 @@ describe('the flat list', () => {
     expect(on._inboxFlatSelIds()).toEqual([]);
   });
 
+  test('beside an open mail stands the account that it was filed under since, and that it needs no reply', async () => {
+    stored = [mail('filed', 24, { unread: false })];
+    answers['/api/inbox/message'] = { ok: true, message: { ...stored[0], bodyHtml: '<p>When do you come?</p>' } };
+    await on.loadInboxPage();
+    await on._inboxOpenMsg('filed');
+    const beside = (): string[] => [find('#inbInboxRailCol').dataset['account'] ?? '', find('.zvNR-chip')?.textContent.trim()];
+    await expect.poll(beside).toEqual(['c1', 'Needs reply no reply needed']);
+    stored = [mail('filed', 24, { unread: false, companyId: 'c2', noreply: true })];
+    await on.loadInboxPage();
+    expect(beside()).toEqual(['c2', 'No reply needed undo']);
+  });
+
   test('mail that no list holds can become a company or a lead, and a name that was typed holds', async () => {
     answers['/api/inbox/message'] = { ok: true, message: mail('waiting', 1, { from: 'Ada Berg <ada@nordhaul.example>', companyId: '' }) };
     const make = async (what: 'company' | 'lead', typed: string): Promise<void> => {

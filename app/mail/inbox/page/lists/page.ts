@@ -9,7 +9,8 @@ import { heardOnlyMarks } from '../actions/read.ts';
 import { _zvCfgEnsure } from '../config.ts';
 import { clearNewMail } from '../mailboxes/new-mail.ts';
 import { _modeAcctCsv } from '../mailboxes/sides.ts';
-import { openAccount } from '../conversation/context.ts';
+import { messagesOf, openAccount } from '../conversation/context.ts';
+import { _inboxPeopleFromMsgs, _zvEnrichPeople } from '../conversation/people.ts';
 import { paintSide } from '../look/sidebar.ts';
 import { ensureStrip } from '../look/strip.ts';
 import { inbox } from '../state.ts';
@@ -57,10 +58,17 @@ async function load(turn: number): Promise<void> {
   await (flat ?? redraw());
 }
 
+/** Somebody was put on file, here or in another window: the open conversation's people are looked up again. */
+function askWhoIsWho(): void {
+  inbox._zvPeopleInfoAt = {};
+  void _zvEnrichPeople(Object.keys(_inboxPeopleFromMsgs(messagesOf(inbox._inboxCurThreadHash))));
+}
+
 /** Reads the buckets, groups and folders again, draws them, and reloads the list that is open. Pulls no mail. `written` are the tables of a notice. */
 export async function loadInboxPage(written?: ReadonlySet<string>): Promise<void> {
   if (shownPanel() !== 'inbox' || (written && heardOnlyMarks())) return;
   inbox._zvInboxStale = false;
+  if (written?.has('contact') || written?.has('lead')) askWhoIsWho();
   lastLoad = load(++loads);
   // One that a later load overtook draws nothing, and its caller waits for that one.
   for (let awaited; awaited !== lastLoad;) await (awaited = lastLoad);

@@ -75,6 +75,17 @@ test('what was typed outlives a refused send, another conversation and a new mai
   ]);
 });
 
+test('whoever types somewhere else while a reply leaves goes on there', async () => {
+  layOut(served, [mail('t', 1)]);
+  const [hash, search] = [await openThread('t1'), document.body.appendChild(document.createElement('input'))];
+  box().textContent = 'On our way';
+  const sending = on._msgvSend(hash);
+  search.focus();
+  await sending;
+  expect(document.activeElement).toBe(search);
+  search.remove();
+});
+
 test('what is typed while the AI drafts a reply stays under the draft', async () => {
   layOut(served, [mail('d', 1)]);
   const hash = await openThread('d1');

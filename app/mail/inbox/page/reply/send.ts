@@ -120,7 +120,8 @@ async function dispatch(hash: string, handedOff: boolean, deliver: (reply: Built
     void _msgvFileNewPeople(hash);
   } finally {
     form.inert = false;
-    box.focus();
+    // Whoever is writing somewhere else by now goes on there.
+    if (document.activeElement === document.body) box.focus();
   }
 }
 
