@@ -35,6 +35,8 @@ export interface ReviewedDraft {
   subject: string;
   bodyText: string;
   extracted: boolean;
+  /** The user worked on it in the composer, which alone shows and sends all that is in it, such as its files. */
+  inComposer: boolean;
 }
 export interface Variant {
   label: string;

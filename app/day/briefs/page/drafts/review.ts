@@ -50,6 +50,7 @@ export async function _briefPreviewDraft(given: string | { id: string }): Promis
   const id = typeof given === 'string' ? given : given.id;
   const answer = await ask(readBriefDraft, { id });
   if (!answer.ok) return failed('Could not open the draft', answer.error);
+  if (answer.draft.inComposer) return on._inboxOpenDraft(id);
   _briefDraftClose();
   open = answer.draft;
   _briefDraftHtmlInfo = open.extracted ? { id, extracted: open.bodyText } : undefined;

@@ -100,6 +100,20 @@ test('a follow-up that waits goes to the person’s new address, and an answer w
   expect([to('answer'), to('own')]).toEqual([draft.to, draft.to]);
 });
 
+test('what the user put into a draft in the composer is sent from there alone', async () => {
+  const app = await startApp();
+  const smtp = await withMailbox(app);
+  const answer = { to: 'ann@harlow.example', subject: 'Re: Prices', body: 'They are attached.', kind: 'user_draft', status: 'pending' };
+  await app.store.put('email_send', {
+    id: 'd',
+    ...answer,
+    attachments: [{ name: 'prices.pdf', mime: 'application/pdf', size: 3, b64: 'YWJj' }],
+  });
+  expect(await app.api(readBriefDraft, { id: 'd' })).toMatchObject({ draft: { inComposer: true } });
+  expect(await app.api(sendDraft, { id: 'd' })).toMatchObject({ ok: false, error: expect.stringContaining('composer') });
+  expect(smtp.deliveries).toEqual([]);
+});
+
 test('a draft to a lead who opted out goes nowhere', async () => {
   const app = await startApp();
   const smtp = await withMailbox(app);

@@ -124,7 +124,8 @@ export const answerReview: Answered[] = [
     const [person, to] = [await recipientOf(app, draft), String(draft.to || draft.contactEmail || '')];
     const name = person ? displayName(person.type, person.record) : '';
     const shown = { to, name, subject: firstText(draft, 'subject'), bodyText: textOf(app, draft), extracted: Boolean(styled(draft)) };
-    return { ok: true, draft: { id: draftId, ...shown } };
+    const inComposer = draft.kind === 'user_draft';
+    return { ok: true, draft: { id: draftId, ...shown, inComposer } };
   }),
   answer(saveBriefDraft, { id, subject: z.string(), body: z.string().optional() }, async (sent, app) => {
     if (!waiting(app, sent.id)) return refuse(409, gone);

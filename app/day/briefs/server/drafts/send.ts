@@ -58,6 +58,7 @@ async function send(app: App, id: string): Promise<DraftSent | Reply> {
   if (draft?.status === 'superseded' && draft.sentAt) return { ok: true, already: true };
   if (draft?.status === 'sent') return { ok: true, already: true };
   if (!draft || !isWaitingDraft(draft)) return refuse(409, draft?.status === 'queued' ? 'That draft is being sent right now.' : gone);
+  if (draft.kind === 'user_draft') return refuse(409, 'You edited this email in the composer. Send it from there, with all that is in it.');
 
   if (draft.mayHaveGone) {
     await app.store.patch('email_send', id, { mayHaveGone: undefined });

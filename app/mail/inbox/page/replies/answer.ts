@@ -25,9 +25,8 @@ export async function _zvRLDraft(): Promise<void> {
   setBusy(true);
   say('Writing a draft…');
   const made = await ask(draftReply, { action: 'draft', id });
-  const hasBody = made.ok && made.draftId !== '' && (await loadDraft(id, made.draftId, 'AI draft · review before sending'));
+  const hasBody = made.ok && made.draftId !== '' && (await loadDraft(item, made.draftId, 'AI draft · review before sending'));
   setBusy(false);
-  if (made.ok) item.draftId = made.draftId;
   if (!isCurrent(id)) return;
   if (hasBody) drawReading();
   else say(`No draft: ${made.ok ? (made.draftId ? 'the draft was empty' : 'no draft came back') : made.error}`, true);

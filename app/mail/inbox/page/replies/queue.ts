@@ -1,6 +1,7 @@
 /** The queue of replies: read, walked through, and left by what is done. */
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
+import type { ReplyWaiting } from '#day/briefs/shared/reply-triage.ts';
 import { readBriefDraft } from '#day/briefs/shared/send-draft.ts';
 import { readMessage } from '../../shared/routes.ts';
 import { drawList, drawReading } from './draw.ts';
@@ -27,8 +28,16 @@ async function readQueue(): Promise<boolean> {
   return at >= 0;
 }
 
-export async function loadDraft(id: string, draftId: string, note: string): Promise<boolean> {
+/** Puts a waiting draft into the reply's box; false when it has no text. */
+export async function loadDraft(item: ReplyWaiting, draftId: string, note: string): Promise<boolean> {
+  const { id } = item;
   const answer = await ask(readBriefDraft, { id: draftId });
+  const isElsewhere = answer.ok && answer.draft.inComposer;
+  item.draftId = isElsewhere ? '' : draftId;
+  if (isElsewhere) {
+    state.note[id] = 'You began this answer in the composer: it waits under Drafts';
+    return true;
+  }
   const body = answer.ok ? answer.draft.bodyText.trim() : '';
   // What the user began to write meanwhile is theirs.
   if (!body || state.text[id]?.trim()) return body !== '';
@@ -48,7 +57,7 @@ export async function _zvRLGo(at: number): Promise<void> {
   const { id, from, subject, snippet, draftId } = item;
   const [answer] = await Promise.all([
     ask(readMessage, { id }),
-    draftId && !state.text[id] ? loadDraft(id, draftId, 'Draft · review before sending') : undefined,
+    draftId && !state.text[id] ? loadDraft(item, draftId, 'Draft · review before sending') : undefined,
   ]);
   if (!isCurrent(id)) return;
   state.msg = answer.ok ? answer.message : { id, dir: 'in', from, subject, bodyText: snippet, thin: true };
