@@ -3,9 +3,10 @@ import type { Opportunity } from '../../shared/opportunity.ts';
 import { make, openedOf, stale } from './close-auto.ts';
 
 test('a sweep writes four reports, the latest first, tries none twice, and leaves a colleague theirs', async () => {
-  const deals: Opportunity[] = Array.from({ length: 10 }, (_, at) => ({ id: `d${at}`, stage: 'Closed Won', closeDate: `2026-03-1${at}` }));
-  deals.push({ id: 'imported', stage: 'Closed Lost', closeDate: '2026-09-01', source: 'Pipeline CRM' }, { id: 'open', stage: 'Proposal' });
-  deals.push({ id: 'theirs', stage: 'Closed Won', closeDate: '2026-10-01' });
+  const won = { stage: 'Closed Won', stageHistory: [{ stage: 'Closed Won', at: '2026-03-01T00:00:00.000Z' }] };
+  const deals: Opportunity[] = Array.from({ length: 10 }, (_, at) => ({ ...won, id: `d${at}`, closeDate: `2026-03-1${at}` }));
+  deals.push({ ...won, id: 'imported', closeDate: '2026-09-01', source: 'Pipeline CRM' }, { id: 'open', stage: 'Proposal' });
+  deals.push({ id: 'from a file', stage: 'Closed Lost', closeDate: '2026-09-02' }, { ...won, id: 'theirs', closeDate: '2026-10-01' });
   const [written, lines, timers]: [string[], string[], (() => unknown)[]] = [[], [], []];
   const run = make({
     opps: () => deals,

@@ -4,7 +4,7 @@ import type { Refused } from '#core/shared/route.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import type { CloseReview } from '../../shared/close-reason.ts';
 import type { Opportunity, StageChange } from '../../shared/opportunity.ts';
-import { isClosed } from '../../shared/stages.ts';
+import { historyOf, isClosed } from '../../shared/stages.ts';
 import { timeOf } from '../../shared/stall.ts';
 
 const day = 86_400_000;
@@ -29,10 +29,11 @@ export function stale(review: Partial<CloseReview> | null | undefined, closedDay
   return (timeOf(closedAt) > 0 && timeOf(openedAt) - timeOf(closedAt) > day) || contactsEngaged > contactsOnAccount;
 }
 
-/** Deals that were imported closed get their report on request only, and none is tried twice. */
+/** Deals that came closed from elsewhere, with no stage begun here, get their report on request only, and none is tried twice. */
 export function reportDue(deal: Opportunity): boolean {
   const isWritten = Boolean(deal.dealReport?.html) && deal.dealReport?.mode !== 'open';
-  return isClosed(deal) && !isWritten && deal.source !== 'Pipeline CRM' && !deal.dealReportAutoAt;
+  const isClosedHere = deal.source !== 'Pipeline CRM' && historyOf(deal).length > 0;
+  return isClosed(deal) && !isWritten && isClosedHere && !deal.dealReportAutoAt;
 }
 
 type Soon<Value> = Value | Promise<Value>;
