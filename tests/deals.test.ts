@@ -30,12 +30,16 @@ test('a deal is dragged to a win, says why and what was bought, and then stays w
     companyId: 'c1',
     company: 'Tromsø Fisk',
   });
+  await save(app, 'opportunity', { id: 'd2', name: 'Net pens', stage: 'Demo planned' });
   const page = await app.open();
   await button(page, 'Pipeline').click();
   const column = (stage: string): Locator => page.locator(`[data-stage="${stage}"]`);
   const drag = (from: string, to: string): Promise<void> => column(from).getByText('Ice house').dragTo(column(to).locator('header'));
+  // Put back where it stood, it keeps the stage that another system named.
+  await column('Prospecting').getByText('Net pens').dragTo(column('Prospecting').locator('header'));
   await drag('Qualified', 'Proposal');
   await toast(page, 'Moved to Proposal');
+  expect(await stored(app, 'opportunity', 'd2')).toMatchObject({ stage: 'Demo planned' });
   expect(await page.locator('.quota.met').count()).toBe(0);
 
   await drag('Proposal', 'Closed Won');

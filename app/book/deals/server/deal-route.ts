@@ -26,6 +26,7 @@ const listed = [
   'name',
   'company',
   'companyId',
+  'partnerId',
   'partnerName',
   'url',
   'contactId',

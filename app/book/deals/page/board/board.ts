@@ -52,12 +52,12 @@ function columnOf(deal: Opportunity): string {
 }
 
 function dealCard(deal: Opportunity): Html {
-  const { id, name, company, companyId, partnerName, url, contactId, closeDate } = deal;
+  const { id, name, company, companyId, partnerId, partnerName, url, contactId, closeDate } = deal;
   const own = {
     class: 'deal-card',
     draggable: 'true',
     'data-opp-id': id,
-    'data-compid': companyId ?? '',
+    'data-compid': companyId || partnerId || '',
     'data-company': company ?? '',
     'data-url': url ?? '',
     'data-cid': contactId ?? '',
@@ -247,5 +247,7 @@ export async function _pipeDrop(drop: DragEvent, stage: string): Promise<void> {
   drop.preventDefault();
   const id = drop.dataTransfer?.getData('text/plain') || _pipeDragId;
   _pipeDragEnd();
-  if (id && stage) await moveTo(id, stage);
+  // Put back where it stood, a deal keeps the stage that another system named.
+  const deal = _pipeAllOpps.find((one) => one.id === id);
+  if (deal && stage && columnOf(deal) !== stage) await moveTo(id, stage);
 }
