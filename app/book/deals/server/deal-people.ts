@@ -10,7 +10,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { refSearch } from '#book/records/shared/ref-routes.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { type DealPeople, dealPeople, type DealPerson, type PeopleFields, saveDealPeople } from '../shared/deal-routes.ts';
-import type { Opportunity } from '../shared/opportunity.ts';
+import { accountOf, type Opportunity } from '../shared/opportunity.ts';
 import { gone } from './deal-route.ts';
 
 const mostFound = 8;
@@ -62,7 +62,7 @@ export async function setMember(store: Store, oppId: string, contactId: string, 
 
 async function search({ store, use, api }: App, deal: Opportunity, typed: string): Promise<DealPerson[]> {
   const [members, hits] = await Promise.all([
-    use(accountPeople).of({ companyId: deal.companyId ?? '' }),
+    use(accountPeople).of({ companyId: accountOf(deal) }),
     api(refSearch, { types: 'contact', q: typed }),
   ]);
   const own = members.filter(({ name, record }) => `${name} ${record.email ?? ''}`.toLowerCase().includes(typed.toLowerCase()));

@@ -7,11 +7,11 @@ import { xmlText } from '#core/shared/xml-text.ts';
 import { outsideWriting } from '#ai/mcp/server/door.ts';
 import { ai, recordContext } from '#ai/models/server/door.ts';
 import { _reportDedupe } from '#ai/models/shared/report-dedupe.ts';
+import { accountWith } from '#book/companies/server/door.ts';
 import { _zvSellerIdentityLines } from '#book/notes/shared/summary-rules.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import { displayName } from '#book/records/shared/record-name.ts';
 import { reviewIdOf } from '../shared/close-reason.ts';
-import type { Opportunity } from '../shared/opportunity.ts';
+import { accountOf, type Opportunity } from '../shared/opportunity.ts';
 import { dealRating } from '../shared/rating-routes.ts';
 import { dealLines } from '../shared/report-lines.ts';
 import { dealReport, type DealReport } from '../shared/report.ts';
@@ -36,9 +36,8 @@ const modeOf = (deal: Opportunity): DealReport['mode'] => _oppOutcome(deal) || '
 
 async function rendered({ store, now }: App, deal: Opportunity, markdown: string): Promise<DealReport> {
   const { _mdToHtml } = await import('#ai/models/shared/md-to-html.ts');
-  const account = store.get('company', deal.companyId ?? '');
   const [mode, name, at] = [modeOf(deal), deal.name || 'Opportunity', new Date(now())];
-  const company = (account && displayName('company', account)) || deal.company || '';
+  const company = accountWith(store, accountOf(deal))?.name || deal.company || '';
   const small = 'font-size:12px;opacity:0.7';
   const html = `<div style="max-width:640px;margin:0 auto;font-family:system-ui,-apple-system,'Segoe UI',sans-serif">
 <p style="${small};margin:0">${xmlText([modes[mode].name, company].filter(Boolean).join(' · '))}</p>
@@ -67,7 +66,7 @@ async function materialOf(app: App, deal: Opportunity): Promise<string> {
   const [rating, own, account] = await Promise.all([
     app.api(dealRating, { oppId: deal.id }),
     read('opportunity', deal.id),
-    read('company', deal.companyId ?? ''),
+    read('company', accountOf(deal)),
   ]);
   const review = app.store.get('close_review', reviewIdOf(deal.id));
   return [

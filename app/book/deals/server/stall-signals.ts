@@ -6,7 +6,7 @@ import type { AuditRow } from '#core/shared/audit.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { textOf } from '#book/notes/shared/note.ts';
 import { wall } from '#mail/filing/server/door.ts';
-import type { Opportunity } from '../shared/opportunity.ts';
+import { accountOf, type Opportunity } from '../shared/opportunity.ts';
 import { lastWork, type StallingDeal, stallOf, type StallSignals, SYS_NOTE, timeOf, WORK_FIELDS } from '../shared/stall.ts';
 import type { Deals } from './door.ts';
 import { type LightDeal, lightDeals } from './light-deals.ts';
@@ -78,9 +78,6 @@ async function lastActivities(store: Store, wanted: ReadonlySet<unknown>, now: n
   });
   return last;
 }
-
-/** The company or the partner that buys: notes and calls name either as their company. */
-const accountOf = ({ companyId, partnerId }: Pick<Opportunity, 'companyId' | 'partnerId'>): string => companyId || partnerId || '';
 
 /** Stalls are told in days: so long, one may go unnoticed. */
 const exactMs = 10 * 60_000;

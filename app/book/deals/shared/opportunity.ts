@@ -103,3 +103,6 @@ export const opportunityFields: readonly (keyof Opportunity)[] = [
   'dealGrade',
   'dealScore',
 ];
+
+/** The company or the partner that buys: notes, calls and people name either as their company. */
+export const accountOf = ({ companyId, partnerId }: Pick<Opportunity, 'companyId' | 'partnerId'>): string => companyId || partnerId || '';

@@ -27,8 +27,9 @@ function belongsTo({ type, id, record }: Home): Partial<Opportunity> {
   const name = firstText(record, 'companyName', 'name');
   if (type === 'company') return { companyId: id, company: name };
   if (type === 'partner') return { partnerId: id, partnerName: name };
-  const companyId = firstText(record, 'companyId');
-  const account = companyId ? { companyId, company: firstText(record, 'company') } : {};
+  const [companyId, partnerId] = [firstText(record, 'companyId'), firstText(record, 'partnerId')];
+  const partner = partnerId ? { partnerId, partnerName: firstText(record, 'partnerName', 'company') } : {};
+  const account = companyId ? { companyId, company: firstText(record, 'company') } : partner;
   return type === 'contact' ? { ...account, contactId: id, contactName: name, contactEmail: firstText(record, 'email') } : account;
 }
 

@@ -41,7 +41,7 @@ function put(id: string, text: string): HTMLInputElement | null {
 /** Begins with the account whose page is open, or with the person and their account. */
 export function beginFromPage(): void {
   const [company, contact] = [on.currentCompany, on.currentContactDetail];
-  const companyId = firstText(company ?? contact ?? {}, 'companyId');
+  const companyId = firstText(company ?? contact ?? {}, 'companyId', 'partnerId');
   const name = firstText(company ?? {}, 'name') || firstText(contact ?? {}, 'company');
   if (companyId && name) linkAccount(companyId, name);
   if (!contact?.contactId) return;

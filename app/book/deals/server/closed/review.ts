@@ -10,7 +10,7 @@ import { directionOf, timeOf as mailTime, type AnyMail } from '#mail/mailbox/sha
 import { addressesOf } from '#outreach/tracking/shared/engagement.ts';
 import { teammates } from '#team/sync/server/door.ts';
 import { clean, type CloseReview, reviewIdOf } from '../../shared/close-reason.ts';
-import type { Opportunity } from '../../shared/opportunity.ts';
+import { accountOf, type Opportunity } from '../../shared/opportunity.ts';
 import { dealReport } from '../../shared/report.ts';
 import { _closedDayOf, historyOf, isClosed, isWon } from '../../shared/stages.ts';
 import { timeOf } from '../../shared/stall.ts';
@@ -29,8 +29,9 @@ interface Touch {
   isMeeting: boolean;
 }
 
-async function touchesOf({ store, now }: App, { id, companyId }: Opportunity): Promise<Touch[]> {
-  const about = { entityId: [id], opportunityId: [id], oppId: [id], companyId: companyId ? [companyId] : [] };
+async function touchesOf({ store, now }: App, deal: Opportunity): Promise<Touch[]> {
+  const [id, account] = [[deal.id], accountOf(deal)];
+  const about = { entityId: id, opportunityId: id, oppId: id, companyId: account ? [account] : [] };
   const touches = (await store.findAny('activity', about)).map((activity) => ({
     at: happenedAt(activity, now()),
     contactIds: [activity.contactId, ...(activity.contactIds ?? [])],
@@ -41,8 +42,8 @@ async function touchesOf({ store, now }: App, { id, companyId }: Opportunity): P
 
 type Mails = [['email', AnyMail[]], ['email_send', AnyMail[]]];
 
-async function mailsOf({ use }: App, { companyId = '' }: Opportunity, contacts: readonly Contact[]): Promise<Mails> {
-  const { email, email_send } = await use(accountMail)(companyId, contacts);
+async function mailsOf({ use }: App, deal: Opportunity, contacts: readonly Contact[]): Promise<Mails> {
+  const { email, email_send } = await use(accountMail)(accountOf(deal), contacts);
   return [
     ['email', email],
     ['email_send', email_send],
@@ -74,7 +75,7 @@ function firstOf(touches: readonly Touch[], mails: Mails): number | undefined {
 export async function rebuild(app: App, oppId: string): Promise<void> {
   const deal = app.store.get('opportunity', oppId);
   if (!deal || !isClosed(deal)) return;
-  const members = deal.companyId ? await app.use(people).of({ companyId: deal.companyId }) : [];
+  const members = await app.use(people).of({ companyId: accountOf(deal) });
   const onAccount = members.map(({ id }) => id);
   const [touches, mails] = await Promise.all([
     touchesOf(app, deal),

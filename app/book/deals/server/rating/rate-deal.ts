@@ -3,7 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { communications } from '#outreach/engagement/server/door.ts';
 import { _effPower, _powerRating, _ratingFromMetrics } from '#outreach/engagement/shared/ratings.ts';
 import { teammates } from '#team/sync/server/door.ts';
-import type { Opportunity } from '../../shared/opportunity.ts';
+import { accountOf, type Opportunity } from '../../shared/opportunity.ts';
 import type { Milestones, OppRating, RatedDeal, RatingFactor } from '../../shared/rating-routes.ts';
 import { _stageProgress, isOpen } from '../../shared/stages.ts';
 import { timeOf } from '../../shared/stall.ts';
@@ -30,7 +30,7 @@ function qualificationOf(answered: number | null, { nda, discovery, discoveryBoo
 async function factorsOf(app: App, deal: Opportunity, signals: DealSignals): Promise<Known[]> {
   const people = peopleOf(app, deal);
   const persona = app.loadConfig().aiPersona;
-  const companyId = deal.companyId ?? '';
+  const companyId = accountOf(deal);
   const metrics = await app.use(communications).with(companyId, people);
   const powers = people.flatMap(({ id, jobTitle, title }) => {
     const engagement = _ratingFromMetrics(metrics.each.get(id) ?? {}).letter;

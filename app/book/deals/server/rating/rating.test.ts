@@ -33,6 +33,8 @@ test.each<[MeetingSignals, number]>([
 test.each([
   ['No competitors were mentioned.', ''],
   ['- None', ''],
+  ['Not mentioned in the notes', ''],
+  ['N/A', ''],
   ['Varden. - Ostrell (from the account brief)', '- Varden'],
   ['Varden, on price', 'Varden, on price'],
   ['* Varden\n* Ostrell', '- Varden\n- Ostrell'],
@@ -188,6 +190,11 @@ test('meetings are known from many sources, one a day, and the steps taken lift 
   expect(await app.api(logMeetings, { companyId, at: [recorded!, detected!] })).toMatchObject({ logged: 0 });
   expect(await app.api(dealRating, { oppId: 'o1' })).toMatchObject({ sg: { logged: 3, fromDetected: 0, fromTranscripts: 0 } });
   expect(store.count('activity')).toBe(4);
+
+  await store.put('partner', { id: 'p1', name: 'Harbor Refrigeration' });
+  await store.put('opportunity', { id: 'o2', name: 'Own cold room', stage: 'Proposal', partnerId: 'p1' });
+  await store.put('activity', { ...held, companyId: 'p1', id: 'a5', meetingStart: ago(2) });
+  expect(await app.api(dealRating, { oppId: 'o2' })).toMatchObject({ sg: { logged: 1 } });
   await app.close();
 });
 

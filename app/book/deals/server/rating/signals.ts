@@ -7,7 +7,7 @@ import { notesOn } from '#book/notes/server/door.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { noteBehind } from '#book/notes/shared/promise.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
-import type { Opportunity } from '../../shared/opportunity.ts';
+import { accountOf, type Opportunity } from '../../shared/opportunity.ts';
 import type { Milestones, MeetingEvidence, MeetingSources } from '../../shared/rating-routes.ts';
 import { happenedAt } from '../stall-signals.ts';
 import type { MeetingSignals } from './factors.ts';
@@ -94,7 +94,7 @@ const eachRecord = <Type extends { id: string }>(...lists: Type[][]): Type[] => 
 
 export async function signalsOf({ store, use, now: clock }: App, deal: Opportunity): Promise<DealSignals> {
   const now = clock();
-  const companyId = deal.companyId ?? '';
+  const companyId = accountOf(deal);
   const entityId = [deal.id];
   const [ofAccount, ownActivities, ownNotes, ownDocuments] = await Promise.all([
     companyId ? use(accountFile)(companyId) : { activity: [], note: [], document: [] },

@@ -5,7 +5,7 @@ import { counted } from '#core/shared/counted.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import type { Opportunity } from '../../shared/opportunity.ts';
+import { accountOf, type Opportunity } from '../../shared/opportunity.ts';
 
 declare module '#book/notes/shared/activity.ts' {
   interface Activity {
@@ -58,7 +58,7 @@ export function makeStaleTasks({ store, now, log }: App): StaleTasks {
       subject: 'Update opportunity — getting stale',
       notes: `No stage movement on ${name ? `"${name}"` : 'this deal'} for ${counted(days, 'day')}. Advance the stage, or log why it is parked.`,
       dueDate: localDay(new Date(now())),
-      companyId: deal.companyId ?? '',
+      companyId: accountOf(deal),
       contactId: deal.contactId ?? '',
       opportunityId: deal.id,
       _staleOpp: deal.id,

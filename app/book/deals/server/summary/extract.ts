@@ -5,7 +5,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
-import type { Opportunity } from '../../shared/opportunity.ts';
+import { accountOf, type Opportunity } from '../../shared/opportunity.ts';
 import { extractSummary } from '../../shared/rating-routes.ts';
 import { choiceFields } from '../../shared/summary-fields.ts';
 import { parse } from './pull-summary.ts';
@@ -32,7 +32,7 @@ interface Sources {
 
 /** What is filed on the deal, and what its account's records say about it. */
 async function sourcesOf({ store }: App, deal: Opportunity): Promise<Sources> {
-  const { id, companyId } = deal;
+  const [{ id }, companyId] = [deal, accountOf(deal)];
   const about = async (type: 'note' | 'activity'): Promise<AnyRecord[]> => {
     const [own, named, ofAccount] = await Promise.all([
       store.find(type, { entityId: id }),

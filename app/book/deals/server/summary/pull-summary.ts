@@ -20,7 +20,7 @@ function asText(value: unknown): string {
 }
 
 const nobody =
-  /^(?:no|none)(?:\s+(?:known|named|other|direct|specific))*(?:\s+(?:competitors?|competition|alternatives?|vendors?))?(?:\s+(?:was|were|is|are|has been|have been))?(?:\s+(?:named|mentioned|identified|known|noted|listed|discussed))?$/i;
+  /^(?:(?:n\/?a|unknown|unclear|no|none|not)(?:\s+(?:known|named|other|direct|specific))*(?:\s+(?:competitors?|competition|alternatives?|vendors?))?(?:\s+(?:was|were|is|are|has been|have been))?(?:\s+(?:named|mentioned|identified|known|noted|listed|discussed))?)(?:\s+(?:yet|so far))?(?:\s+(?:in|on) (?:the |any )?(?:notes?|file|records?|material))?$/i;
 
 /** An AI fills the place for competitors also where none was named, or repeats what the account's brief says. */
 export function cleanCompetition(text: string): string {

@@ -11,7 +11,7 @@ import { comparable } from '#book/records/shared/comparable.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { addToOrg, type NewMember, orgMap, researchOrg, setDealMember } from '../../shared/org-map.ts';
 import { researchMap } from './research.ts';
-import { _orgAccountContacts, _orgSubject, findingsOf, mapOf, type Subject } from './subject.ts';
+import { _orgAccountContacts, _orgSubject, employerOf, findingsOf, mapOf, type Subject } from './subject.ts';
 
 interface Member {
   contact: Contact;
@@ -37,7 +37,7 @@ async function memberFor(app: App, subject: Subject, person: NewMember): Promise
   if (known) return { contact: known, existed: true, revealed: false };
   if (person.apolloId && company) return reveal(app, company.id, person);
   const { first: firstName, last: lastName } = splitName(person.name);
-  const account = { companyId: company?.id ?? '', company: companyName };
+  const account = { companyId: employerOf(subject), company: companyName };
   const contact = await app.store.put('contact', {
     id: newId('Cont-', 8),
     firstName,

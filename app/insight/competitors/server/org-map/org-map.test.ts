@@ -32,6 +32,12 @@ test('a research seats the contacts and keeps its findings on the account; only 
       { name: 'Bo Lund', role: 'Legal', onDeal: false },
     ],
   });
+
+  await app.store.put('partner', { id: 'x1', name: 'Harbor Refrigeration' });
+  await app.store.put('opportunity', { id: 'd2', partnerId: 'x1', partnerName: 'Harbor Refrigeration' });
+  await app.api(addToOrg, { type: 'opportunity', id: 'd2', name: 'Pia Harbor' });
+  expect(app.store.getAll('contact').find(({ lastName }) => lastName === 'Harbor')).toMatchObject({ partnerId: 'x1' });
+  expect(await app.api(orgMap, { type: 'opportunity', id: 'd2' })).toMatchObject({ contacts: [{ name: 'Pia Harbor', onDeal: true }] });
 });
 
 test('a deal’s battle cards are of the competitors that it links or names, and its close counts for them', async () => {

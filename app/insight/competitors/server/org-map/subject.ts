@@ -6,7 +6,7 @@ import type { Company } from '#book/companies/shared/company.ts';
 import { people } from '#book/contacts/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { deals } from '#book/deals/server/door.ts';
-import type { Opportunity } from '#book/deals/shared/opportunity.ts';
+import { accountOf, type Opportunity } from '#book/deals/shared/opportunity.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -28,7 +28,7 @@ export async function _orgSubject({ store, use }: App, { type, id }: MapOf): Pro
   const named = async (): Promise<string> => (opp?.company && (await use(companies).index()).named(opp.company)) || '';
   const company = store.get('company', opp ? (opp.companyId ?? '') : id) ?? store.get('company', await named());
   if (!opp && !company) throw new Refusal('Company not found');
-  const companyName = company ? displayName('company', company) : (opp?.company ?? '');
+  const companyName = company ? displayName('company', company) : opp?.company || opp?.partnerName || '';
   return { opp, company, companyName, storeType: company ? 'company' : 'opportunity', storeId: company?.id ?? id };
 }
 
@@ -36,8 +36,11 @@ export function findingsOf({ store }: App, { storeType, storeId }: Subject): Fin
   return store.get(storeType, storeId)?.orgMap ?? { at: '', roles: {}, people: [], needed: [] };
 }
 
-export async function _orgAccountContacts({ use }: App, { company, companyName }: Subject): Promise<Contact[]> {
-  return (await use(people).of({ companyId: company?.id ?? '', name: companyName })).map(({ record }) => record);
+/** Where its people work; what a partner buys for itself is about the partner's. */
+export const employerOf = ({ company, opp }: Subject): string => company?.id ?? (opp ? accountOf(opp) : '');
+
+export async function _orgAccountContacts({ use }: App, subject: Subject): Promise<Contact[]> {
+  return (await use(people).of({ companyId: employerOf(subject), name: subject.companyName })).map(({ record }) => record);
 }
 
 /** Who is on a deal: its own people by id, and those whom a stakeholder record names, often by name alone. */
