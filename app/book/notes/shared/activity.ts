@@ -107,6 +107,11 @@ export function isDone(activity: { status?: unknown }): boolean {
   return isOver(activity) && !/^cancelled$/i.test(String(activity.status));
 }
 
+/** It is still to be done: it says so, or has a day and is not over in whatever words others use. */
+export function isToDo({ status, dueDate }: { status?: unknown; dueDate?: unknown }): boolean {
+  return status === 'open' || (Boolean(dueDate) && !isOver({ status }));
+}
+
 /** The user's answer to an invitation, and the last try to send one that failed. */
 export interface Rsvp {
   answer?: 'accept' | 'tentative' | 'decline';

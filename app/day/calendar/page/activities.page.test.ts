@@ -26,6 +26,7 @@ const activities = [
   { id: 'a1', activityType: 'call', subject: 'Renewal', status: 'open', dueDate: dayIn(-2) },
   meeting,
   { id: 'a3', subject: 'Quote', status: 'done', date: '2025-01-01' },
+  { id: 'a4', subject: 'Offer', status: 'in progress', dueDate: dayIn(2) },
 ];
 
 const card = (): HTMLElement => document.querySelector<HTMLElement>('.card[data-edkey=activities]')!;
@@ -67,6 +68,7 @@ test('what is due is told from today', () => {
   expect([...card().querySelectorAll('h3, .older > summary')].map(({ textContent }) => textContent)).toEqual([
     'Overdue (1)',
     'Today (1)',
+    'Next (1)',
     'Done (1)',
   ]);
 });
@@ -131,8 +133,14 @@ test('a meeting’s time is looked up on the calendar and goes with it', async (
   });
 });
 
+test('an activity of which a history tells opens also where no card lists it', async () => {
+  answers['/api/entity/activity/a9'] = { ok: true, record: { id: 'a9', subject: 'Rang Dana' } };
+  await on._activityDetailModal('a9');
+  expect(field('actEditSubject').value).toBe('Rang Dana');
+});
+
 test('a moved meeting keeps its length; without a time it leaves the calendar', async () => {
-  on._activityDetailModal('a2');
+  await on._activityDetailModal('a2');
   field('actEditTimeR').value = '15:00';
   await on._activityEditSave('a2');
   expect(sent()[0]).toMatchObject({ updates: { meetingStart: iso(dayIn(0), '15:00'), meetingEnd: iso(dayIn(0), '15:45') } });

@@ -4,12 +4,12 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { listReply } from '#core/server/list-reply.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
-import type { Lite, Write } from '#core/server/store.ts';
+import type { Write } from '#core/server/store.ts';
 import { isTableName, newId } from '#core/shared/records.ts';
 import type { Route } from '#core/shared/route.ts';
 import { accountWith } from '#book/companies/server/door.ts';
 import { activitiesWith } from '#book/notes/server/door.ts';
-import { type Activity, isOver } from '#book/notes/shared/activity.ts';
+import { type Activity, isOver, isToDo } from '#book/notes/shared/activity.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -81,14 +81,11 @@ async function named({ store }: App, activities: readonly Activity[]): Promise<S
   return shown;
 }
 
-const isOpen = ({ status, dueDate }: Lite<'status' | 'dueDate'>): boolean =>
-  status === 'open' || (Boolean(dueDate) && !/^(?:done|cancelled|completed|closed)$/.test(String(status ?? '')));
-
 /** What the user has to do, as the start page has it: neither meetings nor what colleagues do. */
 async function openTasks(app: App): Promise<Activity[]> {
   const [{ store }, isOwn] = [app, ownOnes(app)];
   const rows = await store.findLiteSoon('activity', ['status', 'dueDate', 'syncedFromInstall']);
-  const open = rows.filter((row) => isOpen(row) && isOwn(row));
+  const open = rows.filter((row) => isToDo(row) && isOwn(row));
   return (await store.findAny('activity', { id: open.map(({ id }) => id) })).filter((activity) => !isMeeting(activity));
 }
 

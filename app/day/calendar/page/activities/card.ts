@@ -3,7 +3,7 @@ import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, figure, row } from '#core/page/kit.ts';
 import { lateRows } from '#core/page/late-rows.ts';
 import type { CardContext } from '#core/page/sections.ts';
-import { type Activity, isDone } from '#book/notes/shared/activity.ts';
+import { type Activity, isDone, isToDo } from '#book/notes/shared/activity.ts';
 import { clockText } from '#book/records/shared/time-of-day.ts';
 import { clockOf, daysOf } from '../../shared/activity-days.ts';
 import { typesFrom, wordsOf } from '../../shared/activity-types.ts';
@@ -25,7 +25,6 @@ export function labelOfType(key = ''): string {
 export function subjectOf({ subject, activityType }: Activity): string {
   return subject?.trim() || labelOfType(activityType);
 }
-export const isOpen = ({ status, dueDate }: Activity): boolean => status === 'open' || (!status && Boolean(dueDate));
 
 /** A task to prepare for a meeting leads to that prep. */
 const isPrep = ({ subject = '' }: Activity): boolean => /^prep(?:are)?\b/i.test(subject);
@@ -36,7 +35,7 @@ type Tone = 'late' | 'soon' | 'muted';
 
 function oneRow(activity: Activity, tone: Tone): Html {
   const { id, activityType, notes = '' } = activity;
-  const open = isOpen(activity);
+  const open = isToDo(activity);
   const label = `${subjectOf(activity)}: done`;
   const tick = {
     type: 'checkbox',
@@ -77,7 +76,7 @@ const placeOf = (activity: Activity): string => `${daysOf(activity).dateKey || '
 /** What is to be done, the most pressing first, and what was done last behind its count. */
 export function drawActivities(context: CardContext): Html {
   const { activities = [] } = context;
-  const open = activities.filter(isOpen).toSorted((a, b) => placeOf(a).localeCompare(placeOf(b)));
+  const open = activities.filter(isToDo).toSorted((a, b) => placeOf(a).localeCompare(placeOf(b)));
   const done = activities.filter(isDone).toSorted((a, b) => (b.completedAt ?? b.date ?? '').localeCompare(a.completedAt ?? a.date ?? ''));
   const due = (fits: (days: number) => boolean): Activity[] => open.filter((one) => fits(daysUntil(daysOf(one).dateKey)));
   const first = button({ label: 'Add a task', small: true, press: call('_actAddOpen', element) });

@@ -4,20 +4,29 @@ import { call, element, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
 import { button, field, openDialog, select, textArea } from '#core/page/kit.ts';
 import { keepsTyped } from '#core/page/questions.ts';
-import type { Activity } from '#book/notes/shared/activity.ts';
+import { type Activity, isToDo } from '#book/notes/shared/activity.ts';
 import { noteBehind } from '#book/notes/shared/promise.ts';
+import { oneRecord } from '#book/records/shared/record-routes.ts';
 import { clockOf, daysOf } from '../../shared/activity-days.ts';
 import { updateActivity } from '../../shared/activity-routes.ts';
 import { _activitiesCache } from './cache.ts';
 import { typeChoices } from './add-form.ts';
-import { isOpen, subjectOf } from './card.ts';
+import { subjectOf } from './card.ts';
 import { slotOf } from '../../shared/slot.ts';
 import { valueOf } from './conflicts.ts';
 import { savedToast } from './new-time.ts';
 
+/** A history tells of activities also where no card lists them. */
+async function read(id: string): Promise<Activity | undefined> {
+  const answer = await ask(oneRecord, { type: 'activity', id });
+  if ('record' in answer) _activitiesCache[id] = answer.record as Activity;
+  else on.showToast({ kind: 'error', title: 'That activity is not there any more' });
+  return _activitiesCache[id];
+}
+
 /** Shows one activity, to be read and changed. */
-export function _activityDetailModal(id: string): void {
-  const activity = _activitiesCache[id];
+export async function _activityDetailModal(id: string): Promise<void> {
+  const activity = _activitiesCache[id] ?? (await read(id));
   if (!activity) return;
   const earlier = document.querySelector<HTMLDialogElement>('#activityDetail');
   earlier?.close();
@@ -25,7 +34,7 @@ export function _activityDetailModal(id: string): void {
   const { activityType = '', subject, notes, assignee } = activity;
   const noteId = noteBehind(activity);
   const isNoteHere = noteId !== undefined && Object.hasOwn(on._ceNotesCache, noteId);
-  const settle = isOpen(activity) ? (['Mark as done', 'complete'] as const) : (['Take it up again', 'reopen'] as const);
+  const settle = isToDo(activity) ? (['Mark as done', 'complete'] as const) : (['Take it up again', 'reopen'] as const);
   const opened = openDialog({
     id: 'activityDetail',
     title: subjectOf(activity),
@@ -98,6 +107,6 @@ export async function _activityEditSave(id: string): Promise<void> {
   const { activity } = answer;
   _activitiesCache[id] = activity;
   on.showToast(savedToast('Activity updated', activity, before?.meetingStart));
-  _activityDetailModal(id);
+  void _activityDetailModal(id);
   await on._zvCardRefresh(['activities', 'notes']);
 }

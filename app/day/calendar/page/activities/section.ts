@@ -4,11 +4,12 @@ import { iconButton } from '#core/page/kit/button.ts';
 import { type CardContext, registerSection } from '#core/page/sections.ts';
 import { unread } from '#core/page/unread-card.ts';
 import { companyContacts } from '#book/contacts/shared/people-routes.ts';
+import { isToDo } from '#book/notes/shared/activity.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { recordLinks } from '#book/records/shared/link-routes.ts';
 import { activitiesFor, activityList } from '../../shared/activity-routes.ts';
 import { keepActivities, type Person } from './cache.ts';
-import { drawActivities, isOpen } from './card.ts';
+import { drawActivities } from './card.ts';
 
 async function peopleOf({ type, record, id }: CardContext): Promise<Person[]> {
   const personOf = ({ entityId, name, record: person }: { entityId: string; name: string; record: { id: string } }): Person => ({
@@ -45,7 +46,7 @@ registerSection({
     keepActivities(answer.ok ? answer.activities : [], activityContacts);
     return { activityContacts, ...(answer.ok && { activities: answer.activities }) };
   },
-  count: ({ activities = [] }) => activities.filter(isOpen).length || undefined,
+  count: ({ activities = [] }) => activities.filter(isToDo).length || undefined,
   headerActions: () => iconButton({ label: 'Add a task, call or meeting', icon: 'plus', small: true, press: call('_actAddOpen', element) }),
   renderEntity: (context) => (context.activities ? drawActivities(context) : unread('The to-do list', 'activities')),
 });
