@@ -7,9 +7,10 @@ export interface MentionContext {
   id?: string;
 }
 
+/** The record on screen; one that was left is none. */
 function recordPage(): MentionContext {
-  const { type = 'company', id = '' } = on._entityDetailState ?? {};
-  return { type, id };
+  const { type = 'company', id = '', mountEl } = on._entityDetailState ?? {};
+  return mountEl?.checkVisibility() === false ? {} : { type, id };
 }
 
 function accountWorkspace(): MentionContext {
@@ -19,6 +20,7 @@ function accountWorkspace(): MentionContext {
 
 /** The boxes that belong to a page of their own, and the record that it shows. */
 const owners: { readonly [elementId: string]: () => MentionContext } = {
+  entityNoteText: () => ({ ...on._zvNoteTgt }),
   oppNoteInput: () => ({ type: 'opportunity', id: on._currentOppDetail?.id ?? '' }),
   companyNoteInput: () => ({ type: 'company', id: on._zvCurCompanyId() }),
   contactNoteInput: () => ({ type: 'contact', id: on.currentContactDetail?.contactId ?? '' }),

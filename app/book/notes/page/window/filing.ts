@@ -6,6 +6,7 @@ import { companyList, type CompanyRow } from '#book/companies/shared/company-lis
 import { contactSearch } from '#book/contacts/shared/contact-search.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { recordSearch } from '#book/search/shared/record-search.ts';
+import { _mentionCtx } from '../mentions/box.ts';
 import type { NoteTarget } from './composer.ts';
 
 /** A record that a note could be filed on. */
@@ -97,6 +98,9 @@ export function drawFiling(): void {
   if (!place) return;
   companies = undefined;
   const target = on._zvNoteTgt;
+  const box = document.getElementById('entityNoteText');
+  // Its people are the first to be tagged.
+  if (box?.dataset['mentionScope'] !== undefined) box.dataset['mentionScope'] = _mentionCtx('entityNoteText');
   place.innerHTML = html`<div class="field">
       <label for="zvNoteFileQ">File under</label>
       ${target && html`<button class="btn" type="button" title="Choose another record" onclick="${call('_zvNoteFileClear')}">${target.label}${icon('pencil', 's')}</button>`}
