@@ -6,7 +6,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { refuse } from '#core/server/reply.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { _transcriptForModel } from '#day/meetings/shared/transcript-readers.ts';
-import { itemTexts } from '../shared/evaluation.ts';
+import { _flatItem, itemTexts } from '../shared/evaluation.ts';
 import { textOf, type Note } from '../shared/note.ts';
 import { evaluateMeeting } from '../shared/note-routes.ts';
 import { gone } from './edit-note.ts';
@@ -31,10 +31,10 @@ async function read(app: App, part: string): Promise<Reading | Refused> {
   const said = await app.use(assistant).answer({ task: 'analyze', kind: 'json', text: `${task}\n\n${part}`, history: [], context: '' });
   if (!said.ok) return said;
   const found = answerObject(said.text);
-  const evaluation = String(found?.['evaluation'] ?? '').trim();
+  const evaluation = _flatItem(found?.['evaluation']);
   if (!found || !evaluation) return { ok: false, error: 'The AI’s answer could not be read. Try again.' };
   const lists = ['highlights', 'nextSteps', 'customerActions', 'objections'].map((key) => itemTexts(found[key])) as Reading['lists'];
-  return { evaluation, lists, openPricing: String(found['openPricing'] ?? '').trim() };
+  return { evaluation, lists, openPricing: _flatItem(found['openPricing']) };
 }
 
 function merge(readings: Reading[], length: number): Partial<Note> {

@@ -1,14 +1,14 @@
 import { html, type Html } from '#core/page/html.ts';
 import { icon } from '#core/page/kit.ts';
-import { _noteEvalHeadClean, itemTexts } from '../../shared/evaluation.ts';
+import { _flatItem, _noteEvalHeadClean, itemTexts } from '../../shared/evaluation.ts';
 import type { Note } from '../../shared/note.ts';
 
 const nothingSaid =
   'Nothing about pricing, quoting or the numbers needed to quote was found in this transcript. If it was discussed, the evaluation missed it — re-run it, or check how much of the transcript was read below.';
 
 /** What is open on pricing, or that nothing was found; an evaluation from before pricing had its line says neither. */
-export function _noteEvalPricingHtml({ aiOpenPricing = '', aiCustomerActions }: Note): Html | '' {
-  const open = aiOpenPricing.trim();
+export function _noteEvalPricingHtml({ aiOpenPricing, aiCustomerActions }: Note): Html | '' {
+  const open = _flatItem(aiOpenPricing);
   if (!open && !Array.isArray(aiCustomerActions)) return '';
   return html`<h4>Pricing &amp; commercials</h4><p class="${open ? '' : 'muted'}">${open || nothingSaid}</p>`;
 }
