@@ -76,13 +76,11 @@ export const answerAddresses: Answered[] = [
   answer(suggestAddresses, { contactId: z.string(), store: z.boolean().optional() }, async ({ contactId, store: keep }, { store, use }) => {
     const contact = store.get('contact', contactId);
     if (!contact) return { ok: false, error: 'That contact is not on file.' };
-    const members = await use(people).of({
-      ...(contact.companyId && { companyId: contact.companyId }),
-      ...(contact.company && { name: contact.company }),
-    });
+    const companyId = contact.companyId || contact.partnerId;
+    const members = await use(people).of({ ...(companyId && { companyId }), ...(contact.company && { name: contact.company }) });
     const colleagues = members.flatMap(({ record }) => (record.id === contactId || !isReal(record) ? [] : [record]));
     const guesses = use(addressGuesses);
-    const { domain } = await guesses._resolveAcctDomain({ companyId: contact.companyId, contacts: colleagues });
+    const { domain } = await guesses._resolveAcctDomain({ companyId, contacts: colleagues });
     if (!domain) return { ok: false, error: 'Neither the company’s website nor a colleague’s address tells the domain.' };
     const { convention } = guesses._inferAccountEmailProfile(colleagues);
     const candidates = guesses._buildEmailCandidates(contact.firstName, contact.lastName, domain, convention);

@@ -1,3 +1,4 @@
+import { accountWith } from '#book/companies/server/door.ts';
 import type { Company } from '#book/companies/shared/company.ts';
 import type { Store } from '#core/server/store.ts';
 import { domOf } from '#core/shared/domain.ts';
@@ -92,7 +93,7 @@ export const _inferAccountEmailProfile: AddressGuesses['_inferAccountEmailProfil
   };
 };
 
-function siteOf(company: (Company & { website?: string; companyDomain?: string }) | null): string {
+function siteOf(company: (Company & { website?: string; companyDomain?: string }) | undefined): string {
   const { companyUrl, url, website, companyDomain } = company ?? {};
   return companyUrl || url || website || companyDomain || '';
 }
@@ -101,7 +102,7 @@ export function makeResolveAcctDomain({ store }: { store: Store }): AddressGuess
   return async ({ hint, urlHint, companyId, contacts = [] }): Promise<AccountDomain> => {
     const hinted = _emDomainFromUrl(hint);
     if (hinted) return { domain: hinted, source: 'hint' };
-    const site = _emDomainFromUrl(urlHint) || (companyId ? _emDomainFromUrl(siteOf(store.get('company', companyId))) : '');
+    const site = _emDomainFromUrl(urlHint) || _emDomainFromUrl(siteOf(accountWith(store, companyId)?.record));
     if (site) return { domain: site, source: 'url' };
     const domain = mostCommon(addressesOf(contacts).flatMap((one) => (isFreeMail(one.domain) ? [] : [one.domain])));
     return { domain, source: domain && 'siblings' };

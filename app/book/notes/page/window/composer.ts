@@ -125,7 +125,7 @@ export async function _entityPullNoteContacts(pressed?: HTMLButtonElement): Prom
   if (!text) return void on.showToast({ kind: 'warning', title: 'Type or paste a note first' });
   const { type, id, record } = on._entityDetailState ?? {};
   if (!type || !record) return;
-  const companyId = firstText(record, 'companyId', 'id') || id || '';
+  const companyId = firstText(record, 'companyId', 'partnerId', 'id') || id || '';
   if (pressed) pressed.disabled = true;
   await on._autoExtractContactsFromNote(text, companyId, firstText(record, 'companyUrl', 'url'), { notify: true, entityType: type });
   if (pressed) pressed.disabled = false;
