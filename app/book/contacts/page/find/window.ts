@@ -26,6 +26,8 @@ interface Finder {
   domain: string;
   tab: string;
   people: ApolloPerson[];
+  /** The ticked ones by their id, from whichever page. */
+  picked: Map<string, ApolloPerson>;
   page: number;
   pages: number;
   /** The question, the AI's last answer, and what was pasted from Claude: all outlast a change of the tab. */
@@ -48,12 +50,20 @@ function questionBox({ question, preset }: Finder): Html {
   return html`<div class="note-chips">${chips}</div>${textArea({ label: 'Your question', bare: true, value: question, input: call('_zvFcTyped', 'question', value), more: { id: 'fcQuestion' } })}`;
 }
 
-function apolloList({ people, page, pages }: Finder): Html {
+function keepTicks({ people, picked }: Finder): void {
+  for (const { dataset, checked } of document.querySelectorAll<HTMLInputElement>('#zvFc .fcPick')) {
+    const person = people[Number(dataset['i'])];
+    if (person && checked) picked.set(person.id, person);
+    else if (person) picked.delete(person.id);
+  }
+}
+
+function apolloList({ people, picked, page, pages }: Finder): Html {
   const turn = (label: string, to: number): Html =>
     button({ label, small: true, disabled: to < 1 || to > pages, press: call('_zvFcSearch', to) });
   const rows = people.map(
     (person, at) =>
-      html`<div class="li">${checkbox({ label: apolloName(person), more: { class: 'chk fcPick', 'data-i': at } })}<span class="muted cut">${person.title}</span></div>`,
+      html`<div class="li">${checkbox({ label: apolloName(person), checked: picked.has(person.id), more: { class: 'chk fcPick', 'data-i': at } })}<span class="muted cut">${person.title}</span></div>`,
   );
   return html`<div class="found wide">${rows}</div><p class="note-ways">${pages > 1 && html`${turn('Previous', page - 1)}<span class="muted">${page} of ${pages}</span>${turn('Next', page + 1)}`}
     ${button({ label: 'Add the ticked people', kind: 'primary', press: call('_zvFcImport') })}</p>`;
@@ -76,6 +86,7 @@ function body(state: Finder): Html {
 
 export function _zvFcTab(tab: string): void {
   if (!finder) return;
+  keepTicks(finder);
   finder.tab = tab;
   const all = [
     { key: 'apollo', label: 'Apollo' },
@@ -95,6 +106,7 @@ export function _zvFindContacts(id: string): void {
     ...account,
     tab: 'apollo',
     people: [],
+    picked: new Map(),
     page: 1,
     pages: 1,
     question: questionFor(account, 'exec'),
@@ -129,6 +141,7 @@ export function _zvFcTyped(field: 'question' | 'pasted', text: string): void {
 export async function _zvFcSearch(page: number): Promise<void> {
   const state = finder;
   if (!state) return;
+  keepTicks(state);
   drawInto('fcApolloOut', empty({ text: 'Searching Apollo…' }));
   const answer = await ask(apolloPeople, { companyId: state.id, page });
   if (state !== finder) return;
@@ -148,9 +161,8 @@ function leftOut({ skipped: { length: known }, notRevealed: { length: hidden } =
 }
 
 export async function _zvFcImport(): Promise<void> {
-  const people = [...document.querySelectorAll<HTMLElement>('#zvFc .fcPick:checked')].flatMap(
-    ({ dataset }) => finder?.people[Number(dataset['i'])] ?? [],
-  );
+  if (finder) keepTicks(finder);
+  const people = [...(finder?.picked.values() ?? [])];
   if (!finder || !people.length) return failed('Tick at least one person');
   const answer = await ask(importApolloPeople, { companyId: finder.id, people });
   if (!answer.ok) return failed(answer.error && answer.error !== noServer ? answer.error : 'Could not add them');
