@@ -70,7 +70,8 @@ registerSection({
     const own = firstText(record, 'id') || id;
     const [rooms, links, zones] = await Promise.all([ask(sharedRooms, {}), ask(recordLinks, { id }), ask(zoneShares, { forEntity: own })]);
     if (!rooms.ok) return {};
-    const people = new Set(links.ok ? links.links.flatMap(({ entityType, entityId }) => (entityType === 'contact' ? [entityId] : [])) : []);
+    const linked = links.ok ? links.links.flatMap(({ entityType, entityId }) => (entityType === 'contact' ? [entityId] : [])) : [];
+    const people = new Set([own, ...linked]);
     return {
       sharedRooms: rooms.rooms.filter((room) => reaches(room, firstText(record, 'companyName', 'name'), people)),
       myShares: rooms.rooms.filter(({ rootOriginId }) => rootOriginId === own),
