@@ -211,6 +211,24 @@ test('people found in a note are shown one after another; a scan that failed is 
   expect(document.querySelector<HTMLTextAreaElement>('#zvFc[open] #fcPaste')?.value).toBe('Dana Reed, buyer');
 });
 
+test('people who were ticked in Apollo’s list are added from each of its pages', async () => {
+  served.answers['/api/apollo/people-search'] = ({ page }: { page: number }) => ({
+    ok: true,
+    people: [{ id: `a${page}`, name: `Person ${page}` }],
+    totalPages: 2,
+  });
+  served.answers['/api/apollo/import-people'] = { ok: true, created: [{}, {}], skipped: [] };
+  await on._zvFindContacts('c1');
+  for (const page of [1, 2]) {
+    await on._zvFcSearch(page);
+    document.querySelector<HTMLInputElement>('#zvFc .fcPick')!.checked = true;
+  }
+  await on._zvFcImport();
+  expect(served.asked.findLast(({ path }) => path === '/api/apollo/import-people')?.body).toMatchObject({
+    people: [{ id: 'a1' }, { id: 'a2' }],
+  });
+});
+
 test('an account is found by its id, else by its name, be it a company or a partner', async () => {
   Object.assign(served.answers, {
     '/api/entity/company/fitter': { ok: false, error: 'gone' },

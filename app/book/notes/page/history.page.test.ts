@@ -339,5 +339,7 @@ test('a note that was being written as its window went is offered by the next, o
   await offerLeftNotes();
   offer()!.click();
   expect([box()?.value, on._zvNoteTgt]).toMatchObject(['Wants three loggers', { id: 'co-1', label: 'Marsvik' }]);
+  // Whoever is tagged is looked for near that record first, whatever page was open before.
+  expect(box()?.dataset['mentionScope']).toBe('company:co-1');
   on._zvNoteClose();
 });
