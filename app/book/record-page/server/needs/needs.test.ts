@@ -68,6 +68,17 @@ test('a company’s page gathers the whole account, a person’s only their own'
   expect(await keysOn(app, 'company', 'harlow')).not.toContain('doc|rfp');
 });
 
+test('a meeting that a calendar holds too stands once, and so does a task that has a time', async () => {
+  const app = await startAgentApp();
+  const [meetingStart, startsAt] = [hoursAgo(-20), hoursAgo(-20)];
+  const about = { companyId: 'harlow', status: 'open', meetingStart };
+  await app.store.put('activity', { id: 'demo', activityType: 'meeting', subject: 'Demo', ...about });
+  await app.store.put('activity', { id: 'ring', activityType: 'task', subject: 'Ring Ann', ...about, meetingStart: hoursAgo(-3) });
+  const rec = { type: 'company', id: 'harlow', name: 'Harlow' };
+  await app.store.put('meeting', { id: 'cal_1', source: 'outlook', subject: 'Demo', startsAt, rec });
+  expect(await keysOn(app, 'company', 'harlow')).toEqual(['meeting|demo', 'task|ring']);
+});
+
 test('a deal cleared on the company is gone on the deal too, and is back with Undo or after a week', async () => {
   const app = await startAgentApp();
   const [one = '', two = ''] = ['a', 'b'].map((end) => 'o'.repeat(100) + end);

@@ -98,12 +98,13 @@ const isStillOpen = ({ status }: Activity): boolean => (status || 'open') === 'o
 /** The meetings of the next days: those on the books, and the next one that stands on the user's calendar alone. */
 async function meetingRows(app: App, { type, id: recordId }: Scope, activities: readonly Activity[]): Promise<Row[]> {
   const next = (await app.use(comingMeetings).nextFor(type, recordId)).meeting;
-  const known = activities.map((one) => {
+  const known = activities.filter(isMeeting).map((one) => {
     const { id, subject = 'Meeting', meetingStart = '', allDay } = one;
     return { id, subject, meetingStart, ...(allDay && { day: daysOf(one).dateKey }) };
   });
-  const onCalendar =
-    next && !next.id.startsWith('act:') ? [{ id: next.id, subject: next.subject, meetingStart: next.startsAt, day: '' }] : [];
+  const isKnown = known.some(({ meetingStart }) => Date.parse(meetingStart) === Date.parse(next?.startsAt ?? ''));
+  const isAlone = next !== null && !next.id.startsWith('act:') && !isKnown;
+  const onCalendar = isAlone ? [{ id: next.id, subject: next.subject, meetingStart: next.startsAt, day: '' }] : [];
   const now = app.now();
   const coming = [...known, ...onCalendar].filter(
     ({ meetingStart }) => Date.parse(meetingStart) >= now && Date.parse(meetingStart) <= now + meetingsAhead,
@@ -119,9 +120,7 @@ async function meetingRows(app: App, { type, id: recordId }: Scope, activities: 
 }
 
 function taskRows(activities: readonly Activity[], now: number): Row[] {
-  const tasks = activities
-    .filter((one) => !one.meetingStart || !isMeeting(one))
-    .map((task) => ({ ...task, due: _cfDayOf(task.dueDate ?? '') }));
+  const tasks = activities.filter((one) => !isMeeting(one)).map((task) => ({ ...task, due: _cfDayOf(task.dueDate ?? '') }));
   const today = dayFrom(now);
   return tasks
     .toSorted((a, b) => (a.due || '9').localeCompare(b.due || '9'))
