@@ -35,6 +35,8 @@ export interface Ahead {
   ofWork(meetings: readonly MeetingCandidate[]): Promise<MeetingCandidate[]>;
   /** The same at once, with whom the last sweep found each to be with; others are left out. With `id`, only those that may be with that record. */
   known(days: number, id?: string): Promise<(Meeting & { rec: RecordRef })[]>;
+  /** The id under which a meeting is prepared: one on the books may be named by its activity, and stand on a calendar too. */
+  idOf(meetingId: string): Promise<string>;
   /** One meeting, matched again; `direct` is whom it is with, where that is known. */
   match(meeting: Partial<Meeting>, direct?: RecordRef): Promise<MeetingCandidate>;
 }
@@ -81,6 +83,12 @@ export function prepState(prep: MeetingPrep | null): MeetingCandidate['prep'] {
   if (!prep) return null;
   const { sections = [], at, error, tries } = prep;
   return { ok: sections.some(({ text }) => text), at, error, sections, ...(tries && { tries }) };
+}
+
+/** The same meeting stands on the calendar and on the books. */
+export function isSame(activity: Activity, row: Meeting): boolean {
+  const names = namesOfActivity(activity);
+  return (Boolean(row.gcalId) && activity.gcalEventId === row.gcalId) || namesOfMeeting(row).some((name) => names.includes(name));
 }
 
 export function makeAhead(app: App): Ahead {
@@ -157,11 +165,6 @@ export function makeAhead(app: App): Ahead {
   const isAhead = ({ startsAt = '', endsAt, doneAt }: Meeting): boolean =>
     !doneAt && (Date.parse(endsAt ?? '') || Date.parse(startsAt) + hour) > now();
 
-  /** The same meeting stands on the calendar and on the books. */
-  function isSame(activity: Activity, row: Meeting): boolean {
-    const names = namesOfActivity(activity);
-    return (Boolean(row.gcalId) && activity.gcalEventId === row.gcalId) || namesOfMeeting(row).some((name) => names.includes(name));
-  }
   /** What a mail says of a meeting is left out where the calendar or the books have it: those know who comes. */
   function eachOnce(rows: readonly Meeting[], activities: readonly Activity[]): Meeting[] {
     const onCalendar = rows.filter(({ source }) => source === 'outlook');
@@ -228,6 +231,13 @@ export function makeAhead(app: App): Ahead {
         return rec ? { ...meetingOf(activity), rec } : [];
       });
       return inOrder([...onCalendar, ...onBooks]);
+    },
+    async idOf(meetingId) {
+      const activity = store.get('activity', meetingId);
+      const start = Date.parse(activity?.meetingStart ?? '');
+      if (!activity) return meetingId;
+      const rows = start ? await startingBetween(store, 'meeting', start, start) : [];
+      return rows.find((row) => row.source === 'outlook' && isSame(activity, row))?.id ?? ofActivity + meetingId;
     },
     async match(meeting, direct) {
       return joined({ id: '', ...meeting }, await bookFor(ownOf([]), true), direct);

@@ -190,6 +190,20 @@ test('a meeting on the books, or none at all, is prepared for the record that is
   expect(asked.at(-1)?.text).toContain('What to ask Dana Lee at Harlow');
 });
 
+test('what was prepared on the books is there when the calendar tells of the meeting, by whichever name it is asked for', async () => {
+  const { app, answer } = await start();
+  const meetingStart = '2026-03-21T09:00:00.000Z';
+  await app.store.put('activity', { id: 'Act-3', activityType: 'meeting', subject: 'Site visit', companyId: 'harlow', meetingStart });
+  await app.api(writePrep, { meetingId: 'Act-3' });
+  answer.calendar = calendarOf([event(['UID:visit', 'SUMMARY:Site visit', 'DTSTART:20260321T090000Z', dana])]);
+  await app.api(syncCalendar, {});
+  const [row] = await app.store.find('meeting', { uid: 'visit' });
+  const listed = await app.api(prepCandidates, {});
+  expect(listed.ok && listed.meetings.map(({ id, prep }) => [id, prep?.ok])).toEqual([[row?.id, true]]);
+  for (const meetingId of ['Act-3', row?.id ?? ''])
+    expect(await app.api(readPrep, { meetingId })).toMatchObject({ prep: { id: row?.id, sections: [{ name: 'Meeting prep' }] } });
+});
+
 test('a meeting that a customer called, on the calendar alone, ends in a recap to them', async () => {
   const app = await startAgentApp();
   await scriptAi(app, 'Subject: Hello\n\nWords.');

@@ -68,7 +68,7 @@ export interface MeetingPreps {
   prepare(candidate: MeetingCandidate | null, options?: PrepareOptions): Promise<Prepared>;
   /** The request of somebody who names a meeting, a record, or both. */
   prepareFor(request: PrepRequest): Promise<Prepared>;
-  get(meetingId: string): MeetingPrep | null;
+  get(meetingId: string): Promise<MeetingPrep | null>;
   latestFor(type: string, id: string): Promise<MeetingPrep | null>;
   nextFor(type: string, id: string): Promise<NextMeeting>;
   sweep(): Promise<Sweep>;
@@ -194,7 +194,7 @@ export function makeMeetingPrep(app: App): MeetingPreps {
     prompts: names,
   }: PrepRequest) {
     const given: RecordRef | undefined = type && id ? { type, id, name, ...(company && { company }) } : undefined;
-    const known = store.get('activity', meetingId) ? ofActivity + meetingId : meetingId;
+    const known = await ahead.idOf(meetingId);
     const found = known && (await ahead.candidates(30)).find((one) => one.id === known);
     // A stored company id tells whose partners and deals belong to it.
     const companyId = given && (type === 'company' ? id : String(Object(store.get(type as 'contact', id))['companyId'] ?? ''));
@@ -246,7 +246,7 @@ export function makeMeetingPrep(app: App): MeetingPreps {
     prompts,
     prepare,
     prepareFor,
-    get: (meetingId) => store.get('meeting_prep', meetingId) ?? store.get('meeting_prep', ofActivity + meetingId),
+    get: async (meetingId) => store.get('meeting_prep', await ahead.idOf(meetingId)),
     async latestFor(type, id) {
       const preps = (await store.find('meeting_prep')).filter(({ rec }) => rec.id === id && (!type || rec.type === type));
       return preps.filter(hasText).toSorted((a, b) => b.at.localeCompare(a.at))[0] ?? null;

@@ -5,7 +5,7 @@ import { Refusal, refuse, Reply } from '#core/server/reply.ts';
 import { reasonOf } from '#core/server/trouble.ts';
 import type { PrepView } from '../../shared/prep-doc.ts';
 import * as routes from '../../shared/prep.ts';
-import { aheadOf, ofActivity } from './candidates.ts';
+import { aheadOf } from './candidates.ts';
 import { build, saved } from './doc/build.ts';
 import { pageHtml, view } from './doc/render.ts';
 import { _meetingPrep } from './prep.ts';
@@ -15,10 +15,6 @@ import { calendarSync } from './sync.ts';
 const horizonDays = 14;
 const noDocument = '<!doctype html><meta charset="utf-8"><p>No prep document for this meeting yet.</p>';
 const policy = "default-src 'none'; style-src 'unsafe-inline'";
-
-/** A meeting on the books may also be named by its activity. */
-const keyOf = ({ store }: App, meetingId: string): string =>
-  !store.get('meeting_prep', meetingId) && store.get('activity', meetingId) ? ofActivity + meetingId : meetingId;
 
 function page(app: App, meetingId: string, print: boolean): Reply {
   const document = saved(app, meetingId);
@@ -49,7 +45,7 @@ export const prepRoutes: Answered[] = [
   }),
   answer(routes.readPrep, { meetingId: text, type: text, id: text }, async ({ meetingId, type = '', id = '' }, app) => {
     const preps = app.use(_meetingPrep);
-    return { ok: true, prep: meetingId ? preps.get(meetingId) : id ? await preps.latestFor(type, id) : null };
+    return { ok: true, prep: meetingId ? await preps.get(meetingId) : id ? await preps.latestFor(type, id) : null };
   }),
   answer(
     routes.writePrep,
@@ -78,15 +74,15 @@ export const prepRoutes: Answered[] = [
     },
   ),
   answer(routes.syncCalendar, {}, async (_, app) => ({ ok: true, calendar: await app.use(calendarSync).run() })),
-  answer(routes.readPrepDoc, { meetingId: z.string().default(''), format: text, print: text }, (sent, app) => {
+  answer(routes.readPrepDoc, { meetingId: z.string().default(''), format: text, print: text }, async (sent, app) => {
     if (!sent.meetingId) return missing();
-    const meetingId = keyOf(app, sent.meetingId);
+    const meetingId = await app.use(aheadOf).idOf(sent.meetingId);
     return sent.format === 'html' ? page(app, meetingId, sent.print === '1') : { ok: true, doc: view(saved(app, meetingId)) };
   }),
   answer(routes.buildPrepDoc, { meetingId: z.string().default('') }, async (sent, app) => {
     if (!sent.meetingId) return missing();
     try {
-      return { ok: true, doc: view(await build(app, keyOf(app, sent.meetingId))) as PrepView };
+      return { ok: true, doc: view(await build(app, await app.use(aheadOf).idOf(sent.meetingId))) as PrepView };
     } catch (error) {
       if (error instanceof Refusal) return refuse(409, error.message);
       app.log(`[prep-doc] POST ${routes.buildPrepDoc.path}: ${reasonOf(error)}`);

@@ -4,6 +4,7 @@ import { service, type Service } from '#core/server/feature.ts';
 import { googleCal, startingBetween } from '#day/calendar/server/door.ts';
 import type { Meeting } from '#day/calendar/shared/meeting.ts';
 import type { CalendarStatus } from '../../shared/prep.ts';
+import { isSame, ofActivity } from './candidates.ts';
 import { readCalendar, type AllRead } from './read-calendars.ts';
 
 const hour = 3_600_000;
@@ -36,14 +37,23 @@ async function carryOver({ store }: App, gone: Meeting, moved: Meeting): Promise
   await store.remove('meeting_prep', gone.id, system);
 }
 
+/** One that was put on the books, and prepared, before the calendar told of it. */
+async function takeFromBooks(app: App, row: Meeting): Promise<void> {
+  const start = Date.parse(row.startsAt ?? '');
+  const own = (await startingBetween(app.store, 'activity', start, start)).find((one) => one.prepAt && isSame(one, row));
+  if (own) await carryOver(app, { id: ofActivity + own.id, prepAt: own.prepAt ?? '' }, row);
+}
+
 /** Takes the calendars' answer into the rows: each gets only what a calendar knows of it. */
 export async function keepRows(app: App, read: AllRead): Promise<void> {
   const { store, now } = app;
   const before = await startingBetween(store, 'meeting', now(), now() + days * 24 * hour);
   const isNew = new Set(read.rows.flatMap(({ id }) => (store.get('meeting', id) ? [] : [id])));
   for (const row of read.rows) {
-    if (isNew.has(row.id)) await store.put('meeting', row, system);
-    else await store.patch('meeting', row.id, row, system);
+    if (isNew.has(row.id)) {
+      await store.put('meeting', row, system);
+      await takeFromBooks(app, row);
+    } else await store.patch('meeting', row.id, row, system);
   }
   const seen = new Set(read.rows.map(({ id }) => id));
   const whole = new Set([...(read.ok ? readWhole(read) : []), ...without(app, read)]);
