@@ -57,13 +57,16 @@ export function makeFold({ store, now }: Pick<App, 'store' | 'now'>): Fold {
 
 function changesOf(activity: Activity, event: GoogleEvent, isNewerHere: boolean, now: number): Partial<Activity> {
   if (event.status === 'cancelled') {
-    const isOver = activity.status === 'cancelled' || activity.status === 'done';
-    return isOver ? {} : { status: 'cancelled', gcalCancelledAt: new Date(now).toISOString() };
+    // Whoever takes up a meeting that was called off has their reasons.
+    const isSettled = activity.status === 'cancelled' || activity.status === 'done' || Boolean(activity.gcalCancelledAt);
+    return isSettled ? {} : { status: 'cancelled', gcalCancelledAt: new Date(now).toISOString() };
   }
   const changes: Partial<Activity> = isNewerHere ? {} : { ...timeChanges(activity, event) };
   const subject = (event.summary ?? '').slice(0, 300);
   if (!isNewerHere && subject && subject !== activity.subject) changes.subject = subject;
 
+  // It was taken out of Google's bin.
+  if (activity.gcalCancelledAt) changes.gcalCancelledAt = '';
   const meetingUrl = linkOf(event);
   if (meetingUrl && meetingUrl !== activity.meetingUrl) changes.meetingUrl = meetingUrl;
   return changes;

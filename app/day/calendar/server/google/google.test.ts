@@ -88,6 +88,11 @@ test('a meeting that is moved here moves in Google; one moved in Google moves he
   Object.assign(eventOf(id), { status: 'cancelled' });
   await app.use(googleCal).readRows();
   expect(app.store.get('activity', id)).toMatchObject({ status: 'cancelled', gcalCancelledAt: expect.any(String) });
+  // The user meets them all the same.
+  await app.api(settleActivity, { action: 'reopen', activityId: id });
+  later(3);
+  await app.use(googleCal).readRows();
+  expect(app.store.get('activity', id)).toMatchObject({ status: 'open' });
 });
 
 test('an edit of the last minutes, or one that Google refused, outlives what Google still shows', async () => {
