@@ -57,9 +57,12 @@ test('an hour that was accepted is offered to nobody else, and its invite is a t
 
 test('an accepted hour waits no longer once its person wants no mail', async () => {
   const app = await startAgentApp();
-  await scriptAi(app, { json: { asks: true, proposed: [{ date: workdays(3), time: '10:00' }] } });
-  await app.receive('m1', 5, { body: 'Can we meet at ten?' });
-  expect(await app.runFor('meeting_reply')).toMatchObject([{ title: expect.stringMatching(/^Accept /), action: { tasks: [{}] } }]);
+  const ten = Date.parse(`${workdays(3)}T10:00`);
+  const [date, time] = new Date(ten + 9 * 3_600_000).toISOString().slice(0, 16).split('T');
+  await scriptAi(app, { json: { asks: true, proposed: [{ date, time, zone: 'Asia/Tokyo' }] } });
+  await app.receive('m1', 5, { body: 'Can we meet then, Tokyo time?' });
+  const found = await app.runFor('meeting_reply');
+  expect(found).toMatchObject([{ title: expect.stringMatching(/^Accept /), payload: { offers: [ten] }, action: { tasks: [{}] } }]);
   await app.store.patch('contact', 'ann', { status: 'Do not contact' });
   await expect.poll(() => app.use(proposals).pending(), { timeout: 10_000 }).toEqual([]);
 });
