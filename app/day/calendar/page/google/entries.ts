@@ -3,19 +3,27 @@ import { copyText } from '#core/page/copy-text.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, row, sectionHead } from '#core/page/kit.ts';
+import { calendarUid } from '../../shared/meeting.ts';
 import type { Entry } from '../panel/entries.ts';
 import { answerOf } from './answers.ts';
 
-/** Hides Google's copies of the meetings made here; each gives what it knows to the meeting itself. */
+/** The names by which calendars know a meeting on the books: Google's own, and that of its invitation at this hour. */
+function namesOf({ ref, startMs }: Entry): string[] {
+  const uids = ref ? [calendarUid(ref), `${ref.id}@zovira`].filter(Boolean) : [];
+  return [...(ref?.gcalEventId ? [ref.gcalEventId] : []), ...uids.map((uid) => `${uid}|${startMs}`)];
+}
+
+/** Hides the calendars' copies of the meetings on the books; each gives what it knows to the meeting itself. */
 export function _zvCalMerge(entries: Entry[]): Entry[] {
-  const own = new Map(entries.flatMap((entry) => (entry.ref?.gcalEventId ? [[entry.ref.gcalEventId, entry] as const] : [])));
+  const own = new Map(entries.flatMap((entry) => namesOf(entry).map((name) => [name, entry] as const)));
   return entries.filter((entry) => {
-    const meeting = entry.kind === 'feed' && entry.gid ? own.get(entry.gid) : undefined;
+    const { kind, gid = '', uid = '', startMs } = entry;
+    const meeting = kind === 'feed' ? (own.get(gid) ?? own.get(`${uid}|${startMs}`)) : undefined;
     if (!meeting) return true;
     meeting.meetUrl ||= entry.meetUrl;
     meeting.url ||= entry.url;
     if (!meeting.guests?.length) meeting.guests = entry.guests;
-    meeting.onGoogle = entry.calName || 'Google Calendar';
+    if (meeting.ref?.gcalEventId) meeting.onGoogle = entry.calName || 'Google Calendar';
     return false;
   });
 }

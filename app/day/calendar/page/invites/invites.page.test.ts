@@ -108,9 +108,12 @@ test('Google’s copy of a meeting made here gives way to the meeting, which tak
   const entries = on._zvCalMerge([
     { ...entry, kind: 'activity', ref },
     { ...entry, kind: 'feed', gid: 'g1', meetUrl: 'https://meet.google.com/x', guests },
-    { ...entry, kind: 'feed', gid: 'g2', meetUrl: 'javascript:alert(1)' },
+    { ...entry, kind: 'feed', gid: 'g2', uid: 'weekly', meetUrl: 'javascript:alert(1)' },
+    // The invitation was put on the calendar from its mail, for one date of the series.
+    { ...entry, kind: 'activity', startMs: 7, ref: { id: 'b', icsUid: 'ics:weekly:2026-03-04T09:00:00.000Z' } },
+    { ...entry, kind: 'feed', gid: 'g3', uid: 'weekly', startMs: 7 },
   ]);
-  expect(entries.map(({ gid }) => gid)).toEqual([undefined, 'g2']);
+  expect(entries.map(({ gid, ref: meeting }) => gid ?? meeting?.id)).toEqual(['a', 'g2', 'b']);
   const shown = document.createElement('div');
   shown.innerHTML = html`${on._zvCalDetailHtml(entries[0]!)}`.text;
   expect([shown.textContent?.includes('Google Meet'), shown.querySelectorAll('.li').length]).toEqual([true, 30]);

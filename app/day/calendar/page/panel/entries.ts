@@ -7,7 +7,7 @@ import { _actDateKeyLocal, _actDaySpan, daysAfter, noonOf } from './days.ts';
 import { on } from '#core/page/handlers.ts';
 
 /** One thing on the calendar: an activity, or an event of a subscribed calendar. */
-export interface Entry extends Partial<Pick<ShownEvent, 'calName' | 'gid' | 'meetUrl' | 'url' | 'guests' | 'description' | 'of'>> {
+export interface Entry extends Partial<Pick<ShownEvent, 'calName' | 'gid' | 'uid' | 'meetUrl' | 'url' | 'guests' | 'description' | 'of'>> {
   /** Its place in `_actState.events`, by which a click names it. */
   _i: number;
   kind: 'activity' | 'feed';

@@ -38,10 +38,10 @@ const shifted = (moment: number, days: number): string => new Date(moment + days
 async function googleEvents(app: App, { from, to }: Window): Promise<FeedEvent[]> {
   const listed = await listDetailed(app, await readingToken(app), from, to);
   if (!listed.ok) throw new Error(listed.error);
-  return calendarEvents(listed.items).map(({ summary, start, end, allDay, gid, meetUrl, guests, htmlLink, location, description }) => {
+  return calendarEvents(listed.items).map(({ summary, start, end, allDay, gid, uid, meetUrl, guests, htmlLink, location, description }) => {
     const iso = (time: string): string => time && new Date(allDay ? time.slice(0, 10) : time).toISOString();
     const when = { start: iso(start), end: iso(end), allDay };
-    return { ...when, title: summary, uid: gid, gid, meetUrl, guests, url: htmlLink, location, description };
+    return { ...when, title: summary, uid, gid, meetUrl, guests, url: htmlLink, location, description };
   });
 }
 

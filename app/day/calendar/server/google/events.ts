@@ -112,6 +112,8 @@ export interface GoogleShown {
   summary: string;
   free: boolean;
   gid: string;
+  /** By which other calendars know it too. */
+  uid: string;
   meetUrl: string;
   htmlLink: string;
   location: string;
@@ -132,6 +134,7 @@ export function calendarEvents(items: readonly GoogleEvent[]): GoogleShown[] {
       summary: (event.summary || '(busy)').slice(0, 120),
       free: event.transparency === 'transparent',
       gid: (event.id ?? '').slice(0, 300),
+      uid: (event.iCalUID || event.id || '').slice(0, 300),
       meetUrl: linkOf(event).slice(0, 600),
       htmlLink: (event.htmlLink ?? '').slice(0, 600),
       location: (event.location ?? '').slice(0, 200),

@@ -65,8 +65,6 @@ function changesOf(activity: Activity, event: GoogleEvent, isNewerHere: boolean,
   const subject = (event.summary ?? '').slice(0, 300);
   if (!isNewerHere && subject && subject !== activity.subject) changes.subject = subject;
 
-  // It was taken out of Google's bin.
-  if (activity.gcalCancelledAt) changes.gcalCancelledAt = '';
   const meetingUrl = linkOf(event);
   if (meetingUrl && meetingUrl !== activity.meetingUrl) changes.meetingUrl = meetingUrl;
   return changes;

@@ -140,9 +140,8 @@ export function makeEvents(app: App, account: GoogleCal['account'], { note }: Fo
   }
 
   /** The way to the event of a meeting; a sentence or a reason when there is none. */
-  async function reach({ gcalEventId, gcalCancelledAt }: Activity): Promise<{ token: string; eventId: string } | GoogleStep> {
+  async function reach({ gcalEventId }: Activity): Promise<{ token: string; eventId: string } | GoogleStep> {
     if (!gcalEventId) return { ok: true, skipped: 'not a Google meeting' };
-    if (gcalCancelledAt) return { ok: true, skipped: 'already cancelled' };
     if (!account().on) return { ok: true, skipped: 'Google not connected' };
     const token = await tokenOf(app);
     return token ? { token, eventId: gcalEventId } : { ok: false, error: 'Google is not connected' };
