@@ -1,6 +1,8 @@
 // An account's sections, as blocks on its tab.
+import type { Contact } from '#book/contacts/shared/contact.ts';
 import { _isAiNote, mayTellOfKept } from '#book/notes/shared/ai-note.ts';
 import { isKeptToTeam, textOf, type Note } from '#book/notes/shared/note.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { isTranscript, toldOf } from '#zones/builder/shared/transcript.ts';
 import type { Block, CallLogRow } from '#zones/hub/shared/blocks.ts';
 import { cut } from '#zones/hub/shared/cut.ts';
@@ -43,6 +45,9 @@ export function notesFor({ notes }: Pick<AccountFacts, 'notes'>, { includeIntern
 }
 
 const noteTime = ({ date, createdAt = '' }: Note): string => date || createdAt;
+
+/** A partner learns who works at a target, and no address. */
+const isNamed = (contact: Contact): boolean => !displayName('contact', contact).includes('@');
 
 /** The newest day first. */
 function daysOf(items: { at: string; item: LogItem }[], since: number): LogDay[] {
@@ -119,7 +124,10 @@ export function makeTeamBlocks(deps: SectionReaders): TeamBlocks {
     }
   };
 
-  async function build({ cid, name, tell, facts }: PageAccount, { windowDays, includeInternal, forPartner }: Options): Promise<Block[]> {
+  async function build(
+    { cid, name, tell, target, facts }: PageAccount,
+    { windowDays, includeInternal, forPartner }: Options,
+  ): Promise<Block[]> {
     const nowMs = deps.now();
     const { brief, opps, contacts, meetings, calls, mails, company } = facts;
     const [overview, people, docs] = await Promise.all([
@@ -148,7 +156,7 @@ export function makeTeamBlocks(deps: SectionReaders): TeamBlocks {
       },
       { title: 'Account brief', body: mended(briefBody({ ...brief, summary: '', ...(tech && { tech: [] }) }, '', nowMs)) },
       { title: techStack.TITLE, body: tech },
-      { title: 'Deals and next steps', body: dealsBody(opps, contacts, brief, nowMs) },
+      { title: 'Deals and next steps', body: dealsBody(opps, forPartner && target ? contacts.filter(isNamed) : contacts, brief, nowMs) },
       {
         title: 'AI summaries',
         team: 'ai',

@@ -77,9 +77,13 @@ export function fixNames(text: string, people: readonly ({ name?: string } | str
     if (!isName || seen.has(key)) continue;
     seen.add(key);
     const place = new RegExp(`(?<![\\p{L}\\p{N}])${RegExp.escape(first)}\\s+(\\p{Lu}[\\p{L}'’-]{3,})`, 'gu');
-    mended = mended.replace(place, (found, surname: string) => {
-      const isClose = surname !== last && Math.abs(surname.length - last.length) <= 2 && distance(surname, last) <= 2;
-      return isClose ? `${first} ${last}` : found;
+    mended = mended.replace(place, (found, word: string) => {
+      // “Berg’s” is no misspelled “Berg”.
+      const whose = /['’]s?$/.exec(word)?.[0] ?? '';
+      const surname = word.slice(0, word.length - whose.length);
+      const isClose =
+        surname.length >= 4 && surname !== last && Math.abs(surname.length - last.length) <= 2 && distance(surname, last) <= 2;
+      return isClose ? `${first} ${last}${whose}` : found;
     });
   }
   return mended;

@@ -256,6 +256,7 @@ test('readers have a role, names are mended by a letter or two, and a day’s me
   expect(fixNames('Elin Bergstom and elin Bergstom met Elin Vagstrom and Tom Ashe', people)).toBe(
     'Elin Bergstrom and elin Bergstom met Elin Vagstrom and Tom Ashe',
   );
+  expect(fixNames('Elin Bergstrom’s plan and Elin Bergstom’s note', people)).toBe('Elin Bergstrom’s plan and Elin Bergstrom’s note');
   const rows = [
     { at: '2026-11-20', title: 'Call', summary: 'A long one' },
     { at: '2026-11-20', title: 'Layout review', summary: 'Short' },
