@@ -62,7 +62,8 @@ function resourcesHtml({ resources, defaults }: DefaultsState): Html {
       </div>${columns.map(columnBox)}
     </div>
     ${[...Map.groupBy(resources, (resource) => resource.group)].map(group)}
-    <div id="zvZdNone" hidden>${empty({ text: 'Nothing matches.' })}</div>`;
+    <div id="zvZdNone" hidden>${empty({ text: 'Nothing matches.' })}</div>
+    <p class="hint">Documents are listed on the zones of teammates, managers and partners. A customer’s zone lists those that you put on it.</p>`;
 }
 
 function choiceFor(name: string, { promptsOff, promptsTeam }: Defaults): string {

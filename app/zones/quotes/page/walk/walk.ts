@@ -1,6 +1,7 @@
 // From a pricing request to the priced rows on the reader's page.
 import { ask } from '#core/page/ask.ts';
-import { call, checked, on, value } from '#core/page/handlers.ts';
+import { atWork } from '#core/page/at-work.ts';
+import { call, checked, element, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, checkbox, openDialog, radio } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
@@ -121,7 +122,7 @@ function foot(walk: Walk): Html {
   const { step, busy, req, done, err } = walk;
   const close = button({ label: 'Close', press: call('_qwClose') });
   if (err || !req) return close;
-  if (done) return html`${button({ label: 'File it as a PDF', kind: 'line', press: call('_qwPdf') })}${close}`;
+  if (done) return html`${button({ label: 'File it as a PDF', kind: 'line', press: call('_qwPdf', element) })}${close}`;
   const next = step === last ? (busy ? 'Posting…' : 'Post the quote') : 'Next';
   return html`${button({ label: 'Close without posting', kind: 'quiet', press: call('_qwHandled') })}<span class="grow"></span>
     ${step > 0 && button({ label: 'Back', disabled: busy, press: call('_qwGo', -1) })}
@@ -193,10 +194,12 @@ export async function _qwHandled(): Promise<void> {
   _qwClose();
 }
 
-export async function _qwPdf(): Promise<void> {
+export async function _qwPdf(pressed?: HTMLButtonElement): Promise<void> {
   const { oppId = '', done } = Q ?? {};
   if (!oppId || !done) return;
+  const isFiled = atWork(pressed, 'Filing…');
   const answer = await ask(proposalPdf, { oppId, version: done.v, save: true });
+  isFiled();
   if (answer.ok && answer.saved) tell('success', 'PDF filed', 'It is in the account’s files.');
   else tell('error', 'PDF not filed', answer.ok ? 'failed' : answer.error);
 }
