@@ -13,6 +13,11 @@ test('a designed mail keeps its looks', () => {
   );
 });
 
+test('the signature that a mail program marked stays marked', () => {
+  const signed = ['data-zv-sig="1"', 'class="x gmail_signature"', 'id="Signature"'].map((mark) => `<div ${mark}>Bo</div>`);
+  expect(signed.map(_sanitizeHtmlAllow)).toEqual(signed.map(() => '<div data-signature="1">Bo</div>'));
+});
+
 const img = '<img />';
 const a = `<a ${link}>x</a>`;
 

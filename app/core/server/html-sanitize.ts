@@ -76,7 +76,7 @@ const tags = [
 
 /** No `class`, `id` or `name`: the app's own styles and scripts would take the element for theirs. */
 const attributes = {
-  '*': ['align', 'bgcolor', 'dir', 'height', 'lang', 'style', 'title', 'valign', 'width'],
+  '*': ['align', 'bgcolor', 'data-signature', 'dir', 'height', 'lang', 'style', 'title', 'valign', 'width'],
   a: ['href', 'rel', 'target'],
   col: ['span'],
   colgroup: ['span'],
@@ -107,12 +107,17 @@ export function _sanitizeHtmlAllow(html: string): string {
   });
 }
 
+/** How mail programs mark a signature, this one included. One mark stays for all, so that a quote can leave it out. */
+export const isSignature = ({ class: names = '', id, 'data-zv-sig': own }: sanitizeHtml.Attributes): boolean =>
+  Boolean(own) || id === 'Signature' || /(?:^|\s)gmail_signature(?:\s|$)/.test(names);
+
 function safeAttributes(
   tag: string,
   { style = '', href = '', src = '', ...rest }: sanitizeHtml.Attributes,
   sheet: string,
 ): sanitizeHtml.Attributes {
   const safe = {
+    'data-signature': isSignature(rest) ? '1' : '',
     style: safeStyle(sheet + style),
     href: tag === 'a' ? cleanAddress(href, /^(?:mailto|tel):/i, mayLeadTo) : '',
     src: tag === 'img' ? cleanAddress(src, /^(?:data:image\/|cid:)/i, mayLoad) : '',

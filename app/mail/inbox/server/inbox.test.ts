@@ -106,6 +106,14 @@ describe('lists', () => {
     expect([names.length, ...names.slice(0, 4)]).toEqual([10, 'Alder', 'Alpine', 'Walden', 'Zal 10']);
   });
 
+  test('a message’s own words end before its marked signature, also where it says no goodbye', async () => {
+    const html = '<div>Tuesday.</div><div data-zv-sig="1"><b>Elin</b> Hale<br>Quill, +47 22</div><div>P.S. By truck.</div>';
+    await receive('a', dana, { html, body: 'Tuesday.\n\n*Elin* Hale\nQuill, +47\n22\n\nP.S. By truck.' });
+    await receive('b', dana, { html: '<div class="gmail_signature">Elin</div>', body: 'Elin' });
+    const words = async (id: string): Promise<unknown> => granted(await app.api(routes.readMessage, { id })).message.segments?.[0]?.text;
+    expect([await words('a'), await words('b')]).toEqual(['Tuesday.\n\nP.S. By truck.', 'Elin']);
+  });
+
   test('a whole message has its own words, its history, its people, and HTML in which nothing runs', async () => {
     await app.store.put('contact', { id: 'dana', name: 'Dana Castell', email: 'dana@marsvik.example', jobTitle: 'Purchasing' });
     const body = 'Two trucks is right.\n\nOn Mon, 4 Mar 2024 at 09:00, Me <me@quill.example> wrote:\n> How many trucks?';

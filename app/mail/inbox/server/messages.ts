@@ -133,8 +133,11 @@ function peopleOf({ store }: App, names: Names, { from, to, cc }: InboxMessage):
 const longestSegment = 20_000;
 
 /** For the reader `cut` means that words are missing, which a signature that was left out is not. */
-function segmentsOf(text: string, { from, at }: InboxMessage): Segment[] {
-  return _emailThreadSegments(text, from, at, _emailHeaderAddrs(from)[0]?.email).map(({ cut: _signature, ...segment }) =>
+function segmentsOf(app: App, text: string, html: string, { from, at }: InboxMessage): Segment[] {
+  const segments = _emailThreadSegments(text, from, at, _emailHeaderAddrs(from)[0]?.email);
+  const [own] = segments;
+  if (own) own.text = app.use(mailReading).withoutSignatures(own.text, html);
+  return segments.map(({ cut: _signature, ...segment }) =>
     segment.text.length > longestSegment ? { ...segment, text: segment.text.slice(0, longestSegment), cut: true } : segment,
   );
 }
@@ -157,7 +160,7 @@ function whole(app: App, { names, filed }: Around, place: IndexedMail, mail: Any
     body: body.trim(),
     quoted: quoted.trim(),
     bodyText,
-    segments: segmentsOf(bodyText, message),
+    segments: segmentsOf(app, bodyText, html, message),
     people: peopleOf(app, names, message),
     attachments: attachmentsOf(mail, filed),
     ...(shown && { bodyHtml: shown.html, remote: shown.remote }),

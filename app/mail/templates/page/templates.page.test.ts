@@ -63,6 +63,7 @@ test('a built template opens as blocks in its folder; leaving them keeps the mai
   on.editFollowupTemplate('f2');
   on._ebOpen(0);
   on._ebAdd('button');
+  expect(get('fuPreview').textContent).not.toContain('Open');
   on._ebSet(1, 'url', 'harlow.example');
   on._ebSet(1, 'color', 'red;background:url(x)');
   on._ebMove(1, -1);

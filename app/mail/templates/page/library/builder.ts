@@ -162,6 +162,7 @@ function fieldsOf(block: Block, at: number): Html | Html[] {
         line('Address', 'url'),
         line('Color', 'color', 'color'),
         choice('Look', 'style', { fill: 'Filled', line: 'Outlined' }),
+        html`<p class="hint">A button without an address is left out of the email.</p>`,
       ];
     case 'spacer':
       return line('Height', 'h', 'number');

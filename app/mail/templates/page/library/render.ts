@@ -1,4 +1,4 @@
-/** Blocks as HTML that every mail program shows: tables and inline styles. */
+/** Blocks as HTML that every mail program shows: tables and inline styles. What is not filled in yet is left out. */
 import { cleanHtml } from '#core/page/clean-html.ts';
 import { html, type Html, trusted } from '#core/page/html.ts';
 import { completeAddress } from '#mail/composer/shared/text.ts';
@@ -14,7 +14,9 @@ const table = (rows: Html | Html[], style = '', width = '100%'): Html =>
 
 const addressOf = (typed = ''): string => typed.trim() && completeAddress(typed.trim());
 
-function detailsHtml({ eyebrow, title, rows = [], note, color }: Extract<Block, { t: 'details' }>): Html {
+function detailsHtml({ eyebrow, title, rows = [], note, color }: Extract<Block, { t: 'details' }>): Html | '' {
+  const told = rows.filter(({ v }) => v);
+  if (!title && !told.length && !note) return '';
   const colour = _ebHex(color, noBrand.primary);
   const line = ({ l, v }: (typeof rows)[number]): Html =>
     html`<tr><td valign="top" style="padding:2px 14px 2px 0;color:#666;white-space:nowrap">${l}</td><td width="100%" style="padding:2px 0">${v}</td></tr>`;
@@ -22,7 +24,7 @@ function detailsHtml({ eyebrow, title, rows = [], note, color }: Extract<Block, 
     eyebrow &&
       html`<div style="font-size:11px;font-weight:bold;letter-spacing:1px;text-transform:uppercase;color:${colour}">${eyebrow}</div>`,
     title && html`<div style="margin:2px 0 6px;font-size:17px;font-weight:bold">${title}</div>`,
-    table(rows.filter(({ v }) => v).map(line), 'font-size:14px'),
+    table(told.map(line), 'font-size:14px'),
     note && html`<div style="margin-top:6px;font-size:13px;color:#666">${note}</div>`,
   ];
   return table(html`<tr><td style="padding:14px 16px;border-left:4px solid ${colour};background:#f6f6f9">${content}</td></tr>`);
@@ -51,12 +53,11 @@ function blockHtml(block: Block): Html | '' {
     case 'details':
       return detailsHtml(block);
     case 'button': {
+      if (!block.url?.trim()) return '';
       const colour = _ebHex(block.color, noBrand.primary);
       const [paper, ink] = block.style === 'line' ? ['#ffffff', colour] : [colour, '#ffffff'];
       const look = `display:inline-block;padding:10px 22px;color:${ink};font-weight:bold;text-decoration:none`;
-      const face = block.url
-        ? html`<a href="${addressOf(block.url)}" style="${look}">${block.text}</a>`
-        : html`<span style="${look}">${block.text}</span>`;
+      const face = html`<a href="${addressOf(block.url)}" style="${look}">${block.text}</a>`;
       return table(html`<tr><td style="background:${paper};border:2px solid ${colour};border-radius:6px">${face}</td></tr>`, '', '');
     }
     case 'signature':
