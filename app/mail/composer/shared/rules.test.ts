@@ -50,6 +50,7 @@ test.each([
   [{ signature: 'Elin\n<a\n href="https://quill.example">Quill</a>' }, 'Elin<br><a\n href="https://quill.example">Quill</a>'],
   [{ signature: 'A {{org_logo}} B', orgLogo: 'data:1', orgLogoUrl: ' https://l.example/$& ' }, 'A [https://l.example/$&] B'],
   [{ signature: 'Elin', orgLogo: 'data:1' }, '[data:1]Elin'],
+  [{ signature: 'Elin', orgLogo: 'data:image/svg+xml,1', orgLogoPng: 'data:image/png,1' }, '[data:image/png,1]Elin'],
   [{ signature: ' ', orgLogo: 'data:1' }, ''],
   [{ signature: '<p>Elin\nHale</p>' }, '<p>Elin\nHale</p>'],
 ])('the signature of %j', (config, wanted) => expect(signatureHtml(config).replace(/<img src="([^"]*)"[^>]*>/, '[$1]')).toBe(wanted));

@@ -8,18 +8,28 @@ declare module '#core/shared/config.ts' {
     /** The organization's logo as a data address, and the address of one that is hosted. */
     orgLogo: string;
     orgLogoUrl: string;
+    /** A PNG copy of a logo that is an SVG. */
+    orgLogoPng: string;
   }
 }
-export type Signing = Pick<Config, 'signature' | 'orgLogo' | 'orgLogoUrl'>;
+export type Signing = Pick<Config, 'signature' | 'orgLogo' | 'orgLogoUrl' | 'orgLogoPng'>;
 
 /** The logo as a picture of the app's own, which a page may draw on a canvas. */
 export const orgLogoBytes: Route<object, Blob> = route('GET', '/api/org/logo-bytes');
 
 export const logoToken = '{{org_logo}}';
 
-/** The logo that a mail shows; empty when there is none. */
+/** The logo as it was given: the hosted one, else the uploaded one; empty when there is none. */
 export function logoOf({ orgLogo, orgLogoUrl }: Signing): string {
   return orgLogoUrl?.trim() || orgLogo || '';
+}
+
+export const isSvg = (logo: string): boolean => /^data:image\/svg|^[^?#]*\.svg(?:[?#]|$)/i.test(logo);
+
+/** The logo that a mail shows. Mail programs draw no SVG, so its copy takes its place once there is one. */
+export function mailLogoOf(signing: Signing): string {
+  const logo = logoOf(signing);
+  return (isSvg(logo) && signing.orgLogoPng) || logo;
 }
 
 /** Whether a text is HTML; an address in angle brackets is no tag. */
@@ -45,7 +55,7 @@ export function signatureHtml(config: Signing): string {
   if (!saved) return '';
   const text = holdsTags(saved) ? saved : saved.replaceAll('<', '&lt;');
   const written = withLineEnds(text);
-  const source = logoOf(config).replaceAll('"', '%22');
+  const source = mailLogoOf(config).replaceAll('"', '%22');
   const logo = source && `<img src="${source}" alt="Logo" style="max-height:60px;border:0;display:block;margin-bottom:6px">`;
   return saved.includes(logoToken) ? written.replaceAll(logoToken, () => logo) : logo + written;
 }

@@ -12,7 +12,7 @@ import { nearDay } from '#book/records/shared/near-day.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { recordList } from '#book/records/shared/record-routes.ts';
 import { clockText } from '#book/records/shared/time-of-day.ts';
-import { logoOf } from '#mail/mailbox/shared/signature.ts';
+import { mailLogoOf } from '#mail/mailbox/shared/signature.ts';
 import { listEvents } from '#day/calendar/shared/events.ts';
 import { areaOverview } from '../../shared/inserts.ts';
 import { recipientValues } from '../../shared/routes.ts';
@@ -41,7 +41,7 @@ export async function _evtInsertVar(kind: ValueKind): Promise<void> {
   _evtRestoreCaret();
   if (kind === 'signature') return _mailInsertSignature(on._evtTargetRte);
   if (kind === 'logo') {
-    const logo = logoOf(await readSigning());
+    const logo = mailLogoOf(await readSigning());
     if (!logo) return void showToast({ kind: 'warning', title: 'No org logo uploaded', msg: 'Add one in Settings → My Info.' });
     return insertAtCaret('insertHTML', html`<img src="${logo}" alt="Logo" style="max-height:60px;border:0;display:block">`.text);
   }

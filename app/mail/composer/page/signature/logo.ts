@@ -1,6 +1,7 @@
 import { dataAddress } from '#core/page/data-address.ts';
 import { say, setValue, show } from '#core/page/form-lines.ts';
 import { on } from '#core/page/handlers.ts';
+import { isSvg } from '#mail/mailbox/shared/signature.ts';
 import { _sigRefreshPreview } from './editor.ts';
 
 const status = 'orgLogoStatus';
@@ -45,7 +46,8 @@ export async function _zvDownscaleDataUrl(
 export async function _orgLogoSave(orgLogo: string, original: string): Promise<void> {
   const kb = (address: string): number => Math.round(address.length / 1024);
   const saved = orgLogo.length < original.length ? `✓ Saved — resized ${kb(original)}KB → ${kb(orgLogo)}KB` : '✓ Saved';
-  if (await on._cfgSave({ orgLogo, orgLogoPng: '' }, status, { saved, ms: 2600 })) on._cachedOrgLogo = orgLogo;
+  const orgLogoPng = isSvg(orgLogo) ? await on._zvLogoAsPng(orgLogo) : '';
+  if (await on._cfgSave({ orgLogo, orgLogoPng }, status, { saved, ms: 2600 })) on._cachedOrgLogo = orgLogo;
   _orgLogoRender();
 }
 

@@ -5,19 +5,12 @@ import { request } from '#core/shared/route.ts';
 import { tableName } from '#core/shared/records.ts';
 import { oneRecord } from '#book/records/shared/record-routes.ts';
 import { writeConfig } from '#frame/settings/shared/config-routes.ts';
-import { logoOf } from '#mail/mailbox/shared/signature.ts';
+import { isSvg, logoOf } from '#mail/mailbox/shared/signature.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { _zvBareAddr, domainOf } from '../../shared/turns/names.ts';
 import { accountOfDomain, isOwnDomain } from '../conversation/identity.ts';
 import { _inboxPeopleFromMsgs } from '../conversation/people.ts';
 import { inbox } from '../state.ts';
-
-declare module '#core/shared/config.ts' {
-  interface ConfigKeys {
-    /** A PNG copy of an organization's logo that is an SVG. */
-    orgLogoPng: string;
-  }
-}
 
 /** By company id; the empty text for a company that was asked for and has no usable logo. */
 export const _zvCoLogos: Record<string, string> = {};
@@ -61,7 +54,7 @@ export function _zvLogoSrc(): string {
 }
 
 export function _zvOrgLogoIsSvg(): boolean {
-  return /^data:image\/svg|^[^?#]*\.svg(?:[?#]|$)/i.test(_zvLogoSrc());
+  return isSvg(_zvLogoSrc());
 }
 
 function _zvOrgLogoPng(): string {
@@ -77,9 +70,14 @@ const pngHeight = 72;
 const longestPng = 400_000;
 let _zvOrgLogoRasterBusy = false;
 
-async function drawPng(): Promise<string> {
+/** A logo as a PNG, which mail programs show; empty where it can't be drawn, or is too large. */
+export async function _zvLogoAsPng(source: string): Promise<string> {
+  const png = await drawPng(source).catch(() => '');
+  return png.startsWith('data:image/png') && png.length <= longestPng ? png : '';
+}
+
+async function drawPng(source: string): Promise<string> {
   // A hosted logo comes through the server: a canvas doesn't give back what another site sent.
-  const source = _zvLogoSrc();
   const image = Object.assign(new Image(), { src: source.startsWith('data:') ? source : request(orgLogoBytes, {}).path });
   await image.decode();
   const width = Math.max(1, Math.round((pngHeight * (image.naturalWidth || 277)) / (image.naturalHeight || 150)));
@@ -92,9 +90,9 @@ async function drawPng(): Promise<string> {
 export async function _zvOrgLogoRaster(): Promise<string> {
   if (_zvOrgLogoPng() || !_zvOrgLogoIsSvg() || _zvOrgLogoRasterBusy) return _zvOrgLogoPng();
   _zvOrgLogoRasterBusy = true;
-  const orgLogoPng = await drawPng().catch(() => '');
+  const orgLogoPng = await _zvLogoAsPng(_zvLogoSrc());
   _zvOrgLogoRasterBusy = false;
-  if (!orgLogoPng.startsWith('data:image/png') || orgLogoPng.length > longestPng) return '';
+  if (!orgLogoPng) return '';
   Object.assign(inbox._zvCfgCache ?? {}, { orgLogoPng });
   void ask(writeConfig, { orgLogoPng });
   return orgLogoPng;

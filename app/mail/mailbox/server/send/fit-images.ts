@@ -1,3 +1,26 @@
+import { type Attributes, editHtml } from '#core/server/edit-html.ts';
+import { type Size, sizeInAddress } from '#core/server/picture-size.ts';
+
+/** The address of a picture in the text that has a cap and no size; empty for any other tag. */
+function unsized(tag: string, { src = '', style = '', width, height }: Attributes): string {
+  return tag === 'img' && !width && !height && src.startsWith('data:') && (widthCap.test(style) || heightCap.test(style)) ? src : '';
+}
+
+/** Gives such pictures the size that they have, from which they are fitted to their cap. */
+export async function withSizes(html: string): Promise<string> {
+  const sizes = new Map<string, Size | null>();
+  editHtml(html, { attributes: (tag, given) => void sizes.set(unsized(tag, given), null) });
+  sizes.delete('');
+  for (const source of sizes.keys()) sizes.set(source, await sizeInAddress(source));
+  const sized = (size: Size, given: Attributes): Attributes => ({ width: String(size.width), height: String(size.height), ...given });
+  return editHtml(html, {
+    attributes(tag, given) {
+      const size = sizes.get(unsized(tag, given));
+      return size ? sized(size, given) : undefined;
+    },
+  });
+}
+
 /** Mail programs know no `max-width`: a picture that the app shows within a cap would arrive at its full size. */
 export function _zvImgFitCaps(html: string): string {
   return html.replace(/<img\b[^>]*>/gi, fit);

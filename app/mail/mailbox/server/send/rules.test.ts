@@ -95,14 +95,23 @@ test.each([
   expect(_zvImgFitCaps(html)).toBe(fitted);
 });
 
-test('pasted pictures become parts of the message, very large ones stay', () => {
+test('a logo that is to show smaller than it is arrives so, also where mail programs know no caps', async () => {
+  const pixel = 'iVBORw0KGgoAAAANSUhEUgAAAAIAAAABCAIAAAB7QOjdAAAACXBIWXMAAAPoAAAD6AG1e1JrAAAAC0lEQVQImWP4DwYAFPIF+7wG5ekAAAAASUVORK5CYII=';
+  const logo = `<img src="data:image/png;base64,${pixel}" alt="Logo" style="max-width:1px">`;
+  const { html } = await _inlineImagePrep(`${logo}<img src="data:,x" style="max-height:9px">`);
+  expect(html).toMatch(
+    /^<img width="1" height="1" src="cid:\S+" alt="Logo" style="width:1px;height:1px"><img src="data:,x" style="max-height:9px">$/,
+  );
+});
+
+test('pasted pictures become parts of the message, each once; very large ones stay', async () => {
   const large = `<img src="data:image/png;base64,${'A'.repeat(1_400_001)}">`;
   const before = [{ name: 'plan.pdf', mime: 'application/pdf', data: 'AA==' }];
-  const { html, attachments } = _inlineImagePrep(
-    `<img src="data:image/png;base64,AA\nAA"><img src='data:image/svg+xml;base64,BBBB'>${large}`,
+  const { html, attachments } = await _inlineImagePrep(
+    `<img src="data:image/png;base64,AA\nAA"><img src='data:image/svg+xml;base64,BBBB'><img src="data:image/png;base64,AAAA">${large}`,
     before,
   );
-  expect(html).toMatch(/^<img src="cid:zvimg1\.\w+@zovira"><img src='cid:zvimg2\.\w+@zovira'>/);
+  expect(html).toMatch(/^<img src="(cid:zvimg1\.\w+@zovira)"><img src='cid:zvimg2\.\w+@zovira'><img src="\1">/);
   expect(html.endsWith(large)).toBe(true);
   expect(attachments).toMatchObject([
     before[0],

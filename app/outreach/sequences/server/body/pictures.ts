@@ -3,27 +3,10 @@ import type { App } from '#core/server/app.ts';
 import { editHtml, type Attributes } from '#core/server/edit-html.ts';
 import { service, type Service } from '#core/server/feature.ts';
 import { bodyUpTo } from '#core/server/outbound/body-up-to.ts';
-
-export interface Size {
-  width: number;
-  height: number;
-}
+import { sizeInAddress, sizeOfPicture, type Size } from '#core/server/picture-size.ts';
 
 export const usualCap = 60;
 export const widthCap = 240;
-
-async function _zvImgDimsBuf(bytes: Buffer): Promise<Size | null> {
-  const { default: sharp } = await import('sharp');
-  const { width, height } = await sharp(bytes)
-    .metadata()
-    .then(({ autoOrient }) => autoOrient);
-  return width && height ? { width, height } : null;
-}
-
-async function _zvImgDims(source: string): Promise<Size | null> {
-  const [head] = /^data:image\/(?!svg)[\w.+-]+;base64,/i.exec(source) ?? [];
-  return head ? _zvImgDimsBuf(Buffer.from(source.slice(head.length), 'base64')).catch(() => null) : null;
-}
 
 function _zvImgAttrsFor({ width, height }: Size, cap: number, widest: number = widthCap): Size {
   const scale = Math.min(1, cap / height, widest / width);
@@ -62,7 +45,7 @@ const fillsItsColumn = ({ style = '' }: Attributes): boolean => /max-width:\s*10
 
 /** Sizes the pictures that stand in the text itself. With a `column`, those that were put between its words are no logos, and as wide as that. */
 export async function _zvCapImgAttrs(html: string, cap: number = usualCap, column?: number): Promise<string> {
-  const sizes = await measured(html, _zvImgDims);
+  const sizes = await measured(html, sizeInAddress);
   return sized(html, (source, given) => {
     const size = sizes.get(source);
     if (size && column && fillsItsColumn(given)) return _zvImgAttrsFor(byItsSide(size, given), Infinity, column);
@@ -88,7 +71,7 @@ export function makeRemotePictures(app: App): RemotePictures {
 
   async function download(address: string): Promise<Size | null> {
     const response = await app.fetch('picture', address, { outside: true, signal: AbortSignal.timeout(6000) });
-    return response.ok ? _zvImgDimsBuf(await bodyUpTo(response, 3 * 1024 * 1024)) : null;
+    return response.ok ? sizeOfPicture(await bodyUpTo(response, 3 * 1024 * 1024)) : null;
   }
 
   async function _zvRemoteImgDims(address: string): Promise<Size | null> {
