@@ -32,6 +32,7 @@ const fields = [
   'company',
   'companyName',
   'companyId',
+  'partnerId',
   'jobTitle',
   'title',
   'createdAt',

@@ -190,6 +190,8 @@ test('who is past the retention period is due, unless something about any of the
   await store.put('email', { id: 'm', dir: 'in', addr: 'wrote@old.com', date: new Date().toISOString() });
   await add('dealt', { companyId: 'Comp-1' });
   await store.put('opportunity', { id: 'o', companyId: 'Comp-1' });
+  await add('reseller', { partnerId: 'Part-1' });
+  await store.put('opportunity', { id: 'o2', partnerId: 'Part-1' });
   await add('joined', {});
   await app.use(deals).setMember('o', 'joined', true);
   await add('tagged', {});

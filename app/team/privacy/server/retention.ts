@@ -78,11 +78,11 @@ export function makeRetention(app: App): Retention {
     return seen;
   }
 
-  /** The deals, whatever their stage, with the companies, people and addresses that they name. */
+  /** The deals, whatever their stage, with the companies, partners, people and addresses that they name. */
   async function dealt(): Promise<Set<string>> {
     const found = new Set<string>();
-    await eachInSteps(await store.findLiteSoon('opportunity', ['companyId', 'contactId', 'contactEmail']), (deal) => {
-      for (const key of [deal.id, deal.companyId, deal.contactId, String(deal.contactEmail ?? '').toLowerCase()])
+    await eachInSteps(await store.findLiteSoon('opportunity', ['companyId', 'partnerId', 'contactId', 'contactEmail']), (deal) => {
+      for (const key of [deal.id, deal.companyId, deal.partnerId, deal.contactId, String(deal.contactEmail ?? '').toLowerCase()])
         if (key) found.add(String(key));
     });
     return found;
@@ -118,7 +118,7 @@ export function makeRetention(app: App): Retention {
       const last = [id, ...emails].map((key) => seen.get(key) ?? '').reduce((a, b) => (a > b ? a : b), start);
       if (!last) undated += 1;
       if (!last || last >= before) return '';
-      const hasDeal = [id, ...emails, String(row['companyId'] ?? '')].some((key) => deals.has(key));
+      const hasDeal = [id, ...emails, String(row['companyId'] ?? ''), String(row['partnerId'] ?? '')].some((key) => deals.has(key));
       return hasDeal || store.getLinked(id).some((linked) => deals.has(linked)) ? '' : last;
     };
     await eachInSteps(all, (person) => {
