@@ -87,8 +87,12 @@ export async function _zvPrivacyKeep(): Promise<void> {
   await on._zvPrivacyLoad();
 }
 
+/** About whom the question stands: who is ticked after it was not counted in it. */
+let asked: string[] = [];
+
 export function _zvPrivacyDueAsk(): void {
-  const count = ticked().length;
+  asked = ticked();
+  const count = asked.length;
   if (!count) return void on.showToast({ kind: 'error', title: 'Tick who to erase first' });
   drawInto(
     'zvPrivDueAsk',
@@ -104,7 +108,8 @@ export function _zvPrivacyDueAsk(): void {
 export async function _zvPrivacyEraseDue(): Promise<void> {
   const confirm = typed('zvPrivDueWord');
   if (confirm !== 'ERASE') return void on.showToast({ kind: 'error', title: 'Type ERASE to confirm' });
-  const ids = ticked();
+  const ids = ticked().filter((id) => asked.includes(id));
+  if (!ids.length) return void on.showToast({ kind: 'error', title: 'Tick who to erase first' });
   drawInto('zvPrivDueAsk', note('Erasing…'));
   const answer = await ask(eraseDue, { ids, confirm });
   if (answer.ok) {
