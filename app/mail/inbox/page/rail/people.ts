@@ -158,12 +158,13 @@ export function _inboxAddToTeam(email: string, given: string, companyId: string,
   };
   show(true);
   void ask(addToRoster, { name, email, role: 'Internal', secret: on._ownerGetSecret() });
-  (inbox._zvPeopleInfo[email] ??= {}).team = true;
   const member = { name, email, role: 'Internal', source: 'people-on-email' };
   void on._accountTeamSaveOp('company', companyId, { op: 'add', member }, (answer) => {
-    show(answer?.ok === true);
+    const isAdded = answer?.ok === true;
+    (inbox._zvPeopleInfo[email] ??= {}).team = isAdded;
+    show(isAdded);
     on.showToast(
-      answer?.ok
+      isAdded
         ? { kind: 'success', title: 'Added to team & org', msg: name }
         : { kind: 'error', title: answer?.error || 'Could not add to team' },
     );
