@@ -202,6 +202,15 @@ test('a new contact makes their company or finds it by the address, and a new de
   await button(page, 'Dashboard').click();
   await addPerson('Jon', 'jon@nordvik.example', '', '✓ Will link to existing company "Nordvik"');
 
+  // Nobody comes onto file twice unasked.
+  await page.evaluate('openNewContactModal()');
+  await fill('First name', 'Jonny');
+  await fill('Email', 'JON@nordvik.example');
+  await button(page, 'Create').click();
+  await modal.getByRole('alert').getByText('On file already? Jon.').waitFor();
+  await button(page, 'Open it').click();
+  await page.getByRole('heading', { name: 'Jon', exact: true }).waitFor();
+
   await page.evaluate('openNewOpportunityModal()');
   await modal.getByText('✓ Linked to "Nordvik"').waitFor();
   expect(await modal.getByLabel('Contact').inputValue()).toBe('jon@nordvik.example');

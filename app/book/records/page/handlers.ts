@@ -93,6 +93,7 @@ export {
   _newEntityAccounts,
   _newEntityOpen,
   _newEntityOpenKnown,
+  _newEntitySaveAnyway,
   _newEntityPicker,
   _newEntitySave,
   _newEntitySuggest,

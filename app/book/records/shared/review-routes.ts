@@ -10,6 +10,8 @@ export interface Duplicate {
   score: number;
   record: AnyRecord;
 }
+/** From this score on, a new record is asked about that a person types in: below it, a large book has somebody like nearly everybody. */
+export const likelyScore = 92;
 /** Records that one about to be created may repeat, the surest first. */
 export const preCheck: Route<{ entityType: Table; record: Partial<AnyRecord> }, Done & { duplicates: Duplicate[] }> = route(
   'POST',

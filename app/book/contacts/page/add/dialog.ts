@@ -8,7 +8,9 @@ import { isFullAddress } from '#core/shared/header-addresses.ts';
 import type { AnyRecord, TableName } from '#core/shared/records.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { recordLinks } from '#book/records/shared/link-routes.ts';
+import { displayName } from '#book/records/shared/record-name.ts';
 import { oneRecord, saveRecord } from '#book/records/shared/record-routes.ts';
+import { likelyScore, preCheck } from '#book/records/shared/review-routes.ts';
 import type { Contact } from '../../shared/contact.ts';
 import { companyContacts } from '../../shared/people-routes.ts';
 import { _ecPickHave, _ecPickSearch, putOnRecord } from './pick.ts';
@@ -37,11 +39,25 @@ function typed(dialog: ParentNode, id: string): string {
 const personFields = ['ecFirst', 'ecLast', 'ecEmail', 'ecTitle'];
 const isBegun = (dialog: ParentNode): boolean => personFields.some((id) => typed(dialog, id));
 
+/** The name of the person on file whom a new one repeats; empty where there is none, or the user was told so. */
+async function likeOne(dialog: HTMLDialogElement, person: { firstName: string; lastName: string; email: string }): Promise<string> {
+  const typedNow = JSON.stringify(person);
+  const answer = dialog.dataset['told'] === typedNow ? undefined : await ask(preCheck, { entityType: 'contact', record: person });
+  const known = answer?.ok ? answer.duplicates.find(({ score }) => score >= likelyScore) : undefined;
+  if (known) dialog.dataset['told'] = typedNow;
+  return known ? displayName('contact', known.record) || known.name : '';
+}
+
 /** Gives the sentence that says why the person could not be added; empty once they are. */
 async function add(dialog: HTMLDialogElement, type: string, id: string, record: AnyRecord): Promise<string> {
   const [firstName, lastName, email, jobTitle] = personFields.map((name) => typed(dialog, name)) as [string, string, string, string];
   if (!firstName && !lastName && !email) return 'A name or an email address is needed.';
   if (email && !isFullAddress(email)) return 'That is no full email address.';
+  const known = await likeOne(dialog, { firstName, lastName, email });
+  if (known) {
+    _ecPickSearch(type, id, known);
+    return `${known} is on file already. Pick them above, or press Add again for somebody else.`;
+  }
   const answer = await ask(saveRecord, {
     type: 'contact',
     record: { firstName, lastName, email, jobTitle, ...accountOf(type, id, record) },

@@ -65,7 +65,8 @@ export async function _newContactCompanyAutocomplete(): Promise<void> {
   _newContactInferRec = undefined;
   const name = typed(account);
   if (!name) return on._newEntitySuggest(account, '');
-  const { matches, exact } = await on._newEntityAccounts(name);
+  // A person may work for a partner, too; saving finds either by the name.
+  const { matches, exact } = await on._newEntityAccounts(name, 'company,partner');
   if (typed(account) !== name) return;
   const similar = `${matches.length} similar company name(s) — pick from dropdown to link, or keep typing to create new`;
   const hint = exact ? linksTo(exact.name) : matches.length ? similar : `+ Will create new company "${name}"`;

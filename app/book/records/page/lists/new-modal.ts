@@ -7,10 +7,12 @@ import { button, field, openDialog, row } from '#core/page/kit.ts';
 import { keepsTyped } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import { capital } from '#core/shared/capital.ts';
-import type { Table } from '#core/shared/records.ts';
+import type { AnyRecord, Table } from '#core/shared/records.ts';
 import type { Refused } from '#core/shared/route.ts';
 import { type Repeated, type Saved, saveRecord } from '../../shared/record-routes.ts';
+import { displayName } from '../../shared/record-name.ts';
 import { type RefHit, refSearch } from '../../shared/ref-routes.ts';
+import { likelyScore, preCheck } from '../../shared/review-routes.ts';
 import { loadList } from './list.ts';
 
 export interface NewForm {
@@ -21,7 +23,12 @@ export interface NewForm {
   save(): Promise<(() => unknown) | string | Refused | Repeated>;
 }
 
-let open: { form: NewForm; dialog: HTMLDialogElement; isSaving: boolean } | undefined;
+/** A new record that looks like one on file, and is saved only if the user says so. */
+interface Likely extends Repeated {
+  isLikely: true;
+}
+
+let open: { form: NewForm; dialog: HTMLDialogElement; isSaving: boolean; isSure: boolean } | undefined;
 
 export function closeNewEntityModal(): void {
   open?.dialog.close();
@@ -53,7 +60,7 @@ export function _newEntityOpen(form: NewForm): void {
       button({ label: 'Create', kind: 'primary', more: { type: 'submit' } }),
     ],
   });
-  open = { form, dialog, isSaving: false };
+  open = { form, dialog, isSaving: false, isSure: false };
   const inputs = [...dialog.querySelectorAll<HTMLInputElement>('input:not([type=checkbox]), textarea')];
   let isTyped = false;
   dialog.addEventListener('input', () => (isTyped = inputs.some(({ value, defaultValue }) => value !== defaultValue)));
@@ -78,9 +85,20 @@ export async function saveNewEntity(): Promise<void> {
   }
   const known = typeof outcome === 'object' && 'dupe' in outcome && outcome.dupe.id;
   const way = known && button({ label: 'Open it', small: true, press: call('_newEntityOpenKnown', asked.form.kind, known) });
+  const anyway =
+    typeof outcome === 'object' &&
+    'isLikely' in outcome &&
+    button({ label: 'Save anyway', small: true, press: call('_newEntitySaveAnyway') });
   const line = asked.dialog.querySelector('#newEntityError');
-  if (line) line.innerHTML = html`${typeof outcome === 'string' ? outcome : outcome.error} ${way}`.text;
+  if (line) line.innerHTML = html`${typeof outcome === 'string' ? outcome : outcome.error} ${way} ${anyway}`.text;
   show('newEntityError', true);
+}
+
+export async function _newEntitySaveAnyway(): Promise<void> {
+  const asked = open;
+  if (!asked) return;
+  asked.isSure = true;
+  await saveNewEntity().finally(() => (asked.isSure = false));
 }
 
 export async function _newEntityOpenKnown(type: string, id: string): Promise<void> {
@@ -106,10 +124,19 @@ export function _newEntitySuggest(
 }
 
 /** The accounts whose name or website answers to what was typed, and the one that has this very name. */
-export async function _newEntityAccounts(words: string): Promise<{ matches: RefHit[]; exact: RefHit | undefined }> {
-  const answer = words.length > 1 ? await ask(refSearch, { types: 'company', q: words }) : undefined;
+export async function _newEntityAccounts(words: string, types = 'company'): Promise<{ matches: RefHit[]; exact: RefHit | undefined }> {
+  const answer = words.length > 1 ? await ask(refSearch, { types, q: words }) : undefined;
   const found = answer?.ok ? answer.results : [];
   return { matches: found.slice(0, 8), exact: found.find(({ name }) => name.toLowerCase() === words.toLowerCase()) };
+}
+
+/** What can't be checked counts as new. */
+async function likely(type: Table, record: Partial<AnyRecord>): Promise<Likely | undefined> {
+  const answer = open?.isSure ? undefined : await ask(preCheck, { entityType: type, record });
+  const found = answer?.ok ? answer.duplicates.filter(({ score }) => score >= likelyScore) : [];
+  const names = found.map((one) => displayName(type, one.record) || one.name);
+  const [first] = found;
+  return first && { ok: false, isLikely: true, error: `On file already? ${names.join(', ')}.`, dupe: { id: first.id, name: names[0]! } };
 }
 
 /** Saves a new record with what is filled in of its fields, by the ids of their inputs; a note goes onto its timeline. */
@@ -118,10 +145,13 @@ export async function _newEntitySave(
   inputs: { [field: string]: string },
   more: object = {},
   noteInput = '',
-): Promise<Saved | Refused | Repeated> {
+): Promise<Saved | Refused | Repeated | Likely> {
   const filled = Object.entries(inputs).flatMap(([key, id]) => (typed(id) ? [[key, typed(id)] as const] : []));
   const text = typed(noteInput);
-  const answer = await ask(saveRecord, { type, record: { ...Object.fromEntries(filled), ...more } });
+  const record = { ...Object.fromEntries(filled), ...more };
+  const repeated = await likely(type, record);
+  if (repeated) return repeated;
+  const answer = await ask(saveRecord, { type, record });
   if (!answer.ok) return answer;
   const noted = text ? await ask(saveRecord, { type: 'note', record: { entityType: type, entityId: answer.id, text } }) : answer;
   if (!noted.ok) showToast({ kind: 'error', title: 'The note was not saved', msg: `${noted.error} It said: ${text}` });
