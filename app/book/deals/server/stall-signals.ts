@@ -5,6 +5,7 @@ import type { Store } from '#core/server/store.ts';
 import type { AuditRow } from '#core/shared/audit.ts';
 import type { Activity } from '#book/notes/shared/activity.ts';
 import { textOf } from '#book/notes/shared/note.ts';
+import { isMeeting } from '#day/meetings/shared/log.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { accountOf, type Opportunity } from '../shared/opportunity.ts';
 import { lastWork, type StallingDeal, stallOf, type StallSignals, SYS_NOTE, timeOf, WORK_FIELDS } from '../shared/stall.ts';
@@ -65,7 +66,9 @@ export function happenedAt(activity: Pick<Activity, (typeof activityFields)[numb
   const status = activity.status ?? '';
   if (activityType === 'system' || /^cancel/i.test(status)) return 0;
   const isDone = Boolean(completedAt) || /^(done|completed|closed)$/i.test(status);
-  const at = timeOf(meetingStart) || (isDone || !status ? timeOf(completedAt) || timeOf(date) || timeOf(createdAt) : 0);
+  // A task with an hour is done when somebody says so.
+  const at =
+    (isMeeting(activity) && timeOf(meetingStart)) || (isDone || !status ? timeOf(completedAt) || timeOf(date) || timeOf(createdAt) : 0);
   return at <= now ? at : 0;
 }
 

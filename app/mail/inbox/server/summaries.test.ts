@@ -27,10 +27,14 @@ test('a summary is written on request, read without an AI call, and stale once a
   expect(await read(true, 'm2', 'm1')).toMatchObject({ ok: false });
   expect(await read(false, 'm2', 'm1')).toMatchObject({ summary, stale: true, staleReason: 'message' });
 
+  // Nobody has rung her yet.
+  const task = { activityType: 'task', subject: 'Ring Dana', status: 'open', meetingStart: '2026-03-02T09:00:00Z' };
+  await app.store.put('activity', { id: 'a1', companyId: 'sea', ...task });
   model.say('Three trucks now.');
   expect(await read(true, 'm2', 'm1')).toMatchObject({ summary: 'Three trucks now.', stale: false });
   const prompt = model.asked.at(-1)?.prompt ?? '';
   expect([prompt.match(/two trucks/g)?.length, /\(internal\).*ten percent/.test(prompt)]).toEqual([1, true]);
+  expect(prompt).toMatch(/Logged activity: Ring Dana \[task\] \(2026-03-02\)\n/);
   expect(await app.store.find('thread_summary', {})).toMatchObject([{ threadKey: 'th|m2,m1' }]);
   await app.close();
 });

@@ -13,6 +13,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import { recordDeals } from '#book/records/shared/link-routes.ts';
 import { noteList } from '#book/records/shared/record-routes.ts';
 import { activitiesFor, activityList } from '#day/calendar/shared/activity-routes.ts';
+import { isMeeting } from '#day/meetings/shared/log.ts';
 import { _mailHappened } from '#mail/mailbox/shared/message.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import type { InboxMessage } from '../shared/message.ts';
@@ -84,12 +85,10 @@ async function factsOf(app: App, msgs: InboxMessage[]): Promise<string> {
       }));
   return _threadGroundingText({
     docs: (files.ok ? files.files : []).flatMap(({ docId, name, at }) => (docId ? { name, at: dayOf(at) } : [])).slice(0, mostFacts),
-    acts: logged.flatMap(({ name, when, meetingStart, activityType: type, status }) =>
-      meetingStart ? [] : { name, type, at: when.slice(0, 10), done: status === 'done' },
-    ),
-    meetings: logged.flatMap(({ name, meetingStart }) =>
-      meetingStart ? { name, at: dayOf(meetingStart), held: timeOf(meetingStart) < app.now() } : [],
-    ),
+    acts: logged
+      .filter((one) => !isMeeting(one))
+      .map(({ name, when, activityType: type, status }) => ({ name, type, at: when.slice(0, 10), done: status === 'done' })),
+    meetings: logged.filter(isMeeting).map(({ name, when }) => ({ name, at: dayOf(when), held: timeOf(when) < app.now() })),
     opps: (deals.ok ? deals.links : []).slice(0, mostFacts).map(({ name, record }) => ({ name, stage: firstText(record, 'stage') })),
     sentSince: since,
     notesExt: notesThat(true),
