@@ -168,6 +168,9 @@ export const eventRoutes: Answered[] = [
     const words = wordsOf(app, { body, html });
     const meeting = _meetingFromMail(mail, words, app.now()) ?? meetingInPerson(mail, app.now());
     if (meeting) return { ok: true, meeting: shownMeeting(meeting, mail, app.now()), events: [] };
+    // A meeting that was called off is nothing to keep.
+    const isOff = mail.attachments?.some((file) => /^METHOD:CANCEL/im.test(calendarText(file)));
+    if (isOff) return { ok: true, meeting: null, events: [] };
     const fromFiles = _eventFromIcsAttachments(mail, app.now());
     const told = fromFiles.length ? null : _eventDetect(body || words, subject, new Date(app.now()));
     const events = [...fromFiles, ...(told ? [told] : [])].map((event) => ({ ...event, sourceEmailId: id }));
