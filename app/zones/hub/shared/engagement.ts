@@ -37,9 +37,16 @@ export function isAnswered({ at }: Act, zone: Pick<Zone, 'variant' | 'content' |
   );
 }
 
-/** Nothing can be priced, nor answered, on a page that is down. */
+/** Nothing can be priced, nor answered, on a page that is down; nor on one that a teammate shared, for it waits for them. */
 export function isQuoteOpen({ kind, requested, at }: Act, zone: Zone, now: number): boolean {
-  return isLive(zone) && kind === 'quote' && requested === true && !zone.quoteHandled?.[at] && now - Date.parse(at) < OPEN_DAYS * day;
+  return (
+    isLive(zone) &&
+    !zone.teamZone &&
+    kind === 'quote' &&
+    requested === true &&
+    !zone.quoteHandled?.[at] &&
+    now - Date.parse(at) < OPEN_DAYS * day
+  );
 }
 
 /** What readers did in a zone, in numbers. A visit alone is no news. */

@@ -30,9 +30,7 @@ declare module '#zones/hub/shared/zone.ts' {
 /** The desk of zones is kept until one changes, so that a poll reads only the zones that hold an open request. */
 function makeOpenRequests(app: App): OpenRequests {
   return async (entityId) => {
-    const waiting = (await app.use(zoneDesk).events()).filter(
-      (event) => event.quoteOpen && !event.isTheirs && (!entityId || event.entityId === entityId),
-    );
+    const waiting = (await app.use(zoneDesk).events()).filter((event) => event.quoteOpen && (!entityId || event.entityId === entityId));
     const keys = new Set(waiting.map(({ roomId, at }) => `${roomId}|${at}`));
     const zones = [...new Set(waiting.map(({ roomId = '' }) => roomId))].flatMap((id) => app.store.get('prospect_room', id) ?? []);
     return requests(zones, app.now()).filter(({ roomId, at }) => keys.has(`${roomId}|${at}`));

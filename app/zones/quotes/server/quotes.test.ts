@@ -2,7 +2,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { features } from '#features.server.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
-import { pricingRequests } from '../shared/routes.ts';
+import { pricingRequests, quoteZones } from '../shared/routes.ts';
 
 test('a request is offered the deals that could price it, and one on a teammateâ€™s zone waits for them alone', async () => {
   const app = await startTestApp(features);
@@ -26,4 +26,5 @@ test('a request is offered the deals that could price it, and one on a teammateâ
     ['z1', 'Opp-e'],
     ['z2', 'Opp-n'],
   ]);
+  expect(await app.api(quoteZones, { oppId: 'Opp-a' })).toMatchObject({ zones: [{ id: 'z0' }] });
 });

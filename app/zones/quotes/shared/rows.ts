@@ -80,7 +80,8 @@ export function pricedFor({ quoteDeal }: Pick<Zone, 'quoteDeal'>, pricing: Block
 /** The live zones that a deal's pricing can go on, those that show it already first. */
 export function zonesFor(zones: readonly Zone[], deal: Pick<Opportunity, 'id' | 'companyId'>): QuoteZone[] {
   if (!deal.id) return [];
-  const found = zones.filter(isLive).flatMap((zone): QuoteZone | [] => {
+  const own = zones.filter((zone) => isLive(zone) && !zone.teamZone);
+  const found = own.flatMap((zone): QuoteZone | [] => {
     const { id, title, entityName, entityId, url, content, updatedAt, publishedAt } = zone;
     const entityType = zone.entityType || 'company';
     const pricing = pricingBlock(content?.blocks);
