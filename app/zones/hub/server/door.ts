@@ -215,6 +215,8 @@ export interface ZoneHooks {
   beforePreview?(payload: ZonePayload, stored: Zone | undefined, app: App, body: PublishBody): unknown;
   /** What an act of the feature's own pages reads like; empty for any other. */
   actWords?(act: Act): string;
+  /** What a page of the feature's own is to its reader, for their invite; nothing for any other. */
+  inviteWords?(zone: Zone): string | undefined;
   /** Answers what was asked or said on a page of the feature's own, on that page; false for any other. An empty answer takes nothing back. */
   answerThere?(zoneId: string, said: Act, text: string, app: App): Promise<boolean>;
   /** Writes a live page of the feature's own anew; false for any other. */

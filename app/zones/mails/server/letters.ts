@@ -1,5 +1,6 @@
 // The invite and the update as mails, around the pieces that both share.
 import type { App } from '#core/server/app.ts';
+import { capital } from '#core/shared/capital.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { ownName } from '#core/shared/self.ts';
 import { xmlText as e } from '#core/shared/xml-text.ts';
@@ -10,6 +11,7 @@ import { accountOf } from '#zones/hub/server/door.ts';
 import type { Viewer, ZonePayload } from '#zones/hub/shared/payload.ts';
 import type { Zone } from '#zones/hub/shared/zone.ts';
 import {
+  forCustomers,
   sectionsFor,
   _zoneInviteLockup,
   _zoneInviteSenderLine,
@@ -61,6 +63,12 @@ async function assetsFor(app: App, { content = {}, ...zone }: Zone, ownAddress: 
   return assets;
 }
 
+function aboutPage(app: App, zone: Zone): string {
+  if (zone.variant === 'team') return 'one live page for our team: where things stand, the materials, and a place to ask questions.';
+  const own = app.gather('zones').map((hooks) => hooks.inviteWords?.(zone));
+  return own.find(Boolean) ?? forCustomers;
+}
+
 export async function inviteMailing(app: App, zone: Zone, note = ''): Promise<Mailing> {
   const kind = 'zone_invite';
   if (zone.entityType === 'work_zone') return { kind, write: (reader, url) => app.use(workZoneInvites)(zone, reader, url) };
@@ -72,6 +80,7 @@ export async function inviteMailing(app: App, zone: Zone, note = ''): Promise<Ma
   const senderLine = _zoneInviteSenderLine(team, senderName);
   const { logos, attachments } = await assetsFor(app, zone, senderEmail);
   const prospectName = content.companyName;
+  const about = aboutPage(app, zone);
   const lockup = _zoneInviteLockup({
     logos,
     prospectName,
@@ -81,14 +90,14 @@ export async function inviteMailing(app: App, zone: Zone, note = ''): Promise<Ma
   });
   const write: Write = ({ id }, url) => ({
     subject: `${senderLine} shared a zone with you: ${title || 'Your zone'}`,
-    text: phrase('', note, '\n\n') + _zoneInviteText({ senderLine, senderName, title, url, team, senderCompany, hasPassword }),
+    text: phrase('', note, '\n\n') + _zoneInviteText({ senderLine, senderName, title, about, url, team, senderCompany, hasPassword }),
     html: mailPage(
       [
         lockup,
         `<p><b>${e(senderLine)}</b> shared a private zone with you.</p>`,
         paragraph(note),
         `<h1 style="font-size:20px;margin:16px 0 4px">${e(title || 'Your zone')}</h1>`,
-        `<p style="${muted}">One live page for your evaluation: the plan, pricing, materials, call summaries, and a place to ask questions.</p>`,
+        `<p style="${muted}">${e(capital(about))}</p>`,
         `<p style="margin:20px 0">${mailButton('Open your zone', url)}</p>`,
         _zoneInviteTiles({ blocks: sectionsFor(content.blocks, id), url }),
         _zoneInviteTeamHtml({ team, senderCompany }),

@@ -206,6 +206,9 @@ test('an invite shows each partner once under its own logo, and promises no sect
   expect(attachments).toMatchObject([{ b64: 'AAAA' }, { b64: 'BBBB' }]);
   expect(html).toMatch(/cid:zvlogo3" alt="Corvane".*cid:zvlogo4" alt="Harbor".*>Pricing<.*>Links</);
   expect(html).not.toContain('Papers');
+  // Who looks for a home evaluates nothing.
+  const { write: toBuyer } = await inviteMailing(app, { id: 'b', roomToken: 't', entityType: 'buyer_zone' });
+  expect((await toBuyer({}, 'https://zones.example/b')).text).toContain('Your zone - one live page for your search:');
 });
 
 test('a logo is neither too large nor fetched from this computer, and a drawing becomes a picture', async () => {

@@ -134,17 +134,21 @@ const closing = (senderName = ''): string[] => [
   serviceLine,
 ];
 
+/** What a customer's zone is to its readers. */
+export const forCustomers =
+  'one live page for your evaluation: the plan, pricing, materials, call summaries, and a place to ask questions.';
+
 export function _zoneInviteText(
-  invite: Addressed & { senderLine?: string; team?: Member[]; senderCompany?: string; hasPassword?: boolean },
+  invite: Addressed & { senderLine?: string; about?: string; team?: Member[]; senderCompany?: string; hasPassword?: boolean },
 ): string {
-  const { senderLine, senderName, title, url, team = [], senderCompany, hasPassword } = invite;
+  const { senderLine, senderName, title, about = forCustomers, url, team = [], senderCompany, hasPassword } = invite;
   const members = team.map(
     ({ name, role, email }, at) => `  - ${name}${phrase(' - ', role)}${phrase(' <', email, '>')}${at ? '' : ' (sent this)'}`,
   );
   return [
     `${senderLine || senderName || nobodyNamed} shared a private zone with you.`,
     '',
-    `${title || 'Your zone'} - one live page for your evaluation: the plan, pricing, materials, call summaries, and a place to ask questions.`,
+    `${title || 'Your zone'} - ${about}`,
     '',
     linkLine(url),
     ...(team.length > 1 ? ['', `Your team${phrase(' at ', senderCompany)}:`, ...members, ''] : []),

@@ -23,6 +23,8 @@ export const projectZones: ServerFeature = {
     return gathered ? projectBlocks(gathered) : [];
   },
   zones: {
+    inviteWords: ({ entityType }) =>
+      entityType === 'project' ? 'one live page for your project: the steps, the documents, and a place to ask questions.' : undefined,
     async onActs({ zone, added }, app) {
       if (zone.entityType !== 'project' || !added.some(({ kind }) => kind === 'task')) return;
       const [config, me] = [app.loadConfig(), app.use(zoneDesk).me()];

@@ -26,6 +26,11 @@ async function addHomes(
   payload.requireSignIn = zone.signIn === true;
 }
 
+const inviteWords = new Map([
+  ['buyer_zone', 'one live page for your search: the homes, your showings, and a place to ask questions.'],
+  ['seller_zone', 'one live page on the sale of your home, and a place to ask questions.'],
+]);
+
 export const zoneHooks: ZoneHooks = {
   ownPages: {
     buyer: { entityType: 'buyer_zone', about: ['buyer_zone'] },
@@ -43,6 +48,7 @@ export const zoneHooks: ZoneHooks = {
     addReportPages(app, payload);
   },
   actWords: _zaVerb,
+  inviteWords: ({ entityType = '' }) => inviteWords.get(entityType),
   beforePreview: (payload, stored, app, body) => addHomes(app, payload, body, stored?.content, false),
   async onActs({ zone, added, news }, app) {
     if (zone.entityType === 'seller_zone') return landSellerActs(app, zone, added);
