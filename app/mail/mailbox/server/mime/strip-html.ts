@@ -22,6 +22,7 @@ export function _imapStripHtml(html: string, enough: number = Infinity, toLink?:
     ...(toLink && {
       onopentag(name: string, { href = '' }: { [attribute: string]: string }) {
         if (name === 'a') link = { address: href, at: text.length };
+        if (endsLine.has(name) && text.slice(text.lastIndexOf('\n') + 1).trim()) text += '\n';
       },
     }),
     ontext(piece) {

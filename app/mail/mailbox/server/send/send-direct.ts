@@ -70,6 +70,13 @@ export async function _sendEmailDirect(app: App, config: Config, asked: MailToSe
   return answer;
 }
 
+/** Outlook draws a letter that names no font in Times. */
+function asDocument(html: string): string {
+  if (/^\s*<(?:!doctype|html|body)\b/i.test(html)) return html;
+  const look = 'font-family:Calibri,Arial,sans-serif;font-size:14px';
+  return `<!DOCTYPE html><html><head><meta charset="UTF-8"></head><body style="${look}">${html}</body></html>`;
+}
+
 function wayOf(config: Config, { method, fromAccount }: Leaving): SendChoice['method'] {
   return _resolveSendMethod(config, method || wayOfMailbox(config, fromAccount)).method;
 }
@@ -110,7 +117,7 @@ async function transmit(app: App, config: Config, asked: MailToSend): Promise<Se
     hasLeft = true;
   };
   try {
-    const prepared = message.html ? await _inlineImagePrep(message.html, message.attachments) : {};
+    const prepared = message.html ? await _inlineImagePrep(asDocument(message.html), message.attachments) : {};
     const answer = await transports[method](app, { ...message, ...prepared, from }, leaving, config, account);
     if (answer.ok) return { ...answer, via: method, from, accountEmail: account, ...(tracked && { trackId: tracked.token }) };
     return answer.outcome === 'unknown' && !hasLeft ? { ...answer, ...offline } : answer;
@@ -122,7 +129,7 @@ async function transmit(app: App, config: Config, asked: MailToSend): Promise<Se
 export async function asFile(config: Config, { method = '', fromAccount = '', fromName, ...message }: MailToWrite): Promise<string> {
   const account = leavesFrom(config, { method, fromAccount }) || config.userEmail;
   const from = message.from || (account ? named(account, fromName || ownName(config)) : '');
-  const prepared = message.html ? await _inlineImagePrep(message.html, message.attachments) : {};
+  const prepared = message.html ? await _inlineImagePrep(asDocument(message.html), message.attachments) : {};
   const text = message.text || plainOf(message.html ?? '');
   return String(await compose({ ...message, ...prepared, from, text, headers: { ...message.headers, 'X-Unsent': '1' } }).build());
 }

@@ -86,11 +86,13 @@ const letter = { purpose: 'personal' as const, to: 'ann@harlow.example', subject
 
 test('a mail written in HTML has its text too, whole and with the addresses of its links', async () => {
   const long = 'word '.repeat(2000).trim();
-  const html = `<p>Hi Ann,</p><p>here is <a href="https://quill.example/?a=1&amp;b=2">our <b>offer</b></a>.</p><p>${long}</p>`;
+  const html = `<p>Hi Ann,</p><p>here is <a href="https://quill.example/?a=1&amp;b=2">our <b>offer</b></a>.</p><p>${long}</p>Ann<div>Quill</div>`;
   await app.api(sendEmail, { purpose: 'personal', to: 'ann@harlow.example', subject: 'Offer', html });
-  const [, plain = ''] = /Content-Type: text\/plain.*?\r\n\r\n(.*?)\r\n--/s.exec(String(smtp.deliveries[0]?.source)) ?? [];
-  expect(plain.replaceAll('=\r\n', '').replaceAll('=3D', '=').replaceAll('\r\n', '\n')).toBe(
-    `Hi Ann,\n\nhere is our offer (https://quill.example/?a=1&b=2).\n\n${long}`,
+  const source = String(smtp.deliveries[0]?.source).replaceAll('=\r\n', '').replaceAll('=3D', '=').replaceAll('\r\n', '\n');
+  // Outlook would draw it in Times.
+  expect(source).toContain('<body style="font-family:');
+  expect(/Content-Type: text\/plain.*?\n\n(.*?)\n--/s.exec(source)?.[1]).toBe(
+    `Hi Ann,\n\nhere is our offer (https://quill.example/?a=1&b=2).\n\n${long}\n\nAnn\nQuill`,
   );
 });
 

@@ -35,7 +35,7 @@ test('Outlook sends a mail with its files, and its copy in the mailbox is no sec
   expect(microsoft.sent).toEqual([
     {
       subject: 'Grüße',
-      body: { contentType: 'HTML', content: expect.stringMatching(/^<img src="cid:zvimg1\.\w+@zovira">$/) },
+      body: { contentType: 'HTML', content: expect.stringMatching(/<img src="cid:zvimg1\.\w+@zovira">/) },
       toRecipients,
       attachments: [
         { '@odata.type': type, name: 'plan.pdf', contentType: 'application/octet-stream', contentBytes: 'AA==' },
