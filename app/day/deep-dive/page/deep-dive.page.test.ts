@@ -195,7 +195,7 @@ test('one dialog takes the place of the other; Enter never closes it over what i
 test('everyone who was ticked is not everyone who was enrolled', async () => {
   answers['/api/sequences'] = { ok: true, sequences: [{ id: 's', name: 'Ice' }] };
   answers['/api/company-contacts'] = { ok: true, links: ['p1', 'p2'].map((id) => ({ entityId: id, record: { id, name: id } })) };
-  answers['/api/sequence/enroll'] = { ok: true, enrolled: 1, blocked: 1 };
+  answers['/api/sequence/enroll'] = { ok: true, enrolled: 1, blocked: 1, reasons: ['already in a sequence'] };
   await on._ddSelectCompany('c1');
   await on._ddEnrollSeq();
   const status = (): string => document.getElementById('ddEnrollStatus')!.textContent;
@@ -206,5 +206,5 @@ test('everyone who was ticked is not everyone who was enrolled', async () => {
   expect(status()).toBe('Pick at least one contact');
   for (const box of document.querySelectorAll<HTMLInputElement>('.ddEnrollCb')) box.checked = true;
   await on._ddEnrollSubmit();
-  expect(status()).toBe('✓ Enrolled 1 · 1 may not be written to');
+  expect(status()).toBe('✓ Enrolled 1 · 1 left out: already in a sequence');
 });

@@ -32,7 +32,7 @@ export async function _inboxEnrollGo(contactId: string, pressed?: HTMLButtonElem
   const answer = await ask(enrollContacts, { contactIds: [contactId], sequenceId });
   rest();
   if (!('enrolled' in answer ? answer.enrolled : answer.ok)) {
-    const msg = 'error' in answer ? answer.error : 'This contact could not be enrolled.';
+    const msg = 'error' in answer ? answer.error : `Held back: ${answer.reasons?.[0] ?? 'they may not be written to'}.`;
     return void showToast({ kind: 'error', title: 'Enroll failed', msg });
   }
   closePopover('zvEnrollPop');

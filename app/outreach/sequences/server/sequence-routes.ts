@@ -155,8 +155,8 @@ export const sequenceRoutes: Answered[] = [
     enrollContacts,
     { contactIds: z.array(z.string()), sequenceId: z.string(), force: flag },
     async ({ contactIds, sequenceId, force }, { use }) => {
-      const { enrolled, blocked } = await use(enrolment).enroll(contactIds, sequenceId, { force });
-      return { ok: true, enrolled, blocked };
+      const { enrolled, blocked, reasons } = await use(enrolment).enroll(contactIds, sequenceId, { force });
+      return { ok: true, enrolled, blocked, reasons: [...new Set(Object.values(reasons))] };
     },
   ),
 

@@ -1,9 +1,9 @@
 import { route, type Route } from '#core/shared/route.ts';
 
-/** Puts contacts into a sequence; `blocked` counts those who may not be written to. */
+/** Puts contacts into a sequence; `blocked` counts those who were held back, and `reasons` tells why, each reason once. */
 export const enrollContacts: Route<
   { contactIds: string[]; sequenceId: string; force?: boolean | undefined },
-  { ok?: true; enrolled?: number; blocked?: number }
+  { ok?: true; enrolled?: number; blocked?: number; reasons?: string[] }
 > = route('POST', '/api/sequence/enroll');
 
 /** The same for one person, by their address; `contactId` tells which of those who share it. */

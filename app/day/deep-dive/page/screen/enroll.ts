@@ -37,7 +37,7 @@ export async function _ddEnrollSeq(): Promise<void> {
 
 let isSending = false;
 
-/** Enrols who is ticked. Who may not be written to is left out, and counted. */
+/** Enrols who is ticked. Who is held back is counted, and the reasons are told. */
 export async function _ddEnrollSubmit(): Promise<void> {
   const sequenceId = typed('ddEnrollSeqSel');
   const contactIds = [...document.querySelectorAll<HTMLInputElement>('.ddEnrollCb:checked')].map(({ value }) => value);
@@ -49,8 +49,8 @@ export async function _ddEnrollSubmit(): Promise<void> {
   const answer = await ask(enrollContacts, { contactIds, sequenceId });
   isSending = false;
   if ('error' in answer) return say(statusId, answer.error === noServer ? 'Error' : answer.error || 'Failed', 'late');
-  const { enrolled = 0, blocked = 0 } = answer;
-  const left = blocked ? ` · ${blocked} may not be written to` : '';
+  const { enrolled = 0, blocked = 0, reasons = [] } = answer;
+  const left = blocked ? ` · ${blocked} left out: ${reasons.join(', ')}` : '';
   say(statusId, `${enrolled ? '✓ ' : ''}Enrolled ${enrolled}${left}`, enrolled ? 'ok' : 'late');
   if (enrolled) showToast({ kind: 'success', title: `Enrolled ${counted(enrolled, 'contact')}`, ...(blocked && { msg: left.slice(3) }) });
 }

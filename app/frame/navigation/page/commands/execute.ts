@@ -123,7 +123,7 @@ async function enroll(text: string): Promise<void> {
   const answer = await ask(enrollContacts, { contactIds: [about.contactId], sequenceId: sequence.id });
   if ('error' in answer) return said(answer.error, true);
   if (answer.enrolled) said(`${about.name} is in ${sequence.name}.`);
-  else said(`${about.name} was not enrolled: they are in a sequence already, or may not be written to.`, true);
+  else said(`${about.name} was not enrolled: ${answer.reasons?.[0] ?? 'they may not be written to'}.`, true);
 }
 
 /** The mail waits in its dialog, written from the template: it goes out when the user sends it there. */
