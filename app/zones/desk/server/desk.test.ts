@@ -12,6 +12,7 @@ import { publishZone, type Zone } from '#zones/hub/shared/zone.ts';
 import { startWorld } from '../../../../services/cloud/testing.ts';
 import { stat, windowOf } from '../shared/board.ts';
 import { changeZones, shareZone, unshareZone, zonesHome, zoneUsage } from '../shared/routes.ts';
+import { handOver } from './teammates.ts';
 
 async function publish(app: App, fields: Partial<Zone>, email = 'dana@marsvik.example'): Promise<Zone> {
   return (await app.use(publishing).publish({ payload: { title: 'Cold', viewers: { d: { name: 'Dana', email } } }, fields })).zone;
@@ -113,6 +114,22 @@ test('a teammate reads a zone’s activity while it is shared; a stop that misse
   ann.now = () => Date.now() + 3_600_000;
   await ann.use(retries).tryDue();
   await expect(read()).rejects.toThrow();
+});
+
+test('the computer that replaces a lost one can stop what was shared there, once it has the zone', async () => {
+  await using world = await startWorld(features, ['ann@quill.example', 'cy@quill.example']);
+  const [ann, cy] = world.installs;
+  const { id, roomToken } = await publish(ann, { entityName: 'Marsvik' });
+  const { id: down } = await publish(ann, { entityName: 'Corvane' });
+  for (const zone of [id, down]) await ann.api(shareZone, { id: zone, toEmail: 'ben@quill.example' });
+  await ann.use(publishing).unpublish(down);
+  const left = await handOver.keep(ann);
+  const take = (): Promise<unknown> =>
+    Promise.all(left.map((kept) => handOver.take(cy, kept, { from: 'inst_a', firstAt: 0, ownPages: 0 })));
+  expect(await take()).toEqual(['wait']);
+  await cy.store.put('prospect_room', { id: 'Room-new', roomToken });
+  expect(await take()).toEqual(['took']);
+  expect(await cy.api(zoneUsage, { id: 'Room-new' })).toMatchObject({ shares: [{ toEmail: 'ben@quill.example' }] });
 });
 
 test('a rule shares an account’s zone with its team, and never with its customer', async () => {

@@ -9,7 +9,9 @@ import { xmlText } from '#core/shared/xml-text.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { RuleAction } from '#outreach/automations/server/door.ts';
 import { systemMail } from '#outreach/tracking/server/door.ts';
+import type { HandOver } from '#team/policy/server/door.ts';
 import { transport, type AddressMove } from '#team/sharing/server/door.ts';
+import type { ZoneShare } from '#team/sharing/shared/share-routes.ts';
 import { plainAddress } from '#team/sharing/shared/transport.ts';
 import { rooms } from '#zones/hub/server/door.ts';
 import { isLive } from '#zones/hub/shared/zone.ts';
@@ -91,6 +93,30 @@ export async function followTeammate({ from, to }: AddressMove, { store }: App):
     await store.remove('zone_share', known.id);
   }
 }
+
+interface LeftShare extends Pick<ZoneShare, 'toEmail' | 'title' | 'createdAt'> {
+  roomToken: string;
+}
+
+/** Whoever has a zone from a lost computer keeps it, until the one that replaces that stops sharing it. */
+export const handOver: HandOver = {
+  kind: 'zone share',
+  async keep({ store }) {
+    return (await store.find('zone_share')).flatMap(({ zoneId, toEmail, title, createdAt }) => {
+      const zone = store.get('prospect_room', zoneId);
+      return zone?.roomToken && isLive(zone)
+        ? JSON.stringify({ roomToken: zone.roomToken, toEmail, title, createdAt } satisfies LeftShare)
+        : [];
+    });
+  },
+  async take({ store }, kept) {
+    const { roomToken, ...share } = JSON.parse(kept) as LeftShare;
+    const [zone] = await store.find('prospect_room', { roomToken });
+    if (!zone) return 'wait';
+    await store.put('zone_share', { ...share, id: `${zone.id}:${share.toEmail}`, zoneId: zone.id });
+    return 'took';
+  },
+};
 
 /** A rule's action: the account's live zones go to those on each zone's own team who don't have them yet. */
 export const shareWithTeam: RuleAction = async (_, { app, rec }) => {
