@@ -31,6 +31,7 @@ const options = z.object({ title: z.string().optional(), ...Object.fromEntries(O
 const draft = { oppId, lines: z.array(line).max(500), opts: (options as z.ZodType<quote.ProposalOptions>).optional() };
 const saving = {
   version: versionNumber,
+  at: z.string().optional(),
   newVersion: flag,
   markUsed: flag,
   usedAs: z.enum(quote.handOvers).optional(),

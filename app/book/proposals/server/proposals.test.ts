@@ -40,6 +40,11 @@ test('saves refine one version until it is handed over; then it stays as it was'
     ],
     latest: { lines: [{ unitPrice: 110 }] },
   });
+  // Two windows refine the same version: what the first one saved is not lost.
+  const opened = app.store.get('opportunity', oppId)?.proposals?.[1]?.at ?? '';
+  expect(await save(130, { version: '2', at: opened })).toMatchObject({ version: 2 });
+  expect(await save(140, { version: '2', at: 'earlier' })).toMatchObject({ version: 3 });
+  expect(await app.api(quote.deleteProposal, { oppId, v: 3 })).toMatchObject({ ok: true });
   expect(await app.api(quote.deleteProposal, { oppId, all: true })).toMatchObject({
     needsForce: true,
     error: expect.stringContaining('v1 was put into an email'),

@@ -102,12 +102,14 @@ export async function save(app: App, sent: quote.Draft & quote.Saving): Promise<
   const deal = dealOf(app.store, oppId);
   const content = { lines: sent.lines.map(lineOf), opts, termMonths: termOf(deal) };
   const working = newVersion ? undefined : deal.proposals.find(({ v }) => v === Number(sent.version));
-  const isHeld = working?.used === true && isDeepStrictEqual({ ...working, ...content }, working);
+  const isSame = working !== undefined && isDeepStrictEqual({ ...working, ...content }, working);
+  const isHeld = working?.used === true && isSame;
+  const isOthers = working?.used || (sent.at && sent.at !== working?.at && !isSame);
   const next = Math.max(0, ...deal.proposals.map(({ v }) => v)) + 1;
   const version: ProposalVersion = isHeld
     ? working
     : {
-        ...(working && !working.used ? working : { v: next }),
+        ...(working && !isOthers ? working : { v: next }),
         ...content,
         at: new Date(app.now()).toISOString(),
         ...(label && { label }),
@@ -115,7 +117,13 @@ export async function save(app: App, sent: quote.Draft & quote.Saving): Promise<
       };
   const proposals = version.v === next ? [...deal.proposals, version] : deal.proposals.map((one) => (one.v === version.v ? version : one));
   await app.store.patch('opportunity', oppId, { proposals }, { onlyChanges: true });
-  return { ok: true, version: version.v, used: version.used === true, html: documentOf(deal, version, await _proposalParty(app, deal)) };
+  return {
+    ok: true,
+    version: version.v,
+    at: version.at,
+    used: version.used === true,
+    html: documentOf(deal, version, await _proposalParty(app, deal)),
+  };
 }
 
 const handedOver: { readonly [Way in quote.HandOver]: string } = {

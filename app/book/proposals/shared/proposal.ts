@@ -102,6 +102,8 @@ export const renderProposal: Route<Draft, Rendered> = route('POST', `${path}/ren
 export interface Saving {
   /** The version that is being refined; empty for none. */
   version?: string | number;
+  /** When that version was saved last, as the caller knows it: one that another window changed since is not rewritten. */
+  at?: string;
   newVersion?: boolean;
   /** The caller is about to hand this version over. */
   markUsed?: boolean;
@@ -112,6 +114,7 @@ export interface SavedVersion {
   ok: true;
   /** The number that holds the save: a version that was handed over is never rewritten. */
   version: number;
+  at: string;
   used: boolean;
   html: string;
 }

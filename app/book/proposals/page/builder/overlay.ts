@@ -55,11 +55,12 @@ export async function openBuilder(oppId: string, version?: number): Promise<void
   if (!data.ok) return void showToast({ kind: 'error', title: 'The quote could not be opened', msg: data.error });
   _ppClose();
   const own = data.products.filter(({ onDeal }) => onDeal);
-  const { v = 0, used = false, opts = {}, lines = own.length ? own.map(newLine) : [newLine()] } = data.latest ?? {};
+  const { v = 0, at, used = false, opts = {}, lines = own.length ? own.map(newLine) : [newLine()] } = data.latest ?? {};
   const builder: Builder = {
     oppId,
     data,
     version: v,
+    at,
     used,
     lines,
     opts,

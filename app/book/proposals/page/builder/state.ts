@@ -6,6 +6,8 @@ export interface Builder {
   data: Sheet;
   /** The version that every save refines; 0 while there is none. */
   version: number;
+  /** When that was saved last, as this window knows it. */
+  at?: string | undefined;
   /** The working version was handed over. */
   used: boolean;
   lines: TypedLine[];

@@ -48,11 +48,12 @@ async function showChange({ oppId }: Builder): Promise<void> {
 export async function _ppSaveVersion(how: Omit<Saving, 'version'> = {}): Promise<SavedVersion | Refused> {
   const builder = _PP;
   if (!builder) return { ok: false, error: 'No quote is open.' };
-  const { oppId, lines, opts, version } = builder;
+  const { oppId, lines, opts, version, at } = builder;
   const saved = contentOf(builder);
-  const answer = await ask(saveProposal, { oppId, lines, opts, version: how.newVersion || !version ? '' : String(version), ...how });
+  const refined = how.newVersion || !version ? { version: '' } : { version: String(version), ...(at && { at }) };
+  const answer = await ask(saveProposal, { oppId, lines, opts, ...refined, ...how });
   if (!answer.ok) return answer;
-  Object.assign(builder, { version: answer.version, used: answer.used, saved });
+  Object.assign(builder, { version: answer.version, at: answer.at, used: answer.used, saved });
   // What was typed meanwhile is in the next document.
   if (contentOf(builder) === saved) builder.html = answer.html;
   return answer;
@@ -77,7 +78,11 @@ export async function saveThen(how: Omit<Saving, 'version'>, then: (saved: Saved
 }
 
 export function _ppSave(asNew = false): Promise<void> {
-  return saveThen({ newVersion: asNew }, ({ version }) => tell(`Saved as v${version}.`, 'ok'));
+  const { version: before = 0, used } = _PP ?? {};
+  return saveThen({ newVersion: asNew }, ({ version }) => {
+    const isOthers = !asNew && !used && before > 0 && version !== before;
+    tell(`Saved as v${version}.${isOthers ? ` v${before} was changed elsewhere meanwhile, and stays as it is there.` : ''}`, 'ok');
+  });
 }
 
 export async function _ppDelVersion(which: number | '*', force = false): Promise<void> {
