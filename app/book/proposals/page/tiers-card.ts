@@ -8,7 +8,14 @@ import { counted } from '#core/shared/counted.ts';
 import { saveTiers, type Tier, tierLines } from '../shared/proposal.ts';
 
 /** The tiers as the card shows them. What was typed and not saved outlasts a redraw of the page. */
-export let _PTX: { productId: string; tiers: Tier[]; isChanged: boolean } | null = null;
+export let _PTX: { productId: string; tiers: Tier[]; before: Tier[]; isChanged: boolean } | null = null;
+
+const shownTiers = (productId: string, tiers: Tier[]): typeof _PTX => ({
+  productId,
+  tiers,
+  before: structuredClone(tiers),
+  isChanged: false,
+});
 
 function tierRow(tier: Tier, at: number): Html {
   const cell = (key: keyof Tier, label: string): Html =>
@@ -53,12 +60,12 @@ export function _ptRemove(at: number): void {
 
 export async function _ptSave(): Promise<void> {
   if (!_PTX) return;
-  const { productId, tiers } = _PTX;
+  const { productId, tiers, before } = _PTX;
   say('ptMsg', 'Saving…');
-  const answer = await ask(saveTiers, { productId, tiers });
+  const answer = await ask(saveTiers, { productId, tiers, before });
   if (_PTX.productId !== productId) return;
   if (!answer.ok) return say('ptMsg', answer.error || 'Save failed', 'late');
-  _PTX = { productId, tiers: answer.tiers, isChanged: false };
+  _PTX = shownTiers(productId, answer.tiers);
   paint();
   say('ptMsg', `Saved ${counted(answer.tiers.length, 'tier')}.`, 'ok');
 }
@@ -73,7 +80,7 @@ registerSection({
   defaultSize: { w: 5, h: 3 },
   fits: ['product'],
   renderEntity({ id, record }) {
-    if (_PTX?.productId !== id || !_PTX.isChanged) _PTX = { productId: id, tiers: tierLines(record['tiers']), isChanged: false };
+    if (_PTX?.productId !== id || !_PTX.isChanged) _PTX = shownTiers(id, tierLines(record['tiers']));
     return html`<div id="ptRows">${rows()}</div><div class="card-foot">${button({ label: 'Add a tier', icon: 'plus', small: true, press: call('_ptAdd') })}
       <span id="ptMsg" role="status"></span><span class="grow"></span>${button({ label: 'Save', small: true, press: call('_ptSave') })}</div>`;
   },

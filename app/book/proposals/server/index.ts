@@ -2,6 +2,7 @@ import { z } from 'zod';
 import { answer, type ServerFeature } from '#core/server/feature.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import type { Store } from '#core/server/store.ts';
+import { changedList } from '#core/shared/changed-list.ts';
 import * as quote from '../shared/proposal.ts';
 import { MAX_TIERS, type Tier, tierLines, tierNamed } from '../shared/proposal.ts';
 import { answerNetSheet } from './net-sheet.ts';
@@ -50,8 +51,9 @@ export const proposals: ServerFeature = {
     answer(quote.proposalPdf, { oppId, version: versionNumber, save: flag }, (sent, app) =>
       print(app, sent.oppId, Number(sent.version), sent.save === true),
     ),
-    answer(quote.saveTiers, { productId: z.string(), tiers: z.array(tier) }, async (sent, { store }) => {
-      const tiers = tierLines(sent.tiers);
+    answer(quote.saveTiers, { productId: z.string(), tiers: z.array(tier), before: z.array(tier).optional() }, async (sent, { store }) => {
+      const stored = tierLines(store.get('product', sent.productId)?.tiers);
+      const tiers = tierLines(changedList(stored, sent.before ? tierLines(sent.before) : stored, tierLines(sent.tiers)));
       if (tiers.length > MAX_TIERS) return refuse(409, `A product has at most ${MAX_TIERS} tiers.`);
       return (await store.patch('product', sent.productId, { tiers })) ? { ok: true, tiers } : noProduct();
     }),

@@ -98,6 +98,10 @@ test('a product has each tier once, and no more than it may', async () => {
     { error: 'Give the tier a name.' },
     { error: 'That product is not in the catalog.' },
   ]);
+  // The card was open when a quote added one.
+  expect(await app.api(quote.saveTiers, { productId: 'p1', tiers: [{ name: 'Tier 0' }, { name: 'Pro' }], before: tiers })).toMatchObject({
+    tiers: [{ name: 'Tier 0' }, { name: 'Pro' }, { name: 'x'.repeat(80) }],
+  });
 });
 
 test('a listing keeps its net sheet as numbers, and knows its offers', async () => {

@@ -132,7 +132,8 @@ export const proposalPdf: Route<
   { ok: true; saved: true; version: number; filename: string }
 > = route('POST', `${path}/pdf`);
 
-export const saveTiers: Route<{ productId: string; tiers: Partial<Tier>[] }, { ok: true; tiers: Tier[] }> = route(
+/** `before` are the tiers as they were drawn: one that a quote has added since stays. */
+export const saveTiers: Route<{ productId: string; tiers: Partial<Tier>[]; before?: Partial<Tier>[] }, { ok: true; tiers: Tier[] }> = route(
   'POST',
   '/api/product/tiers',
 );
