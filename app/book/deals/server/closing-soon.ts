@@ -6,6 +6,7 @@ import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { amountOf } from '../shared/money.ts';
 import type { ClosingDeal } from '../shared/closing.ts';
+import { accountOf } from '../shared/opportunity.ts';
 import { isClosed } from '../shared/stages.ts';
 import type { Deals } from './door.ts';
 import { lightDeals, type LightDeal } from './light-deals.ts';
@@ -22,15 +23,15 @@ async function findClosing({ store, use }: App, day: string): Promise<Found[]> {
   const soon: Found[] = [];
   await eachInSteps(await use(wall)._wallFilter('opportunity', await lightDeals(store)), (deal) => {
     if (isClosed(deal)) return;
-    const { id, name, company = '', companyId = '', stage = '', owner, syncedFromInstall } = deal;
+    const { id, name, company, partnerName, stage = '', owner, syncedFromInstall } = deal;
     const closeDate = _cfDayOf(String(deal.closeDate ?? '')) || String(deal.closeDate ?? '').slice(0, 10);
     const days = Math.round((noon(closeDate) - today) / 86_400_000);
     if (Number.isNaN(days) || days > mostDays) return;
     soon.push({
       id,
       name: name || '(unnamed deal)',
-      company,
-      companyId,
+      company: company || partnerName || '',
+      companyId: accountOf(deal),
       amount: amountOf(deal),
       stage,
       closeDate,

@@ -6,6 +6,7 @@ const fields = [
   'company',
   'companyId',
   'partnerId',
+  'partnerName',
   'contactId',
   'stage',
   'stageEnteredAt',

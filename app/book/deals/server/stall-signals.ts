@@ -132,7 +132,8 @@ export function makeStalling(app: App): Pick<Deals, 'stalling' | 'lastWorkOn'> {
     await eachInSteps(quiet, (deal) => {
       const latest = (times: Map<unknown, number>): number => Math.max(times.get(deal.id) ?? 0, times.get(accountOf(deal)) ?? 0);
       const verdict = stallOf(deal, { ...changes.get(deal.id), noteAt: latest(notes), actAt: latest(activities) }, now);
-      if (verdict.stalling) found.push({ ...deal, ...verdict });
+      const buyer = { company: deal.company || deal.partnerName || '', companyId: accountOf(deal) };
+      if (verdict.stalling) found.push({ ...deal, ...buyer, ...verdict });
     });
     return found.toSorted((a, b) => (b.days ?? 0) - (a.days ?? 0));
   }

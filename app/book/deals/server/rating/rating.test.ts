@@ -206,7 +206,9 @@ test('the deals that close within a week are listed with those that should have 
     await app.store.put('opportunity', { id, stage: 'Proposal', amount: '$1,250.50', closeDate: day(days) });
   await app.store.put('opportunity', { id: 'won', stage: 'Closed Won', closeDate: day(0) });
   await app.store.put('opportunity', { id: 'undated', stage: 'Proposal', closeDate: 'soon' });
+  await app.store.patch('opportunity', 'today', { partnerId: 'p1', partnerName: 'Harbor Refrigeration' });
   const soon = await app.use(dealsService)._closingSoonDeals();
+  expect(soon[1]).toMatchObject({ company: 'Harbor Refrigeration', companyId: 'p1' });
   expect(soon.map(({ id, days, amount }) => [id, days, amount])).toEqual([
     ['late', -1, 1250.5],
     ['today', 0, 1250.5],
