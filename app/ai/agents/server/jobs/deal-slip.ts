@@ -36,6 +36,7 @@ const dealFields = [
   'amount',
   'closeDate',
   'companyId',
+  'partnerId',
   'company',
   'contactId',
   'contactEmail',
@@ -87,29 +88,33 @@ async function touches(ctx: JobContext): Promise<{ last: Map<string, number>; wi
   return { last, withStaleTask };
 }
 
+/** The company or the partner that a deal is with, or where a person works. */
+const accountIn = ({ companyId, partnerId }: { companyId?: unknown; partnerId?: unknown }): string => text(companyId) || text(partnerId);
+
 async function slipping(ctx: JobContext, deals: readonly Deal[]): Promise<Slip[]> {
   const { app, now } = ctx;
   const [mail, { last, withStaleTask }, own] = [await ctx.mail(), await touches(ctx), _ownMailIdentity(app.loadConfig())];
-  const staff = new Map<string, Lite<(typeof addressFields)[number]>[]>(deals.map(({ companyId }) => [text(companyId), []]));
-  await eachInSteps(await ctx.rows('contact', ['companyId', ...addressFields]), (contact) => {
-    if (contact.companyId) staff.get(text(contact.companyId))?.push(contact);
+  const staff = new Map<string, Lite<(typeof addressFields)[number]>[]>(deals.map((deal) => [accountIn(deal), []]));
+  await eachInSteps(await ctx.rows('contact', ['companyId', 'partnerId', ...addressFields]), (contact) => {
+    if (accountIn(contact)) staff.get(accountIn(contact))?.push(contact);
   });
 
   const found: Slip[] = [];
   await eachInSteps(deals, (deal) => {
-    const [companyId, contactId, closes] = [text(deal.companyId), text(deal.contactId), _cfDayOf(text(deal.closeDate))];
-    const people = staff.get(companyId) ?? [];
+    const [accountId, contactId, closes] = [accountIn(deal), text(deal.contactId), _cfDayOf(text(deal.closeDate))];
+    const people = staff.get(accountId) ?? [];
     const main = text(app.store.findLiteIds('contact', ['email'], [contactId])[0]?.email) || text(deal.contactEmail);
     const others = people.flatMap(addressesHeld).filter((address) => mail.lastWith(address));
     const addresses = [main, ...others.toSorted((a, b) => mail.lastWith(b) - mail.lastWith(a))].filter(
       (address) => address && !own.emails.includes(address.toLowerCase()),
     );
     const sites = ['companyUrl', 'url', 'website', 'domain'];
-    const site = domOf(firstText(app.store.findLiteIds('company', sites, [companyId])[0] ?? {}, ...sites)).replace(/:.*/, '');
+    const [account = {}] = (['company', 'partner'] as const).flatMap((type) => app.store.findLiteIds(type, sites, [accountId]));
+    const site = domOf(firstText(account, ...sites)).replace(/:.*/, '');
     const domains = [isFreeMail(site) ? '' : site, ...[main, ...people.map(({ email }) => text(email))].map(workDomain)];
     const touched = Math.max(
       Date.parse(text(deal.createdAt)) || 0,
-      ...[deal.id, companyId, contactId, ...people.map(({ id }) => id)].map((id) => last.get(id) ?? 0),
+      ...[deal.id, accountId, contactId, ...people.map(({ id }) => id)].map((id) => last.get(id) ?? 0),
       ...addresses.map((address) => mail.lastWith(address)),
       ...domains.filter((domain) => !own.domains.includes(domain)).map((domain) => mail.lastAtDomain(domain)),
     );
