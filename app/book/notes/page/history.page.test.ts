@@ -279,6 +279,13 @@ test('without a record the note window asks where the note goes', async () => {
   ]);
   on._zvNoteFilePick(2);
   expect(on._zvNoteTgt).toMatchObject({ type: 'contact', id: 'c1' });
+  // Whoever the note names is looked for there, and not on the page that was open before.
+  on._zvNoteFileHits = [{ type: 'company', id: 'co-2', label: 'Harlow', sub: '', record: {} }];
+  on._zvNoteFilePick(0);
+  answers['/api/extract-contacts'] = { ok: true, staged: [] };
+  document.querySelector<HTMLTextAreaElement>('#entityNoteText')!.value = 'Met Dana Castell today';
+  await on._entityPullNoteContacts();
+  expect(asked.findLast(({ path }) => path === '/api/extract-contacts')?.body).toMatchObject({ companyId: 'co-2' });
 });
 
 test.each([

@@ -12,6 +12,7 @@ import type { Note } from '../../shared/note.ts';
 import { _notesLooksLikeTranscript } from '../../shared/speech.ts';
 import { _mentionGet, _noteMentionsTake } from '../mentions/lists.ts';
 import { _autoTagContactsFromText } from '../mentions/tag-names.ts';
+import { askWhere } from './filing.ts';
 
 /** The record that a note is filed on. */
 export interface NoteTarget {
@@ -62,7 +63,7 @@ export function composer(noteType: string): Html {
       ${checkbox({ label: 'This is the transcript of a conversation', more: { id: 'entityNoteTranscript' } })}
     </div>
     ${field({ label: 'Date', type: 'date', value: _zvTodayLocal(), more: { id: 'entityNoteDate' } })}
-    ${on._entityDetailState && button({ label: 'Find new contacts', icon: 'useradd', small: true, press: call('_entityPullNoteContacts', element) })}
+    ${button({ label: 'Find new contacts', icon: 'useradd', small: true, press: call('_entityPullNoteContacts', element) })}
   </div>`;
 }
 
@@ -119,13 +120,13 @@ export async function _entitySaveNote(target: NoteTarget): Promise<void> {
   offerToShare({ accountId: target.id, rootType: target.type, kind: 'notes', entityType: 'note', record: answer.record, label: text });
 }
 
-/** Looks for people in the text who are not on the account yet. */
+/** Looks for people in the text who are not on the account yet that the note is filed on. */
 export async function _entityPullNoteContacts(pressed?: HTMLButtonElement): Promise<void> {
   const text = valueOf('entityNoteText').trim();
   if (!text) return void on.showToast({ kind: 'warning', title: 'Type or paste a note first' });
-  const { type, id, record } = on._entityDetailState ?? {};
-  if (!type || !record) return;
-  const companyId = firstText(record, 'companyId', 'partnerId', 'id') || id || '';
+  if (!on._zvNoteTgt) return askWhere();
+  const { type, id, record } = on._zvNoteTgt;
+  const companyId = accountOf(on._zvNoteTgt) || firstText(record, 'partnerId') || id;
   if (pressed) pressed.disabled = true;
   await on._autoExtractContactsFromNote(text, companyId, firstText(record, 'companyUrl', 'url'), { notify: true, entityType: type });
   if (pressed) pressed.disabled = false;

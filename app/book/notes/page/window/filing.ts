@@ -57,9 +57,9 @@ async function people(text: string): Promise<FilingHit[]> {
   const answer = await ask(contactSearch, { page: 1, includePartner: 1, q: text, state: '', sort: 'name' });
   if (!('contacts' in answer)) return [];
   return answer.contacts.slice(0, mostPeople).map((contact): FilingHit => {
-    const { id, email, company, companyId } = contact;
+    const { id, email, company, companyId, partnerId } = contact;
     const label = displayName('contact', contact) || 'Contact';
-    return { type: 'contact', id, label, sub: company || email || 'Contact', record: { id, companyId } };
+    return { type: 'contact', id, label, sub: company || email || 'Contact', record: { id, companyId, partnerId } };
   });
 }
 
@@ -90,6 +90,12 @@ export async function _zvNoteFileSearch(): Promise<void> {
   if (search !== on._zvNoteFileSeq) return;
   on._zvNoteFileHits = found.slice(0, mostShown);
   drawHits(text);
+}
+
+/** Says that the note needs a record to go on, and leads to the search for it. */
+export function askWhere(): void {
+  on.showToast({ kind: 'info', title: 'Where should this go?', msg: 'Pick an account, person or deal to file it under.' });
+  document.getElementById('zvNoteFileQ')?.focus();
 }
 
 /** The record that the note will be filed on, with a way to choose another; the search while there is none. */

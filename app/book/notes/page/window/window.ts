@@ -7,7 +7,7 @@ import { displayName } from '#book/records/shared/record-name.ts';
 import { _mentionClear } from '../mentions/lists.ts';
 import { areSuggestionsOpen, hideSuggestions } from '../mentions/suggestions.ts';
 import { _entitySaveNote, composer, type NoteTarget } from './composer.ts';
-import { drawFiling } from './filing.ts';
+import { askWhere, drawFiling } from './filing.ts';
 
 /** The user's own record that is on screen. */
 function openRecord(): NoteTarget | null {
@@ -59,10 +59,7 @@ export async function _zvNoteSave(save: HTMLButtonElement): Promise<void> {
   const box = document.getElementById('entityNoteText') as HTMLTextAreaElement | null;
   const target = on._zvNoteTgt;
   if (!box?.value.trim()) return box?.focus();
-  if (!target) {
-    on.showToast({ kind: 'info', title: 'Where should this go?', msg: 'Pick an account, person or deal to file it under.' });
-    return document.getElementById('zvNoteFileQ')?.focus();
-  }
+  if (!target) return askWhere();
   save.disabled = true;
   save.textContent = 'Saving…';
   try {
