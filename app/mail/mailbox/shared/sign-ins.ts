@@ -17,8 +17,15 @@ export const gmailCallback: ComeBack = route('GET', '/api/gmail/callback');
 /** The Google account whose calendar the app reads and writes. */
 export const googleAuthUrl: SignInAddress = route('GET', '/api/google/auth-url');
 export const googleCallback: ComeBack = route('GET', '/oauth/google');
-/** `lost` once Google has ended the connection. */
-export const googleStatus: Route<object, { connected: boolean; lost?: true; email: string }> = route('GET', '/api/google/status');
+export interface GoogleStatus {
+  connected: boolean;
+  /** Google has ended the connection. */
+  lost?: true;
+  email: string;
+  /** When the user last signed in. */
+  connectedAt?: string;
+}
+export const googleStatus: Route<object, GoogleStatus> = route('GET', '/api/google/status');
 
 /** Forgets how to reach an account; what was read of it stays. */
 export const disconnectAccount: Route<{ account: 'google' | 'outlook' }, { ok: true }> = route('POST', '/api/oauth/disconnect');

@@ -292,6 +292,22 @@ test('the test of the feeds tells what comes next and which feed failed; a linke
   expect([toasts(), asked.filter(({ body }) => body)]).toEqual([expect.stringContaining('That inbox is already linked'), []]);
 });
 
+test('whoever is connected to Google and signs in to another account is shown that one, once it is', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  vi.spyOn(window, 'open').mockReturnValue(null);
+  const place = document.body.appendChild(document.createElement('div'));
+  answers['/api/google/auth-url'] = { ok: true, url: 'https://google.example' };
+  answers['/api/google/status'] = { connected: true, email: 'old@gmail.com', connectedAt: '2026-01-05' };
+  await on._calSettingsOpen(place);
+  const connecting = on._googleConnect();
+  const line = (): string => find('#googleConnStatus').textContent;
+  await expect.poll(() => vi.advanceTimersByTimeAsync(2000).then(line)).toContain('Complete the Google consent');
+  answers['/api/google/status'] = { connected: true, email: 'new@gmail.com', connectedAt: '2026-03-02' };
+  await expect.poll(() => vi.advanceTimersByTimeAsync(2000).then(line)).toBe('✓ Connected as new@gmail.com');
+  await connecting;
+  place.remove();
+});
+
 test('a mail that a search still finds opens in the reader, and leads to its account once it is gone', async () => {
   const opened: string[] = [];
   Object.assign(window, { openCompanyById: async (id: string) => void opened.push(id) });

@@ -61,15 +61,18 @@ const mostLooks = 61;
 /** The client is stored first: Google calls back with a code that only it can redeem. */
 export async function _googleConnect(): Promise<void> {
   if (document.getElementById('cfgGoogleClientId') && !(await saveCalendarSettings())) return;
-  const answer = await ask(googleAuthUrl, {});
+  // Who signs in once more, to another account, is connected all the while.
+  const [answer, before] = await Promise.all([ask(googleAuthUrl, {}), ask(googleStatus, {})]);
   if (!answer.ok) return say('googleConnStatus', `✗ ${answer.error || 'no auth url'}`, 'late');
+  const was = 'connected' in before && before.connected ? before : undefined;
   open(answer.url, '_blank', 'noopener');
   say('googleConnStatus', 'Complete the Google consent in the new tab, then come back…');
   for (let look = 0; look < mostLooks; look++) {
     await new Promise((next) => setTimeout(next, 2000));
     const status = await ask(googleStatus, {});
-    if ('connected' in status && status.connected) return connectedAs(status.email);
+    if ('connected' in status && status.connected && (!was || was.connectedAt !== status.connectedAt)) return connectedAs(status.email);
   }
+  if (was) connectedAs(was.email);
 }
 
 /** `05-04 14:00` by this computer's clock; a whole day has no time. */

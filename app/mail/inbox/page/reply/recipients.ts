@@ -17,7 +17,7 @@ export interface Recipient {
   title: string;
   company: string;
   companyId: string;
-  /** They need no filing: a contact, a colleague, or somebody whose details are known. */
+  /** They need no filing: a contact, a colleague, somebody whose details are known, or whom the user writes to privately. */
   known: boolean;
 }
 
@@ -50,13 +50,14 @@ export function _msgvPerson(address: string, hash: string = inbox._inboxCurThrea
   const filed = inbox._zvPeopleInfo[email];
   const met = _inboxPeopleFromMsgs(messagesOf(hash))[email];
   const title = filed?.title || met?.jobTitle || '';
+  const isPrivate = on._zvUiMode() === 'life';
   return {
     email,
     name: filed?.name || met?.name || typedNames.get(email) || _msgDisplayName(email),
     title,
     company: _zvOrgOfDomain(domain),
     companyId: accountOfDomain(domain),
-    known: Boolean(filed?.contactId || met?.inDb || isOwnDomain(domain) || title || filed?.phone),
+    known: Boolean(isPrivate || filed?.contactId || met?.inDb || isOwnDomain(domain) || title || filed?.phone),
   };
 }
 

@@ -75,6 +75,15 @@ test('what was typed outlives a refused send, another conversation and a new mai
   ]);
 });
 
+test('whom the user answers privately becomes no contact', async () => {
+  layOut(served, [mail('p', 1)]);
+  const needNoFiling = async (): Promise<boolean[]> => on._msgvToList(await openThread('p1')).map(({ known }) => known);
+  expect(await needNoFiling()).toEqual([false]);
+  localStorage.setItem('zovira_mode', 'life');
+  expect(await needNoFiling()).toEqual([true]);
+  localStorage.removeItem('zovira_mode');
+});
+
 test('whoever types somewhere else while a reply leaves goes on there', async () => {
   layOut(served, [mail('t', 1)]);
   const [hash, search] = [await openThread('t1'), document.body.appendChild(document.createElement('input'))];

@@ -51,8 +51,8 @@ export const googleRoutes: Answered[] = [
   }),
   comeBack(googleCallback, google),
   answer(googleStatus, {}, (_, app) => {
-    const { refreshToken, email = '', lost } = app.loadConfig().googleOAuth ?? {};
-    return { connected: Boolean(refreshToken && !lost), ...(lost && { lost: true }), email };
+    const { refreshToken, email = '', connectedAt, lost } = app.loadConfig().googleOAuth ?? {};
+    return { connected: Boolean(refreshToken && !lost), ...(lost && { lost: true }), email, ...(connectedAt && { connectedAt }) };
   }),
   answer(disconnectAccount, { account: z.enum(['google', 'outlook']) }, async ({ account }, app) => {
     await app.saveConfig(account === 'google' ? { googleOAuth: undefined } : { outlookOAuth: undefined });

@@ -80,7 +80,7 @@ test('Google is connected for the calendar; once it ends the connection, that is
   const answer = await app.api(googleAuthUrl, {});
   const state = answer.ok ? new URL(answer.url).searchParams.get('state') : '';
   expect(await comeBack('/oauth/google', { code: 'code', state })).toBe(200);
-  expect(await app.api(googleStatus, {})).toEqual({ connected: true, email: 'me@gmail.com' });
+  expect(await app.api(googleStatus, {})).toEqual({ connected: true, email: 'me@gmail.com', connectedAt: expect.any(String) });
   const { _googleToken, _gmApiMailReady } = app.use(tokens);
   expect(_gmApiMailReady(app.loadConfig())).toBe(false);
 
