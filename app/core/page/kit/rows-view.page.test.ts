@@ -141,17 +141,20 @@ test('a button keeps the focus when its row is drawn anew; the list takes it whe
   expect(document.activeElement?.role).toBe('grid');
 });
 
-test('a row that new ones push under the pointer is not pressed in place of another; the next that comes up is', async () => {
+test('a row that new ones push under the pointer is not pressed in place of another; the next that comes up is, by a press of its own', async () => {
   const list = open(rowsOf(entries(10)));
   const third = (): Element => place.querySelectorAll('tbody button')[2]!.closest('td')!;
   await userEvent.hover(third());
   list.show(rowsOf([{ id: 'new' }, ...entries(10)]));
-  const press = (): unknown => third().dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }));
+  const press = (detail = 1): unknown => third().dispatchEvent(new MouseEvent('click', { bubbles: true, detail }));
   press();
   expect(opened).toEqual([]);
   await new Promise((done) => setTimeout(done, 450));
   press();
+  await userEvent.hover(third());
   list.show(rowsOf(entries(10).slice(1)));
+  press(2);
+  expect(opened).toEqual(['n1']);
   press();
   expect(opened).toEqual(['n1', 'n3']);
 });

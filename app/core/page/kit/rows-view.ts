@@ -211,9 +211,7 @@ function show<Row>(view: View<Row>, rows: Rows<Row>): void {
   measure(view);
   view.current = nextPlace(view, key);
   redraw(view);
-  // Where the user takes rows off, the next one comes up to be pressed.
-  const isPushed = pointed >= 0 && rows.count >= before.count && keyAt(rows, pointed) !== keyAt(before, pointed);
-  if (isPushed) ignorePresses(parts.body);
+  if (pointed >= 0 && keyAt(rows, pointed) !== keyAt(before, pointed)) ignorePresses(parts.body, rows.count < before.count);
 }
 
 /** Draws only the rows in view, moves among them by keyboard and ticks them. */

@@ -115,8 +115,8 @@ export function _inboxRenderThreads(more: Html = html``): void {
     </div>
     <div class="inb-handle" title="Drag to change the height of the list" onmousedown="${call('_inboxThrListResize', event)}"></div>`.text;
   byId('inbThrListScroll')!.scrollTop = scrolled;
-  const isPushed = pointed && rowMessages.size >= before.length && [...rowMessages.keys()].indexOf(pointed) !== before.indexOf(pointed);
-  if (isPushed) ignorePresses(column);
+  const hasMoved = pointed && [...rowMessages.keys()].indexOf(pointed) !== before.indexOf(pointed);
+  if (hasMoved) ignorePresses(column, rowMessages.size < before.length);
   paintThreads();
   _inboxThrToggleSel();
   _inboxOpenFirstThread();
