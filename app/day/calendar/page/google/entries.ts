@@ -7,18 +7,18 @@ import { calendarUid } from '../../shared/meeting.ts';
 import type { Entry } from '../panel/entries.ts';
 import { answerOf } from './answers.ts';
 
-/** The names by which calendars know a meeting on the books: Google's own, and that of its invitation at this hour. */
-function namesOf({ ref, startMs }: Entry): string[] {
+/** The names by which calendars know a meeting on the books: Google's own, and that of its invitation on this day. It may have begun late. */
+function namesOf({ ref, dateKey }: Entry): string[] {
   const uids = ref ? [calendarUid(ref), `${ref.id}@zovira`].filter(Boolean) : [];
-  return [...(ref?.gcalEventId ? [ref.gcalEventId] : []), ...uids.map((uid) => `${uid}|${startMs}`)];
+  return [...(ref?.gcalEventId ? [ref.gcalEventId] : []), ...uids.map((uid) => `${uid}|${dateKey}`)];
 }
 
 /** Hides the calendars' copies of the meetings on the books; each gives what it knows to the meeting itself. */
 export function _zvCalMerge(entries: Entry[]): Entry[] {
   const own = new Map(entries.flatMap((entry) => namesOf(entry).map((name) => [name, entry] as const)));
   return entries.filter((entry) => {
-    const { kind, gid = '', uid = '', startMs } = entry;
-    const meeting = kind === 'feed' ? (own.get(gid) ?? own.get(`${uid}|${startMs}`)) : undefined;
+    const { kind, gid = '', uid = '', dateKey } = entry;
+    const meeting = kind === 'feed' ? (own.get(gid) ?? own.get(`${uid}|${dateKey}`)) : undefined;
     if (!meeting) return true;
     meeting.meetUrl ||= entry.meetUrl;
     meeting.url ||= entry.url;

@@ -110,8 +110,8 @@ test('Google’s copy of a meeting made here gives way to the meeting, which tak
     { ...entry, kind: 'feed', gid: 'g1', meetUrl: 'https://meet.google.com/x', guests },
     { ...entry, kind: 'feed', gid: 'g2', uid: 'weekly', meetUrl: 'javascript:alert(1)' },
     // The invitation was put on the calendar from its mail, for one date of the series.
-    { ...entry, kind: 'activity', startMs: 7, ref: { id: 'b', icsUid: 'ics:weekly:2026-03-04T09:00:00.000Z' } },
-    { ...entry, kind: 'feed', gid: 'g3', uid: 'weekly', startMs: 7 },
+    { ...entry, kind: 'activity', dateKey: '2026-03-04', ref: { id: 'b', icsUid: 'ics:weekly:2026-03-04T09:00:00.000Z' } },
+    { ...entry, kind: 'feed', gid: 'g3', uid: 'weekly', dateKey: '2026-03-04' },
   ]);
   expect(entries.map(({ gid, ref: meeting }) => gid ?? meeting?.id)).toEqual(['a', 'g2', 'b']);
   const shown = document.createElement('div');
