@@ -34,7 +34,7 @@ test('a person connects a mailbox and sends a first message; mail that comes sta
   await page.getByRole('button', { name: 'Gmail or another mailbox' }).click();
   const type = (label: string, text: unknown): Promise<void> => page.getByLabel(label, { exact: true }).fill(String(text));
   await type('Address', 'me@quill.example');
-  await type('App password', 'ri ght');
+  await type('App password', ' right ');
   await page.getByText('Servers and sending').click();
   await page.getByLabel('Provider').selectOption('custom');
   await type('SMTP server', 'localhost');
