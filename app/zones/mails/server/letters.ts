@@ -63,12 +63,6 @@ async function assetsFor(app: App, { content = {}, ...zone }: Zone, ownAddress: 
   return assets;
 }
 
-function aboutPage(app: App, zone: Zone): string {
-  if (zone.variant === 'team') return 'one live page for our team: where things stand, the materials, and a place to ask questions.';
-  const own = app.gather('zones').map((hooks) => hooks.inviteWords?.(zone));
-  return own.find(Boolean) ?? forCustomers;
-}
-
 export async function inviteMailing(app: App, zone: Zone, note = ''): Promise<Mailing> {
   const kind = 'zone_invite';
   if (zone.entityType === 'work_zone') return { kind, write: (reader, url) => app.use(workZoneInvites)(zone, reader, url) };
@@ -80,7 +74,8 @@ export async function inviteMailing(app: App, zone: Zone, note = ''): Promise<Ma
   const senderLine = _zoneInviteSenderLine(team, senderName);
   const { logos, attachments } = await assetsFor(app, zone, senderEmail);
   const prospectName = content.companyName;
-  const about = aboutPage(app, zone);
+  const words = app.gather('zones').map((hooks) => hooks.inviteWords?.(zone));
+  const about = words.find(Boolean) ?? forCustomers;
   const lockup = _zoneInviteLockup({
     logos,
     prospectName,
