@@ -139,6 +139,9 @@ export async function _roomInviteResend(at: number, pressed?: HTMLButtonElement)
     return false;
   }
   if (pressed) Object.assign(pressed, { textContent: '✓ Sent', className: 'btn small ok' });
+  // They have it now, and would be counted as skipped by “Send invites”.
+  const box = document.querySelector<HTMLInputElement>(`.zinvPick[data-i="${at}"]`);
+  if (box) box.checked = false;
   tell('success', 'Invite resent', `Sent again to ${reader.email}.`);
   return true;
 }
