@@ -6,6 +6,7 @@ import { atEndOfBody } from '#core/server/edit-html.ts';
 import { insideFolder } from '#core/server/inside-folder.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
+import { isWaitingDraft } from '#day/briefs/shared/send-draft.ts';
 import { mailReading } from '#mail/mailbox/server/door.ts';
 import { timeOf, type EmailSend } from '#mail/mailbox/shared/message.ts';
 import { _bodyCarriesQuote } from '#mail/mailbox/shared/reading/quote.ts';
@@ -48,7 +49,9 @@ async function _readEmlBody(app: App, emlPath: string): Promise<string> {
 /** What the person got before this row, the newest first: the steps of its sequence, or what it may follow up. */
 async function earlierSends({ store }: App, { contactId = '', sequenceId, parentSendId, kind }: ScheduledEmail): Promise<EmailSend[]> {
   const sends = await store.find('email_send', { contactId });
-  const isFollowed = (send: EmailSend): boolean => (sequenceId ? send.sequenceId === sequenceId : !parentSendId && !kind && !send.isNotice);
+  // A draft that waits for the user's yes has told nobody anything.
+  const isFollowed = (send: EmailSend): boolean =>
+    sequenceId ? send.sequenceId === sequenceId : !parentSendId && !kind && !send.isNotice && !isWaitingDraft(send);
   return sends
     .filter((send) => send.id === parentSendId || isFollowed(send))
     .filter(({ status = '' }) => ['sent', 'handed', 'generated'].includes(status))

@@ -62,11 +62,15 @@ test('a follow-up names the mail before it, and stays in its conversation', asyn
   await app.store.put('contact', { id: 'ann', email: 'ann@x.io' });
   await app.store.patch('followup', 'Fu-1', { subject: 'Re: {{prev_subject}}' });
   await app.api(sendEmail, { purpose: 'personal', to: 'ann@x.io', subject: 'Our offer', html: '<p>Hello</p>' });
+  const waiting = { subject: 'Written for you', status: 'generated', createdAt: '2100-01-01' };
+  await app.store.put('email_send', { id: 'draft', contactId: 'ann', ...waiting });
   const dueAt = new Date().toISOString();
   await app.api(scheduleEmail, { contactId: 'ann', followupId: 'Fu-1', dueAt });
   await app.api(scheduleEmail, { contactId: 'ann', inlineSubject: 'Re: The other matter', inlineBody: 'Hello', dueAt });
   await pass(app);
-  const [first, second, third] = (await app.store.find('email_send')).toSorted((a, b) => a.sentAt!.localeCompare(b.sentAt!));
+  const [first, second, third] = (await app.store.find('email_send', { status: 'sent' })).toSorted((a, b) =>
+    a.sentAt!.localeCompare(b.sentAt!),
+  );
   expect(second).toMatchObject({ subject: 'Re: Our offer', inReplyTo: first!.messageId });
   expect(third!.inReplyTo).toBeUndefined();
 });
