@@ -19,6 +19,8 @@ test('an account is reported on from all that people put on file about it', asyn
   const { store } = app;
   await store.put('company', { id: 'c1', companyName: 'Marsvik', companyCity: 'Astoria' });
   await store.put('contact', { id: 'p1', companyId: 'c1', firstName: 'Dana', lastName: 'Castell', jobTitle: 'Purchasing' });
+  await store.put('contact', { id: 'p2', companyId: 'c1', firstName: 'Ole', lastName: 'Lund', status: 'inactive' });
+  await store.put('contact', { id: 'p3', companyId: 'c1', firstName: 'Guess', lastName: 'Ed', _pendingConfirm: true } as never);
   await store.put('opportunity', {
     id: 'd1',
     companyId: 'c1',
@@ -50,12 +52,13 @@ test('an account is reported on from all that people put on file about it', asyn
   expect(await ask('c1')).toMatchObject({
     ok: true,
     html: '<h3>Summary</h3><p>Well.</p>',
-    counts: { contacts: 1, opps: 1, notes: 2, emails: 1 },
+    counts: { contacts: 2, opps: 1, notes: 2, emails: 1 },
     generatedAt: expect.stringMatching(/^20/),
   });
   for (const known of [
     'City: Astoria',
     '- Dana Castell, Purchasing',
+    '- Ole Lund, has left or wants no mail',
     '- Loggers | stage: Proposal | amount: 4200 | rating: ',
     '  competition: Frostly\n  >> Competitors on this deal: Frostly.',
     ' — attendees: Dana Castell, Ole\n    Spoke with them.\n    Highlights: Ten rooms',

@@ -18,6 +18,8 @@ import { _isMeetingNote, _ntPrefix } from '#book/notes/shared/summary-rules.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
+import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import type { Company } from '../shared/company.ts';
 import { COMPANY_CORE_FIELDS } from '../shared/core-fields.ts';
 
@@ -37,7 +39,8 @@ Answer in plain HTML made of h3, p, ul, li and strong, and nothing else.`;
 }
 
 function personLine(person: Contact): string {
-  return [`- ${displayName('contact', person)}`, person.jobTitle || person.title, person.email].filter(Boolean).join(', ');
+  const away = _doNotContact(person) && 'has left or wants no mail';
+  return [`- ${displayName('contact', person)}`, person.jobTitle || person.title, person.email, away].filter(Boolean).join(', ');
 }
 
 async function ratedLines({ api }: App, deal: Opportunity): Promise<string> {
@@ -112,12 +115,14 @@ interface Material {
 
 async function materialOf(app: App, companyId: string): Promise<Material> {
   const { store } = app;
-  const [contacts, opps, notes, emails] = await Promise.all([
+  const [people, deals, notes, emails] = await Promise.all([
     store.find('contact', { companyId }),
     store.find('opportunity', { companyId }),
     store.findAny('note', { companyId: [companyId], entityId: [companyId] }),
     mailLines(app, companyId),
   ]);
+  // What an AI proposed is not on file until the user says so.
+  const [contacts, opps] = [people.filter((one) => !isUnderReview(one)), deals.filter((one) => !isUnderReview(one))];
   const written = notes
     .filter((note) => !_isAiNote(note) && !note.system && textOf(note).trim())
     .toSorted((a, b) => dayOf(b).localeCompare(dayOf(a)))

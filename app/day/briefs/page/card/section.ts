@@ -3,7 +3,7 @@ import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty } from '#core/page/kit.ts';
 import { type CardContext, registerSection } from '#core/page/sections.ts';
-import type { AnyRecord } from '#core/shared/records.ts';
+import { type AnyRecord, tableName } from '#core/shared/records.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isOpen } from '#book/deals/shared/stages.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
@@ -27,7 +27,7 @@ async function load({ mode, type, id }: CardContext): Promise<Partial<CardContex
   if (mode === 'room' || !id || type === 'contact') return {};
   const answer = await ask(accountBrief, { companyId: id });
   const brief = answer.ok ? answer.brief : null;
-  const deals = brief && type === 'company' ? await ask(recordDeals, { id, type }) : undefined;
+  const deals = brief && isAccount(type) ? await ask(recordDeals, { id, type: tableName(type) }) : undefined;
   return { brief, briefDeals: deals?.ok ? deals.links.map(({ record }) => record).filter((deal) => isOpen(deal as Opportunity)) : [] };
 }
 
