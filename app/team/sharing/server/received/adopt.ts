@@ -59,6 +59,7 @@ const compared = [
   'email',
   'url',
   'companyId',
+  'partnerId',
   'text',
   'subject',
 ] as const;
@@ -77,7 +78,7 @@ async function matchOf(app: App, type: TableName, shared: Fields): Promise<strin
   const isSame = (row: Fields): boolean => {
     if (type === 'lead' && email) return plainAddress(row['email']) === email;
     const isNamesake = plainName(name) !== '' && plainName(displayName(type, row)) === plainName(name);
-    if (ofAnAccount) return isNamesake && firstText(row, 'companyId') === firstText(shared, 'companyId');
+    if (ofAnAccount) return isNamesake && firstText(row, 'companyId', 'partnerId') === firstText(shared, 'companyId', 'partnerId');
     return isNamesake || (type !== 'product' && site.length > 3 && websiteOf(row) === site);
   };
   let found: string | undefined;

@@ -3,7 +3,9 @@ import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { isTableName } from '#core/shared/records.ts';
+import { accountWith, worksAt } from '#book/companies/server/door.ts';
 import { notes } from '#book/notes/server/door.ts';
+import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText, type Fields } from '#book/records/shared/first-text.ts';
 import { authorityOf, rootNodeOf } from '../../shared/room-rules.ts';
 import type { SharedNode } from '../../shared/room-view.ts';
@@ -52,7 +54,8 @@ export async function copyToOwn(app: App, room: SharedRoom, merge: boolean): Pro
 
   const rootId = types.includes(rootType) ? await copyAccount(root) : '';
   await store.patch('shared_room', room.id, { copyId: rootId }, { onlyChanges: true });
-  const onRoot = rootType === 'company' ? { companyId: rootId } : {};
+  const account = isAccount(rootType) && accountWith(store, rootId);
+  const { company: _, ...onRoot } = account ? worksAt(account) : {};
   async function copyActivity({ payload = {}, sharedBy }: SharedNode): Promise<string | undefined> {
     const createdBy = firstText(payload, 'author') || sharedBy;
     const activity = { ...ownFields(payload), ...stamps, createdBy } as object;

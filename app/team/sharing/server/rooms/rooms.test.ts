@@ -112,6 +112,21 @@ test('a note that is deleted or kept to the team later leaves the account that i
   });
 });
 
+test('the people of a shared partner work there in the copy, too', async () => {
+  await using world = await startWorld(features, [annAt, benAt]);
+  const [ann, ben] = world.installs;
+  await takeIn(ann, ben);
+  await ann.store.put('partner', { id: 'agency', name: 'Agency' });
+  await ann.store.put('contact', { id: 'ida', firstName: 'Ida', partnerId: 'agency' });
+  const recipientMeta = [{ id: '', label: '', email: benAt, name: 'Ben', invite: false }];
+  const about = { rootType: 'partner', rootId: 'agency', includeContactIds: ['ida'], recipientContactIds: [], recipientMeta };
+  const { roomId } = await askSelf(ann, routes.createRoom, { ...about, message: '', draft: false });
+  await takeIn(ben);
+  await ben.api(routes.acceptRoom, { roomId, copyToOwn: true });
+  const [partner] = ben.store.getAll('partner');
+  expect(ben.store.getAll('contact')[0]).toMatchObject({ firstName: 'Ida', partnerId: partner?.id, partnerName: 'Agency' });
+});
+
 test('a note that was typed in a shared account is corrected there, leaves it, and stays deleted where a reader deletes it', async () => {
   await using world = await startWorld(features, [annAt, benAt, cyAt]);
   const [ann, ben] = world.installs;
