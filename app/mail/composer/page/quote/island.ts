@@ -190,6 +190,9 @@ export async function outgoingHtml(writing: Writing): Promise<string> {
     const note = { html: noteOf(editor).innerHTML, fields: [to, cc], from: fromAccount };
     body.innerHTML = on._zvThreadQuoteHtml(_mailQuoteMsgs(thread), rich, note);
   }
+  // The second of the line breaks above the quote is for the caret.
+  const above = body.querySelector('[data-zvquote]')?.previousSibling;
+  if (above instanceof HTMLBRElement && above.previousSibling instanceof HTMLBRElement) above.remove();
   for (const fixed of body.querySelectorAll('[contenteditable]'))
     for (const name of ['contenteditable', 'spellcheck']) fixed.removeAttribute(name);
   return cleanHtml(unblockPictures(body.innerHTML)).text;
