@@ -4,6 +4,7 @@ import { expect, onTestFinished, test } from 'vitest';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
+import { messageFiles } from '#mail/mailbox/server/door.ts';
 import { customerStatus, overrideCustomer } from '../shared/customer.ts';
 import { entitySignals } from '../shared/layout-routes.ts';
 import { saveEml } from '../shared/report-routes.ts';
@@ -67,4 +68,23 @@ test('a saved mail stays in its folder, whatever its name says, and beside one o
   expect(files).toEqual(['brief (2).eml', 'brief (3).eml', 'brief.eml']);
   expect(readFileSync(join(app.dataDir, 'out', 'brief.eml'), 'utf8')).toBe('../../brief.eml');
   expect(await app.api(saveEml, { filename: '..', eml: 'x' })).toMatchObject({ ok: false });
+});
+
+test('a mail that is to be sent from its file has its pictures as parts, and keeps its people and its thread', async () => {
+  const app = await startApp();
+  const head = ['X-Unsent: 1', 'To: "Lee, Ann" <ann@x.io>', 'Bcc: bo@x.io', 'Message-ID: <own@x>', 'In-Reply-To: <theirs@x>'];
+  const eml = [...head, 'Subject: Grüße', 'Content-Type: text/html; charset=utf-8', '', '<p>Hi<img src="data:image/png;base64,AAAA"></p>'];
+  expect(await app.api(saveEml, { filename: 'a.eml', eml: eml.join('\r\n') })).toMatchObject({ ok: true });
+  const saved = readFileSync(join(app.dataDir, 'out', 'a.eml'), 'utf8');
+  const { headers, html, files } = app.use(messageFiles).read(Buffer.from(saved));
+  expect(html).toMatch(/<img src="cid:/);
+  expect(files).toMatchObject([{ mime: 'image/png', data: 'AAAA' }]);
+  expect(['to', 'bcc', 'message-id', 'in-reply-to', 'subject', 'x-unsent'].map((name) => headers.get(name))).toEqual([
+    '"Lee, Ann" <ann@x.io>',
+    'bo@x.io',
+    '<own@x>',
+    '<theirs@x>',
+    'Grüße',
+    '1',
+  ]);
 });

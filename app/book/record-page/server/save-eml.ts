@@ -5,6 +5,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { safeFileName } from '#core/server/file-names.ts';
 import { make } from '#core/server/platform/os-open.ts';
 import { refuse } from '#core/server/reply.ts';
+import { messageFiles } from '#mail/mailbox/server/door.ts';
 import { saveEml } from '../shared/report-routes.ts';
 
 /** A file of that name that is there already stays: the new one gets a number. */
@@ -26,12 +27,12 @@ const sent = { filename: z.string(), eml: z.string().min(1), openFolder: z.boole
 export const answerSaveEml: Answered = answer(
   saveEml,
   sent,
-  ({ filename, eml, openFolder }, { dataDir }) => {
+  async ({ filename, eml, openFolder }, { dataDir, use }) => {
     const name = safeFileName(basename(filename.replaceAll('\\', '/')));
     if (!name) return refuse(400, 'The file needs a name.');
     const folder = join(dataDir, 'out');
     mkdirSync(folder, { recursive: true });
-    const path = write(folder, name, eml);
+    const path = write(folder, name, await use(messageFiles).withPictureParts(eml));
     if (openFolder) make().open(folder);
     return { ok: true, path };
   },

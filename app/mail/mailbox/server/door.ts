@@ -122,6 +122,8 @@ export const mailReading: Service<MailReading> = service('mail reading');
 export interface MessageFiles {
   read(this: void, raw: Buffer): MessageFile;
   write(this: void, message: OutgoingMessage): Promise<Buffer>;
+  /** A file that a mail program is to send, with the pictures in its text as parts of it. */
+  withPictureParts(this: void, eml: string): Promise<string>;
 }
 export const messageFiles: Service<MessageFiles> = service('message files');
 

@@ -32,6 +32,7 @@ import { makeInboxLists } from './lists/inbox-lists.ts';
 import { indexKeeper, makeIndexKeeper } from './mail-index/keeper.ts';
 import { makeCrmSignIns, makeTokens, signInRoutes } from './oauth/sign-ins.ts';
 import { compose } from './send/compose.ts';
+import { withPictureParts } from './send/file-pictures.ts';
 import { sendersOf } from './send/send-direct.ts';
 import { makeSending, sendingRoutes } from './send/sending.ts';
 import { importRoutes } from './import/routes.ts';
@@ -89,6 +90,7 @@ export const mailbox: ServerFeature = {
     provide(messageFiles, () => ({
       read: readMessageFile,
       write: (message) => compose(message).build(),
+      withPictureParts,
     })),
     provide(mailSync, makeMailSync),
     provide(recentWrites, makeRecentWrites),
