@@ -59,3 +59,9 @@ export function signatureHtml(config: Signing): string {
   const logo = source && `<img src="${source}" alt="Logo" style="max-height:60px;border:0;display:block;margin-bottom:6px">`;
   return saved.includes(logoToken) ? written.replaceAll(logoToken, () => logo) : logo + written;
 }
+
+/** The same for a mail that is written without an editor. The mark keeps it out of later quotes; a signature of plain text needs none. */
+export function markedSignature(config: Signing): string {
+  const signature = signatureHtml(config);
+  return holdsTags(signature) ? `<span data-zv-sig="1">${signature}</span>` : signature;
+}

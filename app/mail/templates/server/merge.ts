@@ -4,7 +4,7 @@ import { accountWith } from '#book/companies/server/door.ts';
 import { accountInsights } from '#ai/models/server/door.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { nameIndex, type Names } from '#book/search/server/door.ts';
-import { signatureHtml } from '#mail/mailbox/shared/signature.ts';
+import { markedSignature } from '#mail/mailbox/shared/signature.ts';
 import { _buildEmailVarMap } from '../shared/merge-variables.ts';
 import { accountValues, type Filled, type Filling } from './door.ts';
 
@@ -37,7 +37,7 @@ export async function valuesFor(app: App, filling: Filling): Promise<Filled> {
     personValues(app, contact?.id ?? '', text),
   ]);
   const company = accountWith(app.store, companyId || contact?.partnerId)?.record;
-  const vars = _buildEmailVarMap({ ...more, contact, company, aiInsights, signature: signatureHtml(config) });
+  const vars = _buildEmailVarMap({ ...more, contact, company, aiInsights, signature: markedSignature(config) });
   return {
     ...persons,
     vars: { ...vars, ...persons.vars },

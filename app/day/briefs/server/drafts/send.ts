@@ -12,7 +12,7 @@ import { sending } from '#mail/mailbox/server/door.ts';
 import { isPrivateSend } from '#mail/mailbox/shared/mailbox-side.ts';
 import type { EmailSend } from '#mail/mailbox/shared/message.ts';
 import { sendEmail } from '#mail/mailbox/shared/sending.ts';
-import { signatureHtml } from '#mail/mailbox/shared/signature.ts';
+import { markedSignature } from '#mail/mailbox/shared/signature.ts';
 import { sendQueue } from '#outreach/sequences/server/door.ts';
 import { _doNotContact } from '#outreach/sequences/shared/do-not-contact.ts';
 import { discardDraft, isWaitingDraft, sendDraft, type DraftSent } from '../../shared/send-draft.ts';
@@ -74,7 +74,7 @@ async function send(app: App, id: string): Promise<DraftSent | Reply> {
   const { subject = '', contactId, companyId, cc, bcc, inReplyTo, references, accountEmail: fromAccount, kind, source } = draft;
   const html = atEndOfBody(
     draft.html || draft.bodyHtml || _inboxTextToHtml(draft.bodyText || draft.body || ''),
-    wantsSignature(app, draft) ? `<br><br>${signatureHtml(config)}` : '',
+    wantsSignature(app, draft) ? `<br><br>${markedSignature(config)}` : '',
   );
   if (!app.use(sending)._resolveSendMethod(config).method) {
     const name = namedIn(app, draft)?.name ?? '';

@@ -7,7 +7,7 @@ import { withoutAddress } from '#core/shared/header-addresses.ts';
 import { _mailHappened } from '../../shared/message.ts';
 import type { MailToSend, Sent } from '../../shared/outgoing.ts';
 import { sendEmail, sendReady, type SendRequest, type SendResult } from '../../shared/sending.ts';
-import { signatureHtml } from '../../shared/signature.ts';
+import { markedSignature } from '../../shared/signature.ts';
 import { textOfHtml } from '../mime/parse-message.ts';
 import { messageIdForms } from '../mail-index/sources.ts';
 import { bareMessageId } from '../sync/stored-mail.ts';
@@ -109,7 +109,7 @@ async function send(app: App, asked: SendRequest): Promise<SendResult | { ok: fa
 const signatureToken = /\{\{\s*signature\s*\}\}/gi;
 
 function withSignature({ html, text }: SendRequest, config: Config): Pick<SendRequest, 'html' | 'text'> {
-  const signature = signatureHtml(config);
+  const signature = markedSignature(config);
   return { html: html?.replace(signatureToken, () => signature), text: text?.replace(signatureToken, () => textOfHtml(signature)) };
 }
 
