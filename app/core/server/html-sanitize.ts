@@ -108,8 +108,8 @@ export function _sanitizeHtmlAllow(html: string): string {
 }
 
 /** How mail programs mark a signature, this one included. One mark stays for all, so that a quote can leave it out. */
-export const isSignature = ({ class: names = '', id, 'data-zv-sig': own }: sanitizeHtml.Attributes): boolean =>
-  Boolean(own) || id === 'Signature' || /(?:^|\s)gmail_signature(?:\s|$)/.test(names);
+export const isSignature = ({ class: names = '', id, 'data-zv-sig': own, 'data-signature': known }: sanitizeHtml.Attributes): boolean =>
+  Boolean(own ?? known) || id === 'Signature' || /(?:^|\s)gmail_signature(?:\s|$)/.test(names);
 
 function safeAttributes(
   tag: string,

@@ -1,7 +1,7 @@
 /** A quick reply on its way out: the same mail that the composer would build, sent or saved as a file. */
 import { ask, noServer } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
-import { html } from '#core/page/html.ts';
+import { html, trusted } from '#core/page/html.ts';
 import { importRoute } from '#mail/mailbox/shared/import.ts';
 import { _bodyCarriesQuote } from '#mail/mailbox/shared/reading/quote.ts';
 import type { InboxMessage } from '../../shared/message.ts';
@@ -38,8 +38,8 @@ export interface BuiltReply {
 }
 
 function plainQuote({ at, from, body = '' }: InboxMessage): string {
-  const style = 'margin:0;padding-left:12px;border-left:2px solid #ccc;white-space:pre-wrap';
-  return html`<div>On ${_qLocalStamp(at)}, ${_msgDisplayName(from) || 'them'} wrote:</div><blockquote data-zvqbody="1" style="${style}">${body}</blockquote>`
+  const style = 'margin:0;padding-left:12px;border-left:2px solid #ccc';
+  return html`<div>On ${_qLocalStamp(at)}, ${_msgDisplayName(from) || 'them'} wrote:</div><blockquote data-zvqbody="1" style="${style}">${trusted(on._inboxTextToHtml(body))}</blockquote>`
     .text;
 }
 

@@ -1,7 +1,7 @@
 import { Parser } from 'htmlparser2';
 import { isSignature } from '#core/server/html-sanitize.ts';
 
-const marks = /data-zv-sig|gmail_signature|id="?Signature/;
+const marks = /data-zv-sig|data-signature|gmail_signature|id="?Signature/;
 /** Behind that stands only what others said before. */
 const htmlRead = 100_000;
 const longestSignature = 1500;

@@ -42,7 +42,7 @@ async function invite(app: App, to: string, { title }: SharedRoom, message: stri
   const subject = `${name || email} shared ${title} with you`;
   const how = `Open zovira and verify ${to} as your sharing address. The account then waits for you under Shares.`;
   const paragraphs = [`${subject}.`, message, how].filter(Boolean);
-  const body = paragraphs.map((text) => `<p style="white-space:pre-wrap">${xmlText(text)}</p>`).join('');
+  const body = paragraphs.map((text) => `<p>${xmlText(text).replace(/\r?\n/g, '<br>')}</p>`).join('');
   const html = mailPage(body + mailButton('Get zovira', makersSite), 'share_invite');
   const mail = {
     purpose: 'personal' as const,
