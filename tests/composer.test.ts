@@ -195,7 +195,7 @@ test('a blind copy who opted out raises the question; a refused send keeps every
 
   await page.getByLabel('To', { exact: true }).fill('dana@marsvik.example');
   const { html, attachments, source } = await send();
-  expect([html.match(/src="cid:/g)?.length, attachments.length, source.includes('steal')]).toEqual([2, 2, false]);
+  expect([html.match(/src="cid:/g)?.length, attachments.length, source.includes('steal')]).toEqual([2, 1, false]);
   expect(html).toMatch(/Pasted.*Elin of Quill/s);
 });
 

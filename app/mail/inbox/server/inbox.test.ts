@@ -112,6 +112,16 @@ describe('lists', () => {
     await receive('b', dana, { html: '<div class="gmail_signature">Elin</div>', body: 'Elin' });
     const words = async (id: string): Promise<unknown> => granted(await app.api(routes.readMessage, { id })).message.segments?.[0]?.text;
     expect([await words('a'), await words('b')]).toEqual(['Tuesday.\n\nP.S. By truck.', 'Elin']);
+
+    // The other side's program has dropped the mark, and written the link's address and the logo's name.
+    await app.saveConfig({ signature: '<b>Elin</b><br><a href="https://quill.example">Quill</a>' });
+    const quoted =
+      'On Mon, 4 Mar 2024 at 09:00, Me <me@quill.example> wrote:\n> Talk?\n>\n> [image: Logo]\n> *Elin*\n> Quill <https://quill.example>';
+    await receive('c', dana, { body: `Yes.\n\n${quoted}` });
+    await receive('d', dana, { body: 'Elin – Quill,\n\nthe truck has come.' });
+    const { message } = granted(await app.api(routes.readMessage, { id: 'c' }));
+    expect(message.segments?.map(({ text }) => text)).toEqual(['Yes.', 'Talk?']);
+    expect(await words('d')).toBe('Elin – Quill,\n\nthe truck has come.');
   });
 
   test('a whole message has its own words, its history, its people, and HTML in which nothing runs', async () => {

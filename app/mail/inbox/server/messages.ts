@@ -134,12 +134,11 @@ const longestSegment = 20_000;
 
 /** For the reader `cut` means that words are missing, which a signature that was left out is not. */
 function segmentsOf(app: App, text: string, html: string, { from, at }: InboxMessage): Segment[] {
-  const segments = _emailThreadSegments(text, from, at, _emailHeaderAddrs(from)[0]?.email);
-  const [own] = segments;
-  if (own) own.text = app.use(mailReading).withoutSignatures(own.text, html);
-  return segments.map(({ cut: _signature, ...segment }) =>
-    segment.text.length > longestSegment ? { ...segment, text: segment.text.slice(0, longestSegment), cut: true } : segment,
-  );
+  const unsigned = app.use(mailReading).signatureCutter(html);
+  return _emailThreadSegments(text, from, at, _emailHeaderAddrs(from)[0]?.email).map(({ cut: _signature, ...segment }) => {
+    const words = unsigned(segment.text);
+    return words.length > longestSegment ? { ...segment, text: words.slice(0, longestSegment), cut: true } : { ...segment, text: words };
+  });
 }
 
 interface Around {

@@ -103,8 +103,8 @@ export interface MailReading {
   textOfHtml(html: string): string;
   /** What a mail that goes out says where no HTML is drawn, with the addresses of its links. */
   plainOf(html: string): string;
-  /** The own words of an HTML mail without the signatures that are marked in it. What is a signature alone stays. */
-  withoutSignatures(text: string, html: string): string;
+  /** Takes the signatures that are marked in an HTML mail, and the user's own, out of its texts. */
+  signatureCutter(html: string): (text: string) => string;
   /** The text of a stored mail, also where the record holds only its beginning. */
   wholeText(mail: AnyMail): string;
   /** What a message file of the app's own says, without the history it carries. */

@@ -40,7 +40,7 @@ import { recordMailRoutes } from './record-mail.ts';
 import { answerEmailDetail } from './reading/email-detail.ts';
 import { _imapParseMessage, fromFile, textOfHtml } from './mime/parse-message.ts';
 import { _emlStripHtml, plainOf } from './mime/strip-html.ts';
-import { withoutSignatures } from './reading/marked-signatures.ts';
+import { signatureCutter } from './reading/marked-signatures.ts';
 import { readMessageFile } from './mime/message-file.ts';
 import { _emlBestBody } from './reading/eml-body.ts';
 import { answerMailHtml, shownHtml, wholeText } from './reading/mail-html.ts';
@@ -82,7 +82,7 @@ export const mailbox: ServerFeature = {
       plainOf,
       wholeText,
       _emlStripHtml,
-      withoutSignatures,
+      signatureCutter: (html) => signatureCutter(app.loadConfig(), html),
       parseMessage: (raw) => _imapParseMessage(fromFile(raw)),
       shownHtml: (mail) => shownHtml(app, mail),
       _noteNotPersonSet: makeNotPersons(app),

@@ -1,13 +1,14 @@
 import { Parser } from 'htmlparser2';
 import { isSignature } from '#core/server/html-sanitize.ts';
+import { signatureHtml, type Signing } from '../../shared/signature.ts';
 
 const marks = /data-zv-sig|data-signature|gmail_signature|id="?Signature/;
 /** Behind that stands only what others said before. */
 const htmlRead = 100_000;
 const longestSignature = 1500;
 
-/** The words of the signatures that the programs which wrote an HTML mail have marked as such. */
-function signaturesIn(html: string): string[][] {
+/** The text of the signatures that the programs which wrote an HTML mail have marked as such. */
+function signaturesIn(html: string): string[] {
   if (!marks.test(html)) return [];
   const signatures: string[] = [];
   let [depth, signature] = [0, ''];
@@ -26,20 +27,29 @@ function signaturesIn(html: string): string[][] {
     },
   });
   parser.end(html.slice(0, htmlRead));
-  return signatures.filter(({ length }) => length < longestSignature).map((text) => text.match(/[\p{L}\p{N}]+/gu) ?? []);
+  return signatures;
 }
 
-/** The own words of an HTML mail without the signatures marked in it. What is a signature alone stays. */
-export function withoutSignatures(text: string, html: string): string {
-  const between = '[^\\p{L}\\p{N}]+';
-  return signaturesIn(html).reduce((rest, words) => {
-    if (!words.length) return rest;
-    const signature = new RegExp(`^[^\\p{L}\\p{N}\\n]*${words.join(between)}[^\\p{L}\\p{N}\\n]*$`, 'mu');
-    return (
-      rest
-        .replace(signature, '')
-        .replace(/\n{3,}/g, '\n\n')
-        .trim() || rest
-    );
-  }, text);
+/**
+ * The same words in a plain text, whole lines of it. There a link has its address behind it, and a picture its name. A text
+ * that begins with them greets that person, or is nothing else.
+ */
+function inText(signature: string): RegExp | [] {
+  const words = signature.match(/[\p{L}\p{N}]+/gu);
+  if (!words || signature.length > longestSignature) return [];
+  const address = '<[^<>\\n]*>|\\(https?:[^()\\n]*\\)';
+  const between = `(?:${address}|[^\\p{L}\\p{N}<])`;
+  const picture = '(?:\\[(?:image|cid):[^\\]\\n]*\\]\\s*)?';
+  return new RegExp(`(?<=\\n)${picture}[^\\p{L}\\p{N}\\n]*${words.join(`${between}+`)}(?:${address}|[^\\p{L}\\p{N}\\n<])*$`, 'mu');
+}
+
+/** Takes the signatures marked in an HTML mail out of its texts, and the user's own, which others quote unmarked. */
+export function signatureCutter({ signature }: Signing, html: string): (text: string) => string {
+  const own = `<div data-zv-sig="1">${signatureHtml({ signature })}</div>`;
+  const patterns = [own, html].flatMap(signaturesIn).flatMap(inText);
+  return (text) =>
+    patterns
+      .reduce((rest, one) => rest.replace(one, ''), text)
+      .replace(/\n{3,}/g, '\n\n')
+      .trim();
 }
