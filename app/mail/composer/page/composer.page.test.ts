@@ -220,14 +220,15 @@ test('a subject alone is kept as a draft', async () => {
   expect(sent('/api/drafts/save').map(({ subject }) => subject)).toEqual(['Prices for next year']);
 });
 
-test('cells copied from a sheet are pasted as cells, though a picture of them comes along', async () => {
+test('cells copied from a sheet, or out of a signature, are pasted as cells, though a picture of them comes along', async () => {
   await on._mailCompose({ to: 'ann@a.example', subject: 'Sheet' });
   get('inbCmpBody2').focus();
   const clipboardData = new DataTransfer();
-  clipboardData.setData('text/html', '<table><tr><td>Probe</td><td>40</td></tr></table>');
+  clipboardData.setData('text/html', '<table data-signature="1"><tr><td>Probe</td><td>40</td></tr></table>');
   clipboardData.items.add(new File(['x'], 'image.png', { type: 'image/png' }));
   get('inbCmpBody2').dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }));
   expect([...get('inbCmpBody2').querySelectorAll('td, img')].map(({ textContent }) => textContent)).toEqual(['Probe', '40']);
+  expect(get('inbCmpBody2').querySelector('[data-signature]')).toBeNull();
 });
 
 test('a stranger’s pictures stay blocked in the quote and go out as they came; their banner and history don’t', async () => {

@@ -168,6 +168,8 @@ function withoutTheme(content: string): string {
     if (style.color !== color && style.fontFamily !== fontFamily) continue;
     for (const name of ['color', 'background-color', 'font-family', 'font-size', 'font-weight']) style.removeProperty(name);
   }
+  // Somebody's details that are passed on are words of this mail.
+  for (const details of pasted.querySelectorAll('[data-signature]')) details.removeAttribute('data-signature');
   return pasted.innerHTML;
 }
 
