@@ -3,6 +3,7 @@ import { show, typed } from '#core/page/form-lines.ts';
 import { call, checked, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, empty, field, iconButton, row, sectionHead, select, toggle, tryAgain } from '#core/page/kit.ts';
+import { takeOff } from '#core/page/take-off.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import { accountTypes, recordSearch } from '#book/search/shared/record-search.ts';
 import { writeConfig } from '#frame/settings/shared/config-routes.ts';
@@ -78,7 +79,7 @@ async function changed(saving: Promise<{ ok: true } | { ok: false; error: string
 }
 export const _zvTidyRuleSwitch = (id: string, enabled: boolean): Promise<void> =>
   changed(ask(saveRule, { ...rules.find((rule) => rule.id === id)!, enabled }));
-export const _zvTidyRuleDelete = (id: string): Promise<void> => changed(ask(deleteRule, { id }));
+export const _zvTidyRuleDelete = (id: string): Promise<void> => takeOff(id, () => changed(ask(deleteRule, { id })));
 export const _zvTidyWatchSet = (key: 'fileRules' | 'sheetWatch', isOn: boolean): Promise<void> =>
   changed(ask(writeConfig, { [key]: isOn }));
 

@@ -3,6 +3,7 @@ import { call, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { avatar, button, empty, field, iconButton, pill, row } from '#core/page/kit.ts';
 import { registerSection } from '#core/page/sections.ts';
+import { takeOff } from '#core/page/take-off.ts';
 import { showToast } from '#core/page/toast.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import { unread } from '#core/page/unread-card.ts';
@@ -37,7 +38,7 @@ async function save(change: (people: DealPerson[]) => Pick<DealPerson, 'contactI
 
 export const _zvDealPeopleAdd = (contactId: string): Promise<void> => save((people) => [...people, { contactId }]);
 export const _zvDealPeopleRemove = (contactId: string): Promise<void> =>
-  save((people) => people.filter((one) => one.contactId !== contactId));
+  takeOff(contactId, () => save((people) => people.filter((one) => one.contactId !== contactId)));
 export const _zvDealPeopleMain = (contactId: string): Promise<void> =>
   save((people) => people.map((one) => ({ ...one, main: one.contactId === contactId })));
 

@@ -1,6 +1,7 @@
 import { agree } from '#core/page/agree.ts';
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
+import { takeOff } from '#core/page/take-off.ts';
 import { showToast } from '#core/page/toast.ts';
 import { changeMembers, type MemberChange } from '../../shared/member-routes.ts';
 import { _lmRestorePanels } from './searches.ts';
@@ -64,10 +65,12 @@ export async function _lmWantedResolve(key: string, contactId: string, pressed: 
 }
 
 export async function _lmWantedDrop(key: string, pressed: HTMLButtonElement): Promise<void> {
-  await changeBy(pressed, { removeWanted: [key] }, { kind: 'success', title: 'Taken off' }, 'Could not take it off');
+  const done: Toast = { kind: 'success', title: 'Taken off' };
+  await takeOff(key, () => changeBy(pressed, { removeWanted: [key] }, done, 'Could not take it off'));
 }
 
 export async function _lmRemove(id: string, pressed: HTMLButtonElement): Promise<void> {
   search._lmAdded.delete(id);
-  await changeBy(pressed, { remove: [id] }, { kind: 'success', title: 'Taken off the list' }, 'Could not take them off');
+  const done: Toast = { kind: 'success', title: 'Taken off the list' };
+  await takeOff(id, () => changeBy(pressed, { remove: [id] }, done, 'Could not take them off'));
 }

@@ -4,6 +4,7 @@ import { drawInto } from '#core/page/form-lines.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { topmost } from '#core/page/kit/float.ts';
 import { empty, tryAgain } from '#core/page/kit/waiting.ts';
+import { takeOff } from '#core/page/take-off.ts';
 import { refreshBrief } from '#day/briefs/shared/account-brief.ts';
 import { addClipPeople, applyClipFact, assignClipPerson, clipList, deleteClip, fileClip } from '../../shared/clip-routes.ts';
 import { _clipsCache, _clipsRender, _clipsRenderPairHint } from './screen.ts';
@@ -52,11 +53,15 @@ export async function _clipApplyFact(clipId: string, field: string, pressed: HTM
   pressed.disabled = false;
 }
 
-export async function _clipDelete(id: string): Promise<void> {
-  const answer = await ask(deleteClip, { id });
-  if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Could not delete', msg: answer.error });
-  on.showToast({ kind: 'success', title: 'Clip deleted', msg: 'Removed from memory too.' });
-  await _clipsLoad();
+export function _clipDelete(id: string): Promise<void> {
+  return takeOff(id, async () => {
+    const answer = await ask(deleteClip, { id });
+    if (answer.ok) {
+      on.showToast({ kind: 'success', title: 'Clip deleted', msg: 'Removed from memory too.' });
+      await _clipsLoad();
+    } else on.showToast({ kind: 'error', title: 'Could not delete', msg: answer.error });
+    return answer.ok;
+  });
 }
 
 /** Adds one found person as a contact, or with -1 every one who is none yet. */

@@ -8,6 +8,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, empty, field, openDialog, row, tryAgain } from '#core/page/kit.ts';
 import { refreshPanel, shownPanel } from '#core/page/panels.ts';
 import { keepsTyped } from '#core/page/questions.ts';
+import { takeOff } from '#core/page/take-off.ts';
 import { showToast } from '#core/page/toast.ts';
 import { counted } from '#core/shared/counted.ts';
 import type { ListItem } from '#book/lists/shared/list.ts';
@@ -160,11 +161,15 @@ export async function _listManagerOpen(): Promise<void> {
   });
 }
 
-export async function _listDelete(id: string, pressed?: HTMLButtonElement): Promise<void> {
-  const rest = atWork(pressed, '…');
-  const answer = await ask(deleteList, { id });
-  rest();
-  if (!answer.ok) return void showToast({ kind: 'error', title: 'Could not delete', msg: answer.error });
-  pressed?.closest('.li')?.remove();
-  await listsChanged();
+export function _listDelete(id: string, pressed?: HTMLButtonElement): Promise<void> {
+  return takeOff(id, async () => {
+    const rest = atWork(pressed, '…');
+    const answer = await ask(deleteList, { id });
+    rest();
+    if (answer.ok) {
+      pressed?.closest('.li')?.remove();
+      await listsChanged();
+    } else showToast({ kind: 'error', title: 'Could not delete', msg: answer.error });
+    return answer.ok;
+  });
 }

@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { empty, icon, iconButton, row, tryAgain } from '#core/page/kit.ts';
+import { takeOff } from '#core/page/take-off.ts';
 import { showToast } from '#core/page/toast.ts';
 import { autoDrafts } from '#mail/composer/shared/routes.ts';
 import { discardDraft } from '../../shared/routes.ts';
@@ -34,12 +35,18 @@ export function draftsHtml(failure: string): Html {
   return inbox._inboxDraftsN ? html`${inbox._inboxDraftsCache.map(draftRow)}` : empty({ text: 'No drafts.' });
 }
 
+async function discard(id: string): Promise<boolean> {
+  const answer = await ask(discardDraft, { id });
+  if (answer.ok) {
+    showToast({ kind: 'success', title: 'Draft discarded' });
+    inbox._inboxDraftsN = null;
+    await on._inboxLoadInbox();
+  } else showToast({ kind: 'error', title: 'The draft was not discarded', msg: answer.error });
+  return answer.ok;
+}
+
 export async function _inboxDeleteDraft(id: string, pressed?: HTMLButtonElement): Promise<void> {
   if (pressed) pressed.disabled = true;
-  const answer = await ask(discardDraft, { id });
+  await takeOff(id, () => discard(id));
   if (pressed) pressed.disabled = false;
-  if (!answer.ok) return void showToast({ kind: 'error', title: 'The draft was not discarded', msg: answer.error });
-  showToast({ kind: 'success', title: 'Draft discarded' });
-  inbox._inboxDraftsN = null;
-  await on._inboxLoadInbox();
 }

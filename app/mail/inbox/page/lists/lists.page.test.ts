@@ -105,6 +105,12 @@ describe('the flat list', () => {
     expect(beside()).toEqual(['c2', 'No reply needed undo']);
   });
 
+  test('the second half of a double click discards no second draft', async () => {
+    answers['/api/drafts/delete'] = { ok: true };
+    for (const id of ['first', 'next']) await on._inboxDeleteDraft(id);
+    expect(asked.filter(({ path }) => path === '/api/drafts/delete').map(({ body }) => body)).toEqual([{ id: 'first' }]);
+  });
+
   test('mail that no list holds can become a company or a lead, and a name that was typed holds', async () => {
     answers['/api/inbox/message'] = { ok: true, message: mail('waiting', 1, { from: 'Ada Berg <ada@nordhaul.example>', companyId: '' }) };
     const make = async (what: 'company' | 'lead', typed: string): Promise<void> => {

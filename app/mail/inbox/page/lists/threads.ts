@@ -85,7 +85,7 @@ export function _inboxRenderThreads(more: Html = html``): void {
     return msgs.every(nobodyAnswers) ? 'sent' : 'oneWay';
   });
   openRowBefore = openRow();
-  const pointed = column.querySelector<HTMLElement>('[data-thread]:hover')?.dataset['thread'];
+  const pointed = column.querySelector<HTMLElement>('[data-thread]:is(:hover, .leaving)')?.dataset['thread'];
   const before = [...rowMessages.keys()];
   rowMessages.clear();
   const draw = (threads: Thread<InboxMessage>[] = []): { hashes: string[]; rows: Html[] } => {

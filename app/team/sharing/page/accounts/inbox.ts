@@ -5,6 +5,7 @@ import { html, type Html } from '#core/page/html.ts';
 import { avatar, button, empty, iconButton, logoTile, row, partHead, tryAgain, waitingRows } from '#core/page/kit.ts';
 import { showConfirm } from '#core/page/questions.ts';
 import { rewrite } from '#core/page/rewrite.ts';
+import { takeOff } from '#core/page/take-off.ts';
 import { singularLabel } from '#book/records/shared/type-label.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { acceptItem, dismissShare, shareInbox, type ReceivedShare } from '../../shared/received.ts';
@@ -121,10 +122,11 @@ export async function _shareItemAccept(id: string): Promise<void> {
   await afterwards();
 }
 
-export async function _shareItemDismiss(id: string): Promise<void> {
-  const answer = await ask(dismissShare, { id });
-  if (!answer.ok) return say('error', 'Dismiss failed', answer.error || 'Failed');
-  await afterwards();
+export function _shareItemDismiss(id: string): Promise<void> {
+  return takeOff(id, async () => {
+    const answer = await ask(dismissShare, { id });
+    return answer.ok ? afterwards() : say('error', 'Dismiss failed', answer.error || 'Failed');
+  });
 }
 
 export async function _shareItemClearAll(): Promise<void> {
