@@ -20,7 +20,7 @@ const usual = ['name', 'title', 'firstName', 'lastName', 'email', 'company'];
 const byType: { readonly [type: string]: readonly string[] } = {
   company: ['companyName', 'name', 'companyUrl', 'url', 'companyIndustry', 'companyLogoFrom', 'space', 'contactsCount'],
   contact,
-  opportunity: ['name', 'company', 'companyId', 'stage', 'stageEnteredAt', 'closedDay'],
+  opportunity: ['name', 'company', 'companyId', 'partnerName', 'stage', 'stageEnteredAt', 'closedDay'],
   lead: [...usual, 'companyId'],
   partner: ['name', 'companyName', 'companyLogoFrom'],
 };

@@ -19,9 +19,11 @@ export function addOpportunities(): void {
     containerId: 'oppListBody',
     loadingMessage: 'Loading opportunities…',
     keeps: wanted,
-    // A deal may close on another day than the one it was forecast for.
     complete(row) {
+      // A deal may close on another day than the one it was forecast for.
       row['closeDate'] = listedCloseDay(row as Opportunity);
+      // Who buys may be a partner.
+      row['company'] ||= row['partnerName'];
     },
     tools: searchBox({ id: 'oppListSearch', label: 'Search opportunities', draw: call('filterOppList') }),
     empty: firstStep('opportunity'),
