@@ -43,10 +43,15 @@ export async function _zvDownscaleDataUrl(
   await take(/^data:image\/svg/i.test(address) ? address : await fitted(address, maxHeight, maxWidth).catch(() => address));
 }
 
+/** The copy that mails show of an uploaded SVG. That of a hosted logo is drawn once a mail needs it. */
+async function copyFor(uploaded: string, hosted: string): Promise<string> {
+  return !hosted && isSvg(uploaded) ? on._zvLogoAsPng(uploaded) : '';
+}
+
 export async function _orgLogoSave(orgLogo: string, original: string): Promise<void> {
   const kb = (address: string): number => Math.round(address.length / 1024);
   const saved = orgLogo.length < original.length ? `✓ Saved — resized ${kb(original)}KB → ${kb(orgLogo)}KB` : '✓ Saved';
-  const orgLogoPng = isSvg(orgLogo) ? await on._zvLogoAsPng(orgLogo) : '';
+  const orgLogoPng = await copyFor(orgLogo, on._cachedOrgLogoUrl ?? '');
   if (await on._cfgSave({ orgLogo, orgLogoPng }, status, { saved, ms: 2600 })) on._cachedOrgLogo = orgLogo;
   _orgLogoRender();
 }
@@ -66,7 +71,8 @@ export async function _orgLogoUrlSave(input: HTMLInputElement): Promise<void> {
   const orgLogoUrl = input.value.trim();
   if (orgLogoUrl && !/^https:\/\/\S+$/i.test(orgLogoUrl)) return say('orgLogoUrlStatus', 'Must be a full https:// URL', 'late');
   const saved = orgLogoUrl ? '✓ Linked — no attachment; readers may need to allow images' : '✓ Cleared — using the uploaded logo';
-  if (!(await on._cfgSave({ orgLogoUrl, orgLogoPng: '' }, 'orgLogoUrlStatus', { saved, ms: 3000 }))) return;
+  const orgLogoPng = await copyFor(on._cachedOrgLogo ?? '', orgLogoUrl);
+  if (!(await on._cfgSave({ orgLogoUrl, orgLogoPng }, 'orgLogoUrlStatus', { saved, ms: 3000 }))) return;
   on._cachedOrgLogoUrl = orgLogoUrl;
   _orgLogoRender();
 }

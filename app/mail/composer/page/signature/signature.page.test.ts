@@ -1,9 +1,11 @@
 import { expect, test, vi } from 'vitest';
+import { on } from '#core/page/handlers.ts';
 import { openFrame } from '#core/page/testing.ts';
 
 const _cfgSave = vi.fn(() => Promise.resolve(true));
 Object.assign(window, { _cfgSave, _cfgRead: () => Promise.resolve({ signature: 'Elin' }) });
 const { openSignature } = await import('./card.ts');
+const { _orgLogoSave, _orgLogoUrlSave } = await import('./logo.ts');
 
 test('what was typed last is saved also when the window goes at once', async () => {
   openFrame();
@@ -14,4 +16,17 @@ test('what was typed last is saved also when the window goes at once', async () 
   box.dispatchEvent(new Event('input'));
   dispatchEvent(new Event('pagehide'));
   expect(_cfgSave).toHaveBeenCalledExactlyOnceWith({ signature: 'Elin\nHale' }, 'sigSaveStatus', { ms: 1500 });
+});
+
+test('the copy for mails is that of the logo that they show', async () => {
+  Object.assign(on, {
+    _zvLogoAsPng: (source: string) => Promise.resolve(`copy of ${source}`),
+    _cachedOrgLogoUrl: 'https://quill.example/logo.svg',
+  });
+  const svg = 'data:image/svg+xml,1';
+  const hosted = document.createElement('input');
+  await _orgLogoSave(svg, svg);
+  expect(_cfgSave).toHaveBeenLastCalledWith({ orgLogo: svg, orgLogoPng: '' }, expect.anything(), expect.anything());
+  await _orgLogoUrlSave(hosted);
+  expect(_cfgSave).toHaveBeenLastCalledWith({ orgLogoUrl: '', orgLogoPng: `copy of ${svg}` }, expect.anything(), expect.anything());
 });
