@@ -68,8 +68,13 @@ export async function startGoogle(email = 'me@gmail.com'): Promise<Google> {
   function change(id: string, labelIds: string[]): Given | undefined {
     const message = messages.get(id);
     if (!message) return undefined;
+    const before = message.labelIds;
     message.labelIds = labelIds;
-    history.push({ labelsAdded: [{ message: { id, labelIds } }] });
+    const changed = (labels: string[]): object[] => (labels.length ? [{ message: { id, labelIds }, labelIds: labels }] : []);
+    history.push({
+      labelsAdded: changed(labelIds.filter((label) => !before.includes(label))),
+      labelsRemoved: changed(before.filter((label) => !labelIds.includes(label))),
+    });
     return { json: { id, labelIds } };
   }
   function send({ raw, threadId }: { raw: string; threadId?: string }): Given | undefined {

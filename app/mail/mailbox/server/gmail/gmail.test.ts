@@ -124,6 +124,15 @@ test('who was away for longer than Gmail remembers gets all that came meanwhile'
   expect(await app.api(syncRoute, {})).toMatchObject({ ok: true, added: 60 });
 });
 
+test('an old mail that was never read in stays out when it is opened at Gmail', async () => {
+  await app.saveConfig({ inboxSyncDepth: 25 });
+  for (let count = 0; count < 26; count += 1) google.put(letter(`old ${count}`, ['INBOX', 'UNREAD']));
+  await signIn();
+  expect(await app.api(syncRoute, {})).toMatchObject({ added: 25 });
+  google.put(letter('old 0', ['INBOX']));
+  expect(await app.api(syncRoute, {})).toMatchObject({ added: 0 });
+});
+
 test('what is done here is done in the mailbox, with a token that lasts', async () => {
   await signIn();
   google.put(letter('one', ['INBOX', 'UNREAD']));

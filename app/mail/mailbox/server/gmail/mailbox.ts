@@ -12,9 +12,20 @@ interface ListPage {
   messages?: Listed[];
   nextPageToken?: string;
 }
+/** The message as it is now, and the labels that came or went. */
+interface LabelChange {
+  message: Listed;
+  labelIds?: string[];
+}
 interface HistoryPage {
-  history?: { messagesAdded?: { message: Listed }[]; labelsAdded?: { message: Listed }[]; labelsRemoved?: { message: Listed }[] }[];
+  history?: { messagesAdded?: { message: Listed }[]; labelsAdded?: LabelChange[]; labelsRemoved?: LabelChange[] }[];
   nextPageToken?: string;
+}
+interface Changes {
+  added: string[];
+  changed: Listed[];
+  /** Put into the inbox only now, such as those that were no spam after all. */
+  movedIn: string[];
 }
 
 const folder = 'gmail-api';
@@ -29,12 +40,13 @@ export async function syncMailbox(app: App, places: Places, token: string, intak
   const before = places.read(account, folder);
   const place: Place = { validity: '', next: 0, mark: historyId, pending: before?.pending ?? [] };
   if (before?.mark !== historyId) {
-    const { added, changed } = (before && (await changesSince(app, token, before.mark))) || {
+    const { added, changed, movedIn } = (before && (await changesSince(app, token, before.mark))) || {
       added: await newest(app, token, depth, before ? mostPages : 1),
       changed: [],
+      movedIn: [],
     };
-    const movedIn = await applyLabels(app, changed, readAt);
-    place.pending = [...new Set([...added, ...movedIn, ...place.pending])];
+    const unknown = await applyLabels(app, changed, readAt);
+    place.pending = [...new Set([...added, ...movedIn.filter((id) => unknown.has(id)), ...place.pending])];
     places.write(account, folder, place);
   }
   for (const id of place.pending) {
@@ -75,21 +87,21 @@ async function knownIds({ store }: App): Promise<Set<string>> {
 }
 
 /** Nothing when Gmail no longer knows what has changed since. */
-async function changesSince(app: App, token: string, mark: string): Promise<{ added: string[]; changed: Listed[] } | undefined> {
-  const added: string[] = [];
-  const changed: Listed[] = [];
+async function changesSince(app: App, token: string, mark: string): Promise<Changes | undefined> {
+  const changes: Changes = { added: [], changed: [], movedIn: [] };
   let page: string | undefined = '';
   while (page !== undefined) {
     const query = new URLSearchParams({ startHistoryId: mark, maxResults: '500', ...(page && { pageToken: page }) });
     const answer: HistoryPage | undefined = await _get<HistoryPage>(app, 'gmailUrl', `/users/me/history?${query}`, token).catch(ifGone);
     if (!answer) return undefined;
     for (const { messagesAdded = [], labelsAdded = [], labelsRemoved = [] } of answer.history ?? []) {
-      added.unshift(...messagesAdded.map(({ message }) => message.id));
-      changed.push(...[...labelsAdded, ...labelsRemoved].map(({ message }) => message));
+      changes.added.unshift(...messagesAdded.map(({ message }) => message.id));
+      changes.changed.push(...[...labelsAdded, ...labelsRemoved].map(({ message }) => message));
+      changes.movedIn.push(...labelsAdded.flatMap(({ message, labelIds }) => (labelIds?.includes('INBOX') ? message.id : [])));
     }
     page = answer.nextPageToken;
   }
-  return { added, changed };
+  return changes;
 }
 
 /** Nothing for what Gmail no longer has. */
@@ -97,10 +109,10 @@ function ifGone(error: Error): undefined {
   if (!error.message.endsWith('(404)')) throw error;
 }
 
-/** Gives the messages that only now came into the inbox, such as those that were no spam after all. */
-async function applyLabels(app: App, changed: Listed[], readAt: number): Promise<string[]> {
-  if (!changed.length) return [];
+/** Gives those of the messages that are not on file. */
+async function applyLabels(app: App, changed: Listed[], readAt: number): Promise<ReadonlySet<string>> {
   const labels = new Map(changed.map(({ id, labelIds = [] }) => [id, labelIds]));
+  if (!labels.size) return new Set();
   const states: MailState[] = [];
   await eachInSteps(await app.store.findLiteSoon('email', ['gmailId']), ({ id, gmailId }) => {
     const now = labels.get(String(gmailId ?? ''));
@@ -109,7 +121,7 @@ async function applyLabels(app: App, changed: Listed[], readAt: number): Promise
     labels.delete(String(gmailId));
   });
   await applyStates(app, states, readAt);
-  return [...labels].flatMap(([id, now]) => (now.includes('INBOX') ? id : []));
+  return new Set(labels.keys());
 }
 
 async function takeMessage(app: App, token: string, account: string, id: string, intake: Intake): ReturnType<Intake['take']> {
