@@ -76,6 +76,15 @@ test('what a stranger wrote is read once everybody’s mail is taken', async () 
   for (const added of [1, 0]) expect(await app.api(syncRoute, {})).toMatchObject({ added });
 });
 
+test('it is read beside all that came since, however much that is', async () => {
+  await app.saveConfig({ inboxContactsOnly: true, inboxSyncDepth: 25 });
+  microsoft.put(letter('one'));
+  await app.api(syncRoute, {});
+  await app.saveConfig({ inboxContactsOnly: false });
+  for (let count = 0; count < 30; count += 1) microsoft.put(letter(`later ${count}`));
+  expect(await app.api(syncRoute, {})).toMatchObject({ added: 31 });
+});
+
 test('a message that Outlook can’t give out does not hold up the others for long', async () => {
   microsoft.put(letter('one'));
   microsoft.put({ id: 'broken', source: '' });

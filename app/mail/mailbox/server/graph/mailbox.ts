@@ -54,9 +54,10 @@ export function makeGraphMailbox(app: App, places: Places): GraphMailbox {
   async function syncFolder(account: string, folder: Folder, intake: Intake, depth: number): Promise<void> {
     const readAt = app.now();
     const { mark, pending = [] } = places.read(account, `graph:${folder}`) ?? {};
+    const changed = await list(app, folder, mark, depth);
     // What was left out earlier and is wanted now stands among the newest.
-    const before = pending.length ? undefined : mark;
-    const listed = await list(app, folder, before, depth);
+    const newest = mark && pending.length ? await list(app, folder, undefined, depth) : [];
+    const listed = [...new Map([...newest, ...changed].map((message) => [message.id, message])).values()];
     const known = await idsByGraphId(app, listed);
     const stored = listed.filter(({ id }) => known.has(id)).map((message) => ({ id: known.get(message.id)!, ...stateOf(message) }));
     await applyStates(app, stored, readAt);
