@@ -31,7 +31,9 @@ test('only what is sent changes, and the answer is the company as it is stored',
     region: 'South',
   });
   expect(await app.api(companyCore, { id: 'gone', fields: {} })).toMatchObject({ ok: false });
-  expect(await app.api(companyCore, { id: 'c1', fields: { companyName: ' ' } })).toMatchObject({ error: expect.stringContaining('empty') });
+  expect(await app.api(companyCore, { id: 'c1', fields: { companyCity: '', companyName: ' ' } })).toMatchObject({
+    error: expect.stringContaining('Company can’t be left empty'),
+  });
   expect(app.store.get('company', 'c1')?.name).toBe('Harlow & Sons');
 });
 

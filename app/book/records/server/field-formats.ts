@@ -85,7 +85,7 @@ export function makeFieldFormats(app: App): FieldFormats {
       if (value === undefined) return `${labelOf(field)}: ${whyUnread(kind, text)}`;
       Object.assign(read, { [field]: value });
     }
-    const emptied = Object.keys(typed).find((field) => isBlank((read as Fields)[field]));
+    const emptied = Object.keys(typed).find((field) => isBlank((read as Fields)[field]) && displayName(type, { [field]: field }));
     const isNamed = stored && emptied && _ffRegistry().types.has(type) && displayName(type, stored);
     return isNamed && isNameless(type, stored, read) ? `${labelOf(emptied)} can’t be left empty.` : read;
   };
