@@ -48,7 +48,11 @@ test('a note from a file goes to the account of the open record, or to the recor
     const { companyId, coName } = on._zvNoteSrcCtx();
     return `${companyId} ${coName}`;
   };
-  expect([goesTo({ companyId: 'k1', company: 'Orlick' }), goesTo({})]).toEqual(['k1 Orlick', 'c1 Ana']);
+  expect([goesTo({ companyId: 'k1', company: 'Orlick' }), goesTo({ partnerId: 'p1', partnerName: 'Fitter' }), goesTo({})]).toEqual([
+    'k1 Orlick',
+    'p1 Fitter',
+    'c1 Ana',
+  ]);
   Object.assign(on, { _entityDetailState: null });
 });
 

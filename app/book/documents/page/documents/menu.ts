@@ -134,9 +134,9 @@ export function _zvDocMenuShow(press: MouseEvent, file: FileEntry, surface: 'fil
 function openAccount(): Pick<FileEntry, 'companyId' | 'company' | 'recordId' | 'record'> {
   const { type = '', record = { id: '' } } = on._entityDetailState ?? {};
   if (type === 'company' || type === 'partner') return { companyId: record.id, company: displayName(type, record) };
-  const companyId = firstText(record, 'companyId');
+  const companyId = firstText(record, 'companyId', 'partnerId');
   return companyId
-    ? { companyId, company: firstText(record, 'company', 'companyName') }
+    ? { companyId, company: firstText(record, 'company', 'companyName', 'partnerName') }
     : { recordId: record.id, record: displayName(type, record) };
 }
 
