@@ -42,6 +42,14 @@ test('a window that is opened during a run can stop it', async () => {
   expect([on.isRunning, parseFloat(text('metricDuration')) >= 60]).toEqual([false, true]);
 });
 
+test('what stands in the place of the log goes when a log comes, and not with a run of another screen', () => {
+  const isShown = (): boolean => document.getElementById('runStart')!.checkVisibility();
+  on.onEvent({ type: 'run', state: 'started', mode: 'followups' });
+  expect(isShown()).toBe(true);
+  on.appendLog('Two mails are due');
+  expect(isShown()).toBe(false);
+});
+
 test('lines go to the log of the screen that started the run, and move its bar', () => {
   document.body.insertAdjacentHTML(
     'beforeend',

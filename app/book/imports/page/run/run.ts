@@ -69,7 +69,6 @@ export function setRunning(isRunning: boolean, since: number = Date.now()): void
   if (run.durationTimer) clearInterval(run.durationTimer);
   run.durationTimer = null;
   if (isRunning) {
-    find('runStart')?.setAttribute('hidden', '');
     run.startTs = since;
     run.durationTimer = setInterval(showDuration, 500);
     setRunStatus('running', 'Running...');
