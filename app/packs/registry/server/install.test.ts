@@ -175,6 +175,11 @@ test('a pack’s prompt that the user took out doesn’t come back at the next s
   // One that the pack has gained since still arrives.
   await app.saveConfig({ packPromptsGiven: [] });
   expect([await _packPromptsTopUp(app), names()]).toEqual([1, ['Tide brief']]);
+  // An install from before they were noted has it already.
+  await app.saveConfig({ packPromptsGiven: undefined });
+  await _packPromptsTopUp(app);
+  await app.saveConfig({ aiPersona: { promptLibrary: [] } });
+  expect([await _packPromptsTopUp(app), names()]).toEqual([0, []]);
 });
 
 test('a type that was left out has no example, and comes with the first record that something writes', async () => {

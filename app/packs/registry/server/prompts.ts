@@ -26,10 +26,13 @@ export async function _packPromptsSeed(app: App, { id, prompts }: Pack): Promise
     taken.add(key);
     return [{ name: name.trim(), prompt, showOnContact: showOnContact !== false, webSearch: webSearch === true, origin: `pack:${id}` }];
   });
-  if (!added.length) return 0;
+  // One that was there before it was noted counts as given, too.
+  const given = new Set(app.loadConfig().packPromptsGiven);
+  const keys = prompts.map(({ name }) => givenKey(id, name));
+  if (!added.length && keys.every((key) => given.has(key))) return 0;
   await app.saveConfig(({ aiPersona, packPromptsGiven = [] }) => ({
     aiPersona: { ...aiPersona, promptLibrary: [...(aiPersona?.promptLibrary ?? []), ...added] },
-    packPromptsGiven: [...new Set([...packPromptsGiven, ...added.map(({ name }) => givenKey(id, name))])],
+    packPromptsGiven: [...new Set([...packPromptsGiven, ...keys])],
   }));
   return added.length;
 }
