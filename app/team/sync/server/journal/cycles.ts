@@ -70,11 +70,12 @@ export function makeTeamJournal(app: App): TeamJournal {
     side,
     about,
   }: JournalEntry): Promise<TeamItemToSend | null> {
+    // Whoever was told may not have the account any more, so everyone hears of a withdrawal. It names nothing.
+    const isWithdrawal = kind === 'note_retract';
     const account = accountWith(store, use(heirs)(companyId));
-    // Of an account that was deleted since, only the hub and the managers hear, but everyone that something is withdrawn.
-    const isWithdrawal = !account && kind === 'note_retract';
-    const aud = account ? newsFor(app, account) : isWithdrawal ? 'org' : [];
-    if (account?.record.teamSyncOff || !aud || isKeptOff(app, about)) return null;
+    // Of an account that was deleted since, only the hub and the managers hear.
+    const aud = isWithdrawal ? 'org' : account ? newsFor(app, account) : [];
+    if (!aud || (!isWithdrawal && account?.record.teamSyncOff) || isKeptOff(app, about)) return null;
     const ct = await use(teamRelay).sealFor(aud, { kind, authorEmail, entityRef: isWithdrawal ? {} : entityRef, payload, side });
     return { id: eid, t, ct: ct ?? '' };
   }
@@ -113,6 +114,8 @@ export function makeTeamJournal(app: App): TeamJournal {
         if (!isHub && item.installId !== view.installId && !isFollowed(view, item.installId)) continue;
         const entry = _tsReadWire(app, item);
         if ('eid' in entry) {
+          // A withdrawal names no account: it stands with what it withdraws.
+          entry.account ||= store.get('corp_journal', text([entry.payload['eids']].flat()[0]))?.account ?? '';
           if (!store.get('corp_journal', entry.eid)) applied += 1;
           await store.put('corp_journal', entry);
         } else if (!('notMine' in entry)) undecryptable += 1;

@@ -142,6 +142,30 @@ test('work on an account is told to those who have it, and on others to whom the
   expect(await cy.use(teamJournal)._tsCorpCycle()).toMatchObject({ applied: 0, undecryptable: 0 });
 });
 
+test('a note that is deleted goes from whoever was told of it, also where they have its account no more', async () => {
+  await using team = await startTeam(['ann@quill.example', 'ben@quill.example', 'cy@quill.example']);
+  const [ann, ben, cy] = team.installs;
+  await ann.store.put('company', { id: 'Comp-1', companyName: 'Harbor', space: 'work', shareWith: 'org' });
+  await cy.store.put('company', { id: 'Comp-c', companyName: 'Harbor' });
+  const toldAfter = async (): Promise<string[]> => {
+    await written(ann);
+    await ann.use(teamJournal).push();
+    await cy.use(teamJournal)._tsCorpCycle();
+    return (await teamOn(cy, tableName('company'), 'Comp-c')).news.map(({ kind }) => kind);
+  };
+  for (const [id, shareWith] of [
+    ['Note-1', ben.loadConfig().installId!],
+    ['Note-2', 'none'],
+  ] as const) {
+    await ann.store.patch('company', 'Comp-1', { shareWith: 'org' });
+    await ann.store.put('note', { id, text: 'Their margin', companyId: 'Comp-1' });
+    expect(await toldAfter()).toContain('note');
+    await ann.store.patch('company', 'Comp-1', { shareWith });
+    await ann.store.remove('note', id);
+    expect(await toldAfter()).not.toContain('note');
+  }
+});
+
 test('an opt-out that one install records stops the other’s queued mail, also to somebody who comes on file later', async () => {
   await using team = await startTeam(['ann@quill.example', 'ben@quill.example'], {});
   const [ann, ben] = team.installs;
