@@ -62,8 +62,9 @@ async function customerIds({ store, now }: App): Promise<Set<string>> {
   return ids;
 }
 
+/** The one that the app made stays it under any name that the user gives it. */
 function customersGroup({ inboxGroups = [] }: Config): InboxGroup | undefined {
-  return inboxGroups.find(({ name }) => /^customers?$/i.test(name.trim()));
+  return inboxGroups.find(({ name }) => /^customers?$/i.test(name.trim())) ?? inboxGroups.find(({ auto }) => auto === 'customer');
 }
 
 const contractsSettleMs = 1000;

@@ -237,8 +237,11 @@ test('the first customer makes the Customers group; what the user grouped stays'
   expect([groupOf('harlow'), groupOf('orlick')]).toEqual([group!.id, 'mine']);
 
   await store.patch('company', 'orlick', { inboxGroup: group!.id });
+  await app.saveConfig({ inboxGroups: [{ ...group!, name: 'Kunden' }] });
   for (const companyId of ['harlow', 'orlick']) await app.api(overrideCustomer, { companyId, override: 'off' });
   expect([groupOf('harlow'), groupOf('orlick')]).toEqual(['', group!.id]);
+  await app.api(overrideCustomer, { companyId: 'harlow', override: 'on' });
+  expect([groupOf('harlow'), app.loadConfig().inboxGroups?.length]).toEqual([group!.id, 1]);
 });
 
 test('contracts and products move the group by themselves', async () => {
