@@ -122,7 +122,8 @@ async function materialOf(app: App, companyId: string): Promise<Material> {
     mailLines(app, companyId),
   ]);
   // What an AI proposed is not on file until the user says so.
-  const [contacts, opps] = [people.filter((one) => !isUnderReview(one)), deals.filter((one) => !isUnderReview(one))];
+  const contacts = people.filter((one) => !isUnderReview(one));
+  const opps = deals.filter((one) => !isUnderReview(one)).toSorted((a, b) => (b.createdAt ?? '').localeCompare(a.createdAt ?? ''));
   const written = notes
     .filter((note) => !_isAiNote(note) && !note.system && textOf(note).trim())
     .toSorted((a, b) => dayOf(b).localeCompare(dayOf(a)))
