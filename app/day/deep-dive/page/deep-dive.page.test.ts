@@ -206,5 +206,5 @@ test('everyone who was ticked is not everyone who was enrolled', async () => {
   expect(status()).toBe('Pick at least one contact');
   for (const box of document.querySelectorAll<HTMLInputElement>('.ddEnrollCb')) box.checked = true;
   await on._ddEnrollSubmit();
-  expect(status()).toBe('✓ Enrolled 1 · 1 left out: already in a sequence');
+  expect(status()).toBe('✓ Enrolled 1 · 1 held back: already in a sequence');
 });

@@ -41,7 +41,7 @@ test('a list is made of what its filter matches, and says whom it enrolled and w
   expect(made.parts.map(({ text }) => text)).toEqual([
     'List "Owners" made.',
     '2 people on it.',
-    '1 enrolled in the sequence. 1 held back: already in one, or do-not-contact.',
+    '1 enrolled in the sequence. 1 held back: do not contact.',
   ]);
   expect(await app.api(listMembers, { recordId: made.listId })).toMatchObject({ members: [{ id: 'ann' }, { id: 'cy' }] });
   expect(await make('contact', { titles: 'sales' }, 'Sales')).toMatchObject({

@@ -5,6 +5,7 @@ import { answer, type Answered } from '#core/server/feature.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { counted } from '#core/shared/counted.ts';
+import { phrase } from '#core/shared/phrase.ts';
 import { newId } from '#core/shared/records.ts';
 import { changeMembers } from '#book/lists/shared/member-routes.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -107,10 +108,9 @@ export async function linkTo({ store }: App, listId: string, ids: readonly strin
 async function enrolPart(app: App, people: readonly Matched[], sequenceId: string): Promise<Part> {
   const reachable = people.filter(canWriteTo).map(({ id }) => id);
   if (!reachable.length) return { ok: false, text: 'Nobody was enrolled: nobody has an email' };
-  const { enrolled, blocked, error } = await enrolMany(app, reachable, sequenceId);
+  const { enrolled, held, error } = await enrolMany(app, reachable, sequenceId);
   if (error) return { ok: false, text: `Nobody was enrolled: ${error}` };
-  const held = blocked ? ` ${blocked} held back: already in one, or do-not-contact.` : '';
-  return { ok: enrolled > 0, text: `${enrolled} enrolled in the sequence.${held}` };
+  return { ok: enrolled > 0, text: `${enrolled} enrolled in the sequence.${phrase(' ', held, '.')}` };
 }
 
 interface Order {

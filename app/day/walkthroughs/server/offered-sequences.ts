@@ -14,14 +14,17 @@ export function offeredSequences({ store }: App): OfferedSequence[] {
     .slice(0, mostOffered);
 }
 
-/** In one go: each call of its own would begin the pace of the first mails anew, and write to several people at once. */
+/**
+ * In one go: each call of its own would begin the pace of the first mails anew, and write to several people at once. `held` says
+ * how many were held back and why; empty for nobody.
+ */
 export async function enrolMany(
   app: App,
   contactIds: readonly string[],
   sequenceId: string,
-): Promise<{ enrolled: number; blocked: number; error?: string }> {
+): Promise<{ enrolled: number; held: string; error?: string }> {
   const answered = await app.api(enrollContacts, { contactIds: [...contactIds], sequenceId });
-  if ('error' in answered) return { enrolled: 0, blocked: 0, error: answered.error };
-  const { enrolled = 0, blocked = 0 } = answered;
-  return { enrolled, blocked };
+  if ('error' in answered) return { enrolled: 0, held: '', error: answered.error };
+  const { enrolled = 0, blocked = 0, reasons = [] } = answered;
+  return { enrolled, held: blocked ? `${blocked} held back: ${reasons.join(', ')}` : '' };
 }

@@ -50,7 +50,7 @@ export async function _ddEnrollSubmit(): Promise<void> {
   isSending = false;
   if ('error' in answer) return say(statusId, answer.error === noServer ? 'Error' : answer.error || 'Failed', 'late');
   const { enrolled = 0, blocked = 0, reasons = [] } = answer;
-  const left = blocked ? ` · ${blocked} left out: ${reasons.join(', ')}` : '';
+  const left = blocked ? ` · ${blocked} held back: ${reasons.join(', ')}` : '';
   say(statusId, `${enrolled ? '✓ ' : ''}Enrolled ${enrolled}${left}`, enrolled ? 'ok' : 'late');
   if (enrolled) showToast({ kind: 'success', title: `Enrolled ${counted(enrolled, 'contact')}`, ...(blocked && { msg: left.slice(3) }) });
 }

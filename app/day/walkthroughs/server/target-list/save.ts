@@ -3,6 +3,7 @@ import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import { refuse, type Reply } from '#core/server/reply.ts';
 import { counted } from '#core/shared/counted.ts';
+import { phrase } from '#core/shared/phrase.ts';
 import { newId } from '#core/shared/records.ts';
 import { companies as companyBook, type CompanyIndex } from '#book/companies/server/door.ts';
 import { importApolloPeople } from '#book/contacts/shared/apollo-people.ts';
@@ -150,12 +151,11 @@ async function addList(app: App, run: TargetRun, members: readonly string[]): Pr
 }
 
 async function enrol(app: App, people: readonly string[], sequenceId: string): Promise<TargetPart> {
-  const { enrolled, blocked, error } = await enrolMany(app, people, sequenceId);
-  const held = blocked ? `, ${blocked} held back: no address, or do-not-contact` : '';
+  const { enrolled, held, error } = await enrolMany(app, people, sequenceId);
   return {
     key: 'sequence',
     ok: !error && enrolled > 0,
-    text: `${enrolled} enrolled in the sequence${held}${error ? `: ${error}` : '.'}`,
+    text: `${enrolled} enrolled in the sequence${phrase(', ', held)}${error ? `: ${error}` : '.'}`,
   };
 }
 
