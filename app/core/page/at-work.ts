@@ -8,3 +8,16 @@ export function atWork(button: HTMLButtonElement | null | undefined, words: stri
     button.disabled = false;
   };
 }
+
+const ownContent = new WeakMap<Element, ChildNode[]>();
+
+/** Says on a button for a moment that it is done. One that is pressed again meanwhile still gets its own words back. */
+export function sayDone(button: Element, words: string, forMs = 1400): void {
+  const content = ownContent.get(button) ?? [...button.childNodes];
+  ownContent.set(button, content);
+  button.textContent = words;
+  setTimeout(() => {
+    button.replaceChildren(...content);
+    ownContent.delete(button);
+  }, forMs);
+}

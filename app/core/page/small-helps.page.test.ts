@@ -8,6 +8,7 @@ window.fetch = ((path: string, init?: RequestInit) => {
   return Promise.resolve(Response.json({ ok: true }));
 }) as typeof fetch;
 const { ask } = await import('./ask.ts');
+const { sayDone } = await import('./at-work.ts');
 const { on } = await import('./handlers.ts');
 const { openFrame } = await import('./testing.ts');
 const { placeTip } = await import('./quick-tips.ts');
@@ -32,6 +33,18 @@ test('the product’s mark opens what was shared while something waits, else goe
   on._shareGreen = false;
   on._inboxFooterMailClick();
   expect(goPanel).toHaveBeenLastCalledWith('summary');
+});
+
+test('a button that is pressed again while it says “Copied” gets its own words back', () => {
+  vi.useFakeTimers();
+  const button = document.createElement('button');
+  button.innerHTML = '<svg></svg>Copy';
+  sayDone(button, 'Copied');
+  vi.advanceTimersByTime(1000);
+  sayDone(button, 'Copied');
+  expect(button.textContent).toBe('Copied');
+  vi.advanceTimersByTime(2000);
+  expect(button.innerHTML).toBe('<svg></svg>Copy');
 });
 
 test('a write that is sent twice at once goes out once, and what differs or comes later goes out as well', async () => {

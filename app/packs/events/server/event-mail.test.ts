@@ -105,7 +105,9 @@ test('a reminder goes on the event’s own clock, and one that the cloud holds f
   expect(app.store.get('scheduled_email', week!.id)?.status).toBe('sent');
   expect(mailsTo('cy')).toHaveLength(2);
   expect(mailsTo('cy')[1]).toMatch(/From: Ann Events <[\s\S]*Subject: Bring a coat[\s\S]*name=invite\.ics/);
-  expect(await app.api(mailLog, { type, id: 'dinner' })).toMatchObject({ counts: { sent: 2, delivered: 2 }, recipients: 1 });
+  await app.store.put('lead', { id: 'guest', eventId: 'dinner', status: 'registered', email: 'cy@home.example', contactId: 'cy' });
+  const log = { counts: { sent: 2, delivered: 2 }, recipients: 1, registered: 1 };
+  expect(await app.api(mailLog, { type, id: 'dinner' })).toMatchObject(log);
   const told = await app.api(recordMail, { id: 'dinner', type });
   expect('emails' in told && told.emails.map(({ contactName }) => contactName)).toEqual(['cy', 'cy']);
 });

@@ -158,7 +158,9 @@ export function makeEventMailLog({ store, now }: Pick<App, 'store' | 'now'>): Ev
       };
       const guests = (await store.find('lead', { eventId: event.id })).filter(({ status }) => registrationState(status) === 'registered');
       const addresses = new Set(guests.map(({ email }) => comparable(email)).filter(Boolean));
+      const people = new Set(guests.flatMap(({ contactId }) => contactId || []));
       const recipients = new Set(rows.map(({ to }) => to).filter(Boolean));
+      const came = new Set(rows.flatMap(({ to, contactId }) => (to && (addresses.has(comparable(to)) || people.has(contactId)) ? to : [])));
       const shown = ({ bounce: _bounce, scanned: _scanned, clicks: _clicks, ...row }: Seen): LoggedSend => row;
       const issues = rows.filter(({ status }) => isIssue(status));
       return {
@@ -169,7 +171,7 @@ export function makeEventMailLog({ store, now }: Pick<App, 'store' | 'now'>): Ev
         cancelled,
         counts,
         queued,
-        registered: [...recipients].filter((to) => addresses.has(comparable(to))).length,
+        registered: came.size,
         registeredTotal: guests.length,
         recipients: recipients.size,
         days: daysOf(rows, now()),

@@ -76,6 +76,7 @@ test('who is met at a capture point becomes a contact at their company, with wha
   await app.store.put(events, { id: 'other', name: 'Please zaz uz iduzezir' });
   const person = { name: 'Cy Fir', company: 'Fir Works', email: 'cy@fir.example' };
   await app.store.put('lead', { id: 'met', eventId: 'any', ...person });
+  await app.store.put('lead', { id: 'colleagues', eventId: 'any', name: 'Flo', email: 'flo@fir.example', syncedFromInstall: 'bens' });
   await app.store.put('lead', { id: 'nowhere', eventId: 'any', name: 'Dee', email: '@fir.example' });
   await app.store.put('lead', { id: 'guest', eventId: 'other', name: 'Eli', email: 'eli@fir.example' });
   await app.store.put('note', { id: 'n1', entityType: 'lead', entityId: 'met', text: 'Wants loggers' });

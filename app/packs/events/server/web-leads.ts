@@ -156,7 +156,8 @@ export async function _iduzezirSweep(app: App): Promise<void> {
   for (const type of use(eventRecords).types()) {
     for (const event of (await store.find(type)).filter(isCapturing)) {
       const met = (await store.find('lead', { eventId: event.id })).filter(
-        ({ converted, email = '' }) => !converted && email.indexOf('@') > 0,
+        // Whoever a colleague met becomes a contact of theirs.
+        ({ converted, email = '', syncedFromInstall }) => !converted && !syncedFromInstall && email.indexOf('@') > 0,
       );
       for (const { id, name, email } of met) {
         try {

@@ -1,5 +1,6 @@
 /** What lies around a home, on the home's page and on that of its listings. */
 import { ask } from '#core/page/ask.ts';
+import { sayDone } from '#core/page/at-work.ts';
 import { copyText } from '#core/page/copy-text.ts';
 import { drawInto, typed } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
@@ -21,7 +22,6 @@ interface AroundState {
   richFor: string;
 }
 export const _liState: { [cardKey: string]: AroundState } = {};
-const copiedForMs = 1200;
 
 export function holdReading(key: string, type: string, id: string, ins: LocalInsights | null): void {
   const known = _liState[key];
@@ -103,9 +103,7 @@ export async function _liCopy(key: string, pressed: HTMLElement): Promise<void> 
     ))
   )
     return;
-  const label = pressed.textContent;
-  pressed.textContent = 'Copied';
-  setTimeout(() => (pressed.textContent = label), copiedForMs);
+  sayDone(pressed, 'Copied');
 }
 
 /** The sections that failed, each with a way to read it again, and what the crime figures ask for. */

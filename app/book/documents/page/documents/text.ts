@@ -1,5 +1,6 @@
 /** A document's text: read, copied, summarized, and saved as a note on its account. */
 import { ask } from '#core/page/ask.ts';
+import { sayDone } from '#core/page/at-work.ts';
 import { copyText } from '#core/page/copy-text.ts';
 import { typed } from '#core/page/form-lines.ts';
 import { call, element, on } from '#core/page/handlers.ts';
@@ -42,9 +43,7 @@ export async function copy(text: string, control?: HTMLElement): Promise<void> {
   if (!text.trim()) return tell.failed('Nothing to copy', 'No readable text has been extracted from this file.');
   if (!(await copyText(text))) return tell.failed('Could not copy', 'Select the text and press ⌘C.');
   if (!control) return tell.done('Copied', `${text.length.toLocaleString()} characters`);
-  const label = (control.dataset['label'] ??= control.textContent);
-  control.textContent = '✓ Copied';
-  setTimeout(() => (control.textContent = label), 1400);
+  sayDone(control, '✓ Copied');
 }
 
 export const _zvDocCopyTextById = async (docId: string): Promise<void> => copy(await _zvDocTextGet(docId));

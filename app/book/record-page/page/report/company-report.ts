@@ -1,4 +1,5 @@
 import { ask, noServer } from '#core/page/ask.ts';
+import { sayDone } from '#core/page/at-work.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html, trusted } from '#core/page/html.ts';
 import { button } from '#core/page/kit/button.ts';
@@ -86,7 +87,5 @@ export async function _coReportCopy(pressed: HTMLElement): Promise<void> {
   } catch {
     return void on.showToast({ kind: 'error', title: 'Copy failed' });
   }
-  const before = pressed.innerHTML;
-  pressed.textContent = 'Copied';
-  setTimeout(() => (pressed.innerHTML = before), 1200);
+  sayDone(pressed, 'Copied', 1200);
 }

@@ -1,6 +1,6 @@
 // What can be done with an event's page, on the record's page and in the list of event pages.
 import { ask } from '#core/page/ask.ts';
-import { atWork } from '#core/page/at-work.ts';
+import { atWork, sayDone } from '#core/page/at-work.ts';
 import { copyText } from '#core/page/copy-text.ts';
 import { on } from '#core/page/handlers.ts';
 import { counted } from '#core/shared/counted.ts';
@@ -125,16 +125,9 @@ export const _epPageDelete = (button: Button, roomId: string): Promise<void> => 
 export const _eventRoomDelete = (id: string, button: Button): Promise<void> =>
   deletePage(button, id, _evtRooms.find((room) => room.id === id)?.title, undefined);
 
-function sayOn(given: Element | null, words: string, ms: number): void {
-  if (!given) return;
-  const { textContent } = given;
-  given.textContent = words;
-  setTimeout(() => (given.textContent = textContent), ms);
-}
-
 export async function _eventRoomCopy(id: string, button: Element | null): Promise<void> {
   const room = _evtRooms.find((one) => one.id === id) ?? (_epRoom?.id === id ? _epRoom : undefined);
-  if (room?.url && (await copyText(room.url))) sayOn(button, '✓ Copied', 1400);
+  if (room?.url && (await copyText(room.url)) && button) sayDone(button, '✓ Copied');
 }
 
 export async function _epLinkName(id: string, linkName: string | undefined): Promise<void> {
@@ -143,7 +136,7 @@ export async function _epLinkName(id: string, linkName: string | undefined): Pro
 
 export async function _epCopyRegLink(given: Element | null, link: string): Promise<void> {
   if (!(await copyText(link))) return;
-  sayOn(given, '✓', 1200);
+  if (given) sayDone(given, '✓', 1200);
   on.showToast({ kind: 'success', title: 'Personal link copied', msg: 'Registrations through it are credited to this person.' });
 }
 

@@ -55,7 +55,9 @@ export function _evRecapOpen(): void {
 
 export async function _evRecapLoad(): Promise<void> {
   say('evRcStatus', 'building preview…');
-  const answer = await ask(eventRecap, { recordId, ...(withCosts() && { includeCosts: '1' }) });
+  const [id, costs] = [recordId, withCosts()];
+  const answer = await ask(eventRecap, { recordId: id, ...(costs && { includeCosts: '1' }) });
+  if (id !== recordId || costs !== withCosts()) return;
   if (!answer.ok) return say('evRcStatus', answer.error || 'Could not build the recap.', 'fault');
   const { attended = 0, noShow = 0, score } = answer.stats;
   const frame = find<HTMLIFrameElement>('evRcFrame');

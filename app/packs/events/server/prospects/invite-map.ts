@@ -43,12 +43,14 @@ export async function _evInviteMap(app: App, { inviteSeqId: invSeq = '' }: Event
   const { byC, repliedSet } = _evSeqStats(rows, invSeq, byId, await _evGenuineInboundByAddr(app, asked));
   const guests = (await store.find('lead', { eventId: rid })).filter(({ status }) => registrationState(status) === 'registered');
   const regEm = new Set(guests.map(({ email }) => comparable(email)).filter(Boolean));
+  // They may have registered with another address, or have a new one since.
+  const seated = new Set(guests.map(({ contactId }) => contactId));
   return {
     invSeq,
     byC,
     regEm,
     statusOf({ id, email, status = '' }) {
-      if (regEm.has(comparable(email))) return 'registered';
+      if (regEm.has(comparable(email)) || seated.has(id)) return 'registered';
       const invited = byC[id];
       if (!invited) return 'prospect';
       if (invited.bounced || /\b(?:undeliverable|bounced)\b/i.test(status)) return 'bounced';

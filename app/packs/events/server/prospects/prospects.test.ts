@@ -49,6 +49,7 @@ test('each invitation is told as far as it has come', async () => {
     ['h', 'bounced', [sent, cancelled('bounced')]],
     ['i', 'left', [sent], { status: 'Inactive' }],
     ['j', 'registered', [sent, cancelled('bounced')], {}, { lead: { status: 'registered', email: ' J@Fir.example ' } }],
+    ['m', 'registered', [sent], {}, { lead: { status: 'registered', email: 'em@home.example', contactId: 'm' } }],
     ['k', 'sent', [sent], {}, { lead: { status: 'Waitlist', email: 'k@fir.example' } }],
     ['l', 'prospect', [{ ...sent, invHidden: true }]],
   ];

@@ -1,5 +1,6 @@
 /** The two reads of a listing that are written down and drawn by the server: what to offer, and whether it is a good deal. */
 import { ask } from '#core/page/ask.ts';
+import { sayDone } from '#core/page/at-work.ts';
 import { drawInto } from '#core/page/form-lines.ts';
 import { call, element } from '#core/page/handlers.ts';
 import { html, trusted, type Html } from '#core/page/html.ts';
@@ -30,7 +31,6 @@ export const _drState: States<DealRead> = {};
 const failed = '__fail__';
 /** A drawing that keeps failing is not asked for without pause. */
 const patienceMs = 30_000;
-const copiedForMs = 1200;
 
 /** Takes what the record holds, unless something newer is in hand already. */
 export function hold<Read extends { at: string }>(states: States<Read>, key: string, type: string, id: string, read?: Read): void {
@@ -166,7 +166,5 @@ export function offerText(read: OfferRead): string {
 export async function _ofCopy(key: string, pressed: HTMLElement): Promise<void> {
   const read = _ofState[key]?.read;
   if (!read || !(await copyText(offerText(read)))) return;
-  const label = pressed.textContent;
-  pressed.textContent = 'Copied';
-  setTimeout(() => (pressed.textContent = label), copiedForMs);
+  sayDone(pressed, 'Copied');
 }
