@@ -114,6 +114,17 @@ test('what was deleted, or put on another account, is recalled no more before th
   await Promise.all([app.store.remove('email', 'm3'), app.store.remove('note', 'n3'), app.store.remove('company', 'co-3')]);
 });
 
+test('mail from before its account was known is recalled for it after the next build', async () => {
+  await app.store.put('email', { id: 'm5', from: 'Ida <ida@skua.example>', subject: 'Saithe', body: 'Ten saithe.' });
+  await build({ auto: true });
+  app.store.rawExec(`UPDATE email SET updated_at = datetime('now', '-1 hour') WHERE id = 'm5'`);
+  await app.store.put('company', { id: 'co-5', companyName: 'Skua', companyUrl: 'skua.example' });
+  await build({ auto: true });
+  const { thisAccount } = await app.use(_recall)({ question: 'saithe', companyId: 'co-5' });
+  expect(thisAccount).toMatchObject([{ refId: 'm5', company: 'Skua' }]);
+  await Promise.all([app.store.remove('email', 'm5'), app.store.remove('company', 'co-5')]);
+});
+
 test('in local mode nothing leaves, and the index outlives a model that is stopped', async () => {
   await app.saveConfig({ ...model.config('openai'), aiMode: 'local', ollamaUrl: 'http://127.0.0.1:9' });
   const requests = model.received.length;

@@ -7,10 +7,11 @@ import { accountIdOf, accountWith } from '#book/companies/server/door.ts';
 import { orgShelf } from '#book/documents/shared/document.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
-import { mailFiling, mailReading } from '#mail/mailbox/server/door.ts';
+import { mailFiling, mailIndex, mailReading } from '#mail/mailbox/server/door.ts';
 import { _mailHappened, directionOf, timeOf, type AnyMail, type MailTable } from '#mail/mailbox/shared/message.ts';
 import { ownOrg, type MemoryKind, type Tags } from '../shared/memory.ts';
 import { fieldsText } from '../shared/passages.ts';
+import { memoryTable } from './table.ts';
 
 /** A record as memory reads it; one without text is left out. */
 export interface Entry {
@@ -20,7 +21,7 @@ export interface Entry {
 
 /** The records of one kind. */
 export interface Source {
-  /** The ids of those written at or after a time of the store's; of all, for an empty one. */
+  /** The ids of those written, or put on another account, at or after a time of the store's; of all, for an empty one. */
   idsSince(at: string): AsyncIterable<string> | Iterable<string>;
   /** Null for one that is gone, or must not be remembered. */
   read(id: string): Entry | null;
@@ -93,10 +94,21 @@ async function mailReader(app: App, table: MailTable): Promise<(mail: AnyRecord)
     if (mail.inboxHidden || mail.deletedAt || !_mailHappened(mail) || (table === 'email' && isOwnCopy(app, mail))) return null;
     const body = bodyOf(mail).slice(0, 50_000);
     const words = /<(p|div|br|table)\b/i.test(body) ? app.use(mailReading)._emlStripHtml(body) : body;
-    const companyId = mail.companyId || filing._mailResolveCompanyMemo(mail, directionOf(mail, table), context);
+    const named = context.maps.byId.has(mail.companyId ?? '') ? mail : { ...mail, companyId: '' };
+    const companyId = filing._mailResolveCompanyMemo(named, directionOf(mail, table), context);
     const head = lines(mail.subject, mail.from && `From: ${mail.from}`, mail.to && `To: ${mail.to}`);
     return { title: mail.subject ?? '', date: timeOf(mail), companyId, text: words.trim() && `${head}\n\n${words}` };
   };
+}
+
+/** A new account, person or rule puts mail on another account without a write to it. */
+async function* refiledMail({ use }: App, table: MailTable): AsyncIterable<string> {
+  for (const { tbl, id, acct } of await use(mailIndex).mails()) {
+    if (tbl !== table) continue;
+    const [passage] = use(memoryTable).lightRows(table, id);
+    if (passage && passage.companyId !== acct) yield id;
+    await pause();
+  }
 }
 
 function wordsOf(kind: MemoryKind, record: AnyRecord): Words {
@@ -163,13 +175,15 @@ export async function sourceOf(app: App, kind: MemoryKind): Promise<Source> {
   const missing = store.sidePrepare<{ id: string }>(
     `SELECT wanted.value AS id FROM json_each(?) AS wanted WHERE NOT EXISTS (SELECT 1 FROM "${table}" AS kept WHERE kept.id = wanted.value)`,
   );
-  const words = kind === 'email' || kind === 'email_send' ? await mailReader(app, kind) : wordsOf.bind(null, kind);
+  const mails = kind === 'email' || kind === 'email_send' ? kind : undefined;
+  const words = mails ? await mailReader(app, mails) : wordsOf.bind(null, kind);
   return {
     async *idsSince(at) {
       for (let rows = next.all({ at, id: '' }); rows.length; rows = next.all(rows.at(-1))) {
         yield* rows.map(({ id }) => id);
         await pause();
       }
+      if (at && mails) yield* refiledMail(app, mails);
     },
     read(id) {
       const record = store.get(table, id);
