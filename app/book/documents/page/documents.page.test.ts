@@ -56,6 +56,16 @@ test('a note from a file goes to the account of the open record, or to the recor
   Object.assign(on, { _entityDetailState: null });
 });
 
+test('a document on a person’s page is offered to the shared view of their company', async () => {
+  const shared = vi.spyOn(on, '_maybeShare').mockResolvedValue();
+  Object.assign(on, { _entityDetailState: { type: 'contact', id: 'c1', record: { id: 'c1', companyId: 'k1' } } });
+  on._entityDocsCache['d3'] = { id: 'd3', filename: 'Wishes.txt', mimeType: '' };
+  await on._docAction('share', 'd3');
+  expect(shared).toHaveBeenCalledWith(expect.objectContaining({ accountId: 'c1', rootType: 'contact', label: 'Wishes.txt' }));
+  shared.mockRestore();
+  Object.assign(on, { _entityDetailState: null });
+});
+
 test('a file that is gone is told', async () => {
   await on._mailFileOpen('m1', 0, 'Plan.pdf', '');
   expect(document.querySelector('.toast')?.textContent).toMatch(/Could not open Plan\.pdf\s*It is not kept here\./);

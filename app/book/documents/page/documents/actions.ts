@@ -211,13 +211,13 @@ export async function _zvDocShareRecord(given: Partial<ListedDocument> & Partial
   }
 }
 
-export async function shareInto(accountId: string, file: FileEntry, rootType?: string): Promise<void> {
+export async function shareInto(accountId: string, file: FileEntry, rootType: string): Promise<void> {
   const record = await _zvDocShareRecord(file);
   if (record.size > _SHARE_DOC_BYTES_MAX)
     tell.info('Sharing the name only', `${record.filename} is over 4 MB, so the file itself stays here. Email it, or share a link.`);
   void on._maybeShare({
     accountId,
-    ...(rootType && { rootType }),
+    rootType,
     kind: 'documents',
     entityType: 'document',
     record,
@@ -228,7 +228,7 @@ export async function shareInto(accountId: string, file: FileEntry, rootType?: s
 /** Shares a document of the open page into that record's shared view. */
 export async function _shareEntityDoc(docId: string): Promise<void> {
   const [page, known] = [on._entityDetailState, _entityDocsCache[docId]];
-  if (page && known) await shareInto(page.id, known.file ?? { docId, name: known.filename, mime: known.mimeType, at: '' });
+  if (page && known) await shareInto(page.id, known.file ?? { docId, name: known.filename, mime: known.mimeType, at: '' }, page.type);
 }
 
 const actions = {
