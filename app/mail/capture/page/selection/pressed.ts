@@ -1,6 +1,7 @@
 import type { Pressed } from '#core/page/context-menu.ts';
 import { on } from '#core/page/handlers.ts';
 import { shownPanel } from '#core/page/panels.ts';
+import type { AnyRecord } from '#core/shared/records.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { InboxMessage } from '#mail/inbox/shared/message.ts';
@@ -33,14 +34,22 @@ export interface AccountRef {
   name: string;
 }
 
+/** The record on screen: the one of its own page, or the one that the Deep Dive is at. */
+function shownRecord(): { type: string; id: string; record: Partial<AnyRecord> } | null {
+  const { entityType: type, companyId: id, record = {} } = on._ddState;
+  if (shownPanel() === 'deepdive') return id ? { type, id, record } : null;
+  const page = on._entityDetailState;
+  return page && page.scope !== 'room' && page.mountEl?.checkVisibility() ? page : null;
+}
+
 /** The account of the mail that was pressed, else of the record or the mail that is on screen. What was left open elsewhere doesn't count. */
 export function _selCtxAccount(): AccountRef | null {
   const open = mail ?? (shownPanel() === 'inbox' ? on._inboxOpenMsgObj : null);
   const companyId = open && on._inboxMsgCompanyId(open);
   if (companyId) return { id: companyId, name: on._zvFiledAcctName({ companyId }) };
-  const page = on._entityDetailState;
-  if (!page || page.scope === 'room' || !page.mountEl?.checkVisibility()) return null;
-  const { type, id, record } = page;
+  const shown = shownRecord();
+  if (!shown) return null;
+  const { type, id, record } = shown;
   if (isAccount(type)) return { id, name: firstText(record, 'companyName', 'name') };
   const account = firstText(record, 'companyId', 'partnerId');
   return account ? { id: account, name: firstText(record, 'company') } : null;

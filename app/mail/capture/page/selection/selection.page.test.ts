@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { openContextMenu } from '#core/page/context-menu.ts';
 import { on } from '#core/page/handlers.ts';
+import { shownPanel } from '#core/page/panels.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 import type { InboxMessage } from '#mail/inbox/shared/message.ts';
 
@@ -102,6 +103,11 @@ test('a note goes to the account of the mail, not to a record that was left open
   expect(on._selCtxAccount()).toEqual({ id: 'old', name: 'Old' });
   on._entityDetailState = { type: 'partner', id: 'fitter', record: { id: 'fitter', name: 'Fitter' }, mountEl, layout: [] };
   expect(on._selCtxAccount()).toEqual({ id: 'fitter', name: 'Fitter' });
+  const before = shownPanel();
+  Object.assign(on._ddState, { entityType: 'contact', companyId: 'dana', record: { companyId: 'co-2', company: 'Harlow' } });
+  await on.goPanel('deepdive');
+  expect(on._selCtxAccount()).toEqual({ id: 'co-2', name: 'Harlow' });
+  await on.goPanel(before || 'inbox');
   mountEl.remove();
   press('They want more ice', document.body);
   choose('Add selection as note');
