@@ -2,7 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { pause } from '#core/server/pause.ts';
 import { reasonOf } from '#core/server/trouble.ts';
-import type { Activity } from '#book/notes/shared/activity.ts';
+import { type Activity, isOver } from '#book/notes/shared/activity.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import type { Transcript } from '#book/memory/shared/transcript.ts';
 import { ownOnes } from '#team/sync/server/door.ts';
@@ -26,7 +26,6 @@ const stamps = { actor: 'system', reason: 'the meeting log' };
 export const accountOf = ({ companyId, entityType, entityId }: Activity): string =>
   companyId || (isAccount(entityType ?? '') ? (entityId ?? '') : '');
 const overlap = (one: Span, other: Span): number => Math.max(0, Math.min(one.end, other.end) - Math.max(one.start, other.start));
-const isOver = ({ status = '' }: Activity): boolean => ['done', 'cancelled'].includes(status.toLowerCase());
 
 /** When a call was spoken; nothing when its end doesn't read. */
 function spanOf({ endedAt, createdAt, durationMs = 0 }: Partial<Transcript>): Span | null {

@@ -7,7 +7,7 @@ import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { _acctPartners } from '#book/companies/server/door.ts';
 import type { AccountPartner } from '#book/companies/shared/account-partners.ts';
-import type { Activity } from '#book/notes/shared/activity.ts';
+import { type Activity, isOver } from '#book/notes/shared/activity.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
@@ -178,9 +178,8 @@ export function makeAhead(app: App): Ahead {
     const key = [days, Math.floor(now() / 60_000), store.tableVersion('meeting'), store.tableVersion('activity')].join();
     if (read.key !== key) {
       const [from, to] = [now() - 12 * hour, now() + days * 24 * hour];
-      const isOpen = ({ status = 'open' }: Activity): boolean => !['done', 'cancelled'].includes(status.toLowerCase());
       const [rows, activities] = await Promise.all([startingBetween(store, 'meeting', from, to), meetingsBetween(store, from, to)]);
-      const open = activities.filter(isOpen);
+      const open = activities.filter((one) => !isOver(one));
       read = { key, rows: eachOnce(rows, open), activities: open };
     }
     return { rows: read.rows.filter(isAhead), activities: read.activities };

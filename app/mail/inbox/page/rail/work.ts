@@ -7,7 +7,7 @@ import { tableName, type AnyRecord } from '#core/shared/records.ts';
 import { amountOf } from '#book/deals/shared/money.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isOpen, OPP_STAGES } from '#book/deals/shared/stages.ts';
-import type { Activity } from '#book/notes/shared/activity.ts';
+import { type Activity, isOver } from '#book/notes/shared/activity.ts';
 import { _zvTodayLocal } from '#book/records/shared/calendar-day.ts';
 import { recordDeals } from '#book/records/shared/link-routes.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
@@ -53,8 +53,6 @@ export async function _inboxLoadDrafts(emails: readonly string[], cid: string): 
   document.getElementById('inbDraftsSecWrap')?.toggleAttribute('hidden', !waiting.length);
 }
 
-const isPending = ({ status = '' }: Activity): boolean => !['done', 'cancelled', 'completed', 'closed'].includes(status);
-
 export function _inboxTasksHtml(activities: readonly Activity[], cid: string): Html {
   const one = ({ id, subject = '', dueDate = '' }: Activity): Html => {
     const tick = { type: 'checkbox', class: 'chk', 'aria-label': `Done: ${subject}`, onchange: call('_inboxTaskDone', id, checked) };
@@ -66,7 +64,7 @@ export function _inboxTasksHtml(activities: readonly Activity[], cid: string): H
       press: call('openCompanyById', cid),
     });
   };
-  const open = activities.filter(isPending).toSorted((a, b) => (a.dueDate || '9').localeCompare(b.dueDate || '9'));
+  const open = activities.filter((one) => !isOver(one)).toSorted((a, b) => (a.dueDate || '9').localeCompare(b.dueDate || '9'));
   return open.length ? html`${open.map(one)}` : empty({ text: 'No open tasks.' });
 }
 
@@ -82,7 +80,7 @@ export async function _inboxLoadTasks(cid: string): Promise<void> {
         ? _inboxTasksHtml(answer.activities, cid)
         : empty({ text: 'Could not load tasks.', action: tryAgain(call('_inboxLoadTasks', cid)), alert: true })
     ).text;
-  _inboxSecCount('wctsk', answer?.ok ? answer.activities.filter(isPending).length : '');
+  _inboxSecCount('wctsk', answer?.ok ? answer.activities.filter((one) => !isOver(one)).length : '');
 }
 
 export async function _inboxTaskDone(activityId: string, isDone: boolean): Promise<void> {
