@@ -68,6 +68,15 @@ async function show(view: string): Promise<void> {
 describe('the flat list', () => {
   beforeEach(() => show('inbox'));
 
+  test('a place of the sidebar ends a search', async () => {
+    find<HTMLInputElement>('#inbSearchQ').value = 'ice';
+    await on._inboxRunSearch();
+    await on._zvInbAGo('sent');
+    const query = asked.findLast(({ path }) => path === '/api/inbox/company')?.query;
+    expect([query?.get('q'), query?.get('tab'), find<HTMLInputElement>('#inbSearchQ').value]).toEqual([null, 'sent', '']);
+    await on._zvInbAGo('inbox');
+  });
+
   test('a folder that is made while a mail is moved takes it in', async () => {
     const later = { id: 'later', name: 'Later' };
     answers['/api/inbox/folders'] = { ok: true, folders: [later], folder: later };

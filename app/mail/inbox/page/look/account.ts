@@ -8,7 +8,7 @@ import { counted } from '#core/shared/counted.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { domainOf } from '../../shared/turns/names.ts';
 import { messagesOf, openAccount, threadsOfAccount } from '../conversation/context.ts';
-import { _zvPrettyLocal, accountOfDomain } from '../conversation/identity.ts';
+import { _zvOrgOfDomain, _zvPrettyLocal, accountOfDomain } from '../conversation/identity.ts';
 import { _inboxPeopleFromMsgs, _zvEnrichPeople, onPeopleKnown, type ThreadPerson } from '../conversation/people.ts';
 import { newestFirst, ours, paintWaiting, personOf, waits, when } from '../conversation/waiting.ts';
 import { byId } from '../lists/frame.ts';
@@ -196,10 +196,10 @@ function peopleRow(person: ThreadPerson, companyId: string): Html {
   const known = inbox._zvPeopleInfo[email];
   const name = (person.name || known?.name || '').trim() || _zvPrettyLocal(email);
   const home = accountOfDomain(domainOf(email));
-  const elsewhere = home && home !== companyId ? inbox._inboxDomainCompany[domainOf(email)] : '';
+  const homeName = home && _zvOrgOfDomain(domainOf(email));
   const tag = (words: string, kind = ''): Html => html`<span class="zvP-tag ${kind}">${words}</span>`;
   const add = (): Html => {
-    const label = `Add ${name} as a contact on ${home ? inbox._inboxDomainCompany[domainOf(email)] || 'their account' : 'this account'}`;
+    const label = `Add ${name} as a contact on ${homeName || 'this account'}`;
     const press = call('_inboxAddContact', email, name, home || companyId, element, jobTitle);
     return html`${tag('new', 'new')}${iconButton({ label, icon: 'plus', small: true, press, more: { class: 'btn icon small zvP-add' } })}`;
   };
@@ -210,7 +210,7 @@ function peopleRow(person: ThreadPerson, companyId: string): Html {
   const state =
     own || ours(email) ? tag('your side') : hasOptedOut(email) ? tag('opted out', 'out') : known?.contactId || inDb ? contact() : add();
   return html`<div class="zvP-row li"><span class="zvP-av">${avatar({ name })}</span>
-    <span class="two zvP-who"><span class="zvP-nm cut">${name}</span><span class="zvP-em"><span class="cut">${[email, jobTitle, elsewhere].filter(Boolean).join(' · ')}</span></span></span>${state}</div>`;
+    <span class="two zvP-who"><span class="zvP-nm cut">${name}</span><span class="zvP-em"><span class="cut">${[email, jobTitle, home !== companyId && homeName].filter(Boolean).join(' · ')}</span></span></span>${state}</div>`;
 }
 
 function peopleHtml(companyId: string): Html {

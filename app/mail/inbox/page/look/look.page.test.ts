@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { elin, lastToast, layOut, mail, openThread, posted, startPage, texts } from '../reader/testing.ts';
-import { relDue } from './strip.ts';
+import { ensureStrip, relDue } from './strip.ts';
 
 const served = await startPage();
 const { answers } = served;
@@ -71,6 +71,30 @@ test('the largest open deal shows, a failed read says so, and pressing it asks a
   };
   find('#zvBStats > :last-child').click();
   await expect.poll(() => tile('Open deal')[0]).toMatch(/\$12,000.*Qualified · \+1 more/s);
+});
+
+test('the strip names the account that a mail is filed under, and shows no other account’s next task', async () => {
+  document.body.insertAdjacentHTML('beforeend', '<div id="inboxFlat"></div><section id="zvInbStrip"></section>');
+  const bucket = (companyId: string, name: string): object => ({ key: companyId, companyId, name, unread: 0, group: '' });
+  Object.assign(on, { _inboxBox: 'inbox', _inboxBuckets: [bucket('bay', 'Bay Foods'), bucket('yard', 'Dry Dock')], _inboxCurKey: '' });
+  const task = { id: 't', subject: 'Call them', dueDate: '2026-03-10' };
+  answers['/api/activities'] = {
+    ok: true,
+    activities: [{ ...task, id: 'o', subject: 'Old', status: 'Completed', dueDate: '2026-01-01' }, task],
+  };
+  const read = (companyId: string): void => {
+    const message = mail('a', 1, { from: 'Dana Castell <dana@gmail.com>', companyId });
+    Object.assign(on, { _inboxOpenMsgObj: message, _inboxOpenMsgId: message.id });
+    ensureStrip();
+  };
+  const segments = (): string => texts('#zvInbStrip .zvS-v').join(' | ');
+  answers['/api/entity-opportunities/bay'] = { ok: true, links: [] };
+  read('bay');
+  await expect.poll(segments).toBe('Bay Foods | None | Dana | None | Call them');
+  read('yard');
+  expect(segments()).toBe('Dry Dock | … | Dana | None | …');
+  for (const id of ['inboxFlat', 'zvInbStrip']) document.getElementById(id)?.remove();
+  Object.assign(on, { _inboxBox: 'business', _inboxBuckets: [], _inboxOpenMsgObj: null, _inboxOpenMsgId: '' });
 });
 
 test('somebody new is offered until they are added or dismissed', () => {

@@ -59,7 +59,8 @@ export function currentPlace(): string {
 export async function _zvInbAGo(place: Flat | View): Promise<void> {
   if (place in views) return on._inboxSetBox(views[place as View]);
   chooseFlat(flatPlaces[place as Flat]);
-  if (inbox._inboxBox !== 'inbox' || !byId('inboxFlat')) return on._inboxSetBox('inbox');
+  // A search shows in the same list, and ends here.
+  if (inbox._inboxBox !== 'inbox' || inbox._inboxSearchQ || !byId('inboxFlat')) return on._inboxSetBox('inbox');
   await on._inboxLoadInbox();
   paintSide();
 }

@@ -5,14 +5,15 @@ import { call, element, on, wrap } from '#core/page/handlers.ts';
 import { attributes, type Call, html, type Html } from '#core/page/html.ts';
 import { avatar, icon, iconButton } from '#core/page/kit.ts';
 import { counted } from '#core/shared/counted.ts';
-import type { Activity } from '#book/notes/shared/activity.ts';
+import { type Activity, isOver } from '#book/notes/shared/activity.ts';
 import { activitiesFor, activityList } from '#day/calendar/shared/activity-routes.ts';
+import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { InboxMessage } from '../../shared/message.ts';
 import { _inboxAttsFromMsgs } from '../../shared/turns/attachments.ts';
 import { domainOf } from '../../shared/turns/names.ts';
 import { _inboxMsgCompanyId, _inboxMsgThreadHash, messagesOf, standsUnder } from '../conversation/context.ts';
-import { _etDomainRec } from '../conversation/domain-records.ts';
-import { _mailCounterparty, _zvOrgOfDomain, accountOfDomain, isOwnDomain } from '../conversation/identity.ts';
+import { _etDomainRec, _etDomainRecPrime } from '../conversation/domain-records.ts';
+import { _zvOrgOfDomain, accountOfDomain, isOwnDomain } from '../conversation/identity.ts';
 import { _inboxPeopleFromMsgs, onPeopleKnown, type ThreadPerson } from '../conversation/people.ts';
 import { daysBetween } from '../conversation/waiting.ts';
 import { _inboxFitHeight, byId } from '../lists/frame.ts';
@@ -71,7 +72,7 @@ export function placed(people: readonly ThreadPerson[], companyId: string): Plac
         title: known?.title || jobTitle,
         isKnown: Boolean(known?.contactId) || inDb,
         domain,
-        org: record?.name || _zvOrgOfDomain(domain),
+        org: record?.name || (isFreeMail(domain) ? '' : _zvOrgOfDomain(domain)),
         here,
       },
     ];
@@ -138,15 +139,15 @@ async function loadNext(companyId: string): Promise<void> {
   const own = (next = { companyId });
   const answer = await ask(activityList, activitiesFor('company', companyId));
   if (own !== next) return;
-  const isPending = ({ status = '', dueDate }: Activity): boolean =>
-    Boolean(dueDate) && !/^(?:done|cancelled|completed|closed)$/.test(status);
-  const tasks = answer.ok ? answer.activities.filter(isPending).toSorted((a, b) => (a.dueDate ?? '').localeCompare(b.dueDate ?? '')) : [];
+  const tasks = answer.ok
+    ? answer.activities.filter((one) => one.dueDate && !isOver(one)).toSorted((a, b) => (a.dueDate ?? '').localeCompare(b.dueDate ?? ''))
+    : [];
   next.task = answer.ok ? (tasks[0] ?? 'none') : 'failed';
   ensureStrip();
 }
 
 function nextHtml(companyId: string): Html {
-  const { task } = next;
+  const task = next.companyId === companyId ? next.task : undefined;
   if (!task) return segment('Next', '…');
   if (task === 'failed') return segment('Next', 'Could not be read', call('_zvInbAStripAgain'));
   if (task === 'none') return segment('Next', 'Nothing planned', call('_inboxWorkAdd', 'task', companyId));
@@ -157,10 +158,10 @@ function stripHtml(message: InboxMessage): Html {
   const messages = threadMsgs(message);
   const [companyId, people] = [_inboxMsgCompanyId(message), Object.values(_inboxPeopleFromMsgs(messages))];
   const domain = acctDomain(companyId, people);
-  const name = companyId && _zvOrgOfDomain(domain || domainOf(_mailCounterparty(message)));
+  const name = on._zvFiledAcctName({ companyId }) || (domain && _zvOrgOfDomain(domain));
   const files = _inboxAttsFromMsgs(messages).length;
   const context = { hash: _inboxMsgThreadHash(message), msgId: message.id, companyId };
-  return html`${companyId ? segment(domain || 'Account', name, call('openCompanyById', companyId)) : segment('Account', 'No account yet')}
+  return html`${companyId ? segment(domain || 'Account', name || 'Open the account', call('openCompanyById', companyId)) : segment('Account', 'No account yet')}
     ${companyId && on._zvUiMode() !== 'life' && dealHtml(companyId)}${pplHtml(people, companyId, name)}
     ${segment('Files', files ? counted(files, 'file') : 'None', companyId ? call('_zvDocsOpenFor', companyId) : undefined)}
     ${companyId && nextHtml(companyId)}<span class="grow"></span>
@@ -177,6 +178,7 @@ export function ensureStrip(): void {
   if (!strip.hidden) {
     const message = inbox._inboxOpenMsgId ? inbox._inboxOpenMsgObj : null;
     const companyId = message ? _inboxMsgCompanyId(message) : '';
+    _etDomainRecPrime();
     const none = html`<p class="zvS-empty">Open a message to see its account here: the deal, the people, the files and what to do next.</p>`;
     rewriteInto('zvInbStrip', message ? stripHtml(message) : none);
     if (companyId) void Promise.all([loadDeal(companyId, ensureStrip), loadNext(companyId)]);

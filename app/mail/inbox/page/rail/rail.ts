@@ -70,7 +70,7 @@ function sectionsHtml(account: string, dealsSlot: string, withTasks: boolean): H
 /** The flat list's rail, for the account of a message. */
 export function _inboxSideRailHtml(message: InboxMessage): Html {
   const account = _inboxMsgCompanyId(message);
-  const name = _zvOrgOfDomain(domainOf(_mailCounterparty(message)));
+  const name = on._zvFiledAcctName({ companyId: account }) || _zvOrgOfDomain(domainOf(_mailCounterparty(message)));
   const none = html`<div class="mhead rail-head muted">No account</div>`;
   return html`${account ? accountHead(account, name) : none}${sectionsHtml(account, 'inbSideOpps', false)}`;
 }
