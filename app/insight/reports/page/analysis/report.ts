@@ -2,9 +2,14 @@ import { call } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, card } from '#core/page/kit.ts';
 import type { Factor, Reason, SequenceRow } from '../../shared/analysis.ts';
-import { count, day, money, percent } from './state.ts';
+import { count, day, money, page, percent } from './state.ts';
 
 const thin = 10;
+
+function keepOpen(key: string, isOpen: boolean): void {
+  if (isOpen) page.opened.add(key);
+  else page.opened.delete(key);
+}
 
 /** A rate never stands without the number that it rests on. */
 export function _epRateCell(rate: number, n: number, most: number, colour = 'var(--accent)'): Html {
@@ -23,6 +28,8 @@ const shownRows = 8;
 const thinMark = (n: number): Html | '' =>
   n < thin ? html`<small class="ep-thin" title="Only ${n} sends: a hint, no proof">thin</small>` : '';
 
+const moreLabel = (rows: number, isOpen: boolean): string => (isOpen ? 'Show fewer' : `Show all (${rows} more)`);
+
 export function _epTable(title: string, description: Html | string, rows: readonly RateRow[], heading: string): Html {
   if (!rows.length) return html``;
   const key = `t_${title.toLowerCase().replace(/[^a-z0-9]+/g, '')}`;
@@ -31,7 +38,7 @@ export function _epTable(title: string, description: Html | string, rows: readon
     Math.max(0.01, ...rows.map(({ clickRate }) => clickRate)),
   ];
   const line = ({ label, n, replyRate, clickRate, openRate }: RateRow, at: number): Html =>
-    html`<tr data-epmore="${at >= shownRows ? key : ''}" ${at >= shownRows && 'hidden'}>
+    html`<tr data-epmore="${at >= shownRows ? key : ''}" ${at >= shownRows && !page.opened.has(key) && 'hidden'}>
       <td class="cut" title="${label}">${label} ${thinMark(n)}</td>
       ${_epRateCell(replyRate, n, reply, 'var(--green)')}${_epRateCell(clickRate, n, click)}<td>${percent(openRate)}</td>
     </tr>`;
@@ -40,7 +47,7 @@ export function _epTable(title: string, description: Html | string, rows: readon
     title,
     body: html`<p class="hint">${description}</p>
       <table class="ep-table"><thead><tr><th>${heading}</th><th>Replied</th><th>Clicked</th><th>Opened</th></tr></thead><tbody>${rows.map(line)}</tbody></table>
-      ${more > 0 && button({ label: `Show all (${more} more)`, small: true, press: call('_epMoreToggle', key), more: { id: `epMoreBtn_${key}` } })}`,
+      ${more > 0 && button({ label: moreLabel(more, page.opened.has(key)), small: true, press: call('_epMoreToggle', key), more: { id: `epMoreBtn_${key}` } })}`,
   });
 }
 
@@ -50,22 +57,24 @@ export function _epMoreToggle(key: string): void {
   if (!rows.length) return;
   const isHidden = rows[0]!.hidden;
   for (const row of rows) row.hidden = !isHidden;
-  if (pressed) pressed.textContent = isHidden ? 'Show fewer' : `Show all (${rows.length} more)`;
+  if (pressed) pressed.textContent = moreLabel(rows.length, isHidden);
+  keepOpen(key, isHidden);
 }
 
 export function drawSequences(rows: readonly SequenceRow[]): Html {
   if (!rows.length) return html``;
   const most = Math.max(0.01, ...rows.map(({ replyRate }) => replyRate));
-  const sequence = (row: SequenceRow, at: number): Html => {
-    const id = `epSeq${at}`;
+  const sequence = (row: SequenceRow): Html => {
+    const id = `epSeq_${encodeURIComponent(row.key)}`;
+    const isOpen = page.opened.has(id);
     const steps = row.steps.map(
-      (step) => html`<tr data-epseq="${id}" hidden>
+      (step) => html`<tr data-epseq="${id}" ${!isOpen && 'hidden'}>
         <td class="ep-step">Step ${step.step}${step.tplName && ` · ${step.tplName}`} ${thinMark(step.n)}</td><td>${count(step.sends)}</td>
         ${_epRateCell(step.replyRate, step.n, most, 'var(--green)')}<td>${percent(step.clickRate)}</td><td>${percent(step.openRate)}</td>
       </tr>`,
     );
     return html`<tr>
-        <td><button type="button" class="ep-open" aria-expanded="false" onclick="${call('_epSeqToggle', id)}"><span id="${id}_c">▸</span> ${row.label}</button></td><td>${count(row.sends)}</td>
+        <td><button type="button" class="ep-open" aria-expanded="${String(isOpen)}" onclick="${call('_epSeqToggle', id)}"><span id="${id}_c">${isOpen ? '▾' : '▸'}</span> ${row.label}</button></td><td>${count(row.sends)}</td>
         ${_epRateCell(row.replyRate, row.n, most, 'var(--green)')}<td>${percent(row.clickRate)}</td><td>${percent(row.openRate)}</td>
       </tr>${steps}`;
   };
@@ -82,6 +91,7 @@ export function _epSeqToggle(id: string): void {
   const caret = document.getElementById(`${id}_c`);
   if (caret) caret.textContent = isOpening ? '▾' : '▸';
   caret?.parentElement?.setAttribute('aria-expanded', String(isOpening));
+  keepOpen(id, isOpening);
 }
 
 const signed = (lift: number): string => `${lift > 0 ? '+' : ''}${Math.round(lift * 100)}%`;

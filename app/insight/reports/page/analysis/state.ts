@@ -15,10 +15,12 @@ interface Page {
   /** Why the sends can't be shown. */
   trouble: string;
   isLoading: boolean;
+  /** The long tables and the sequences that the user opened: the page is drawn anew as answers come. */
+  opened: Set<string>;
   /** The health of the inbox is being checked. */
   _dlvBusy: boolean;
 }
-export const page: Page = { _epDays: 90, _epSeq: 'all', _epAcct: 'all', trouble: '', isLoading: false, _dlvBusy: false };
+export const page: Page = { _epDays: 90, _epSeq: 'all', _epAcct: 'all', trouble: '', isLoading: false, opened: new Set(), _dlvBusy: false };
 
 export const percent = (rate: number): string => `${Math.round(rate * 100)}%`;
 export const fine = (rate: number): string => `${(rate * 100).toFixed(1)}%`;

@@ -61,6 +61,14 @@ test('sends are told by person, sequence and trait; a scanner’s open is none',
     acctNames: ['ann@quill.example'],
   });
   expect(await app.api(sendAnalytics, { days: 30, seq: '__none__' })).toMatchObject({ totals: { n: 1, opens: 0 } });
+
+  // Of a mailbox count also the untracked mails that left from it, and no others.
+  await track('c', { accountEmail: 'ann@quill.example', sequenceId: 's', stepNum: 1 });
+  for (const [id, accountEmail] of Object.entries({ s1: 'Ann@quill.example', s2: 'ann@quill.example', s3: 'bo@quill.example' }))
+    await app.store.put('email_send', { id, accountEmail, sequenceId: 's', stepNum: 1, status: 'sent', sentAt: sent });
+  expect(await app.api(sendAnalytics, { days: 30, acct: 'ann@quill.example' })).toMatchObject({
+    sequences: [{ sends: 2, tracked: 1, steps: [{ sends: 2 }] }],
+  });
 });
 
 test('mail came back only where a report says that the address failed for good', async () => {

@@ -173,18 +173,20 @@ function sequenceNames({ store }: App): Named {
 }
 
 /** Sends of each sequence and of each of its steps, tracked or not. */
-async function sendCounts({ store }: App, since: number, nameOf: Named): Promise<Map<string, number>> {
+async function sendCounts(
+  { store }: App,
+  since: number,
+  isFrom: (account: unknown) => boolean,
+  nameOf: Named,
+): Promise<Map<string, number>> {
   const counts = new Map<string, number>();
-  for (const { sequenceId, sequenceName, stepNum, status, sentAt, syncedFromInstall } of await store.findLiteSoon('email_send', [
-    'sequenceId',
-    'sequenceName',
-    'stepNum',
-    'status',
-    'sentAt',
-    'syncedFromInstall',
-  ])) {
+  for (const { sequenceId, sequenceName, stepNum, status, sentAt, accountEmail, syncedFromInstall } of await store.findLiteSoon(
+    'email_send',
+    ['sequenceId', 'sequenceName', 'stepNum', 'status', 'sentAt', 'accountEmail', 'syncedFromInstall'],
+  )) {
     const name = nameOf({ sequenceId, sequenceName });
-    if (syncedFromInstall || !name || !wentOut({ status }) || !(Date.parse(String(sentAt ?? '')) >= since)) continue;
+    if (syncedFromInstall || !name || !isFrom(accountEmail) || !wentOut({ status }) || !(Date.parse(String(sentAt ?? '')) >= since))
+      continue;
     for (const key of [name, `${name}\n${String(stepNum ?? '?')}`]) counts.set(key, (counts.get(key) ?? 0) + 1);
   }
   return counts;
@@ -220,8 +222,9 @@ export async function analyseSends(app: App, { days = 90, seq = 'all', acct = 'a
   const nameOf = sequenceNames(app);
   const recent = (await trackedSends(app)).filter(({ time }) => time >= since);
   const all = recent.map((send): Tracked => ({ ...send, sequenceName: nameOf(send) }));
-  const inSlice = ({ sequenceName = '', accountEmail = '' }: Tracked): boolean =>
-    (acct === 'all' || accountEmail.toLowerCase() === acct.toLowerCase()) &&
+  const isFrom = (account: unknown): boolean => acct === 'all' || String(account ?? '').toLowerCase() === acct.toLowerCase();
+  const inSlice = ({ sequenceName = '', accountEmail }: Tracked): boolean =>
+    isFrom(accountEmail) &&
     (seq === 'all' || (seq === '__seq__' ? Boolean(sequenceName) : seq === '__none__' ? !sequenceName : sequenceName === seq));
   const sends = all.filter(inSlice);
   const people = new Map<string, Person>();
@@ -253,7 +256,7 @@ export async function analyseSends(app: App, { days = 90, seq = 'all', acct = 'a
     factors: Object.entries(traits).map(([key, { has }]) =>
       factorOf(key, sends, ({ subject = '', address }) => has(subject, people.get(address))),
     ),
-    sequences: sequenceRows(app, sends, await sendCounts(app, since, nameOf), templateOf),
+    sequences: sequenceRows(app, sends, await sendCounts(app, since, isFrom, nameOf), templateOf),
     seqNames: names(({ sequenceName }) => sequenceName),
     acctNames: names(({ accountEmail }) => accountEmail?.toLowerCase()),
     abTests: await app.use(abTests).list(days),
