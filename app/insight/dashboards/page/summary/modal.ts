@@ -96,7 +96,8 @@ const titles: Record<SummaryKind, string> = { query: 'Query card', metric: 'Metr
 export async function _spCardModal(): Promise<void> {
   const card = _spDraft;
   if (!card) return;
-  await _spLoadFields(card.query?.type || 'company');
+  // The user may have given the records a new field since.
+  await _spLoadFields(card.query?.type || 'company', true);
   if (_spDraft !== card) return;
   let isTyped = false;
   const dialog = openDialog({

@@ -66,12 +66,12 @@ const within = (value: number, least: number, most: number): number => Math.max(
 export const _spSpan = (width: number | undefined): number => within(width || 6, 2, 12);
 export const _spCardH = ({ h, kind }: SummaryCard): number => within(h || starts[kind].h!, 1, 8);
 
-/** The fields of a record type; a load that failed is tried again when they are next needed. */
-export async function _spLoadFields(type: string): Promise<QueryField[]> {
+/** The fields of a record type, as they are known or read `anew`; a load that failed is tried again when they are next needed. */
+export async function _spLoadFields(type: string, anew = false): Promise<QueryField[]> {
   const known = _spMeta.fields[type];
-  if (!type || known) return known ?? [];
+  if (!type || (known && !anew)) return known ?? [];
   const answer = await ask(queryMeta, { type });
-  if (!answer.ok) return [];
+  if (!answer.ok) return known ?? [];
   _spMeta.types = answer.types;
   return (_spMeta.fields[type] = answer.fields);
 }

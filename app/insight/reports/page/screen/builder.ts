@@ -87,13 +87,33 @@ export async function openBuilder(place: HTMLElement): Promise<void> {
   const answer = await ask(reportSchema, {});
   if (!answer.ok) throw new Error(answer.error);
   types = answer.types;
+  drawTypes('company');
+  await loadBrandKitsForDropdown();
+  await _drChooseType();
+}
+
+/** The form as it was left, with the record types, fields and brand kits that there are by now. */
+export async function reopenBuilder(): Promise<void> {
+  const before = JSON.stringify([types, _drBrandKits]);
+  const answer = await ask(reportSchema, {});
+  if (answer.ok) types = answer.types;
+  const brand = typed('drBrand');
+  await loadBrandKitsForDropdown();
+  if (!brand || _drBrandKits.some(({ id }) => id === brand)) setValue('drBrand', brand);
+  if (JSON.stringify([types, _drBrandKits]) !== before) {
+    const left = { ..._collectDataReportConfig(), title: typed('drTitle') };
+    drawTypes(left.entity);
+    fill(left);
+  }
+  if (!isActivityShown()) await loadDataReportPreview();
+}
+
+function drawTypes(chosen: string): void {
   drawOptions(
     'drEntity',
     types.map(({ type, label }) => ({ value: type, label })),
-    'company',
+    chosen,
   );
-  await loadBrandKitsForDropdown();
-  await _drChooseType();
 }
 
 function drawOptions(id: string, choices: { value: string; label: string }[], chosen: string): void {

@@ -63,6 +63,15 @@ export async function openDescribed(place: HTMLElement): Promise<void> {
   await Promise.all([_rbLoadSaved(), _rbRun()]);
 }
 
+/** The report as it was left, with the fields and saved reports that there are by now. */
+export async function reopenDescribed(): Promise<void> {
+  const answer = await ask(reportFields, {});
+  if (answer.ok) types = answer.types;
+  takeTyped();
+  _rbRenderSpec();
+  await Promise.all([_rbLoadSaved(), _rbRun()]);
+}
+
 export async function _rbAi(): Promise<void> {
   const prompt = typed('rbPrompt');
   if (!prompt) return;

@@ -77,6 +77,18 @@ test('a report from a sentence keeps nothing of the last one that the sentence d
   });
 });
 
+test('a field made meanwhile is offered where the form was left', async () => {
+  await on._rptTab('data');
+  on.addDataReportFilter('amount', { op: 'gt', value: '1000' });
+  const left = on._collectDataReportConfig();
+  await on._rptTab('saved');
+  const grown = types.map((one) => (one.type === 'opportunity' ? { ...one, fields: [...one.fields, 'region'] } : one));
+  answers['/api/report/schema'] = { ok: true, types: grown };
+  await on._rptTab('data');
+  expect(on._drAllFields).toContain('region');
+  expect(on._collectDataReportConfig()).toEqual(left);
+});
+
 test('what is shared right after a change has the rows that the change brings', async () => {
   await on._rptTab('data');
   answers['/api/data-report-data'] = { ok: true, records: [{ id: 'd2', name: 'New' }], fields: ['name'], groups: [] };

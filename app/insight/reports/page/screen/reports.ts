@@ -3,9 +3,8 @@ import { html } from '#core/page/html.ts';
 import { pageHead, tabs } from '#core/page/kit.ts';
 import { rewrite } from '#core/page/rewrite.ts';
 import { loadNamReports, loadReportPreview, openAccounts } from './accounts.ts';
-import { isActivityShown } from './activity.ts';
-import { loadDataReportPreview, openBuilder } from './builder.ts';
-import { _rbRun, openDescribed } from './described.ts';
+import { openBuilder, reopenBuilder } from './builder.ts';
+import { openDescribed, reopenDescribed } from './described.ts';
 import * as handlers from './handlers.ts';
 import './reports.css';
 
@@ -26,8 +25,8 @@ interface Way {
   again(): unknown;
 }
 const views: Record<View, Way> = {
-  data: { label: 'Records', open: openBuilder, again: () => isActivityShown() || loadDataReportPreview() },
-  saved: { label: 'Saved reports', open: openDescribed, again: _rbRun },
+  data: { label: 'Records', open: openBuilder, again: reopenBuilder },
+  saved: { label: 'Saved reports', open: openDescribed, again: reopenDescribed },
   accounts: { label: 'Account managers', open: openAccounts, again: () => Promise.all([loadNamReports(), loadReportPreview()]) },
 };
 let shown: View = 'data';

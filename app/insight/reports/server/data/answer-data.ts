@@ -143,7 +143,9 @@ export const answerDataReports: Answered[] = [
       if (!said.ok) return { ok: false, error: said.error };
       const { config, explanation = '' } = answerObject(said.text) ?? {};
       if (!config || typeof config !== 'object') return { ok: false, error: 'The AI’s answer could not be read.' };
-      return { ok: true, config: config as BuiltReport, explanation: String(explanation) };
+      // Models write null for what the sentence doesn't ask for.
+      const named = Object.entries(config).filter(([, value]) => value !== null);
+      return { ok: true, config: Object.fromEntries(named) as BuiltReport, explanation: String(explanation) };
     },
   ),
   answer(
