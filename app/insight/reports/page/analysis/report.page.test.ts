@@ -9,7 +9,7 @@ test('a sequence that was opened stays open when the page is drawn anew', () => 
     ({ ...rates, key: label, label, seqId: '', sends: 1, tracked: 1, score: 0, clickScore: 0, steps: [step] }) as SequenceRow;
   const draw = (...names: string[]): boolean[] => {
     document.body.innerHTML = drawSequences(names.map(named)).text;
-    return [...document.querySelectorAll<HTMLElement>('[data-epseq]')].map(({ hidden }) => hidden);
+    return [...document.querySelectorAll<HTMLElement>('[data-epseq]')].map(({ hidden }) => Boolean(hidden));
   };
   expect(draw('Spring & summer', 'Autumn')).toEqual([true, true]);
   _epSeqToggle(document.querySelector<HTMLElement>('[data-epseq]')!.dataset['epseq']!);

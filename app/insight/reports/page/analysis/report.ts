@@ -55,7 +55,7 @@ export function _epMoreToggle(key: string): void {
   const rows = [...document.querySelectorAll<HTMLElement>(`[data-epmore="${CSS.escape(key)}"]`)];
   const pressed = document.getElementById(`epMoreBtn_${key}`);
   if (!rows.length) return;
-  const isHidden = rows[0]!.hidden;
+  const isHidden = Boolean(rows[0]!.hidden);
   for (const row of rows) row.hidden = !isHidden;
   if (pressed) pressed.textContent = moreLabel(rows.length, isHidden);
   keepOpen(key, isHidden);
@@ -86,7 +86,7 @@ export function drawSequences(rows: readonly SequenceRow[]): Html {
 
 export function _epSeqToggle(id: string): void {
   const steps = [...document.querySelectorAll<HTMLElement>(`[data-epseq="${CSS.escape(id)}"]`)];
-  const isOpening = steps[0]?.hidden ?? false;
+  const isOpening = Boolean(steps[0]?.hidden);
   for (const step of steps) step.hidden = !isOpening;
   const caret = document.getElementById(`${id}_c`);
   if (caret) caret.textContent = isOpening ? '▾' : '▸';
