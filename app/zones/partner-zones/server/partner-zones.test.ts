@@ -39,6 +39,7 @@ async function fill(app: App): Promise<void> {
     companyId: 'Comp-2',
     closeDate: '2025-03-02',
   });
+  await store.put('opportunity', { id: 'Opp-9', name: 'Hush', stage: 'Proposal', companyId: 'Comp-1', teamSyncOff: true });
   await store.put('email', {
     id: 'Mail-1',
     companyId: 'Comp-1',
@@ -91,7 +92,9 @@ test('a partner’s people get a page that follows their accounts, without amoun
   });
   const held = JSON.stringify(payload);
   expect(held).toContain('Walk the site');
-  expect(['184,000', '184000', 'Herring', 'Never tell', 'Only for Tom', 'Brenna'].filter((word) => held.includes(word))).toEqual([]);
+  expect(['184,000', '184000', 'Herring', 'Never tell', 'Only for Tom', 'Brenna', 'Hush'].filter((word) => held.includes(word))).toEqual(
+    [],
+  );
 
   await app.store.put('opportunity', { id: 'Opp-3', name: 'Roof', companyId: 'Comp-3', stage: 'Proposal', partnerId: 'Part-1' });
   await app.store.put('company', { id: 'Comp-5', companyName: 'Kept to oneself', teamSyncOff: true });

@@ -47,7 +47,7 @@ function keptToSelf({ opps, contacts, notes, activities }: AccountFacts): string
 }
 
 export function factsFor(facts: AccountFacts, zone: WorkZone, now: number): AccountFacts {
-  const left = new Set(isForPartner(zone) ? ofOtherPages(facts, zone) : keptToSelf(facts));
+  const left = new Set([...keptToSelf(facts), ...(isForPartner(zone) ? ofOtherPages(facts, zone) : [])]);
   if (!left.size) return facts;
   const stays = ({ id }: { id: string }): boolean => !left.has(id);
   const activities = facts.activities.filter(stays);

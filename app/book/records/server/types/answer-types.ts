@@ -48,7 +48,7 @@ export const answerTypes: Answered[] = [
     async ({ renamed = {}, ...sent }, app) => {
       const { type, edit, ccCards } = sent;
       const stored = app.use(customTypes).all().get(type);
-      if (isBuiltIn(type)) return refuse(400, `${type} is a built-in entity type`);
+      if (isBuiltIn(type) && !stored) return refuse(400, `${type} is a built-in entity type`);
       if (edit && !stored) return noSuchType(type);
       if (stored && !edit) return refuse(409, `There is a type “${type}” already.`);
       const usual = stored ? null : pageDefaultOf(app);
@@ -66,7 +66,8 @@ export const answerTypes: Answered[] = [
   ),
   answer(removeType, { type: recordType }, async ({ type }, app) => {
     if (!app.use(customTypes).all().has(type)) return noSuchType(type);
-    const recordsDeleted = await removeRecords(app, type);
+    // Earlier versions let a type take the name of a table that the app itself writes.
+    const recordsDeleted = isBuiltIn(type) ? 0 : await removeRecords(app, type);
     await app.use(customTypes).change((types) => {
       types.delete(type);
       for (const [key, other] of types) types.set(key, withoutType(other, type));

@@ -9,9 +9,11 @@ import { features } from '#features.server.ts';
 import { writeConfig } from '#frame/settings/shared/config-routes.ts';
 import { type Column } from '../../shared/columns.ts';
 import { columnConfig, saveColumns } from '../../shared/column-routes.ts';
+import { customTypes } from '../door.ts';
 import { renamedFields } from '../../shared/new-names.ts';
 import { saveRule } from '#outreach/automations/shared/routes.ts';
 import { saveView } from '../../shared/saved-view.ts';
+import type { TypeDefinition } from '../../shared/type-definition.ts';
 import { addTypeField, removeType, saveCardDesign, savePageDefault, saveType, saveTypeFields, typeList } from '../../shared/type-routes.ts';
 
 async function startApp(): Promise<TestApp> {
@@ -65,6 +67,15 @@ test('a type is defined once, changed list by list, and goes with its records', 
   expect(app.store.getAll('automation').find(({ name }) => name === 'New boat')).toMatchObject({ enabled: false });
   // Nothing could open or delete a view of a list that is gone.
   expect(app.store.getAll('saved_view').map(({ entityType }) => entityType)).toEqual(['company']);
+});
+
+test('a type that has the name of a table of the app from earlier goes without what the table holds', async () => {
+  const app = await startApp();
+  await app.use(customTypes).change((types) => types.set('folder', { type: 'folder', label: 'Folders' } as TypeDefinition));
+  await app.store.put('folder', { id: 'trips', name: 'Trips', kind: 'expense' });
+  expect(await app.api(saveType, { type: 'folder', label: 'Binders', edit: true })).toMatchObject({ typeDef: { label: 'Binders' } });
+  expect(await app.api(removeType, { type: 'folder' })).toEqual({ ok: true, recordsDeleted: 0 });
+  expect([app.store.count('folder'), await app.api(typeList, {})]).toEqual([1, { ok: true, types: {} }]);
 });
 
 test('a field that gets another name keeps its values, its kind and its place, and so do views and rules', async () => {
