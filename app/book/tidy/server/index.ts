@@ -16,7 +16,7 @@ import {
   type ArmReport,
   type NewRule,
 } from '../shared/tidy.ts';
-import { fileByRules } from './rules.ts';
+import { fileByRules, followFolder } from './rules.ts';
 import { apply, newestRuns, putBack, scan, undo } from './runs.ts';
 import { _watchResolve, folderOf, folderWatches, makeFolderWatches, rulesOf } from './watches.ts';
 
@@ -80,6 +80,7 @@ export const tidy: ServerFeature = {
     }),
     answer(tidyFile, { path: z.string(), source: optional }, async ({ path }, app) => ({ ok: true, filed: await fileByRules(app, path) })),
   ],
+  onWrite: (write, app) => followFolder(app, write),
   start(app) {
     app.after('the folder watches', 2000, () => arm(app));
     // A folder on another disk comes and goes.

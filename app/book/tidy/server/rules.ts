@@ -2,6 +2,8 @@ import { lstat } from 'node:fs/promises';
 import { basename, dirname, extname, resolve } from 'node:path';
 import type { App } from '#core/server/app.ts';
 import { fromHome } from '#core/server/home-folder.ts';
+import type { Write } from '#core/server/store.ts';
+import { comparable } from '#book/records/shared/comparable.ts';
 import type { TidyRule } from '../shared/tidy.ts';
 import { makeAccountFinder } from './accounts.ts';
 import { apply, putBack } from './runs.ts';
@@ -47,4 +49,13 @@ export async function fileByRules(app: App, given: string): Promise<boolean> {
     return !failed.length;
   }
   return false;
+}
+
+/** A rule knows its folder by name, for the first file may have to make it; renamed, it is still the one that is meant. */
+export async function followFolder(app: App, { table, record, previous }: Write): Promise<void> {
+  if (table !== 'folder' || !previous || previous['name'] === record['name']) return;
+  const isIts = ({ action, targetName }: TidyRule): boolean =>
+    action === 'folder' && comparable(targetName) === comparable(previous['name']);
+  for (const { id } of rulesOf(app).filter(isIts))
+    await app.store.patch('tidy_rule', id, { targetName: String(record['name']) }, { actor: 'system' });
 }

@@ -4,8 +4,9 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { provide } from '#core/server/feature.ts';
 import { askSelf } from '#core/server/own-route.ts';
 import { startTestApp, type TestApp } from '#core/server/testing.ts';
+import { updateFolder } from '#book/documents/shared/folder.ts';
 import { features } from '#features.server.ts';
-import { _tidyKind, applyMoves, saveRule, scanFolder, tidyFile, tidyLog, undoRun } from '../shared/tidy.ts';
+import { _tidyKind, applyMoves, saveRule, scanFolder, tidyFile, tidyLog, tidyRules, undoRun } from '../shared/tidy.ts';
 import { folderWatches, makeFolderWatches } from './watches.ts';
 
 let app: TestApp;
@@ -102,6 +103,10 @@ test('a file saved into a watched folder is filed by its rule, and stays where a
     { ok: true, filed: false },
     3,
   ]);
+
+  const [bills] = await app.store.find('folder', { name: 'Bills' });
+  await askSelf(app, updateFolder, { id: bills!.id, name: 'Bills 2026', kind: 'plain' });
+  await expect.poll(async () => (await askSelf(app, tidyRules, {})).rules[0]?.targetName).toBe('Bills 2026');
 });
 
 test('a rule files on a partner as on a company', async () => {
