@@ -19,6 +19,12 @@ export function peopleMap(headers: readonly string[]): string[] {
   return _listMap(headers).map((field, at) => field || (isOptOutName(headers[at]!) ? 'unsubscribed' : fieldIn(others, headers[at]!)));
 }
 
+/** A row without its company's place, since a trade show lists headquarters; for somebody who has no company it is their own. */
+export function placeOfPerson({ city, state, ...person }: { [field: string]: string }, hasCompany: boolean): { [field: string]: string } {
+  if (hasCompany || person['personCity'] || person['personState']) return person;
+  return { ...person, ...(city && { personCity: city }), ...(state && { personState: state }) };
+}
+
 /** The people of a sheet, with where they and their companies are and who wants no mail, by what its headings say. */
 export function peopleRows({ headers, rows }: Pick<TableFile, 'headers' | 'rows'>): { [field: string]: string }[] {
   const map = peopleMap(headers);

@@ -11,7 +11,7 @@ import { rowsLeftOut } from '#core/shared/table-file.ts';
 import { importLog } from '#book/imports/server/door.ts';
 import { _listMap } from '#book/imports/shared/column-names.ts';
 import { type ImportItem, summaryOf } from '#book/imports/shared/import-log.ts';
-import { peopleRows } from '#book/imports/shared/people-rows.ts';
+import { peopleRows, placeOfPerson } from '#book/imports/shared/people-rows.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { rows as recordRows } from '#book/records/server/door.ts';
@@ -106,7 +106,8 @@ async function addMembers(
   return { ...counts, items };
 }
 
-async function createContact({ store }: App, { city: _city, state: _state, ...person }: Person): Promise<string> {
+async function createContact({ store }: App, row: Person): Promise<string> {
+  const person = placeOfPerson(row, Boolean(row['companyId']));
   const { id } = await store.put(tableName('contact'), { source: 'list-import', ...person, id: newId('Cont-') }, { reason: 'import' });
   return id;
 }

@@ -232,6 +232,8 @@ test('the people of a file come onto a list once, with the companies they name',
   const other = (text: string) => app.api(importMembers, { ...file, base64: Buffer.from(text).toString('base64') });
   expect(await other('Company,Title\nFjordline,Head of Purchasing')).toMatchObject({ added: 0, wanted: 1 });
   expect(await other('Price\n3')).toMatchObject({ ok: false });
+  await other('E-mail,City\ngus@gmail.com,Salem');
+  expect(await app.store.find('contact', { email: 'gus@gmail.com' })).toMatchObject([{ personCity: 'Salem' }]);
   await other('E-mail,Unsubscribed\nana@x.example,yes\nfay@x.example,2026-01-02\nben@harlow.example,no');
   const out = app.store.getAll('contact').filter(hasOptedOut);
   expect(out.map(({ email }) => email)).toEqual(['Ana@x.example', 'fay@x.example']);

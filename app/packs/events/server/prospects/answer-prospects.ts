@@ -5,6 +5,7 @@ import { pause } from '#core/server/pause.ts';
 import { refuse } from '#core/server/reply.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
 import { importLog, listAccounts, recordImports, type Row } from '#book/imports/server/door.ts';
+import { placeOfPerson } from '#book/imports/shared/people-rows.ts';
 import { lists } from '#book/lists/server/door.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -82,9 +83,8 @@ async function nearby(app: App, { rec }: FoundEvent, typed: string) {
   return { ok: true as const, ...place, contacts };
 }
 
-/** A place without a prefix is the company's: a trade show lists headquarters. */
-function personIn({ companyUrl: _url, companyIndustry: _industry, city: _city, state: _state, ...row }: ProspectRow): Row {
-  return Object.fromEntries(Object.entries(row).filter(([, value]) => value));
+function personIn({ companyUrl: _url, companyIndustry: _industry, ...row }: ProspectRow, hasCompany: boolean): Row {
+  return Object.fromEntries(Object.entries(placeOfPerson(row, hasCompany)).filter(([, value]) => value));
 }
 
 async function takeRows(app: App, event: string, rows: readonly ProspectRow[]) {
@@ -99,7 +99,10 @@ async function takeRows(app: App, event: string, rows: readonly ProspectRow[]) {
     const places = { companyCity: row['city'], companyState: row['state'] };
     const missing = Object.entries(places).filter(([field, value]) => company && value && !firstText(company, field));
     if (company && missing.length) await app.store.patch('company', company.id, Object.fromEntries(missing));
-    people.push({ ...personIn(row), ...(company && { companyId: company.id, company: displayName('company', company) }) });
+    people.push({
+      ...personIn(row, Boolean(company)),
+      ...(company && { companyId: company.id, company: displayName('company', company) }),
+    });
   }
   const taken = people.length
     ? await app.use(recordImports).take({ type: 'contact', matchKey: 'email', rows: people, onFile: 'fill' })

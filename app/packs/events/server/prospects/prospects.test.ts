@@ -143,12 +143,14 @@ test('a sheet of people becomes contacts at their companies, each once, and goes
     { name: 'Ann Fir', email: 'Ann@fir.example', company: 'Fir', city: 'Salem', state: 'OR' },
     { name: 'Bo Elm', email: 'bo@elm.example', company: 'Elm Works', city: 'Boise', personCity: 'Reno', personState: 'NV' },
     { name: 'No Address', company: 'Elm Works' },
+    { name: 'Cy Ash', email: 'cy.ash@gmail.com', city: 'Salem', state: 'OR' },
   ];
-  expect(await app.api(importProspects, { recordId, rows })).toEqual({ ok: true, added: 2, newContacts: 1, newCompanies: 2, skipped: 1 });
+  expect(await app.api(importProspects, { recordId, rows })).toEqual({ ok: true, added: 3, newContacts: 2, newCompanies: 2, skipped: 1 });
   expect(await app.api(importProspects, { recordId, rows })).toMatchObject({ added: 0, newContacts: 0, newCompanies: 0 });
   const bo = (await app.store.find('contact', { email: 'bo@elm.example' }))[0]!;
   expect(bo).toMatchObject({ firstName: 'Bo', personCity: 'Reno', personState: 'NV' });
   expect(app.store.get('company', bo.companyId!)).toMatchObject({ companyName: 'Elm Works', companyCity: 'Boise' });
+  expect(await app.store.find('contact', { email: 'cy.ash@gmail.com' })).toMatchObject([{ personCity: 'Salem', personState: 'OR' }]);
 });
 
 test('companies come from a text, a sheet or a filed report, and bring the people on file', async () => {
