@@ -6,6 +6,7 @@ import type { QueryFilter } from '#ai/tools/shared/query.ts';
 import type { Aggregation } from '../../shared/query.ts';
 import type { SummaryCard, SummaryKind } from '../../shared/summary-page.ts';
 import { _spAiSourceChange } from './ai.ts';
+import { _spColLabel } from './cards.ts';
 import { _spRenderPage } from './pages.ts';
 import { _spActivePage, _spLoadFields, _spMeta, _spSavePage, newCard } from './state.ts';
 
@@ -42,9 +43,16 @@ function options(given: readonly Choice[], chosen: string | undefined): Html {
 
 export const _spOpOptsHtml = (op: string = 'eq'): Html => options(choices(operators), op);
 
-export function _spFieldOptsHtml(chosen: string | undefined, none = 'field…'): Html {
-  const fields = _spMeta.fields[_spDraft?.query?.type ?? ''] ?? [];
-  return options([{ value: '', label: none }, ...fields.map(({ key, label }) => ({ value: key, label }))], chosen);
+/** The fields of the draft's records, and those that it names although the first records don't hold them: a save keeps these too. */
+function fieldsWith(named: readonly string[]): Choice[] {
+  const { type = '' } = _spDraft?.query ?? {};
+  const known = (_spMeta.fields[type] ?? []).map(({ key, label }) => ({ value: key, label }));
+  const others = named.filter((key) => key && !known.some(({ value }) => value === key));
+  return [...known, ...others.map((key) => ({ value: key, label: _spColLabel(type, key) }))];
+}
+
+export function _spFieldOptsHtml(chosen: string = '', none = 'field…'): Html {
+  return options([{ value: '', label: none }, ...fieldsWith([chosen])], chosen);
 }
 
 export function _spAddCard(kind: SummaryKind): void {
@@ -150,11 +158,11 @@ export function _spModalPopulate(): void {
     fill('spcAggField', _spFieldOptsHtml(metric?.field));
     return _spMetricAggChange();
   }
-  const fields = _spMeta.fields[query.type] ?? [];
+  const fields = fieldsWith(query.fields ?? []);
   // Nobody knows a record by its id.
-  const telling = fields.map(({ key }) => key).filter((key) => !/(^i|I)ds?$/.test(key));
+  const telling = fields.map(({ value }) => value).filter((key) => !/(^i|I)ds?$/.test(key));
   const chosen = query.fields?.length ? query.fields : telling.slice(0, 5);
-  const ticks = fields.map(({ key, label }) => checkbox({ label, name: 'column', value: key, checked: chosen.includes(key) }));
+  const ticks = fields.map((one) => checkbox({ ...one, name: 'column', checked: chosen.includes(one.value) }));
   fill('spcCols', fields.length ? html`${ticks}` : html`<p class="hint">Pick a type to choose columns.</p>`);
   fill('spcSortField', _spFieldOptsHtml(query.sort?.field, '(none)'));
 }

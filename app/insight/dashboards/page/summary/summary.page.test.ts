@@ -85,6 +85,22 @@ test('another type of record clears what named its fields, and the card is store
   });
 });
 
+test('a card keeps what it asks for when it is edited while no record has those fields', async () => {
+  const query = {
+    type: 'company',
+    filters: [{ field: 'rare', op: 'eq', value: 'yes' }],
+    sort: { field: 'late', dir: 'asc' as const },
+    fields: ['a', 'seldom'],
+  };
+  _spState.pages[0]!.cards = [cardOf('a', { query })];
+  on._spRenderPage();
+  on._spEditCard('a');
+  await vi.waitFor(() => expect(document.getElementById('spcTitle')).not.toBeNull());
+  document.querySelector<HTMLInputElement>('#spcTitle')!.value = 'Named';
+  document.querySelector<HTMLElement>('#spCardModal [type=submit]')?.click();
+  await vi.waitFor(() => expect(_spState.pages[0]!.cards[0]).toMatchObject({ title: 'Named', query }));
+});
+
 test('a summary that fails leaves the one that the card keeps', async () => {
   const card = cardOf('a', { kind: 'ai', query: { type: 'company' }, ai: { prompt: ' ', lastResult: 'All well.', lastCount: 1 } });
   _spState.pages[0]!.cards = [card];
