@@ -135,11 +135,12 @@ function change(next: Partial<ReportSpec>): void {
   _rbRenderSpec();
 }
 
-/** What the report may name: the fields of its type, and of the row's company. */
+/** What the report may name: the fields of its type and of the row's company, and whatever else it names already. */
 function fieldsNow(): string[] {
-  const { entity } = _rbSpec;
+  const { entity, groupBy, agg, sort } = _rbSpec;
   const ofCompany = /^(contact|opportunity|lead)$/.test(entity) ? (types['company'] ?? []).map((name) => `company.${name}`) : [];
-  return [...(types[entity] ?? []), ...ofCompany];
+  const named = [groupBy, agg.field, sort?.field ?? ''].filter(Boolean);
+  return [...new Set([...(types[entity] ?? []), ...ofCompany, ...named])];
 }
 
 export function _rbRenderSpec(): void {

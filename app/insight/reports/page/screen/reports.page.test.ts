@@ -115,6 +115,16 @@ test('a filter that was typed counts without a press on its button', async () =>
   });
 });
 
+test('a saved report keeps its order when something else of it is changed', async () => {
+  const spec = { ...on._rbSpec, filters: [], sort: { field: 'buyer.city', dir: 'desc' } };
+  answers['/api/report/saved'] = { ok: true, records: [{ id: 'r', name: 'Buyers', spec }] };
+  await on._rbLoadSaved();
+  place.querySelector<HTMLElement>('#rbSaved .chip')?.click();
+  place.querySelector<HTMLInputElement>('#rbLimit')!.value = '20';
+  on._rbEdit();
+  expect(on._rbSpec).toEqual({ ...spec, limit: 20 });
+});
+
 test('the list of who was written to has a line for each, and no formulas', () => {
   const contacts = [{ id: 'p1', firstName: 'Mara', jobTitle: 'Head, Sales', emailCount: 2, lastEmail: '2026-03-04', outcome: 'Active' }];
   const companies = [{ company: '=cmd|x', url: '', contacts, totalEmails: 2 }] as ActivityReport['companies'];
