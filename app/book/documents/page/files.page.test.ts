@@ -81,6 +81,17 @@ test('another company is suggested only on a strong case against a weak one', as
   expect(dialog.querySelectorAll('.li').length).toBe(1);
   dialog.close();
   await asking;
+
+  Object.assign(on, { _entityDetailState: { type: 'contact', id: 'ct', record: { id: 'ct', companyId: 'co-1' } } });
+  scores = [0, 12];
+  _docSuggestQueuePush({ id: 'd' }, 'contact', 'ct');
+  Object.assign(on, { _entityDetailState: { type: 'company', id: 'co-0', record: { id: 'co-0' } } });
+  const running = on._docSuggestRun();
+  const offered = await vi.waitUntil(() => document.querySelector<HTMLDialogElement>('#docSuggest[open]'), 10_000);
+  expect([...offered.querySelectorAll<HTMLButtonElement>('.li button')].map(({ value }) => value)).toEqual(['co-0']);
+  offered.close();
+  await running;
+  Object.assign(on, { _entityDetailState: null });
 });
 
 test('a document’s HTML keeps nothing that runs', async () => {

@@ -12,6 +12,8 @@ interface Job {
   /** The record whose page happened to be open. */
   curType: string;
   curId: string;
+  /** The company that the file lies with already. */
+  home: unknown;
 }
 const _docSuggestQ: Job[] = [];
 let _docSuggestBusy = false;
@@ -20,13 +22,14 @@ let _docSuggestBusy = false;
 const [corroborated, convincing] = [4, 8];
 
 export function _docSuggestQueuePush(document: Document, curType: string, curId: string): void {
-  _docSuggestQ.push({ docId: document.id, name: nameOf(document), curType, curId });
+  const page = on._entityDetailState;
+  // By the time of the answer, another page may be open.
+  const home = curType === 'company' ? curId : page?.id === curId && page.record['companyId'];
+  _docSuggestQ.push({ docId: document.id, name: nameOf(document), curType, curId, home });
 }
 
-function candidatesOf({ curType, curId }: Job, suggestions: Suggestion[]): Suggestion[] {
-  // A contact's file lies with their company already.
-  const own = curType === 'company' ? curId : on._entityDetailState?.id === curId && on._entityDetailState.record['companyId'];
-  const others = suggestions.filter(({ companyId }) => companyId !== own);
+function candidatesOf({ curType, curId, home }: Job, suggestions: Suggestion[]): Suggestion[] {
+  const others = suggestions.filter(({ companyId }) => companyId !== home);
   if (curType !== 'company') return others;
   const ownScore = suggestions.find(({ companyId }) => companyId === curId)?.score ?? 0;
   return ownScore >= corroborated || (others[0]?.score ?? 0) < convincing ? [] : others;
