@@ -7,6 +7,7 @@ import { firstText } from '#book/records/shared/first-text.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { mailFiling, mailIndex } from '#mail/mailbox/server/door.ts';
 import { plainAddress } from '#mail/mailbox/shared/account-query.ts';
+import { comesFrom } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFirms } from '#mail/mailbox/shared/free-mail.ts';
 import type { AnyMail } from '#mail/mailbox/shared/message.ts';
 import type { AppliedPlan, PartnerPlan } from '../shared/partner-plan.ts';
@@ -27,9 +28,9 @@ const isFiled = ({ companyId }: AnyMail): boolean => Boolean(companyId) && !Stri
 /** When an account learns a domain, the mail from there that waits joins it. What is another account's stays where it is. */
 export async function fileDomain(app: App, domain: string, companyId: string): Promise<{ filed: number; contactIds: string[] }> {
   const { store, use } = app;
-  const ending = `@${plainAddress(domain)}`;
-  if (ending.indexOf('.') < 2 || !companyId) return { filed: 0, contactIds: [] };
-  const waiting = (await use(mailIndex).mails()).filter(({ addr, acct }) => addr.endsWith(ending) && (!acct || acct === companyId));
+  const site = plainAddress(domain);
+  if (site.indexOf('.') < 1 || !companyId) return { filed: 0, contactIds: [] };
+  const waiting = (await use(mailIndex).mails()).filter(({ addr, acct }) => comesFrom(addr, site) && (!acct || acct === companyId));
   const contactIds = new Set<string>();
   const filed = await countDone(app, waiting, async ({ tbl, id }) => {
     const mail = store.get(tbl, id);

@@ -8,6 +8,7 @@ import { newId } from '#core/shared/records.ts';
 import { accountWith } from '#book/companies/server/door.ts';
 import { filingRules } from '#mail/filing/server/door.ts';
 import { mailFiling, mailIndex } from '#mail/mailbox/server/door.ts';
+import { comesFrom } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import { _ownMailDomains } from '#mail/mailbox/shared/own-mail.ts';
 import { fileMessages, matchCompany, pinMessages, renameLabel, type Filed } from '../shared/routes.ts';
@@ -26,7 +27,7 @@ export async function teachDomain(app: App, domain: string, companyId: string, i
   const old = store.getAll('email_rule').find((rule) => rule.companyId && rule.domain?.toLowerCase() === domain);
   const isMistake = old && old.companyId !== companyId && now() - Date.parse(old.updatedAt ?? '') < mistakeMs;
   const misfiled = (isMistake ? await use(mailIndex).mails() : []).filter(
-    ({ addr, acct, contact }) => acct === old?.companyId && domainOf(addr) === domain && !contact,
+    ({ addr, acct, contact }) => acct === old?.companyId && comesFrom(addr, domain) && !contact,
   );
   // Before the rule: once that stands, this mail no longer counts as waiting.
   const { filed } = await use(filingRules).fileDomain(domain, companyId);

@@ -40,8 +40,9 @@ test('three senders of one company make one card; filed with Remember, all their
   expect([later.companies, later.people.length]).toEqual([[], 1]);
 
   await mail('h', 'Vi <vi@fernhill.example>');
+  await mail('n', 'News <news@mail.fernhill.example>');
   expect(await app.api(tagDomain, { domain: 'gmail.com', companyId: 'river' })).toMatchObject({ ok: false });
-  expect(await app.api(tagDomain, { domain: 'Fernhill.example', companyId: 'river' })).toEqual({ ok: true, filed: 1 });
+  expect(await app.api(tagDomain, { domain: 'Fernhill.example', companyId: 'river' })).toEqual({ ok: true, filed: 2 });
   await mail('i', 'Vi <vi@fernhill.example>');
   expect((await read()).companies).toEqual([]);
   await app.close();

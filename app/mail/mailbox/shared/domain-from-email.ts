@@ -16,6 +16,11 @@ export function _domainFromEmail(line: unknown): string {
         .replace(/(?<![>),.;])[>),.;]+$/, '');
 }
 
+/** Whether an address belongs to a domain. A firm's subdomains go by its own. */
+export function comesFrom(address: string, domain: string): boolean {
+  return address.endsWith(`@${domain}`) || (address.endsWith(`.${domain}`) && _domainBrand(_domainFromEmail(address)).dom === domain);
+}
+
 type ByDomain = Pick<ReadonlyMap<string, string>, 'get'>;
 
 /** What the user taught comes before a company's site. A subsidiary's own domain comes before the one that it stands under. */
