@@ -26,7 +26,8 @@ export let _namReportsData: AccountGroup[] = [];
 export let _reportData: AccountGroup[] | undefined;
 /** The default kit. */
 let brand: BrandKit | undefined;
-let asked = 0;
+/** Of two reads of one part only the later one may draw. */
+const asked = { cards: 0, choices: 0, preview: 0 };
 
 const windows = [7, 14, 30, 90, 365, allTime].map((days) => ({
   value: String(days),
@@ -71,8 +72,10 @@ function documentOf(groups: readonly AccountGroup[], title: string, days: number
 }
 
 export async function loadNamReports(): Promise<void> {
+  const turn = ++asked.cards;
   waitIn('namReportsContainer');
   const answer = await ask(accountReport, { days: Number(typed('namReportDays')) || 7 });
+  if (turn !== asked.cards) return;
   if (!answer.ok)
     return drawInto(
       'namReportsContainer',
@@ -117,8 +120,9 @@ export async function downloadNamPdf(at: number): Promise<void> {
 
 /** The ways to group, and the groups that there ever were. */
 export async function populateReportFilters(): Promise<void> {
+  const turn = ++asked.choices;
   const answer = await ask(accountReport, { days: allTime, groupBy: groupBy(), namesOnly: true });
-  if (!answer.ok) return;
+  if (!answer.ok || turn !== asked.choices) return;
   const [chosen, value] = [groupBy(), typed('rptFilterVal')];
   const option = (name: string, label: string, selected: boolean): ReturnType<typeof html> =>
     html`<option${attributes({ value: name, selected })}>${label}</option>`;
@@ -140,12 +144,12 @@ export async function onReportGroupByChange(): Promise<void> {
 }
 
 export async function loadReportPreview(): Promise<void> {
-  const [turn, days, filterValue] = [++asked, Number(typed('rptDays')) || 7, typed('rptFilterVal')];
+  const [turn, days, filterValue] = [++asked.preview, Number(typed('rptDays')) || 7, typed('rptFilterVal')];
   waitIn('rptPreview');
   // A press on PDF right after a change waits for the new figures.
   _reportData = undefined;
   const answer = await ask(accountReport, { days, groupBy: groupBy(), ...(filterValue && { filterValue }) });
-  if (turn !== asked) return;
+  if (turn !== asked.preview) return;
   _reportData = answer.ok ? answer.nams : undefined;
   if (!answer.ok)
     return drawInto(

@@ -133,3 +133,18 @@ test('the list of who was written to has a line for each, and no formulas', () =
     `'=cmd|x,,Mara,,,"Head, Sales",2,2026-03-04,Active,,`,
   ]);
 });
+
+test('account managers whose days were changed twice show the days that were chosen last', async () => {
+  const groupOf = (nam: string): object => ({ ok: true, fields: ['nam'], nams: [{ nam, companies: [], contacts: 1, emails: 1 }] });
+  answers['/api/nam-report-data'] = groupOf('At first');
+  await on._rptTab('accounts');
+  const late = Promise.withResolvers<object>();
+  answers['/api/nam-report-data'] = () => late.promise;
+  const [cards, choices] = [on.loadNamReports(), on.populateReportFilters()];
+  answers['/api/nam-report-data'] = groupOf('Chosen last');
+  await Promise.all([on.loadNamReports(), on.populateReportFilters()]);
+  late.resolve(groupOf('Too late'));
+  await Promise.all([cards, choices]);
+  expect(place.querySelector('#namReportsContainer')?.textContent).toContain('Chosen last');
+  expect(place.querySelector('#rptFilterVal')?.textContent).toBe('AllChosen last');
+});
