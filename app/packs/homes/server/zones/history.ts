@@ -46,13 +46,18 @@ async function showingsOf({ store, use }: App, buyerId: string): Promise<Rated[]
 
 /** Puts what somebody said of a home under its stop, and the stop under its day. */
 function addShowing({ store }: App, days: Map<string, DayOnFile>, showing: Rated, who: string): void {
+  const said = saidBy(showing, who);
+  // A showing may be booked and still to come, or called off.
+  if (!said.answers.length && !said.note) return;
   const { showingDayId = '', stopId = '', listingId = '' } = showing;
   const record = showingDayId ? store.get('showing_day', showingDayId) : null;
-  let known = days.get(showingDayId);
+  // Showings that belong to no day stand under their own dates.
+  const dayKey = showingDayId || text(showing.showingDate).slice(0, 10);
+  let known = days.get(dayKey);
   if (!known) {
     const date = text(record?.date || showing.showingDate).slice(0, 10);
     known = { day: { id: showingDayId, date, name: text(record?.name), summary: '', stops: [] }, said: [], listingIds: new Map() };
-    days.set(showingDayId, known);
+    days.set(dayKey, known);
   }
   known.said.push(showing);
   const planned = record?.stops?.find((one) => (stopId ? one.id === stopId : one.listingId === listingId));
@@ -64,7 +69,7 @@ function addShowing({ store }: App, days: Map<string, DayOnFile>, showing: Rated
     known.day.stops.push(stop);
     known.listingIds.set(key, planned?.listingId || listingId);
   }
-  stop.said.push(saidBy(showing, who));
+  stop.said.push(said);
 }
 
 /** The days behind the people on a page, the latest first; what others said of the same homes stays out. */

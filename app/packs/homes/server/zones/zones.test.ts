@@ -52,6 +52,18 @@ test('a page shows the agent’s own homes and those that fit, each once, and wh
   const [day] = await _bzHistory(app, [{ id: ana!.id, name: 'Ana Whitfield' }]);
   expect(day).toMatchObject({ date: '2030-01-04', stops: [{ label: '1 Elm St' }] });
   expect(day?.stops[0]?.said).toEqual([{ who: 'Ana', answers: [['Interested?', 'Want it']], note: 'Bright' }]);
+
+  // Showings outside of any day keep their own dates, and one that is only booked is none behind her.
+  const buyerRef = `contact:${ana!.id}`;
+  await app.store.put('showing', { id: 's4', buyerRef, property: '2 Oak St', showingDate: '2030-01-02', feedback: 'Small' });
+  await app.store.put('showing', { id: 's5', buyerRef, property: '3 Fir St', showingDate: '2030-01-03', feedback: 'Loud' });
+  await app.store.put('showing', { id: 's6', buyerRef, property: '4 Ash St', showingDate: '2031-01-01' });
+  const past = await _bzHistory(app, [{ id: ana!.id, name: 'Ana Whitfield' }]);
+  expect(past.slice(0, 3).map(({ date, stops }) => [date, ...stops.map(({ label }) => label)])).toEqual([
+    ['2030-01-04', '1 Elm St'],
+    ['2030-01-03', '3 Fir St'],
+    ['2030-01-02', '2 Oak St'],
+  ]);
   await app.close();
 });
 
