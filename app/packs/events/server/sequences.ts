@@ -137,7 +137,8 @@ export async function _evEnsureSequences(
   for (const plan of plans) ids[plan.field] = await sequenceFor(made, plan, own);
 
   const registered = store.get('sequence', ids.registeredSeqId);
-  if (registered && !registered.steps?.some(({ anchor }) => anchor === 'event_week_before')) {
+  // Older sequences get the reminder of the week before once; whoever takes it out has done without it since.
+  if (registered && !event.remindWeekFuId && !registered.steps?.some(({ anchor }) => anchor === 'event_week_before')) {
     const steps = stepsWith(registered.steps ?? [], await mailFor(made, 'week'));
     await store.patch('sequence', registered.id, { steps });
   }
