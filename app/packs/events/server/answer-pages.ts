@@ -4,6 +4,7 @@ import { refuse } from '#core/server/reply.ts';
 import { isTableName, tableName } from '#core/shared/records.ts';
 import type { Lead } from '#book/leads/shared/lead.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
+import { setTeamRole } from '../shared/evening/routes.ts';
 import type { EventRecord } from '../shared/event.ts';
 import {
   deleteEventPage,
@@ -80,11 +81,14 @@ export const answerPages: Answered[] = [
     linkAttendee,
     { ...ofEvent, id: z.string(), kind: z.string(), name: z.string(), email: z.string().optional() },
     async (sent, app) => {
-      if (!app.use(eventRecords).byId(sent.recordId)) return refuse(404, 'This event is not on file any more.');
+      const event = app.use(eventRecords).byId(sent.recordId);
+      if (!event) return refuse(404, 'This event is not on file any more.');
       const found = isTableName(sent.kind) && sent.id && app.store.get(tableName(sent.kind), sent.id);
       if (!found) return refuse(404, `${sent.name || 'That record'} is not on file any more.`);
       await app.store.link(sent.recordId, found.id);
-      return { ok: true };
+      const isShown = sent.kind !== 'contact' || (await eventTeam(app, event.rec)).some(({ id }) => id === found.id);
+      // A guest is one of the team only by a role; until the user picks another, they help.
+      return isShown ? { ok: true } : app.api(setTeamRole, { recordId: sent.recordId, personId: found.id, role: 'support' });
     },
   ),
   answer(pageHosts, ofEvent, async ({ recordId }, app) => {

@@ -9,7 +9,7 @@ import { enrolment } from '#outreach/sequences/server/door.ts';
 import { invitableEvents } from '#outreach/sequences/shared/invitable-events.ts';
 import { changeProspects, eventProspects } from '../shared/prospects.ts';
 import type { EventRecord } from '../shared/event.ts';
-import { ensureSequences, markAttendance } from '../shared/routes.ts';
+import { ensureSequences, eventAttendees, linkAttendee, markAttendance } from '../shared/routes.ts';
 import { events } from './index.ts';
 import { _evReanchor } from './queued-mails.ts';
 
@@ -134,5 +134,37 @@ test('who is marked days after an event still gets its mails, once, and at their
   expect(await _evReanchor(app, { ...held, date: '2031-03-11' } as EventRecord, held)).toBe(0);
   app.now = () => new Date(2030, 4, 14).getTime();
   expect(await mark('eli', 'attended')).toMatchObject({ enrolled: 0 });
+  await app.close();
+});
+
+test('a reminder that was taken out of an event’s sequence stays out when the event is published again', async () => {
+  const app = await startTestApp(features);
+  const [type, id] = ['marketing_event', 'e1'];
+  await app.store.put(tableName(type), { id, name: 'Tasting', date: '2999-05-01' });
+  const made = await app.api(ensureSequences, { type, id });
+  const sequenceId = made.ok ? made.registeredSeqId : '';
+  const anchors = () => app.store.get('sequence', sequenceId)?.steps?.map(({ anchor }) => anchor);
+  expect(anchors()).toContain('event_week_before');
+  const left = app.store.get('sequence', sequenceId)?.steps?.filter(({ anchor }) => anchor !== 'event_week_before') ?? [];
+  await app.store.patch('sequence', sequenceId, { steps: left });
+  await app.api(ensureSequences, { type, id });
+  expect(anchors()).not.toContain('event_week_before');
+  // One from before there was such a reminder gets it.
+  await app.store.patch(tableName(type), id, { remindWeekFuId: '' } as object);
+  await app.api(ensureSequences, { type, id });
+  expect(anchors()?.[1]).toBe('event_week_before');
+  await app.close();
+});
+
+test('a guest who is linked to the event stands on its team, and others whose contact is linked don’t', async () => {
+  const app = await startTestApp(features);
+  await app.store.put(tableName('marketing_event'), { id: 'e1', name: 'Tasting', date: '2999-05-01' });
+  for (const id of ['ann', 'bo']) {
+    await app.store.put('contact', { id, firstName: id, email: `${id}@fir.example` });
+    await app.store.put('lead', { id: `guest-${id}`, email: `${id}@fir.example`, eventId: 'e1', status: 'registered' });
+  }
+  await app.store.link('e1', 'bo');
+  expect(await app.api(linkAttendee, { recordId: 'e1', id: 'ann', kind: 'contact', name: 'ann' })).toEqual({ ok: true });
+  expect(await app.api(eventAttendees, { recordId: 'e1' })).toMatchObject({ attendees: [{ id: 'ann', role: 'support' }] });
   await app.close();
 });

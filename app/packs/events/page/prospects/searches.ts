@@ -28,6 +28,12 @@ export function show(id: string, content: Html | string, failed = false): void {
   place.hidden = !place.innerHTML;
 }
 
+/** What was searched for on another event goes as soon as something is found on this one. */
+function panelsOf(recId: string): void {
+  if (prospects._epProsPanelRec !== recId) Object.assign(prospects, { _epProsRs: null, _epProsLastQ: '', _epNearRs: null });
+  prospects._epProsPanelRec = recId;
+}
+
 export async function _epProspectSearch(): Promise<void> {
   const q = box('epProsQ')?.value.trim() ?? '';
   if (!q) {
@@ -41,7 +47,8 @@ export async function _epProspectSearch(): Promise<void> {
   if (openEvent() !== recId || (box('epProsQ')?.value.trim() ?? q) !== q) return;
   if (!answer.ok) return show('epProsResults', answer.error, true);
   const found = answer.results.filter(({ kind }) => kind === 'contact');
-  Object.assign(prospects, { _epProsRs: found, _epProsLastQ: q, _epProsPanelRec: recId });
+  panelsOf(recId);
+  Object.assign(prospects, { _epProsRs: found, _epProsLastQ: q });
   _epProsRenderResults();
 }
 
@@ -67,7 +74,8 @@ export async function _epProspectNearby(): Promise<void> {
     const none = `No un-listed contacts around ${where} — prospects, invitees, and registrants are excluded here.`;
     return show('epNearResults', answer.noGeo ? 'No location to search — type a city/state above, or give the event an address.' : none);
   }
-  Object.assign(prospects, { _epNearRs: answer.contacts, _epNearWhere: where, _epNearLastQ: q, _epProsPanelRec: recId });
+  panelsOf(recId);
+  Object.assign(prospects, { _epNearRs: answer.contacts, _epNearWhere: where, _epNearLastQ: q });
   _epNearRenderResults();
 }
 
