@@ -27,16 +27,18 @@ async function personValues(app: App, contactId: string, text: string): Promise<
 }
 
 export async function valuesFor(app: App, filling: Filling): Promise<Filled> {
-  const { contact = null, companyId, audited = { type: 'company', id: companyId }, text, insights } = filling;
+  const { contact = null, text, insights } = filling;
+  const account = accountWith(app.store, filling.companyId || contact?.partnerId);
+  const { type = 'company', id: accountId = filling.companyId, record: company } = account ?? {};
+  const { audited = { type, id: accountId } } = filling;
   const config = app.loadConfig();
   const [aiInsights, more, persons] = await Promise.all([
     /ai_insights/i.test(text)
-      ? app.use(accountInsights)._resolveEntityAiInsights(companyId, config, insights ?? {}, { noGenerate: !insights })
+      ? app.use(accountInsights)._resolveEntityAiInsights(accountId, config, insights ?? {}, { noGenerate: !insights })
       : '',
     audited.id ? app.use(accountValues)(audited, contact?.id ?? '') : undefined,
     personValues(app, contact?.id ?? '', text),
   ]);
-  const company = accountWith(app.store, companyId || contact?.partnerId)?.record;
   const vars = _buildEmailVarMap({ ...more, contact, company, aiInsights, signature: markedSignature(config) });
   return {
     ...persons,

@@ -59,11 +59,15 @@ test('a preview fills from the records, then from what the page knows, and leave
     rendered: '<p>Ann|Harlow &amp; &lt;Sons&gt;|Buyer|{{Industry}}</p>',
     subject: 'Harlow & <Sons>',
   });
-  await app.store.put('partner', { id: 'Partner-1', name: 'Brunvoll', companyIndustry: 'Fishing' });
+  const lighthouse = { url: 'brunvoll.example', mobile: { performance: 71 } };
+  await app.store.put('partner', { id: 'Partner-1', name: 'Brunvoll', companyIndustry: 'Fishing', lighthouse } as never);
+  await app.store.put('note', { id: 'n1', entityType: 'partner', entityId: 'Partner-1', kind: 'ai_summary', text: 'They fish.' });
   await app.store.put('contact', { id: 'ofPartner', firstName: 'Liv', email: 'liv@brunvoll.example', partnerId: 'Partner-1' });
   expect(await app.api(renderPreview, { ...request, contactEmail: 'liv@brunvoll.example' })).toMatchObject({
     rendered: '<p>Liv|Brunvoll|Buyer|Fishing</p>',
   });
+  const ofAccount = { body: '{{ai_insights}} {{psi_mobile_performance}}', contactEmail: 'liv@brunvoll.example' };
+  expect(await app.api(renderPreview, ofAccount)).toMatchObject({ rendered: 'They fish. 71' });
 });
 
 test('message files are written for everybody or for nobody', async () => {

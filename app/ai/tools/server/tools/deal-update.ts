@@ -6,7 +6,9 @@ import { readDay } from '#book/records/shared/calendar-day.ts';
 import { cellText } from '#book/records/shared/cell-value.ts';
 import { readAmount } from '#book/records/shared/field-format.ts';
 import { text, type Fields } from '#book/records/shared/first-text.ts';
+import { fieldFormats } from '#book/records/server/door.ts';
 import { isAiProtected } from '../../shared/protected-fields.ts';
+import { storedKeys } from './field-rules.ts';
 
 /** By a name's letters alone. The empty field is the reason, for a win or a loss as the stage has it. */
 const _OPP_FIELDS: ReadonlyMap<string, string> = new Map(
@@ -20,7 +22,7 @@ const _OPP_FIELDS: ReadonlyMap<string, string> = new Map(
     probability: 'probability',
     forecastCategory: 'forecast forecastcategory',
     product: 'product products',
-    owner: 'owner',
+    owner: 'owner dealowner nam',
     source: 'source leadsource',
     contactId: 'contactid',
     wonReason: 'wonreason winreason',
@@ -78,7 +80,16 @@ export async function _aiUpdateOpportunity(app: App, id: string, input: Fields):
   const deal = app.store.get('opportunity', id);
   if (!deal)
     return { ok: false, msg: `Opportunity not found: ${id} -- search_records with record_type "opportunity" gives the id.`, updates: {} };
-  const { updates, refusals } = readDealFields(input, deal.stage, new Date(app.now()));
+  const keyOf = storedKeys(app, 'opportunity');
+  const named = Object.fromEntries(Object.entries(input).map(([name, value]) => [keyOf(name), value]));
+  const { updates: given, refusals } = readDealFields(named, deal.stage, new Date(app.now()));
+  const updates: Fields = {};
+  // The user's own fields hold days and amounts too.
+  for (const [field, value] of Object.entries(given)) {
+    const read = app.use(fieldFormats).readTyped('opportunity', { [field]: value }, deal);
+    if (typeof read === 'string') refusals.push(read);
+    else Object.assign(updates, read);
+  }
   const refused = refusals.join('; ');
   if (!Object.keys(updates).length)
     return { ok: false, msg: `Nothing to change on ${deal.name || id}${phrase(' -- could not use: ', refused)}`, updates };

@@ -123,6 +123,13 @@ test('a deal takes what can be read of its fields', async () => {
   ]);
 });
 
+test('a deal’s own columns are found however they are spelled, and hold what they are made for', async () => {
+  await app.use(columns).saveCustomColumnRegistry({ fieldDefs: { 'opportunity:Renewal Date': { dataType: 'date' } } as never });
+  expect(await update('opportunity', 'deal', { 'renewal date': 'soon' })).toMatch(/^Nothing to change on Loggers/);
+  await update('opportunity', 'deal', { 'renewal date': '31 Jan 2027', 'account manager': 'Kim' });
+  expect(app.store.get('opportunity', 'deal')).toMatchObject({ 'Renewal Date': '2027-01-31', owner: 'Kim' });
+});
+
 test('what names no record is about that of the conversation, but a deletion never is', async () => {
   await app.call('update_deal_summary', { risks: 'Price' }, 'company', 'har');
   expect((await app.call('update_deal_summary', { budget: 'likely', need: 'huge' }, 'company', 'har')).result).toContain(
