@@ -67,6 +67,8 @@ export interface ScheduledEmail extends BaseRecord {
   textBody?: string | undefined;
   liKind?: 'connect' | 'message' | undefined;
   matchListingIds?: string[];
+  /** The home whose value it tells. */
+  propertyId?: string;
   /** The earlier send that this one follows. */
   parentSendId?: string;
   /** The A/B test that it goes out under, and its arm. */

@@ -5,7 +5,7 @@ import type { County, CountyRole } from '../../shared/county.ts';
 import { askJson, bare, type Attributes, type RestAnswer } from './layer.ts';
 import { oneLine } from './owner-names.ts';
 import { _ctyFieldList, fieldOf } from './roles.ts';
-import { _ctyStreet, _ctyZip } from './rows.ts';
+import { _ctyStreet, _ctyZip, zipText } from './rows.ts';
 
 const namesForMs = 6 * 3_600_000;
 const fieldNames = new WeakMap<App, Map<string, { at: number; names: string[] }>>();
@@ -89,13 +89,11 @@ export const _mlrDeliverable = (line: string): boolean =>
 /** An owner's post as a carrier takes it, or why it is none; nothing is guessed. */
 export function _mlrAddress(row: Attributes, plan: MailPlan): Post | NoPost {
   const read = (field: string): string => (field ? oneLine(row[field]) : '');
-  // A number has lost the zeros at its front.
-  const readZip = (field: string): string => (typeof row[field] === 'number' ? String(row[field]).padStart(5, '0') : read(field));
   let lines = plan.lines.map(read).filter((line) => line && !/^(?:USA|UNITED STATES)$/i.test(line));
   let [city, state, zip, zip4, careOf] = [
     read(plan.city),
     read(plan.state).toUpperCase(),
-    readZip(plan.zip),
+    zipText(row[plan.zip]),
     read(plan.zip4),
     read(plan.careOf),
   ];

@@ -163,6 +163,8 @@ test('an owner’s post is read whole or refused, however the county spreads it 
   expect(row(['9 PIER SQ ADA OR 97209'], 'Ada')).toMatchObject({ line1: '9 PIER SQ', city: 'Ada', state: 'OR' });
   expect(row(['9 PIER SQ ADA OR 97209'])).toEqual({ ok: false, why: 'incomplete' });
   expect(row(['PO BOX 4'], 'Ada', 'MA', 2139)).toMatchObject({ zip: '02139' });
+  expect(row(['PO BOX 4'], 'Ada', 'MA', 21_391_234)).toMatchObject({ zip: '02139', zip4: '1234' });
+  expect(row(['PO BOX 4'], 'Ada', 'MA', 0)).toEqual({ ok: false, why: 'incomplete' });
   expect(row(['9 KING ST'], 'TORONTO', 'ON', 'M5H 1A1', 'CANADA')).toEqual({ ok: false, why: 'abroad' });
   expect(row(['JANE ROE'], 'ADA', 'OR', '97209')).toMatchObject({ why: 'incomplete' });
 

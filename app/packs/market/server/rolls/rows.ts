@@ -9,11 +9,13 @@ const dayMs = 86_400_000;
 /** Further from its deed a price belongs to another sale. */
 const CTY_PRICE_SLACK_DAYS = 120;
 
+/** A number has lost the zeros at its front, whether it holds a zip alone or the four digits behind it too; 0 is none. */
+export function zipText(value: unknown): string {
+  if (typeof value !== 'number') return oneLine(value);
+  return value > 0 ? String(value).padStart(value > 99_999 ? 9 : 5, '0') : '';
+}
 /** The five digits of a US zip, or nothing; what they are is quoted into clauses. */
-export const _ctyZip = (value: unknown): string => {
-  const digits = typeof value === 'number' ? String(value).padStart(5, '0') : oneLine(value);
-  return /^\D*(\d{5})/.exec(digits)?.[1] ?? '';
-};
+export const _ctyZip = (value: unknown): string => /^\D*(\d{5})/.exec(zipText(value))?.[1] ?? '';
 /** A place's name as a clause may quote it. */
 export const _ctySqlCity = (town: unknown): string =>
   oneLine(town)

@@ -116,6 +116,10 @@ test('a home’s value is mailed once a month, held for the agent, and says so w
     queued: [{ name: 'Vera Odell', noValue: expect.stringContaining('Too few sales') }],
     skipped: [{ name: 'Walter Odell', why: expect.stringContaining('there already') }],
   });
+  // Its subject is the agent's to change.
+  await app.store.patch('scheduled_email', mail!.id, { inlineSubject: 'Walter, a word on your home' });
+  await app.use(homeValues)._hvMonthlyTick();
+  expect(app.store.get('scheduled_email', mail!.id)?.status).toBe('paused');
   // One that nobody read in its month gives way to the next.
   await app.store.patch('property', 'juniper', { hvQueuedMonth: '2020-01' });
   expect(await app.api(queueHomeValues, { keys: ['walter|juniper'] })).toMatchObject({ queued: [{}] });

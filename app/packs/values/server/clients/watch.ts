@@ -106,8 +106,7 @@ export function makeHomeValues(app: App): HomeValues {
     const address = addressOf(propertyId);
     const mail = homeValueMail({ first: text(contact.firstName), address, report, hood });
     // One that still waits to be read is out of date.
-    const before = (await waiting({ contactId })).filter(({ inlineSubject }) => text(inlineSubject).endsWith(`: ${address}`));
-    await app.use(sendQueue).cancel(before, 'a newer one was written');
+    await app.use(sendQueue).cancel(await waiting({ contactId, propertyId }), 'a newer one was written');
     // Marked first: a stop in between leaves one mail out, and never sends two.
     await store.patch(
       'property',
@@ -121,6 +120,7 @@ export function makeHomeValues(app: App): HomeValues {
       status: 'paused',
       pauseReason: 'Held for your review',
       kind: 'home_value',
+      propertyId,
       followupId: '',
       inlineSubject: mail.subject,
       inlineBody: mail.body,
@@ -150,10 +150,8 @@ export function makeHomeValues(app: App): HomeValues {
 
   /** What waits to be read about a home that is no longer theirs must not go. */
   async function dropSold(clients: readonly Candidate[]): Promise<void> {
-    const theirs = new Set(clients.flatMap((one) => (one.hasSold ? [] : `${one.contactId} ${addressOf(one.propertyId)}`)));
-    const sold = (await waiting({})).filter(
-      ({ contactId, inlineSubject }) => !theirs.has(`${contactId} ${text(inlineSubject).replace(/^[^:]*: /, '')}`),
-    );
+    const theirs = new Set(clients.flatMap((one) => (one.hasSold ? [] : one.key)));
+    const sold = (await waiting({})).filter(({ contactId, propertyId }) => propertyId && !theirs.has(`${contactId}|${propertyId}`));
     if (sold.length) await app.use(sendQueue).cancel(sold, 'this home is no longer theirs');
   }
 
