@@ -36,9 +36,11 @@ test('an edited rule keeps what the builder doesn’t know', () => {
     entityTypes: ['lead'],
     actions: ['flag_hot', { type: 'own_thing', text: 'x' }],
   };
-  const saved = builtRule(editOf(rule), () => '');
+  const saved = builtRule(editOf(rule, 'When clicked'), () => '');
   expect(saved).toMatchObject({ name: 'Mine', minScore: 40, companyDomainOnly: true, entityTypes: ['lead'] });
   expect([saved.actions, 'id' in saved, 'runs' in saved]).toEqual([[{ type: 'flag_hot' }, { type: 'own_thing', text: 'x' }], false, false]);
+  const unnamed = editOf({ ...rule, name: 'When clicked' }, 'When clicked');
+  expect(builtRule(unnamed, () => 'When replied').name).toBe('When replied');
 });
 
 test.each([

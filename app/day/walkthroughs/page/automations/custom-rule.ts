@@ -37,10 +37,13 @@ export const newRule = (): CustomRule => ({
   name: '',
 });
 
+const longestName = 110;
+
 /** The types of trigger that are about a record type of the user's choice. */
 const ofEntity = ['record.created', 'inactive', 'field.changed'];
 
-export function editOf(rule: Rule): CustomRule {
+/** A name that only sums the rule up follows what the user changes. */
+export function editOf(rule: Rule, summary: string): CustomRule {
   const { type, ...settings }: Trigger = rule.trigger ?? { type: '' };
   const entity = type === 'schedule' ? { entity: settings.entity || rule.entityTypes?.[0] || 'company' } : {};
   return {
@@ -50,7 +53,7 @@ export function editOf(rule: Rule): CustomRule {
     actions: actionsOf(rule).map((action) => ({ ...action })),
     approve: asksFirst(rule),
     approveSet: true,
-    name: rule.name ?? '',
+    name: rule.name === summary.slice(0, longestName) ? '' : (rule.name ?? ''),
     edits: rule,
   };
 }
@@ -104,8 +107,6 @@ export function faultIn({ trigger, actions }: CustomRule): string {
 
 const trimmed = (action: Action): Action =>
   Object.fromEntries(Object.entries(action).map(([name, value]) => [name, value?.trim() ? value : ''])) as Action;
-
-const longestName = 110;
 
 /** The rule as it is saved; what the builder has no control for stays as it was. */
 export function builtRule(custom: CustomRule, summary: (rule: UnsavedRule) => string): UnsavedRule {

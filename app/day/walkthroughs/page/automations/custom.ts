@@ -28,7 +28,7 @@ async function readFields(): Promise<void> {
 export function _zvsAwEdit(id: string): void {
   flow.change((state) => {
     const rule = state.o.rules.find((one) => one.id === id);
-    if (rule) Object.assign(state.o, { path: 'custom', custom: editOf(rule) });
+    if (rule) Object.assign(state.o, { path: 'custom', custom: editOf(rule, summaryOf(rule)) });
     if (rule) Object.assign(state, { step: 2, error: '' });
   });
   void readFields();
@@ -98,6 +98,7 @@ export function _zvsAwName(name: string): void {
 
 export function _zvsAwCustomNext(to: number): void {
   flow.step(to);
+  void readFields();
 }
 
 export function _zvsAwTryCustom(): Promise<void> {

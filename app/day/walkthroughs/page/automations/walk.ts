@@ -19,7 +19,7 @@ import { setupChanged } from '../guide.ts';
 import { _zvsWizKit as kit } from '../kit.ts';
 import { editOf, newRule, triggerFault } from './custom-rule.ts';
 import { actionsStep, recordsStep, triggerStep } from './custom-steps.ts';
-import { type AutoState, type Draft } from './state.ts';
+import { type AutoState, type Draft, summaryOf } from './state.ts';
 import { blanksStep, ownRules, pathStep, pickStep, tryStep } from './steps.ts';
 
 export interface AutoOptions {
@@ -44,7 +44,7 @@ async function open({ path, edit }: AutoOptions): Promise<Opened<AutoState> | { 
       lists: rules,
       picks: new Map(),
       drafts: [],
-      custom: edited ? editOf(edited) : newRule(),
+      custom: edited ? editOf(edited, summaryOf(edited)) : newRule(),
       fields: new Map(),
     },
   };

@@ -57,7 +57,7 @@ export async function _zvsCwPick(type: TableName, id: string): Promise<void> {
   if (!(await readSources(state))) return;
   flow.update(state, { ...idle, web: state.src?.web.can === true });
   const answer = await ask(findDeals, { type, id });
-  if (flow.mine() !== state || state.comp?.id !== id) return;
+  if (state.comp?.id !== id) return;
   const { candidates, alreadyLinked } = answer.ok ? answer : { candidates: [], alreadyLinked: 0 };
   // Decided deals move the win rate.
   const pick = new Set(candidates.flatMap((deal) => (deal.outcome ? deal.id : [])));
@@ -84,7 +84,7 @@ export async function _zvsCwRead(at: number): Promise<void> {
   Object.assign(page, { state: 'reading', note: '' });
   flow.update(state, {});
   const answer = await ask(readCompetitorPage, { ...which(comp), url: page.url });
-  if (flow.mine() !== state || state.comp?.id !== comp.id) return;
+  if (state.comp?.id !== comp.id) return;
   if (answer.ok) {
     const note = `${answer.title || answer.url} · ${kit.num(answer.chars)} characters, filed on ${state.comp.name}`;
     Object.assign(page, { state: 'done', note });

@@ -138,9 +138,10 @@ async function loadDocument(state: PrepState): Promise<void> {
   if (!meetingId || flow.mine() !== state) return;
   flow.update(state, { docBusy: true });
   const answer = await ask(readPrepDoc, { meetingId });
-  if (flow.mine() !== state || keyOf(state) !== meetingId) return;
+  if (keyOf(state) !== meetingId) return;
   if (answer.ok && answer.doc) flow.update(state, { docBusy: false, o: { ...state.o, doc: answer.doc } });
-  else await build(state, meetingId);
+  else if (flow.mine() === state) await build(state, meetingId);
+  else flow.update(state, { docBusy: false });
 }
 
 async function build(state: PrepState, meetingId: string): Promise<void> {

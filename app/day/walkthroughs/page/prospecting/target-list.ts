@@ -14,6 +14,7 @@ import {
   askedBy,
   bands,
   boundsOf,
+  peopleAskedBy,
   pickedPeople,
   scoreLine,
   searchTrouble,
@@ -111,7 +112,9 @@ function saveStep({ o }: TargetState): Html {
       !o.reveal &&
       `${peopleOf(hidden)} left out, because ${o.provider.label || 'the provider'} hides their surname until they are revealed.`,
     'All of them come on one list.',
-    o.sequenceId ? 'The people start a sequence, which writes to them.' : 'Nobody is written to.',
+    o.sequenceId && people.length > 0 && o.reveal
+      ? 'The people start a sequence, which writes to them.'
+      : `Nobody is written to${o.sequenceId && people.length > 0 ? ': the people have no email until they are revealed' : ''}.`,
   ])}
     ${field({ label: 'The list’s name', value: o.listName, input: call('_zvsTl', 'listName', value, false), more: { id: 'zvsTl_listName', placeholder: defaultName(o) } })}
     ${people.length > 0 && toggleOf('reveal', `Reveal ${peopleOf(people.length)} in full, with their email: ${kit.plural(people.length, 'credit')} at ${o.provider.label || 'the provider'}`)}
@@ -172,7 +175,7 @@ export async function _zvsTlStep(asked: number): Promise<void> {
   flow.step(to);
   if (state.error) return;
   if (state.step === 2 && o.askedFor !== askedBy(o)) await _zvsTlFind();
-  if (state.step === 3 && !o.groups) await _zvsTlPeople();
+  if (state.step === 3 && (!o.groups || o.peopleFor !== peopleAskedBy(o))) await _zvsTlPeople();
 }
 
 export function _zvsTl<Key extends Typed | 'source' | 'sequenceId' | 'reveal' | 'score' | 'remember'>(
@@ -216,28 +219,30 @@ export async function _zvsTlFind(more = false): Promise<void> {
   const answer = await (o.source === 'ai'
     ? ask(askForTargets, { ...asked, size: sizeWords(o), revenue, want: Math.min(o.want, 40) })
     : ask(searchTargets, { ...asked, ...boundsOf(o), want: o.want }));
-  if (flow.mine() !== state) return;
   if (answer.ok)
     Object.assign(o, { companies: tickedAgain(answer.companies, o.companies), groups: undefined, searched: answer.searched === true });
   else o.companies ??= [];
   Object.assign(o, { coBusy: false, coErr: answer.ok ? answer.error : kit.err(answer) });
   flow.update(state, {});
+  // The user went back meanwhile, and came again with other answers.
+  if (flow.mine() === state && state.step === 2 && o.askedFor !== askedBy(o)) await _zvsTlFind();
 }
 
 export async function _zvsTlPeople(): Promise<void> {
   const state = flow.mine();
   if (!state || state.o.ppBusy) return;
   const { o } = state;
-  Object.assign(o, { ppBusy: true, ppErr: '' });
+  Object.assign(o, { ppBusy: true, ppErr: '', peopleFor: peopleAskedBy(o) });
   flow.update(state, {});
   const companies = tickedCompanies(o).map(({ name, domain, existingId }) => ({ name, domain, existingId }));
   const answer = await ask(searchPeople, { companies, titles: cleanList(o.titles), perCompany: o.perCompany });
-  if (flow.mine() !== state) return;
   const groups = answer.ok
     ? answer.groups.map((group) => ({ ...group, people: group.people.map((one) => ({ ...one, on: !one.inCrm })) }))
     : [];
-  Object.assign(o, { ppBusy: false, groups, ppErr: answer.ok ? '' : kit.err(answer) });
+  const isAsked = o.peopleFor === peopleAskedBy(o);
+  Object.assign(o, { ppBusy: false, groups: isAsked ? groups : undefined, ppErr: answer.ok ? '' : kit.err(answer) });
   flow.update(state, {});
+  if (flow.mine() === state && state.step === 3 && !isAsked) await _zvsTlPeople();
 }
 
 export async function _zvsTlGo(): Promise<void> {

@@ -28,6 +28,8 @@ export interface TargetState extends FlowState {
     /** The answers that they were searched for. */
     askedFor?: string;
     groups?: TickedGroup[] | undefined;
+    /** The companies and answers that they were searched for. */
+    peopleFor?: string;
     reveal: boolean;
     score: boolean;
     listName: string;
@@ -141,6 +143,7 @@ export const askedBy = ({ keywords, locations, sizes, revMin, revMax, want, sour
   JSON.stringify([keywords, locations, sizes, revMin, revMax, want, source]);
 
 export const tickedCompanies = ({ companies = [] }: Targets): TickedCompany[] => companies.filter(({ on }) => on);
+export const peopleAskedBy = (o: Targets): string => JSON.stringify([tickedCompanies(o).map(keyOf), o.titles, o.perCompany]);
 export function pickedPeople({ groups = [] }: Targets): (PickedPerson & { partial: boolean })[] {
   return groups.flatMap(({ domain, company, people }) =>
     people

@@ -168,6 +168,7 @@ export async function save(app: App, run: TargetRun): Promise<TargetsSaved | Rep
   const { listId, part } = await addList(app, run, members);
   parts.push(part);
   if (run.sequenceId && people.added.length) parts.push(await enrol(app, people.added, run.sequenceId));
+  else if (run.sequenceId && run.people?.length) parts.push({ key: 'sequence', ok: null, text: 'Nobody new was put into the sequence.' });
   if (run.remember) await app.saveConfig({ targetListIcp: run.remember });
   return { ok: true, parts, listId, companyIds: [...companies.ids], contactIds: people.added, newCompanyIds: companies.newIds };
 }
