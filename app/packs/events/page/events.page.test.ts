@@ -189,6 +189,7 @@ test('guests are marked by their ticks, a role is taken back by a second press, 
     '/api/events/attended': { ok: true, marked: 1, enrolled: 1 },
     '/api/events/team-role': { ok: true },
     '/api/events/recap': { ok: true, html: '<p>8 came</p>', stats: { attended: 8, noShow: 2, score: 80 } },
+    '/api/events/feedback-share': { ok: true, sent: 1, to: ['ann@b.example'], failed: ['x@y.example: full'] },
     '/api/events/recap-send': { ok: true, sent: 1, failed: ['x@y.example: full'] },
   };
   const split = [
@@ -208,6 +209,9 @@ test('guests are marked by their ticks, a role is taken back by a second press, 
   const team = card('event_attendees', { evAtt: [{ id: 'p1', type: 'contact', name: 'Ann', email: 'a@b.example', role: 'host' }] });
   [...team.querySelectorAll('button')].find(({ textContent }) => textContent?.trim() === 'Host')!.click();
   await vi.waitFor(() => expect(served.asked[0]?.body).toEqual({ recordId: 'e1', personId: 'p1', role: '' }));
+
+  await on._epFeedbackShare('e1', came);
+  expect(toast()).toBe('Feedback sent To 1 host: ann@b.example · failed: 1');
 
   on._evRecapOpen();
   await vi.waitFor(() => expect(find('#evRcStatus').textContent).toBe('8 attended · 2 no-show · score 80/100'));

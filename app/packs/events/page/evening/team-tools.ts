@@ -22,6 +22,7 @@ import { eventAttendees, markAttendance } from '../../shared/routes.ts';
 type Button = HTMLButtonElement;
 const openId = (): string => on._entityDetailState?.id ?? '';
 const hosts = (count: number): string => `${count} host${count === 1 ? '' : 's'}`;
+const missed = (failed: readonly string[]): string => (failed.length ? ` · failed: ${failed.length}` : '');
 const fail = (title: string, { error }: Refused): void => void on.showToast({ kind: 'error', title, msg: error });
 const dollars = (amount: number): string => `$${amount.toFixed(2)}`;
 
@@ -83,14 +84,14 @@ export async function _epHostBrief(pressed: Button): Promise<void> {
   const answer = await sending(pressed, hostBrief, { recordId: openId() });
   if (!answer.ok) return fail('Could not send', answer);
   const { sent, hosts: names, failed } = answer;
-  const missed = failed.length ? ` · failed: ${failed.length}` : '';
-  on.showToast({ kind: 'success', title: 'Host brief sent', msg: `${hosts(sent)}: ${names.join(', ')}${missed}` });
+  on.showToast({ kind: 'success', title: 'Host brief sent', msg: `${hosts(sent)}: ${names.join(', ')}${missed(failed)}` });
 }
 
 export async function _epFeedbackShare(recId: string, pressed: Button): Promise<void> {
   const answer = await sending(pressed, shareFeedback, { recordId: recId });
   if (!answer.ok) return fail('Not sent', answer);
-  on.showToast({ kind: 'success', title: 'Feedback sent', msg: `To ${hosts(answer.sent)}: ${answer.to.join(', ')}` });
+  const { sent, to, failed } = answer;
+  on.showToast({ kind: 'success', title: 'Feedback sent', msg: `To ${hosts(sent)}: ${to.join(', ')}${missed(failed)}` });
 }
 
 export async function _epAttendMark(pressed: Button, recId: string, mode: 'attended' | 'noshow' | 'clear' = 'attended'): Promise<void> {
@@ -139,9 +140,9 @@ export async function _epSummarySendNow(pressed: Button, recId: string): Promise
   const answer = await sending(pressed, sendSummaryNow, { recordId: recId });
   if (!answer.ok) return fail('Not sent', answer);
   const { sent, failed, held } = answer;
-  const missed = [...failed, ...held].join('; ');
-  const msg = missed ? `Not sent: ${missed}` : 'The morning one still goes out tomorrow.';
-  on.showToast({ kind: missed ? 'warning' : 'success', title: `Summary sent to ${sent}`, msg });
+  const left = [...failed, ...held].join('; ');
+  const msg = left ? `Not sent: ${left}` : 'The morning one still goes out tomorrow.';
+  on.showToast({ kind: left ? 'warning' : 'success', title: `Summary sent to ${sent}`, msg });
 }
 
 /** The event that the open kickoff dialog is about. */
