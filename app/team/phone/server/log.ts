@@ -3,7 +3,8 @@ import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { promisedActivityId } from '#book/notes/shared/promise.ts';
 import { fieldFormats } from '#book/records/server/door.ts';
-import { accountWith, type Account } from '#book/companies/server/door.ts';
+import { accountWith, companies, type Account } from '#book/companies/server/door.ts';
+import { isJoined } from '#book/companies/shared/joined.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
@@ -105,6 +106,7 @@ async function settleEdit({ id, take }: { id: string; take: boolean }, { store, 
     const read = use(fieldFormats).readTyped(type, sent, record);
     if (typeof read === 'string') return { ok: false, error: read };
     await store.patch(type, record.id, read);
+    if ('company' in read && isJoined(type)) await use(companies).moveToNamed(type, [record.id]);
   }
   await store.patch('mobile_conflict', id, { resolved: true });
   return { ok: true };

@@ -217,6 +217,10 @@ test('an edit lands only where nothing moved underneath, and a deal takes only w
   expect(await open()).toMatchObject([{ conflicts: [{ mine: 'Head of buying', theirs: 'Boss' }] }]);
   expect(await app.api(settleConflict, { id: conflict!.id, take: true })).toEqual({ ok: true });
   expect([app.store.get('contact', 'dana')?.jobTitle, await open()]).toEqual(['Boss', []]);
+  const move = { ...edit, fields: { company: '東京商事' }, base: { company: 'Elsewhere' } };
+  await app.api(nearOperation, { op: 'edit', payload: move });
+  expect(await app.api(settleConflict, { id: (await open())[0]!.id, take: true })).toEqual({ ok: true });
+  expect(app.store.get('contact', 'dana')).toMatchObject({ company: '東京商事', companyId: 'tokyo' });
   expect(await app.api(nearOperation, { op: 'edit', payload: { ...edit, entityType: 'email' } })).toMatchObject({ ok: false });
 
   const update = (payload: object): Promise<unknown> => app.api(nearOperation, { op: 'oppUpdate', payload: { id: 'deal', ...payload } });
