@@ -1,4 +1,5 @@
 import { ask, noServer } from '#core/page/ask.ts';
+import { atWork } from '#core/page/at-work.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit.ts';
@@ -63,16 +64,6 @@ export async function _ccAiResolvePrompt(block: Block | null): Promise<Resolved>
   return { text: saved.prompt ?? '', webSearch: saved.webSearch === true, err: '' };
 }
 
-/** Marks a button as busy; the returned function gives it back. */
-function busy(control: HTMLButtonElement, label: string): () => void {
-  const before = control.innerHTML;
-  Object.assign(control, { disabled: true, textContent: label });
-  return () => {
-    control.disabled = false;
-    control.innerHTML = before;
-  };
-}
-
 /** The answer belongs to the record for which it was asked, whichever is open by now. */
 async function take([cardId, , type, id, key]: Place, text: string): Promise<void> {
   const isSaved = await storeValue(type, id, key, text);
@@ -84,12 +75,16 @@ const tell = (kind: 'error' | 'warning' | 'info', title: string): void => void s
 export async function _ccAiRunField(control: HTMLButtonElement, ...place: Place): Promise<void> {
   const [cardId, blockId, entityType, entityId] = place;
   if (!on._entityDetailState) return;
+  // From the first press on, so that a double click pays for one run.
+  const done = atWork(control, 'Running...');
   const facts = factsOf(entityType, openRecord(entityType, entityId)?.record ?? {});
   const block = _ccFindBlock(await on.loadEntityLayout(entityType), cardId, blockId);
   const { text: prompt, webSearch, err } = await _ccAiResolvePrompt(block);
-  if (!block || !prompt) return tell('warning', err || 'No prompt set');
+  if (!block || !prompt) {
+    done();
+    return tell('warning', err || 'No prompt set');
+  }
   const userPrompt = _aiaResolvePrompt(prompt, facts);
-  const done = busy(control, 'Running...');
   const name = _ccAiRunKey(block);
   const run = { promptName: name, noteLabel: name, saveAsNote: true, latestOnly: !block.promptName };
   const answer = await ask(runPrompt, { entityType, entityId, userPrompt, webSearch, ...run });
@@ -104,7 +99,7 @@ export async function _ccAiPullLatestField(control: HTMLButtonElement, ...place:
   if (!on._entityDetailState) return;
   const block = _ccFindBlock(await on.loadEntityLayout(type), cardId, blockId);
   if (!block || !hasPrompt(block)) return tell('warning', 'No prompt set on this field');
-  const done = busy(control, 'Pulling...');
+  const done = atWork(control, 'Pulling...');
   const prompt = _ccAiRunKey(block);
   const answer = await ask(latestRun, { type, id, prompt });
   done();

@@ -23,8 +23,9 @@ export function _ccScoreChip(value: unknown): Html | '' {
   return html`<span class="cc-score num ${on._oppStatusColor(score)}" title="${score}/100">${score}<small class="muted">/100</small></span>`;
 }
 
+/** Who is inactive, unqualified or disengaged is the opposite of the good word inside. */
 const states = [
-  [/replied|engaged|active|won|qualified/, 'green'],
+  [/replied|won|(?<![a-z])(?:engaged|active|qualified)/, 'green'],
   [/new|open/, 'text'],
   [/cold|lost|bounced|unsub/, 'red'],
 ] as const;

@@ -211,11 +211,20 @@ async function blockFrom(type: string, known: Block): Promise<Block | string> {
   return newField(type, label, { ...known, id });
 }
 
+/** A double click on Save means one line, and one new field. */
+let isSaving = false;
+
 export async function _ccBlockSave(cardId: string, type: string, known: Block): Promise<void> {
-  const block = await blockFrom(type, known);
-  if (typeof block === 'string') return void showToast({ kind: 'warning', title: block });
-  const isSaved = await changeBlocks(type, cardId, (blocks) =>
-    known.id ? blocks.map((one) => (one.id === known.id ? block : one)) : [...blocks, block],
-  );
-  if (isSaved) document.querySelector<HTMLDialogElement>('#ccBlockModal')?.close();
+  if (isSaving) return;
+  isSaving = true;
+  try {
+    const block = await blockFrom(type, known);
+    if (typeof block === 'string') return void showToast({ kind: 'warning', title: block });
+    const isSaved = await changeBlocks(type, cardId, (blocks) =>
+      known.id ? blocks.map((one) => (one.id === known.id ? block : one)) : [...blocks, block],
+    );
+    if (isSaved) document.querySelector<HTMLDialogElement>('#ccBlockModal')?.close();
+  } finally {
+    isSaving = false;
+  }
 }

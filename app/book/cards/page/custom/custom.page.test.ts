@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 import type { LayoutEntry } from '#book/record-page/shared/layout.ts';
+import { _ccStatusChip } from './badges.ts';
 import { _ccLkNorm } from './structured.ts';
 
 const blocks = [
@@ -71,6 +72,23 @@ test('blocks move within their card, and the ends stay', async () => {
   expect(layout[0]?.ccBlocks).toMatchObject([{ id: 'b2' }, { id: 'b1' }, { id: 'b3' }, {}, {}]);
   expect(sent('/api/custom-cards').at(-1)).toMatchObject({ cards: [{ id: 'cc_fields', title: 'Delivery' }, { id: 'cc_text' }] });
 });
+
+test('a double click on Save adds one line', async () => {
+  on._ccBlockAdd('cc_fields');
+  const dialog = document.querySelector<HTMLDialogElement>('#ccBlockModal')!;
+  dialog.querySelector<HTMLSelectElement>('#ccbKind')!.value = 'field';
+  dialog.querySelector<HTMLInputElement>('#ccbLabel')!.value = 'Region';
+  const save = [...dialog.querySelectorAll('button')].find(({ textContent }) => textContent?.trim() === 'Save')!;
+  save.click();
+  save.click();
+  await vi.waitFor(() => expect(dialog.open).toBe(false));
+  expect(layout[0]?.ccBlocks).toMatchObject([...blocks, { label: 'Region' }]);
+  expect(sent('/api/field-defs')).toHaveLength(1);
+});
+
+test.each(['Active', 'Inactive', 'Qualified', 'Unqualified'])('%s is green only where it is good news', (status) =>
+  expect(String(_ccStatusChip(status)).includes('green')).toBe(!/^(in|un)/i.test(status)),
+);
 
 test('a text card becomes a table with totals, and cancelling keeps its text', async () => {
   const own = card('cc_text');
