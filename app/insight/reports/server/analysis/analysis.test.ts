@@ -84,6 +84,12 @@ test('mail came back only where a report says that the address failed for good',
   expect(await app.api(deliverability, {})).toMatchObject({ sending: { sends: 3, bounced: 2, undeliverableContacts: 0 } });
 });
 
+test('the domain that is checked is the one that mail leaves from', async () => {
+  const app = await start();
+  await app.saveConfig({ fromEmail: 'ann@quill.example', gmailEmail: 'Ann@gmail.com' });
+  expect(await app.api(deliverability, {})).toMatchObject({ dns: { account: 'ann@gmail.com', freebie: true } });
+});
+
 test('a silent resolver is no missing record, and is asked again', async () => {
   const app = await start();
   await app.saveConfig({ dnsUrl: 'http://127.0.0.1:9' });

@@ -6,7 +6,7 @@ import { rows as recordRows } from '#book/records/server/door.ts';
 import { localDay, startOfLast } from '#book/records/shared/calendar-day.ts';
 import { comparable } from '#book/records/shared/comparable.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
-import { primaryMailbox } from '#mail/mailbox/shared/account-query.ts';
+import { sending } from '#mail/mailbox/server/door.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { Deliverability, DnsBlock, Finding } from '../../shared/analysis.ts';
 import { makeMemo } from './memo.ts';
@@ -165,7 +165,8 @@ export function lintOne(where: string, subject: string, body: string): { finding
 export async function checkDeliverability(app: App, days: number): Promise<Deliverability> {
   const { store } = app;
   const config = app.loadConfig();
-  const account = String(config.fromEmail || primaryMailbox(config) || config.googleOAuth?.email || config.userEmail || '').toLowerCase();
+  // The work address in the settings only tells whose invitations are the user's.
+  const account = app.use(sending).leavesFrom(config, {}) || String(config.fromEmail || config.userEmail || '').toLowerCase();
   const domain = account.split('@')[1] ?? '';
   const dns = domain ? dnsOf(app, domain, account) : null;
   const all = await trackedSends(app);
