@@ -88,6 +88,11 @@ test('the overview offers new names, and a profile gets its pages and files', as
   await app.store.patch('opportunity', 'deal', { competition: 'Norldight vs. Frostek and 3 other vendors' });
   const overview = await app.api(competitorSetup, {});
   expect(overview).toMatchObject({ types: [type], suggest: [{ name: 'Frostek', from: ['your deals'], n: 1 }], web: { can: false } });
+  const canSearch = async (aiMode: string): Promise<unknown> => {
+    await app.saveConfig({ aiProvider: 'openai', aiApiKey: 'own', aiMode });
+    return app.api(competitorSetup, {});
+  };
+  expect([await canSearch('cloud'), await canSearch('local')]).toMatchObject([{ web: { can: true } }, { web: { can: false } }]);
   expect(await app.api(addCompetitor, { name: 'nord-light' })).toMatchObject({ id: 'nord', existed: true });
   expect(await app.api(addCompetitor, { name: 'the vendor' })).toMatchObject({ ok: true, existed: false });
   expect(await app.api(addCompetitor, { name: 'Vendor' })).toMatchObject({ error: '“Vendor” is not a company name.' });

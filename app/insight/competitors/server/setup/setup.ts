@@ -3,7 +3,8 @@ import type { App } from '#core/server/app.ts';
 import { askSelf } from '#core/server/own-route.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import { newId, tableName, type TableName } from '#core/shared/records.ts';
-import { chosenProvider, isManaged, keyOf } from '#ai/models/shared/vendors.ts';
+import { _aiMode } from '#ai/models/shared/routing.ts';
+import { chosenProvider, isManaged, keyOf, lacksAi } from '#ai/models/shared/vendors.ts';
 import { _oppCompetitionText } from '#book/deals/shared/competition.ts';
 import { customTypes } from '#book/records/server/door.ts';
 import { compose, documentFiling, fileName, normUrl, webReader } from '#book/documents/server/door.ts';
@@ -48,7 +49,8 @@ function webStatus({ loadConfig }: App): WebStatus {
   const provider = chosenProvider(config);
   if (provider !== 'anthropic' && provider !== 'openai')
     return { can: false, why: `Web research runs on Anthropic or OpenAI; Settings has ${provider || 'no AI provider'}.` };
-  const hasKey = Boolean(keyOf(config, provider)) || isManaged(config);
+  if (_aiMode(config) === 'local') return { can: false, why: 'AI is kept on this computer, so it can’t search the web.' };
+  const hasKey = Boolean(keyOf(config, provider)) || (isManaged(config) && !lacksAi(config));
   return hasKey ? { can: true, why: '' } : { can: false, why: 'Web research needs an AI key — add one in Settings.' };
 }
 
