@@ -67,6 +67,8 @@ test('agents read what was said of their own homes and no name, buyers their own
   expect(textOf(bens)).toMatch(/Three Street/);
   // Nor of a home that they could not see.
   expect(textOf(bens)).not.toMatch(/Lovely light|Four Street/);
+  const declined = { status: 'declined' as const, at: '' };
+  await ida.store.patch('showing_day', 'day', { confirm: { Three: declined, Four: declined } });
   expect(await ida.api(summaryOut, { recordId })).toMatchObject({ sent: 0 });
   await ida.store.patch('contact', 'ben', { status: 'opt-out' });
   await say('ben', 'Three', 'want');

@@ -178,7 +178,8 @@ export function _sdBuyerSummaryMail(app: App, { day, stops }: RatedDay, { from, 
   );
   return {
     key: reader?.id ?? '',
-    stamp: _sdGroupStamp(shown),
+    // A home that nobody rated may leave the day, as when it is sold: that is no reason to write again.
+    stamp: _sdGroupStamp(shown.filter(({ said }) => said.length)),
     to: reader?.email ?? text(app.loadConfig().userEmail),
     subject: reader ? `The homes we saw on ${when}` : `Your copy: ${text(day.name) || `the showing day of ${when}`}`,
     text: [hello, opening, recap, ...cards.map((one) => one.text), reader?.zone && `Your page: ${reader.zone}`, from]
