@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -25,6 +25,14 @@ test.each<[string, Record<string, string>, string | undefined]>([
   expect(readFileSync(path, 'utf8')).toBe(digit ? plain(digit) : files['']);
   if (digit) expect(readFileSync(`${path}.bak`, 'utf8')).toBe(plain(digit));
   expect(existsSync(`${path}.restore`)).toBe(false);
+});
+
+test('a copy that can’t be renewed leaves the key in use', () => {
+  write('', plain('a'));
+  mkdirSync(`${path}.bak.new`);
+  const file = open();
+  expect([file.key()?.toString('hex'), file.hasPassphrase()]).toEqual(['a'.repeat(64), false]);
+  expect(lines.at(-1)).toContain('could not renew secret.key.bak');
 });
 
 test('a passphrase wraps the key in both files, is asked at the next start, and goes only with itself', async () => {

@@ -57,6 +57,15 @@ function putBack(path: string, kept: string, log: (line: string) => void): void 
   }
 }
 
+/** A full disk must not keep a whole key from being used: the next start tries again. */
+function renewCopy(path: string, text: string, log: (line: string) => void): void {
+  try {
+    replaceFile(`${path}.bak`, text);
+  } catch (error) {
+    log(`[config] could not renew secret.key.bak: ${reasonOf(error)}`);
+  }
+}
+
 /** The earlier key stays beside it: the settings that were set aside are sealed with that one. */
 function takeRestoredKey(path: string): void {
   if (existsSync(path)) {
@@ -72,7 +81,7 @@ function readKeyFile(path: string, log: (line: string) => void): string {
   const text = readText(path);
   const kept = readText(`${path}.bak`);
   if (isWhole(text)) {
-    if (kept !== text) replaceFile(`${path}.bak`, text);
+    if (kept !== text) renewCopy(path, text, log);
     return text;
   }
   if (isWhole(kept)) {
