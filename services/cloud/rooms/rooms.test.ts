@@ -174,6 +174,9 @@ test('a mailed code signs a reader in once, allows few tries and expires', async
   expect(await ask('roomIdentVerify', invited)).toMatchObject({ ok: false });
 
   const email = 'bo@marsvik.example';
+  const twice = await Promise.all(['', ''].map(() => ask('roomIdentStart', { email, name: 'Bo' })));
+  expect(twice.filter(({ cooldown }) => cooldown)).toHaveLength(1);
+  now += 61_000;
   const guessed = await codeFor(email);
   for (let tries = 0; tries < 5; tries += 1) await ask('roomIdentVerify', { email, code: 'wrong' });
   expect(await ask('roomIdentVerify', { email, code: guessed })).toMatchObject({ ok: false });

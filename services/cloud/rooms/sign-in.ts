@@ -15,15 +15,21 @@ const codeOf = ({ db }: Cloud, room: string, email: string): Code | undefined =>
 async function sendCode({ email, name }: { email: string; name: string }, cloud: Cloud, { room }: Reader): Promise<{ cooldown?: true }> {
   if (!canIssueTwoFA(codeOf(cloud, room.token, email), cloud.now())) return { cooldown: true };
   const code = genTwoFACode();
-  await mailReader(cloud, room, {
-    to: email,
-    subject: `Your code for ${titleOf(payloadOf(cloud, room))}`,
-    text: `Your sign-in code is ${code}.\n\nIt works for ${codeMinutes} minutes. If you did not ask for it, ignore this mail.`,
-  });
   const { codeHash, expiresAt, issuedAt, attempts } = makeTwoFAEntry(room.previewKey + code, cloud.now());
+  // Before the mail goes: whoever asks twice at once gets one code, and it is the one that works.
   cloud.db
     .prepare('INSERT OR REPLACE INTO room_sent_codes VALUES (?, ?, ?, ?, ?, ?, ?)')
     .run(room.token, email, name, codeHash, expiresAt, issuedAt, attempts);
+  try {
+    await mailReader(cloud, room, {
+      to: email,
+      subject: `Your code for ${titleOf(payloadOf(cloud, room))}`,
+      text: `Your sign-in code is ${code}.\n\nIt works for ${codeMinutes} minutes. If you did not ask for it, ignore this mail.`,
+    });
+  } catch (error) {
+    cloud.db.prepare('DELETE FROM room_sent_codes WHERE room = ? AND codeHash = ?').run(room.token, codeHash);
+    throw error;
+  }
   return {};
 }
 
