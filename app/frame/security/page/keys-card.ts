@@ -11,7 +11,7 @@ const keys: { readonly [Key in Rotatable]: { name: string; what: string; cost: s
   share: {
     name: 'Sharing key',
     what: 'Only this key opens what colleagues share with you.',
-    cost: 'Colleagues seal with the new key from now on. What is on its way still opens.',
+    cost: 'Who shared with you before is told that your key changed, and seals with the old one until they accept the new. Both open here.',
   },
   track: {
     name: 'Click-signing key',
