@@ -6,6 +6,7 @@ import { isJoined } from '#book/companies/shared/joined.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { notes } from '#book/notes/server/door.ts';
 import { heirs } from '#book/records/server/door.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
 import type { App } from '#core/server/app.ts';
 import { tokenHash } from '#core/server/http/secret.ts';
 import { Refusal } from '#core/server/reply.ts';
@@ -89,13 +90,15 @@ export async function oppUpdate(app: App, sent: DealUpdate, actor = 'phone'): Pr
   if (!changed.length) return { id, changed, unchanged: true };
   const outcome = /closed[\s_-]*(won|lost)/i.exec(changes.stage ?? '')?.[1]?.toLowerCase();
   const stamp = outcome && `${outcome}At`;
-  const ended = stamp && !(stamp in deal) && { [stamp]: new Date(app.now()).toISOString() };
+  const ended = stamp && !firstText(deal, stamp) && { [stamp]: new Date(app.now()).toISOString() };
   await app.store.patch('opportunity', id, { ...changes, ...ended }, { actor });
   if (changes.stage) {
     const text = `Stage moved from ${deal.stage || '—'} to ${changes.stage} from your phone.`;
+    // The deal has moved, also where its note can't be written.
     await app
       .use(notes)
-      .addNoteToEntity('opportunity', id, { kind: 'stage_change', channel: 'system', system: true, noteType: 'info', text });
+      .addNoteToEntity('opportunity', id, { kind: 'stage_change', channel: 'system', system: true, noteType: 'info', text })
+      .catch(() => {});
   }
   return { id, changed };
 }
