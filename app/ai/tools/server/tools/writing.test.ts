@@ -91,6 +91,8 @@ test('an update says what changed and what did not', async () => {
   expect(await update('company', 'har', { 'account type': 'customer' })).toContain('is now a CUSTOMER');
   expect(await update('company', 'har', { isCustomer: 'maybe' })).toMatch(/^Nothing to change/);
   expect(app.store.get('company', 'har')?.customerOverride).toBe('on');
+  await app.store.put('partner', { id: 'part', name: 'Corvane' });
+  expect(await update('partner', 'part', { accountType: 'customer' })).toMatch(/^Nothing to change on Corvane/);
 });
 
 test('a deal takes what can be read of its fields', async () => {

@@ -16,6 +16,7 @@ import { notes } from '#book/notes/server/door.ts';
 import { _customerWantOn } from '#book/record-page/shared/customer.ts';
 import { duplicates, fieldFormats } from '#book/records/server/door.ts';
 import { _rowVal, cellText } from '#book/records/shared/cell-value.ts';
+import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText, text, type Fields } from '#book/records/shared/first-text.ts';
 import { displayName, personName } from '#book/records/shared/record-name.ts';
 import { deleteRecord, linkRecords, saveField } from '#book/records/shared/record-routes.ts';
@@ -46,8 +47,8 @@ function fieldsIn({ fields }: ToolInput): Fields {
   return fields as Fields;
 }
 
-/** `accountType`, `isCustomer` and `customer` all stand for the one flag of a company. */
-const isCustomerFlag = (type: string, key: string): boolean => type === 'company' && /^(accountType|isCustomer|customer)$/i.test(key);
+/** `accountType`, `isCustomer` and `customer` all stand for the one flag of a company, which a partner doesn't have. */
+const isCustomerFlag = (type: string, key: string): boolean => isAccount(type) && /^(accountType|isCustomer|customer)$/i.test(key);
 
 /** A new record's fields under their stored names and in their stored form. */
 async function readNew(app: App, type: TableName, given: Fields): Promise<Fields> {
@@ -66,7 +67,7 @@ async function readNew(app: App, type: TableName, given: Fields): Promise<Fields
 
   for (const key of Object.keys(fields).filter((one) => isCustomerFlag(type, one))) {
     const isCustomer = _customerWantOn(fields[key]);
-    if (isCustomer !== undefined) fields['customerOverride'] = isCustomer ? 'on' : 'off';
+    if (isCustomer !== undefined && type === 'company') fields['customerOverride'] = isCustomer ? 'on' : 'off';
     delete fields[key];
   }
   if (!['contact', 'opportunity', 'lead'].includes(type)) return fields;
@@ -138,6 +139,8 @@ async function setFields(app: App, { type, record }: Target, given: Fields): Pro
     const field = keyOf(name);
     if (isAiProtected(field)) {
       said.refusals.push(`${name} (protected)`);
+    } else if (type === 'partner' && isCustomerFlag(type, field)) {
+      said.refusals.push(`${name} (a partner is neither customer nor prospect)`);
     } else if (isCustomerFlag(type, field)) {
       const { ok, msg } = await app.use(customers)._aiSetAccountType(record, value);
       (ok ? said.changes : said.refusals).push(msg.replace(/^✓ /, ''));
