@@ -14,10 +14,10 @@ export function _sanitizeEmailHtml(body: string): string {
 
 const escapes: { readonly [mark: string]: string } = { '&': '&amp;', '<': '&lt;', '>': '&gt;' };
 
-/** Plain text with its web addresses as links. */
+/** Plain text with its web addresses as links. The mark that ends a sentence is no part of one. */
 function fromText(text: string): string {
   const escaped = (piece: string): string => piece.replace(/[&<>]/g, (mark) => escapes[mark]!);
-  const pieces = text.split(/(https?:\/\/[^\s"'<>]+)/i);
+  const pieces = text.split(/(https?:\/\/[^\s"'<>]*[^\s"'<>.,;:!])/i);
   const link = (url: string): string => `<a href="${url}" target="_blank" rel="noopener">${url}</a>`;
   const html = pieces.map((piece, at) => (at % 2 ? link(escaped(piece)) : escaped(piece)));
   return html.join('').replace(/\r\n?|\n/g, '<br>');
