@@ -94,6 +94,9 @@ registerSection({
   loadEntity: async (context) => ({ cfav: await interestFor(context) }),
   renderEntity: ({ cfav, id }) =>
     cfav ? html`<div id="zfavWrap">${cfav.listing ? _ziListingHtml(cfav.d, id) : ofBuyer(cfav.d)}</div>` : '',
+  afterRender({ cfav, type, id }) {
+    if (cfav?.listing) on._lbHome(type, id, scope);
+  },
   count: ({ cfav }) => cfav && (cfav.listing ? cfav.d.people.length : cfav.d.zones.reduce((sum, { starred }) => sum + starred.length, 0)),
 });
 packCards.add('contact_favorites');

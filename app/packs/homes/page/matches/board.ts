@@ -127,7 +127,7 @@ export function _mbPeopleHtml(): Html {
 export async function _mbSelect(type: string, id: string, force = false): Promise<void> {
   if (!id || (id === S.pick && !force)) return;
   Object.assign(S, { pick: id, people: null, picking: true });
-  on._lbHome(type, id);
+  on._lbHome(type, id, '#mbPeopleWrap');
   if (!write('mbPeople', _mbPeopleHtml())) _mbPaint();
   homes?.redraw();
   const answer = await ask(listingBuyers, { id });

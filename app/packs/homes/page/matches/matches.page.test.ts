@@ -74,6 +74,19 @@ test('two cards with buyers on one page keep their ticks apart', () => {
   expect(people._lbPicked()).toHaveLength(2);
 });
 
+test('a showing day gets the home whose buyers the card shows, also after a look at another home', async () => {
+  const onDay: unknown[] = [];
+  expose({ _sdAddPlacesToDay: async (...given: unknown[]) => void onDay.push(given) });
+  const counts = { high: 1, mid: 0, low: 0 };
+  const answer = { ok: true as const, type: 'on_market', address: '1 Elm', price: '$1', searches: 1, counts, rows: [buyer('ann', 'high')] };
+  people._lbHome('on_market', 'picked', '#mbPeopleWrap');
+  const pane = place('mbPeopleWrap', _lbHtml({ ...answer, listingId: 'picked' }, '#mbPeopleWrap'));
+  people._lbHome('on_market', 'opened');
+  pane.querySelector<HTMLInputElement>('.lb-chk')!.click();
+  await people._lbAct('day', '#mbPeopleWrap');
+  expect(onDay).toEqual([['on_market', ['picked'], ['ann']]]);
+});
+
 test('homes of two kinds go on no day together, and a search of nobody mails nobody', async () => {
   const row = { score: 80, why: [], town: '', price: 1, beds: '', baths: '', sqft: 0, propertyType: '', status: '', mine: false, mls: '' };
   const rows = [

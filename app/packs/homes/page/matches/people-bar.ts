@@ -26,8 +26,11 @@ declare module '#core/page/handlers.ts' {
 const page = window as unknown as Context;
 page._lbCtx = null;
 
-export function _lbHome(type: string, id: string): void {
+const homes = new Map<string, Context['_lbCtx']>();
+/** Names the home whose buyers a card shows. Another card may show another's while this one stands. */
+export function _lbHome(type: string, id: string, scope: string = usual): void {
   page._lbCtx = { type, id };
+  homes.set(scope, page._lbCtx);
 }
 
 const selected = (count: number): string => (count ? `${count} selected` : 'All');
@@ -116,6 +119,7 @@ export async function _lbAct(kind: BuyerAction, scope: string = usual, pressed?:
   if (!people.length) return void on.showToast({ kind: 'warning', title: 'Tick the buyers first' });
   const ids = people.flatMap(({ id }) => id || []);
   const emails = people.flatMap(({ email }) => email || []);
+  page._lbCtx = homes.get(scope) ?? page._lbCtx;
   try {
     if (kind === 'list') linkTo(ids);
     else if (kind === 'event') await on._zvInviteToEvent(ids);

@@ -35,7 +35,8 @@ function lineOf({ running, url, siteUrl, pulledAt, sources, last }: SitePullStat
   const tally =
     listings !== undefined && ` — ${counted(listings, 'listing')}, ${created} new, ${updated} updated, ${photosAdded} photos added`;
   const daily = sources.filter(({ auto }) => auto).length;
-  return html`Listings last pulled from <b>${hostOf(siteUrl)}</b> ${when}${tally}${sources.length > 0 && ` · ${counted(sources.length, 'site')}${phrase(', ', daily || '', ' pulled daily')}`} · ${link('pull again')}`;
+  const latest = pulledAt ? html`Listings last pulled from <b>${hostOf(siteUrl)}</b> ${when}${tally}` : 'No listing has been pulled yet';
+  return html`${latest}${sources.length > 0 && ` · ${counted(sources.length, 'site')}${phrase(', ', daily || '', ' pulled daily')}`} · ${link('pull again')}`;
 }
 
 export async function _reSiteLine(): Promise<void> {

@@ -145,6 +145,9 @@ function interestIn(app: App, listingId: string): { starred: ReadonlySet<string>
       for (const one of homes)
         if (idOf(one) === listingId) asked.set(whose(key), (typeof one === 'object' && one.at) || text(zone.updatedAt));
   }
+  // Somebody who is no contact here is not the buyer of a search that belongs to nobody.
+  starred.delete('');
+  asked.delete('');
   return { starred, asked };
 }
 const idOf = (home: string | { id?: string }): string => (typeof home === 'string' ? home : text(home?.id));
