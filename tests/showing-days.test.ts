@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { DayBuyer } from '#packs/showings/shared/day-flow.ts';
 import { startApp } from './kit/app.ts';
 
 test('a day for a couple is planned in four steps and opens on its own page', async () => {
@@ -45,4 +46,19 @@ test('a day for a couple is planned in four steps and opens on its own page', as
   await sheet.locator('.sdf-pick', { hasText: 'Whitfield' }).first().click();
   await next.click();
   await sheet.locator(`[data-home="${home}"].on`).waitFor();
+
+  // Of several buyers who were ticked, each comes along.
+  const read = async (): Promise<DayBuyer[]> => (await (await fetch('/api/sdflow/buyers')).json()).buyers;
+  const [one, other] = await page.evaluate(read);
+  const contactIds = [one!.contactIds[0], other!.contactIds[0]];
+  await page.evaluate(`window._sdfOpen(${JSON.stringify({ homes: [home], contactIds })})`);
+  await sheet.locator(`[data-home="${home}"].on`).waitFor();
+  for (let step = 2; step <= 4; step++) await next.click();
+  await sheet.getByRole('button', { name: 'Open the day' }).last().click();
+  const nameOf = async (id: string): Promise<string> => (await (await fetch(`/api/entity/contact/${id}`)).json()).record.firstName;
+  for (const id of contactIds)
+    await sheet
+      .getByText(await page.evaluate(nameOf, id!))
+      .first()
+      .waitFor();
 });

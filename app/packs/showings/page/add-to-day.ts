@@ -30,8 +30,7 @@ export async function _sdAddPlacesToDay(type: string, ids: readonly string[], co
   const answer = await ask(comingDays, {});
   if (!answer.ok) return void on.showToast({ kind: 'error', title: 'The showing days could not be read', msg: answer.error });
   const begin = { id: '', label: '➕ New showing day…' };
-  const [contactId] = people;
-  const start = (): unknown => on._sdfOpen({ homes, ...(contactId && { contactId }) });
+  const start = (): unknown => on._sdfOpen({ homes, contactIds: people });
   // A new day is planned from listings.
   const days = type === 'property' ? answer.days : [begin, ...answer.days];
   if (!days.length)

@@ -11,6 +11,8 @@ import { askPlan, changeFlow, newFlow, planOf, sheet, showSheet, type Flow, type
 /** Whom and what a day begins with; `who` is words that name the buyer. */
 interface Opening {
   contactId?: string;
+  /** Several who come along together. */
+  contactIds?: string[];
   zoneId?: string;
   who?: string;
   homes?: unknown[];
@@ -50,9 +52,17 @@ async function readBuyers(flow: Flow, options: Opening = {}): Promise<void> {
 
 const wordsOf = ({ name, zoneName }: DayBuyer): string => `${name} ${zoneName}`.toLowerCase();
 
+/** Households that share a day are one party. */
+function together(buyers: readonly DayBuyer[]): DayBuyer | undefined {
+  const each = [...new Set(buyers)];
+  const first = each.find(({ zoneId }) => zoneId) ?? each[0];
+  return first && { ...first, name: each.map(({ name }) => name).join(' & '), contactIds: each.flatMap((one) => one.contactIds) };
+}
+
 /** The buyer that the user meant when they came here; words that fit several stand in the search. */
-function named(flow: Flow, { contactId, zoneId, who = '' }: Opening): DayBuyer | undefined {
+function named(flow: Flow, { contactId, contactIds = [], zoneId, who = '' }: Opening): DayBuyer | undefined {
   const { buyers = [] } = flow;
+  if (contactIds.length) return together(contactIds.flatMap((id) => buyers.find((one) => one.contactIds.includes(id)) ?? []));
   if (contactId) return buyers.find(({ contactIds }) => contactIds.includes(contactId));
   if (zoneId) return buyers.find((one) => one.zoneId === zoneId);
   const words = who.toLowerCase().replace(/^the /, '').trim();
