@@ -29,6 +29,11 @@ test('a publish carries only a new pick, the latest one, and only of its own zon
   expect([chosen(), on._zvZoneLookVal()]).toEqual(['Marsvik', 'site:a']);
   on._zvZoneLookPick('midnight');
   expect([chosen(), on._zvZoneLookVal()]).toEqual(['Midnight', 'midnight']);
+  place.innerHTML = on._zvZoneLookRow({ look: 'editorial', lookSet: 1 }).text;
+  expect(on._zvZoneLookVal(), 'not published yet').toBe('midnight');
+  place.innerHTML = on._zvZoneLookRow({ look: 'midnight', lookSet: 1 }).text;
+  place.innerHTML = on._zvZoneLookRow({ look: 'clean', lookSet: 1 }).text;
+  expect([chosen(), on._zvZoneLookVal()], 'published, and given another look since').toEqual(['Clean', undefined]);
 
   vi.stubGlobal('_roomState', { entityType: 'company', companyId: 'c2' });
   expect(on._zvZoneLookVal()).toBeUndefined();

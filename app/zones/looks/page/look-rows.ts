@@ -83,7 +83,10 @@ async function load(): Promise<void> {
 /** Both rows, for the zone that is open in the builder. */
 export function _zvZoneLookRow(content?: ZonePayload | null): Html {
   const { look = '', lookSet, siteLookId } = content ?? {};
-  worn.set(openZone(), !lookSet ? '' : look === 'site' ? `site:${siteLookId}` : look);
+  const [zone, wears] = [openZone(), !lookSet ? '' : look === 'site' ? `site:${siteLookId}` : look];
+  // A pick ends with its publish, or it would undo what the zone is given elsewhere later.
+  if (worn.has(zone) && worn.get(zone) !== wears) picks.delete(zone);
+  worn.set(zone, wears);
   // Another window may have saved or deleted one.
   void load();
   return html`<div id="roomLookTiles" class="zone-looks" role="group" aria-label="Look">${tiles()}</div><div id="roomSiteLookRow">${siteRow()}</div>`;

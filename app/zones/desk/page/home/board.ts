@@ -108,7 +108,9 @@ function oneZone(zone: HomeRow, days: Day[]): Html {
     .sort((a, b) => b.at.localeCompare(a.at));
   const sections =
     detail && barList(sectionMap(detail.sections, tally(acts, ['tab'], days)), 'read', 'No section was read in these days.', 20);
-  const askedList = html`<div class="zone-asked" onpointerleave="${call('_zvZbDays', board.days)}">${asked.length ? asked.map(actRow) : empty({ text: 'Nothing was asked in these days.' })}</div>`;
+  // The head names the zone's kind; a row would look it up in the zones list, which this tab doesn't read.
+  const askedRows = asked.map((act) => actRow({ ...act, variant: '' }));
+  const askedList = html`<div class="zone-asked" onpointerleave="${call('_zvZbDays', board.days)}">${asked.length ? askedRows : empty({ text: 'Nothing was asked in these days.' })}</div>`;
   return html`${head(zone, phrase('Last activity ', _saRiWhen(stats.last)) || 'No activity yet')}${overview(zone.name, stats, days)}<div class="zone-pair">
     <div>${card({ title: 'What they asked', count: asked.length, body: askedList })}${card({ title: 'The page, top to bottom', body: sections ?? waitingRows({ rows: 3, marks: false }) })}
       ${card({ title: 'Documents and videos', body: barList(tally(acts, ['doc', 'media'], days), 'click', 'Nothing was opened in these days.') })}</div>

@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest';
+import { openFrame, serve } from '#core/page/testing.ts';
+
+openFrame();
+const at = new Date().toISOString();
+const partners = { id: 'Room-1', name: 'Marsvik', kind: 'partner', kindLabel: 'Partner', entityType: 'work_zone', live: true };
+serve({
+  '/api/zones-home': { ok: true, needs: [], rows: [partners], summary: { kinds: {} }, looks: [] },
+  '/api/room/inbox': {
+    ok: true,
+    items: [{ kind: 'question', at, roomId: 'Room-1', variant: 'work', name: 'Ida', text: 'Who calls them?' }],
+  },
+  '/api/zones-board/companies': { ok: true, by: {} },
+  '/api/zones-board/zone': { ok: true, sections: [], people: [] },
+});
+await import('#core/page/ground.ts');
+await import('../second-half.ts');
+const { readHome } = await import('./home.ts');
+const { _zvZbZone, readActs } = await import('./board.ts');
+
+test('what was asked in a Partner Zone is not said to come from a Work Zone', async () => {
+  const place = document.body.appendChild(Object.assign(document.createElement('div'), { id: 'zvZonesBoard' }));
+  await Promise.all([readHome(), readActs()]);
+  await _zvZbZone('Room-1');
+  expect(place.textContent).toContain('Who calls them?');
+  expect(place.textContent).not.toContain('WORK ZONE');
+});
