@@ -15,6 +15,7 @@ import {
   fromNameDefault,
   linkAttendee,
   pageHosts,
+  type PublishEvent,
   publishEvent,
   pullRegistrations,
   resetViews,
@@ -32,19 +33,13 @@ import { deletePage, publish, restartViews, unpublish } from './publish.ts';
 
 const ofEvent = { recordId: z.string() };
 const picture = z.string().max(2_000_000).optional();
+export const mailImage: z.ZodType<NonNullable<PublishEvent['mailImage']>> = z.object({ d: z.string(), w: z.number(), h: z.number() });
 
 export const answerPages: Answered[] = [
   answer(eventRooms, {}, (_, { loadConfig }) => ({ ok: true, rooms: loadConfig().eventRooms ?? [] })),
   // Two pictures of more than a megabyte.
-  answer(
-    publishEvent,
-    {
-      ...ofEvent,
-      headerImage: picture,
-      background: picture,
-      mailImage: z.object({ d: z.string(), w: z.number(), h: z.number() }).optional(),
-    },
-    (sent, app) => publish(app, sent),
+  answer(publishEvent, { ...ofEvent, headerImage: picture, background: picture, mailImage: mailImage.optional() }, (sent, app) =>
+    publish(app, sent),
   ),
   answer(pullRegistrations, {}, (_, app) => app.use(registrations).pull()),
   answer(unpublishEvent, { id: z.string() }, ({ id }, app) => unpublish(app, id)),

@@ -86,7 +86,9 @@ test('an event that is live stays one when it is set up again, and nobody is wri
   const team = [{ kind: 'contact', id: 'host', role: 'host' } as const];
   const fields = ['diet', 'title'].map((key) => ({ key, label: key, type: 'text' as const, required: false }));
   const asked = { ...plan, type: setup.ok ? setup.type : '', date: '2039-01-07', description: 'With music', fields, team, inviteNow: true };
-  const first = await app.api(makeEvent, { ...asked, invite: ['ann'] });
+  const d = `data:image/jpeg;base64,${btoa('picture')}`;
+  const first = await app.api(makeEvent, { ...asked, invite: ['ann'], banner: d, mailImage: { d, w: 560, h: 112 } });
+  expect(app.loadConfig().eventRooms).toMatchObject([{ mailImage: { w: 560, h: 112 } }]);
   const again = await app.api(makeEvent, { ...asked, description: '', fields: fields.slice(1), invite: ['ann', 'ben'] });
   expect(again).toMatchObject({ ok: true, id: first.ok && first.id, url: first.ok && first.url });
   expect(again.ok && app.store.get(tableName(again.type), again.id)).toMatchObject({ description: 'With music', pageForm: { fields } });

@@ -19,6 +19,7 @@ import { sendKickoff } from '../shared/kickoff.ts';
 import { eventSetup, evWhenErr, makeEvent, type NewEvent, summaryTo, type TeamMember } from '../shared/new-event.ts';
 import { fieldTypes } from '../shared/page-design.ts';
 import { publishEvent } from '../shared/routes.ts';
+import { mailImage } from './answer-pages.ts';
 import { _evBrandFor, _evFormFieldsClean, _evFromName, orgLogo } from './page-payload.ts';
 import { _evRecById } from './records.ts';
 import { isRefused, tried } from './tried.ts';
@@ -98,8 +99,12 @@ function recordOf(sent: NewEvent, before: EventRecord | undefined, team: NewEven
   } as AnyRecord;
 }
 
-async function putOnline(app: App, recordId: string, headerImage: string): Promise<{ url: string; parts: Part[] }> {
-  const page = await tried(app.api(publishEvent, { recordId, ...(headerImage && { headerImage }) }));
+async function putOnline(
+  app: App,
+  recordId: string,
+  { banner: headerImage, mailImage }: NewEvent,
+): Promise<{ url: string; parts: Part[] }> {
+  const page = await tried(app.api(publishEvent, { recordId, ...(headerImage && { headerImage, mailImage }) }));
   if (isRefused(page)) return { url: '', parts: [{ ok: false, text: page.error }] };
   const { url, warning } = page;
   return { url, parts: [{ ok: true, text: 'Its registration page is live.' }, ...(warning ? [{ ok: false, text: warning }] : [])] };
@@ -135,7 +140,7 @@ async function setUp(app: App, sent: NewEvent): Promise<{ id: string; type: stri
   const parts: Part[] = [{ ok: true, text: `“${sent.name.trim()}” is on your calendar.` }];
   if (known.length) parts.push({ ok: true, text: `${counted(known.length, 'person is', 'people are')} on its team.` });
 
-  const page = await putOnline(app, id, sent.banner);
+  const page = await putOnline(app, id, sent);
   const { url } = page;
   parts.push(...page.parts);
   // Events move into one table while the app starts.
@@ -179,6 +184,7 @@ export const answerNewEvent: Answered[] = [
       joinUrl: word,
       description: word,
       banner: word.max(2_000_000),
+      mailImage: mailImage.optional(),
       team: z.array(z.object({ kind: word, id: word, role: z.enum(['host', 'support', 'partner']) })).max(200),
       fields: z.array(z.object({ key: word, label: word, type: z.enum(fieldTypes), required: z.boolean() })).max(20),
       capacity: z.number().min(0),

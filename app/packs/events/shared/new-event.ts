@@ -2,6 +2,7 @@
 import { route, type Route } from '#core/shared/route.ts';
 import type { Part } from '#day/start/shared/walkthrough.ts';
 import type { EventBrand, FormField } from './page-design.ts';
+import type { PublishEvent } from './routes.ts';
 
 export type Format = 'in_person' | 'online' | 'hybrid';
 export type TeamRole = 'host' | 'support' | 'partner';
@@ -33,7 +34,7 @@ export const eventSetup: Route<object, EventSetup> = route('GET', '/api/start/ev
 /** Who gets a summary of the event each morning. */
 export const summaryTo: Route<{ recordId: string; personId: string; on: boolean }, { ok: true }> = route('POST', '/api/events/summary-to');
 
-export interface NewEvent {
+export interface NewEvent extends Pick<PublishEvent, 'mailImage'> {
   type: string;
   name: string;
   kind: Format;

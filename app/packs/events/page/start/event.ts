@@ -11,6 +11,7 @@ import { listMembers } from '#book/lists/shared/member-routes.ts';
 import { _zvTodayLocal, localDay } from '#book/records/shared/calendar-day.ts';
 import { type Linkable, linkableSearch } from '#book/search/shared/linkable-search.ts';
 import { eventSetup, evWhenErr, type Format, makeEvent, type TeamMember, type TeamRole } from '../../shared/new-event.ts';
+import { mailPicture } from '../look/pictures.ts';
 import { type Box, evFields, type EvView, type Options, seatsOf } from './state.ts';
 import { evPlace, evWhen } from './words.ts';
 import { evPrevPaint } from './preview.ts';
@@ -260,8 +261,10 @@ export async function _zvsEvGo(): Promise<void> {
   const { o, type } = view;
   drawn(view, { busy: true, busyText: 'Setting it up…', error: '' });
   const { team, invite, capacity: _, ask: _ask, custom: _custom, bannerName: _name, ...rest } = o;
+  const mailImage = o.banner ? await mailPicture(o.banner) : null;
   const answer = await ask(makeEvent, {
     ...rest,
+    ...(mailImage && { mailImage }),
     type,
     team: team.map(({ kind, id, role }) => ({ kind, id, role })),
     fields: evFields(o),
