@@ -36,13 +36,15 @@ test('a copy that can’t be renewed leaves the key in use', () => {
 });
 
 test('a passphrase wraps the key in both files, is asked at the next start, and goes only with itself', async () => {
+  const setAside = ['.pre-restore', '.pre-restore-1'];
+  for (const copy of setAside) write(copy, plain('d'));
   const first = open();
   const key = first.key();
   expect(key).toHaveLength(32);
   expect(first.lock()).toBe(false);
   expect(await first.setPassphrase('short')).toEqual({ ok: false, error: 'Passphrase must be at least 6 characters' });
   expect(await first.setPassphrase('correct horse')).toEqual({ ok: true });
-  for (const file of [path, `${path}.bak`]) expect(readFileSync(file, 'utf8')).toMatch(/^wrapped:v1:/);
+  for (const copy of ['', '.bak', ...setAside]) expect(readFileSync(path + copy, 'utf8')).toMatch(/^wrapped:v1:/);
 
   const second = open();
   expect([second.key(), second.hasPassphrase()]).toEqual([undefined, true]);

@@ -75,6 +75,15 @@ function takeRestoredKey(path: string): void {
   renameSync(`${path}.restore`, path);
 }
 
+/** Keys that restores set aside open the settings beside them, and must not do so without a passphrase once there is one. */
+async function wrapSetAside(path: string, passphrase: string): Promise<void> {
+  const latest = `${path}.pre-restore`;
+  for (let number = 1, file = latest; existsSync(file); file = `${latest}-${number++}`) {
+    const [, plain] = plainForm.exec(readText(file)) ?? [];
+    if (plain) replaceFile(file, await wrap(Buffer.from(plain, 'hex'), passphrase));
+  }
+}
+
 /** The key file's text, from a staged restore or the second copy where need be; a new key only where there was none. */
 function readKeyFile(path: string, log: (line: string) => void): string {
   if (existsSync(`${path}.restore`)) takeRestoredKey(path);
@@ -140,7 +149,9 @@ export function openKeyFile(path: string, log: (line: string) => void): KeyFile 
       if (wrapped && !(await unlock(currentPass))) return { ok: false, error: 'Current passphrase is wrong' };
       if (!key) return { ok: false, error: 'Key unavailable — unlock first' };
       if (newPass.length < 6) return { ok: false, error: 'Passphrase must be at least 6 characters' };
-      return rewrite(await wrap(key, newPass));
+      const answer = rewrite(await wrap(key, newPass));
+      if (answer.ok) await wrapSetAside(path, newPass).catch((error) => log(`[config] could not lock an earlier key: ${reasonOf(error)}`));
+      return answer;
     },
     async removePassphrase(currentPass) {
       if (wrapped && !(await unlock(currentPass))) return { ok: false, error: 'Passphrase is wrong' };
