@@ -99,17 +99,22 @@ export function makeRecordCycles(app: App): RecordCycles {
   async function pull(): Promise<Cycle<{ applied: number }>> {
     if (!use(_rsCfg)().on) return notPaired;
     let applied = 0;
-    const { enabled, hub, recv } = use(_rsCfg)();
-    const closed = [...(enabled || hub ? [] : ['all']), ...Object.keys(recv).filter((type) => recv[type] === false)];
-    const keep = (key = ''): Promise<unknown> => store.put('sync_state', { id: 'recsync_cursor', key, at: now(), closed });
+    const closedNow = (): string[] => {
+      const { enabled, hub, recv } = use(_rsCfg)();
+      return [...(enabled || hub ? [] : ['all']), ...Object.keys(recv).filter((type) => recv[type] === false)];
+    };
+    const closed = new Set(closedNow());
+    const keep = (key = ''): Promise<unknown> => store.put('sync_state', { id: 'recsync_cursor', key, at: now(), closed: [...closed] });
     const from = store.get('sync_state', 'recsync_cursor');
-    const isOpened = from?.closed?.some((type) => !closed.includes(type));
+    const isOpened = from?.closed?.some((type) => !closed.has(type));
     if (isOpened) await keep();
     let last = (!isOpened && from?.key) || '';
     for await (const items of use(teamRelay).pull('records', last)) {
       for (const item of items) {
         await pause();
         if (await takeItem(item)) applied += 1;
+        // What the settings shut out from now on is let go by too, and is read again once they let it in.
+        for (const type of closedNow()) closed.add(type);
       }
       // Widening whom one follows meanwhile has both streams read from their start.
       if ((store.get('sync_state', 'recsync_cursor')?.key ?? '') !== last) break;

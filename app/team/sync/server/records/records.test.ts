@@ -10,6 +10,7 @@ import { teamMail } from '#outreach/tracking/server/door.ts';
 import type { World } from '../../../../../services/cloud/testing.ts';
 import { flagRecords, recordReach, saveSyncSettings, sendEverything, settleOffer, syncStatus } from '../../shared/routes.ts';
 import { orgRecords, teammates } from '../door.ts';
+import { teamRelay } from '../relay.ts';
 import { finishLeaving } from './whole.ts';
 import { exchange, notedDown, startTeam } from '../../../../../services/cloud/testing-team.ts';
 
@@ -359,6 +360,27 @@ test('sharing begins with all that is on file; where everyone shares, new record
     await exchange(a, b);
     expect(['Comp-2', 'Comp-3'].map((id) => b.store.get('company', id)?.companyName)).toEqual(['Quill', undefined]);
   }, 10_000);
+});
+
+test('what comes while the user stops taking records in is there once they take them in again', async () => {
+  await using team = await startTeam([ann, ben]);
+  const [a, b] = team.installs;
+  await exchange(a, b);
+  await a.store.put('company', { id: 'Comp-1', companyName: 'Harbor Freight' });
+  await exchange(a);
+  const relay = b.use(teamRelay);
+  const { pull } = relay;
+  vi.spyOn(relay, 'pull').mockImplementationOnce(async function* (...from) {
+    await b.saveConfig({ recSync: { enabled: false } });
+    yield* pull(...from);
+  });
+  await exchange(b);
+  expect(b.store.get('company', 'Comp-1')).toBeNull();
+  await b.saveConfig({ recSync: { enabled: true } });
+  await vi.waitFor(async () => {
+    await exchange(b);
+    expect(b.store.get('company', 'Comp-1')?.companyName).toBe('Harbor Freight');
+  }, 5000);
 });
 
 test('a new machine of a customer that is kept to oneself reaches nobody, though it names the customer only at last', async () => {
