@@ -36,8 +36,10 @@ export interface AccountRef {
 
 /** The record on screen: the one of its own page, or the one that the Deep Dive is at. */
 function shownRecord(): { type: string; id: string; record: Partial<AnyRecord> } | null {
-  const { entityType: type, companyId: id, record = {} } = on._ddState;
-  if (shownPanel() === 'deepdive') return id ? { type, id, record } : null;
+  if (shownPanel() === 'deepdive') {
+    const { entityType: type, companyId: id, record = {} } = on._ddState;
+    return id ? { type, id, record } : null;
+  }
   const page = on._entityDetailState;
   return page && page.scope !== 'room' && page.mountEl?.checkVisibility() ? page : null;
 }
