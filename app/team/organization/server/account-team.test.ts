@@ -26,6 +26,11 @@ test('an account’s team keeps the names it had as a text, has nobody twice and
   expect(await app.api(membersFromLog, { companyId: 'Comp-1' })).toEqual({ ok: true, members: 1 });
   await app.api(changeAccountTeam, { ...of, op: 'remove', memberId: 'Idris Kahn' });
   expect(await app.api(teamNames, {})).toEqual({ ok: true, members: ['Ann Lee', 'Cy Roth', 'Elin Berg'] });
+  // Whoever knows an account by its id alone takes a partner for a company.
+  await app.store.put('partner', { id: 'Part-1', name: 'Orr Trading' });
+  const ofPartner = { entityType: 'company', entityId: 'Part-1', op: 'add' as const, member: { name: 'Ann Lee' } };
+  expect(await app.api(changeAccountTeam, ofPartner)).toMatchObject({ ok: true });
+  expect(app.store.get('partner', 'Part-1')).toMatchObject({ accountTeam: [{ name: 'Ann Lee' }] });
   for (const wrong of [
     { ...of, op: 'add' as const, member: { role: 'x' } },
     { ...of, op: 'remove' as const, memberId: 'gone' },

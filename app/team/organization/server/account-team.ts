@@ -6,6 +6,7 @@ import { eachInSteps, pause } from '#core/server/pause.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { isTableName, newId } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
+import { meantType } from '#book/companies/server/door.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { nameKey } from '#book/contacts/shared/name-key.ts';
 import {
@@ -47,7 +48,8 @@ function ownerIn(team: readonly TeamMember[]): string {
 type Rewrite = (team: TeamMember[]) => TeamMember[];
 
 /** Reads, changes and writes in one turn: two windows that add somebody lose nobody. */
-export async function changeTeam({ store }: App, type: string, id: string, change: TeamChange | Rewrite): Promise<TeamMember[]> {
+export async function changeTeam({ store }: App, given: string, id: string, change: TeamChange | Rewrite): Promise<TeamMember[]> {
+  const type = meantType(store, given, id);
   if (!isTableName(type)) throw new Refusal('There is no such type of record.');
   const record = store.get(type, id);
   const isOwnOrg = type === 'org' && id === 'org_main';
