@@ -137,6 +137,16 @@ test.each([
   expect(await on._zvLinkGuard.mismatch(words, address)).toBe(site);
 });
 
+test.each([
+  ['HTTPS://www.Ferry.example/go?to=https://ferry.example/b&c', 'https://www.ferry.example/go?to=https://ferry.example/b&c'],
+  ['https://evil.example@ferry.example/evil.example', 'https://evil.example@ferry.example/evil.example'],
+])('before %s opens, all of it is shown, with its site in bold', async (address, shown) => {
+  await on._zvLinkAsk(address, '', 'thief@evil.example');
+  const [place, site] = ['.link-address', '.link-address b'].map((one) => document.querySelector(one)?.textContent);
+  expect([place, site]).toEqual([shown, 'ferry.example']);
+  document.querySelector<HTMLDialogElement>('#zvLinkGuard')?.close();
+});
+
 test('a stranger’s link asks first, on a middle click too; a trusted sender’s and the user’s own open at once', async () => {
   const opened: unknown[] = [];
   window.open = (address) => (opened.push(address), null);

@@ -1,6 +1,6 @@
 /** A link in a stranger's mail asks before it opens, and shows where it leads. */
 import { call, on } from '#core/page/handlers.ts';
-import { html } from '#core/page/html.ts';
+import { html, type Html } from '#core/page/html.ts';
 import { button, icon, openDialog } from '#core/page/kit.ts';
 import { domOf } from '#core/shared/domain.ts';
 import { _emailSenderTrusted, _emailTrustSender } from '../conversation/trust.ts';
@@ -25,6 +25,14 @@ async function mismatch(words: string, address: string): Promise<string> {
 const trusted = (sender: string): boolean => sender !== '' && _emailSenderTrusted(sender);
 export const _zvLinkGuard: { host: typeof host; mismatch: typeof mismatch; trusted: typeof trusted } = { host, mismatch, trusted };
 
+/** The address as it is followed, with its site in bold. The site's name may stand in it again, as in a redirect. */
+function addressHtml(address: string, site: string): Html {
+  if (!site) return html`${address}`;
+  const { href, username, password } = new URL(address);
+  const at = href.indexOf(site, href.indexOf(username || password ? '@' : '//'));
+  return html`${href.slice(0, at)}<b>${site}</b>${href.slice(at + site.length)}`;
+}
+
 let asked: { address: string; sender: string } | undefined;
 
 /** Asks whether to open a link, with the address that it really leads to. */
@@ -32,13 +40,11 @@ export async function _zvLinkAsk(address: string, words: string, sender: string)
   asked = { address, sender };
   document.querySelector<HTMLDialogElement>('#zvLinkGuard')?.close();
   const site = host(address);
-  const [before = '', after = ''] = site ? address.split(site, 2) : [address];
-  const shown = site ? html`${before}<b>${site}</b>${after}` : html`${address}`;
   const trust = { title: `Links and pictures from ${sender} open without a question from now on` };
   const dialog = openDialog({
     id: 'zvLinkGuard',
     title: 'Open this link?',
-    body: html`<p class="sm muted">It leads to</p><p class="link-address">${shown}</p><p id="zvLinkWarn" class="link-warning" role="alert" hidden></p>
+    body: html`<p class="sm muted">It leads to</p><p class="link-address">${addressHtml(address, site)}</p><p id="zvLinkWarn" class="link-warning" role="alert" hidden></p>
       ${sender && button({ label: 'Always open links from this sender', kind: 'quiet', small: true, press: call('_zvLinkGo', true), more: trust })}`,
     actions: [
       button({ label: 'Leave it', more: { type: 'submit', autofocus: true } }),
