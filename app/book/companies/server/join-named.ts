@@ -1,11 +1,10 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import { people } from '#book/contacts/server/door.ts';
-import { firstText } from '#book/records/shared/first-text.ts';
-import { _coNameCanon } from '../shared/company-name.ts';
 import type { Joined } from '../shared/joined.ts';
 import { accountWith, offPartner } from './account.ts';
 import { companies } from './door.ts';
+import { partnerIndex } from './partner-index.ts';
 
 /** Whether the company that the record names is the partner that it belongs to. A deal that a partner brings has a customer beside. */
 function namesPartner(store: App['store'], type: Joined, partnerId: unknown, name: string): boolean {
@@ -15,16 +14,8 @@ function namesPartner(store: App['store'], type: Joined, partnerId: unknown, nam
 /** Finds the one account that goes by a name: a company, or a partner where no company does. */
 async function makeAccountNamed({ store, use }: App): Promise<(name: string) => string | undefined> {
   const known = await use(companies).index();
-  const partners = Map.groupBy(await store.findLiteSoon('partner', ['companyName', 'name']), (partner) =>
-    _coNameCanon(firstText(partner, 'companyName', 'name')),
-  );
-  // Names of which nothing is left to compare are alike to all others of their kind.
-  partners.delete('');
-  return (name) => {
-    if (known.named(name)) return known.onlyNamed(name);
-    const [partner, another] = partners.get(_coNameCanon(name)) ?? [];
-    return another ? undefined : partner?.id;
-  };
+  const partners = await partnerIndex(store);
+  return (name) => (known.named(name) ? known.onlyNamed(name) : partners.named(name));
 }
 
 /**

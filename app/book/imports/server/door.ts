@@ -55,6 +55,8 @@ export interface RowSettings {
   source?: string;
   /** Off where only people at known accounts are wanted. */
   mayCreate: boolean;
+  /** Gives a partner for a row that means one, where no company is meant. It is not among the counts. */
+  takesPartners?: boolean;
 }
 export interface RowCounts {
   /** Rows that found an account on file, and those accounts. */

@@ -87,6 +87,20 @@ test('what the user chose is filed once, people under their company', async () =
   expect(await app.api(captureExtract, { text: 'harlow.example' })).toMatchObject({ ok: false });
 });
 
+test('what is told of a partner is filed with the partner', async () => {
+  await app.store.put('partner', { id: 'orr', name: 'Orr Trading', url: 'orr-trading.example' });
+  const people = [{ name: 'Bo Orr', email: 'bo@orr-trading.example', company: 'Orr Trading' }];
+  const chosen = {
+    companies: [{ name: 'Orr Trading', phone: '(503) 555-0142' }],
+    contacts: people,
+    notes: [{ text: 'They deliver' }],
+    events: [],
+  };
+  expect(await app.api(captureSave, chosen)).toMatchObject({ saved: { companies: 0 }, first: { type: 'partner', id: 'orr' } });
+  expect(await app.store.find('contact', { email: 'bo@orr-trading.example' })).toMatchObject([{ partnerId: 'orr' }]);
+  expect(await app.store.find('note', { entityId: 'orr' })).toMatchObject([{ entityType: 'partner' }]);
+});
+
 test('a clipped page stands with the account whose site it is and the people it names', async () => {
   const [ann] = app.store.getAll('contact');
   await app.store.put('clip', { id: 'c2', url: 'https://www.linkedin.com/in/ann-lee/', capturedAt: '2020-01-01' });

@@ -1,5 +1,6 @@
 import type { App } from '#core/server/app.ts';
 import { newId } from '#core/shared/records.ts';
+import { accountWith } from '#book/companies/server/door.ts';
 import type { Company } from '#book/companies/shared/company.ts';
 import { splitName } from '#book/contacts/shared/person-name.ts';
 import { listAccounts, recordImports } from '#book/imports/server/door.ts';
@@ -17,7 +18,7 @@ export async function saveCapture(app: App, chosen: Chosen): Promise<Kept> {
   const companies = await saveCompanies(app, chosen.companies);
   const people = await savePeople(app, chosen.contacts, companies.found);
   const first: Home | null = companies.found[0]
-    ? { type: 'company', id: companies.found[0].id }
+    ? { type: accountWith(app.store, companies.found[0].id)?.type ?? 'company', id: companies.found[0].id }
     : people.ids[0]
       ? { type: 'contact', id: people.ids[0] }
       : null;
@@ -34,7 +35,7 @@ export async function saveCapture(app: App, chosen: Chosen): Promise<Kept> {
 
 /** Finds or makes each company, and fills what its record lacks. */
 async function saveCompanies(app: App, captured: readonly CapturedCompany[]): Promise<{ found: Candidate[]; made: number }> {
-  const { coFor, counts } = await app.use(listAccounts).forRows({ source: '', mayCreate: true });
+  const { coFor, counts } = await app.use(listAccounts).forRows({ source: '', mayCreate: true, takesPartners: true });
   const found: Candidate[] = [];
   for (const { name, domain = '', phone, address, city, state, zip } of captured) {
     const company = await coFor({ company: name, companyUrl: domain });

@@ -54,7 +54,7 @@ export interface Kept {
   saved: { [List in keyof Captured]: number };
   known: number;
   /** The record to look at next. */
-  first: { type: 'company' | 'contact'; id: string } | null;
+  first: { type: 'company' | 'partner' | 'contact'; id: string } | null;
 }
 /** Files what the user chose of a capture: people under their companies, notes and dates on the first of them. */
 export const captureSave: Route<Captured & Omit<ClippedText, 'text'>, Kept> = route('POST', '/api/capture-save');

@@ -2,15 +2,19 @@ import type { App } from '#core/server/app.ts';
 import { _domainBrand, domOf } from '#core/shared/domain.ts';
 import { newId } from '#core/shared/records.ts';
 import type { Company } from '#book/companies/shared/company.ts';
-import { companies } from '#book/companies/server/door.ts';
+import { accountWith, companies, partnerIndex } from '#book/companies/server/door.ts';
 import { normalizeUrl } from '#book/records/shared/web-address.ts';
 import { _domainFromEmail } from '#mail/mailbox/shared/domain-from-email.ts';
 import { isFreeMail } from '#mail/mailbox/shared/free-mail.ts';
 import type { RowCompanies, RowCounts, RowSettings } from '../door.ts';
 
 /** Finds or makes the accounts that the rows of one import name. */
-export async function makeRowCompanies({ store, now, use }: App, { source = '', mayCreate }: RowSettings): Promise<RowCompanies> {
+export async function makeRowCompanies(
+  { store, now, use }: App,
+  { source = '', mayCreate, takesPartners }: RowSettings,
+): Promise<RowCompanies> {
   const index = await use(companies).index();
+  const partners = takesPartners ? await partnerIndex(store) : undefined;
   const counts: RowCounts = { companiesMatched: 0, matchedIds: new Set(), sourced: 0, companiesCreated: 0, companyIds: new Set() };
 
   async function matched(id: string): Promise<Company | null> {
@@ -58,6 +62,8 @@ export async function makeRowCompanies({ store, now, use }: App, { source = '', 
       const known = index.named(name) ?? (site && index.at(companyUrl)) ?? '';
       const found = known || (workDomain && index.at(workDomain));
       if (found) return matched(found);
+      const partner = accountWith(store, partners?.named(name) ?? partners?.at(site) ?? partners?.at(workDomain));
+      if (partner) return partner.record;
       return mayCreate ? create(name, site || workDomain, companyIndustry) : null;
     },
   };

@@ -48,7 +48,7 @@ function linesOf({ headers, rows }: ListImport): Line[] {
 
 /** Gives the rows that stay: each with its account, made where that is wanted. */
 async function placeRows(app: App, lines: readonly Line[], existingOnly: boolean, counts: ListCounts): Promise<Line[]> {
-  const { coFor, counts: made } = await app.use(listAccounts).forRows({ source, mayCreate: !existingOnly });
+  const { coFor, counts: made } = await app.use(listAccounts).forRows({ source, mayCreate: !existingOnly, takesPartners: true });
   const placed: Line[] = [];
   for (const line of lines) {
     const { companyUrl = '', companyIndustry = '', ...person } = line.person;

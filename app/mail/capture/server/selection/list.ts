@@ -45,8 +45,11 @@ function itemsOf({ store }: App, ids: Iterable<string>, outcome: 'created' | 'du
 async function importList(app: App, { text, source, onlyKnown, createCompanies }: ListImport): Promise<ListImported | Reply> {
   const table = tableIn(text);
   if (!table) return refuse(400, 'This text is no table of people or companies.');
-  const { coFor, counts } = await app.use(listAccounts).forRows({ source: source.trim(), mayCreate: createCompanies && !onlyKnown });
+  const { coFor, counts } = await app
+    .use(listAccounts)
+    .forRows({ source: source.trim(), mayCreate: createCompanies && !onlyKnown, takesPartners: true });
   const people: Row[] = [];
+  const partners = new Set<string>();
   let leftOut = 0;
   for (const [at, row] of peopleRows(table).entries()) {
     await pause();
@@ -55,6 +58,7 @@ async function importList(app: App, { text, source, onlyKnown, createCompanies }
       const lacking = Object.entries(factsOf(table, table.rows[at]!, row)).filter(([field]) => !firstText(company, field));
       if (lacking.length) await app.store.patch('company', company.id, Object.fromEntries(lacking));
     }
+    if (company && app.store.get('partner', company.id)) partners.add(company.id);
     if (!table.people || !(row['email'] || row['name'] || row['firstName'] || row['lastName'])) continue;
     if (!company && onlyKnown) leftOut += 1;
     else people.push({ ...personOf(row), ...(company && { companyId: company.id, company: displayName('company', company) }) });
@@ -75,7 +79,7 @@ async function importList(app: App, { text, source, onlyKnown, createCompanies }
     matchedIds: [...counts.matchedIds],
     companyIds: [...counts.companyIds],
     people: created,
-    known: people.length - created - failed,
+    known: people.length - created - failed + (table.people ? 0 : partners.size),
     failed,
     leftOut,
   };

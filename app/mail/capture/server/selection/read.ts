@@ -6,6 +6,7 @@ import { ai } from '#ai/models/server/door.ts';
 import { answerObject } from '#ai/models/shared/answer-object.ts';
 import { refuse } from '#core/server/reply.ts';
 import { _domainBrand } from '#core/shared/domain.ts';
+import { accountWith, partnerIndex } from '#book/companies/server/door.ts';
 import type { Company } from '#book/companies/shared/company.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { _listParseText } from '#book/lists/shared/pasted-links.ts';
@@ -37,10 +38,14 @@ const companyFields: { readonly [key: string]: string } = {
   companyDescription: 'Description',
 };
 
-async function findCompany({ use }: App, name: string, domain: string): Promise<Company | null> {
-  const known = use(notes);
-  const byDomain = domain && (await known._findEntityForKey('company', domain));
-  return (byDomain || (name && (await known._findEntityForKey('company', name))) || null) as Company | null;
+/** Finds a company, or a partner where no company is meant. */
+async function accountFinder({ store, use }: App): Promise<(name: string, domain: string) => Promise<Company | null>> {
+  const [known, partners] = [use(notes), await partnerIndex(store)];
+  return async (name, domain) => {
+    const byDomain = domain && (await known._findEntityForKey('company', domain));
+    const company = (byDomain || (name && (await known._findEntityForKey('company', name)))) as Company | '' | null;
+    return company || (accountWith(store, partners.at(domain) ?? partners.named(name))?.record ?? null);
+  };
 }
 
 function rowsFor(company: Company | null, { domain, phone, address, city, state, zip }: CapturedCompany): routes.FieldRow[] {
@@ -121,8 +126,9 @@ async function suggest(app: App, text: string): Promise<routes.CaptureSuggestion
   const scan = await app.use(discovery).scan();
   for (const site of table ? [] : _listParseText(text)) scan.pushDS(site.domain);
   const sites = [...scan.domains];
-  let company = table ? null : await findCompany(app, named.name, mailDomain);
-  for (const site of table ? [] : sites) company ??= await findCompany(app, '', site);
+  const findAccount = await accountFinder(app);
+  let company = table ? null : await findAccount(named.name, mailDomain);
+  for (const site of table ? [] : sites) company ??= await findAccount('', site);
   const domain = mailDomain || sites[0] || '';
   if (!table && !company) scan._pushNew(named.name || _domainBrand(domain).brand, domain, 'the captured text');
   const [fresh] = scan.suggestions();
@@ -191,7 +197,7 @@ export const answerReading: Answered[] = [
     };
   }),
   answer(routes.resolveAccount, { name: z.string() }, async ({ name }, app) => {
-    const company = name.trim() ? await findCompany(app, name.trim(), '') : null;
+    const company = name.trim() ? await (await accountFinder(app))(name.trim(), '') : null;
     return company ? { ok: true, id: company.id, name: displayName('company', company) } : refuse(200, 'No account has this name.');
   }),
 ];

@@ -80,6 +80,19 @@ test('a pasted list is matched, and its accounts are put on a list, given a fiel
   expect(await app.api(routes.actOnList, { companyIds, field: 'no such' })).toMatchObject({ ok: false });
 });
 
+test('a partner is known in a text and in a list, and no company is made of it', async () => {
+  await app.store.put('partner', { id: 'orr', name: 'Orr Trading', url: 'orr-trading.example' });
+  const told = granted(await app.api(routes.suggestCapture, { text: 'Bo Orr\nBuyer\nbo@orr-trading.example' }));
+  expect([told.account, told.newCompany]).toEqual([{ id: 'orr', name: 'Orr Trading' }, undefined]);
+  expect(await app.api(routes.resolveAccount, { name: 'Orr Trading Ltd' })).toMatchObject({ ok: true, id: 'orr' });
+  const sent = { source: '', onlyKnown: false, createCompanies: true };
+  const companies = { ...sent, text: 'Company,Website\nOrr Trading,orr-trading.example\nHarlow Foods,harlow.example' };
+  expect(await app.api(routes.importCapturedList, companies)).toMatchObject({ matchedIds: ['harlow'], companyIds: [], known: 1 });
+  const people = { ...sent, text: 'Name,Email,Company\nBo Orr,bo@orr-trading.example,Orr Trading\nCy Orr,cy@orr-trading.example,Orr' };
+  expect(await app.api(routes.importCapturedList, { ...people, onlyKnown: true })).toMatchObject({ companyIds: [], people: 2, leftOut: 0 });
+  expect(await app.store.find('contact', { partnerId: 'orr' })).toHaveLength(2);
+});
+
 test('a pasted list of people keeps what its columns say, in other languages too, and who wants no mail', async () => {
   await app.store.put('contact', { id: 'ida', firstName: 'Ida', lastName: 'Orr', email: 'ida@krull.example', phone: '(503) 555-0100' });
   // The first column has no heading.

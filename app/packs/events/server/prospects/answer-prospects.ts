@@ -89,7 +89,7 @@ function personIn({ companyUrl: _url, companyIndustry: _industry, ...row }: Pros
 
 async function takeRows(app: App, event: string, rows: readonly ProspectRow[]) {
   const people: Row[] = [];
-  const { coFor, counts } = await app.use(listAccounts).forRows({ mayCreate: true });
+  const { coFor, counts } = await app.use(listAccounts).forRows({ mayCreate: true, takesPartners: true });
   for (const given of rows) {
     const row = Object.fromEntries(Object.entries(given).map(([field, value]) => [field, value.trim()]));
     const due = pause();
