@@ -8,7 +8,7 @@ window.fetch = ((path: string, init?: RequestInit) => {
   return Promise.resolve(Response.json({ ok: true }));
 }) as typeof fetch;
 const { ask } = await import('./ask.ts');
-const { sayDone } = await import('./at-work.ts');
+const { longWork, sayDone } = await import('./at-work.ts');
 const { on } = await import('./handlers.ts');
 const { openFrame } = await import('./testing.ts');
 const { placeTip } = await import('./quick-tips.ts');
@@ -33,6 +33,29 @@ test('the product’s mark opens what was shared while something waits, else goe
   on._shareGreen = false;
   on._inboxFooterMailClick();
   expect(goPanel).toHaveBeenLastCalledWith('summary');
+});
+
+test('a button whose page is drawn anew while it works stays at work there, and on no other record', async () => {
+  const place = document.body.appendChild(document.createElement('div'));
+  const draw = async (id: string): Promise<[string | null, boolean]> => {
+    on._entityDetailState = { type: 'company', id, record: { id } };
+    place.innerHTML = '<button onclick="runAll(this)">Run all</button>';
+    await Promise.resolve();
+    const { textContent, disabled } = place.querySelector('button')!;
+    return [textContent, disabled];
+  };
+  await draw('a');
+  const work = longWork(place.querySelector('button'), 'Running…');
+  work.say('Running 1/4…');
+  expect([await draw('a'), await draw('b'), await draw('a')]).toEqual([
+    ['Running 1/4…', true],
+    ['Run all', false],
+    ['Running 1/4…', true],
+  ]);
+  work.done();
+  expect([place.textContent, place.querySelector('button')?.disabled]).toEqual(['Run all', false]);
+  expect(await draw('a')).toEqual(['Run all', false]);
+  on._entityDetailState = null;
 });
 
 test('a button that is pressed again while it says “Copied” gets its own words back', () => {

@@ -1,4 +1,5 @@
 import { ask } from '#core/page/ask.ts';
+import { longWork } from '#core/page/at-work.ts';
 import { call, element, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, sectionHead, textArea } from '#core/page/kit.ts';
@@ -56,8 +57,7 @@ export async function _lhRunAll(entityType: string, entityId: string, pressed: H
   const own = pressed.dataset['url']?.trim() ?? '';
   const sites = [...oncePerHost([...(own ? [own] : []), ...linesOf(boxOf(entityId)?.value ?? '')])];
   if (!sites.length) return void showToast({ kind: 'error', title: 'No domains to audit' });
-  const label = pressed.innerHTML;
-  Object.assign(pressed, { disabled: true, textContent: 'Running…' });
+  const { done } = longWork(pressed, 'Running…');
   const status = _procStatus(`Auditing 1 of ${sites.length}…`);
   let audited = 0;
   let reason = '';
@@ -71,8 +71,7 @@ export async function _lhRunAll(entityType: string, entityId: string, pressed: H
   if (audited) status.done(`${audited} of ${sites.length} audited`);
   else status.error('All audits failed');
   showToast(audited ? { kind: 'success', title: said, msg: reason } : { kind: 'error', title: 'All audits failed', msg: reason });
-  pressed.disabled = false;
-  pressed.innerHTML = label || 'Run all';
+  done();
   await _lhRerender(entityType, entityId);
 }
 

@@ -1,6 +1,6 @@
 import { analyzeCompany, auditSite } from '#book/companies/shared/analysis.ts';
 import { ask, noServer } from '#core/page/ask.ts';
-import { atWork } from '#core/page/at-work.ts';
+import { longWork } from '#core/page/at-work.ts';
 import { on } from '#core/page/handlers.ts';
 import { runPrompt } from '../../shared/run-prompt.ts';
 import { _aiaResolvePrompt, type Entry, type PromptFacts } from '../../shared/analyses.ts';
@@ -30,7 +30,7 @@ export async function _aiaRun(index: number): Promise<void> {
   const data = on._aiaData;
   const entry = data?.prompts[index];
   if (!data || !entry?.runnable) return;
-  const done = atWork(document.querySelector<HTMLButtonElement>('#aiaRunBtn'), 'Running…');
+  const { done } = longWork(document.querySelector<HTMLButtonElement>('#aiaRunBtn'), 'Running…');
   const answer = await send(data, entry, data);
   done();
   if (!answer.ok) return tellFailure(answer);
@@ -53,13 +53,13 @@ async function named<Answer>(label: string, work: () => Promise<Answer>): Promis
 export async function _aiaRunAll(button: HTMLButtonElement): Promise<void> {
   const data = on._aiaData;
   if (!data) return;
-  const done = atWork(button, 'Running all…');
+  const work = longWork(button, 'Running all…');
   const { entityType, entityId, company, url, industry } = data;
   on.showToast({ kind: 'info', title: 'Running all AI analyses…' });
   const all = data.prompts.filter(({ runnable }) => runnable);
   const refusals: string[] = [];
   for (const [at, entry] of all.entries()) {
-    button.textContent = `Running ${at + 1}/${all.length}…`;
+    work.say(`Running ${at + 1}/${all.length}…`);
     const answer = await named(`${entry.label || 'AI analysis'} · ${at + 1} of ${all.length}`, () =>
       send(data, entry, { company, url, industry }),
     );
@@ -71,7 +71,7 @@ export async function _aiaRunAll(button: HTMLButtonElement): Promise<void> {
   }
   on._busyOverride = undefined;
   on._busyApply();
-  done();
+  work.done();
   const count = `(${all.length - refusals.length}/${all.length})`;
   if (refusals.length)
     on.showToast({ kind: 'error', title: `AI analyses not complete ${count}`, msg: `${refusals.length} failed: ${refusals[0]}` });
