@@ -67,6 +67,20 @@ test('a person of two records shows once, and ticks outlive a redraw but not the
   expect([on._zvCselHas('p3@x.example'), on._zvCselLabel()]).toEqual([false, 'all']);
 });
 
+test('who is ticked and has no address is told of, and nobody else gets their mail', async () => {
+  const written = vi.fn();
+  Object.assign(window, { _openEntityEngageModal: written });
+  await drawCard(member('p1', 'Ann Lee', ''), member('p2', 'Bo Kay'), member('p3', 'Cy Dunn', ''), member('p4', 'Cy Dunn'));
+  const boxes = [...document.querySelectorAll<HTMLInputElement>('.entity-contact-chk')];
+  boxes[0]!.click();
+  on._entityEngageCard('email');
+  expect([written.mock.calls, toasts()]).toEqual([[], expect.stringContaining('has no email address')]);
+  // Of two records of one person, the one that stands for them may lack the address.
+  boxes[2]!.click();
+  on._entityEngageCard('email');
+  expect(written.mock.calls).toEqual([['email', ['p4@x.example'], undefined]]);
+});
+
 test('a card whose people can’t be read says so', async () => {
   const card = await drawCard();
   expect(card.textContent).toContain('Nobody here yet.');

@@ -24,6 +24,7 @@ export {
   _zvCselCount,
   _zvCselHas,
   _zvCselLabel,
+  _zvCselNoAddress,
   _zvCselSync,
   _zvEngEnrollLabel,
 } from './card/ticks.ts';

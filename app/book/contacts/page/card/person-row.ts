@@ -5,18 +5,21 @@ import type { PersonStanding } from '#outreach/engagement/shared/relationship-ro
 import { firstText } from '#book/records/shared/first-text.ts';
 import { nearDay } from '#book/records/shared/near-day.ts';
 import { _zvContactPicture } from '../photo/photos.ts';
-import { idOf, type Person } from './same-people.ts';
+import { idOf, type Person, reachable } from './same-people.ts';
 import { _zvCselHas } from './ticks.ts';
 
 /** The face, and over it the box that ticks the person while the pointer or the focus is in the row. */
-function pick({ member }: Person, name: string): Html {
-  const { email = '' } = member.record;
+function pick(person: Person, name: string): Html {
+  const { member } = person;
+  const holder = reachable(person);
+  const { email = '' } = holder.record;
   const box = {
     type: 'checkbox',
     class: 'chk entity-contact-chk',
     'aria-label': `Select ${name}`,
     'data-cid': idOf(member),
     'data-email': email,
+    'data-address-of': holder !== member && idOf(holder),
     checked: _zvCselHas(email || idOf(member)),
     onchange: call('_entityContactsOnCheck'),
   };
@@ -24,8 +27,10 @@ function pick({ member }: Person, name: string): Html {
   return html`<label class="face-tick" data-photo-cid="${idOf(member)}" data-photo-name="${name}"><input${attributes(box)} />${avatar({ name, picture })}</label>`;
 }
 
-function roleOf({ member, others }: Person): Html {
-  const { jobTitle, title, email, status } = member.record;
+function roleOf(person: Person): Html {
+  const { member, others } = person;
+  const { jobTitle, title, status } = member.record;
+  const { email } = reachable(person).record;
   const more = others.length > 0 && html`<span title="${others.map(({ name }) => name).join(', ')}">${others.length + 1} records</span>`;
   const badge = on._ccStatusBadge(status);
   return html`${badge}<span class="cut">${jobTitle || title || (!badge && email)}</span>${more}`;
@@ -55,7 +60,7 @@ export function personRow(person: Person, standing?: PersonStanding, isReadOnly 
     mark: isReadOnly ? avatar({ name }) : pick(person, name),
     ...(!isReadOnly && {
       press: call('_entityOpenContact', id),
-      actions: html`<span class="tools">${mailButton(member.record.email, name)}${more}</span>`,
+      actions: html`<span class="tools">${mailButton(reachable(person).record.email, name)}${more}</span>`,
     }),
   });
 }

@@ -26,6 +26,11 @@ function nameOf({ name, record }: Member): string {
 const hasBrackets = (member: Member): boolean => /\([^)]*\)/.test(nameOf(member));
 export const idOf = ({ record, entityId }: Member): string => record?.id || entityId;
 
+/** The record that holds a person's address: the one that stands for them, or another of theirs where that one has none. */
+export function reachable({ member, others }: Person): Member {
+  return [member, ...others].find(({ record }) => record?.email) ?? member;
+}
+
 /** Each person once, in the order of the list; a row with a plain name stands for those with brackets. */
 export function samePeople(members: readonly Member[]): Person[] {
   const byKey = new Map<string, Person>();

@@ -63,8 +63,17 @@ export function _entitySelectedContactEmails(): string[] {
   return boxes().flatMap(({ checked, dataset }) => (checked && dataset['email'] ? [dataset['email']] : []));
 }
 
+/** Says so where nobody who is ticked can be written to: the others, who are not, must not get their mail. */
+export function _zvCselNoAddress(): boolean {
+  const isSo = boxes().some(({ checked }) => checked) && !_entitySelectedContactEmails().length;
+  if (isSo) on.showToast({ kind: 'warning', title: 'Who is ticked has no email address', msg: 'Open their page to add one.' });
+  return isSo;
+}
+
 export function tickedPeople(): { id: string; email: string }[] {
-  return boxes().flatMap(({ checked, dataset }) => (checked ? [{ id: dataset['cid'] ?? '', email: dataset['email'] ?? '' }] : []));
+  return boxes().flatMap(({ checked, dataset }) =>
+    checked ? [{ id: dataset['addressOf'] || dataset['cid'] || '', email: dataset['email'] ?? '' }] : [],
+  );
 }
 
 /** The engage window's button says how many it enrols. */
@@ -86,6 +95,7 @@ export function engage(mode: 'email' | 'enroll', emails: readonly string[], room
 /** Writes to, or enrols, the ticked people, or everybody on the card when nobody is. */
 export function _entityEngageCard(mode: 'email' | 'enroll', roomId?: string): void {
   const ticked = _entitySelectedContactEmails();
+  if (_zvCselNoAddress()) return;
   const to = ticked.length ? ticked : boxes().flatMap(({ dataset }) => dataset['email'] || []);
   engage(mode, to.length ? to : Object.keys(_entityContactObjs), roomId);
 }

@@ -67,6 +67,7 @@ async function peopleOfPage(): Promise<Recipient[] | string> {
 
 export async function _oneoffOpen(): Promise<void> {
   const prefix = on._entityDetailState?.type === 'company' ? 'company' : 'detail';
+  if (on._entityDetailState?.type === 'company' && on._zvCselNoAddress()) return;
   const people = await peopleOfPage();
   if (typeof people === 'string') return void showToast({ kind: 'error', title: 'Could not read the contacts', msg: people });
   [audience.people, written] = [people, ''];
