@@ -125,9 +125,11 @@ test('a draft goes to whom it greets, or to the only person there is', async () 
   const people = [
     { entityType: 'contact', record: { firstName: 'Ann', lastName: 'Lee', email: 'ann@sea.example' } },
     { entityType: 'contact', record: { name: 'Bo Kay', email: 'bo@sea.example' } },
+    { entityType: 'contact', record: { firstName: 'José', lastName: 'Paz', email: 'jose@sea.example' } },
   ];
   served.answers['/api/company-contacts'] = { ok: true, links: people };
   expect(await on._aiaEmailResolveTo('\n Hi Bo,\nall well?')).toEqual({ email: 'bo@sea.example', name: 'Bo Kay' });
+  expect(await on._aiaEmailResolveTo('Dear José,')).toMatchObject({ email: 'jose@sea.example' });
   expect(await on._aiaEmailResolveTo('Hello Cy')).toEqual({ email: '', name: '' });
   served.answers['/api/company-contacts'] = { ok: true, links: people.slice(0, 1) };
   const to = await on._aiaEmailResolveTo('Hello Cy');
@@ -135,10 +137,14 @@ test('a draft goes to whom it greets, or to the only person there is', async () 
     /^X-Unsent: 1\r\nTo: Ann Lee <ann@sea\.example>\r\nSubject: One Bcc: x@y\.example\r\n[^]*\r\n\r\nHello\r\n$/,
   );
   expect(draftFile({ subject: '', body: '' }, { email: '', name: '' })).not.toContain('To:');
+  // The dash of a run's own subject, too, is more than a header may hold as it is; and a comma would part the name in two people.
+  expect(draftFile({ subject: 'A — B', body: '' }, { email: 'ann@sea.example', name: 'Ann Lee, MBA' })).toMatch(
+    /^To: "Ann Lee, MBA" <ann@sea\.example>\r\nSubject: =\?UTF-8\?B\?QSDigJQgQg==\?=\r\n/m,
+  );
 
   const company = on._aiaData;
   on._aiaData = { ...company!, entityType: 'opportunity', entityId: 'loggers' };
-  served.answers['/api/entity-links/loggers'] = { ok: true, links: [{ entityType: 'company', record: {} }, ...people.slice(1)] };
+  served.answers['/api/entity-links/loggers'] = { ok: true, links: [{ entityType: 'company', record: {} }, ...people.slice(1, 2)] };
   expect(await on._aiaEmailResolveTo('Hello')).toEqual({ email: 'bo@sea.example', name: 'Bo Kay' });
   on._aiaData = company;
 });

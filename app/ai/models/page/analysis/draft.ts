@@ -8,6 +8,7 @@ import { button } from '#core/page/kit/button.ts';
 import { openDialog } from '#core/page/kit/dialog.ts';
 import { field, textArea } from '#core/page/kit/field.ts';
 import { keepsTyped } from '#core/page/questions.ts';
+import { headerPerson, headerWords } from '#core/shared/header-words.ts';
 import { textOf, type Note } from '#book/notes/shared/note.ts';
 import { isAccount } from '#book/records/shared/entity-type.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -96,7 +97,7 @@ function openRecord(): object {
   return page?.id === on._aiaData?.entityId ? (page?.record ?? {}) : {};
 }
 
-const greeting = /^\s*(?:hi|hello|hey|dear)\s+([a-z][a-z.'-]*)/im;
+const greeting = /^\s*(?:hi|hello|hey|dear)\s+(\p{L}[\p{L}\p{M}.'’-]*)/imu;
 
 /** Whom a text greets, among the people of the record; the only one there is, whatever it says. */
 export async function _aiaEmailResolveTo(body: string): Promise<{ email: string; name: string }> {
@@ -135,11 +136,10 @@ const oneLine = (text: string): string => text.replace(/[\r\n]+/g, ' ');
 
 /** The draft as a file that mail programs open for writing. */
 export function draftFile({ subject, body }: { subject: string; body: string }, to: { email: string; name: string }): string {
-  const address = to.name ? `${to.name} <${to.email}>` : to.email;
   const head = [
     'X-Unsent: 1',
-    to.email && `To: ${oneLine(address)}`,
-    `Subject: ${oneLine(subject)}`,
+    to.email && `To: ${headerPerson({ name: oneLine(to.name), email: oneLine(to.email) })}`,
+    `Subject: ${headerWords(oneLine(subject))}`,
     'MIME-Version: 1.0',
     'Content-Type: text/plain; charset=utf-8',
     'Content-Transfer-Encoding: 8bit',

@@ -1,21 +1,11 @@
 /** A mail as a file that the user's mail program opens for sending. */
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
+import { base64OfText, headerWords } from '#core/shared/header-words.ts';
 import { saveEml } from '#book/record-page/shared/report-routes.ts';
 import { wordsOf } from '../conversation/mail-html.ts';
 
 const CRLF = '\r\n';
-
-function base64Of(text: string): string {
-  return btoa(Array.from(new TextEncoder().encode(text), (byte) => String.fromCharCode(byte)).join(''));
-}
-
-/** A header's words: as they are where that is safe, else encoded in pieces short enough for a line. */
-function headerWords(text: string): string {
-  if (/^[ -~]{0,200}$/.test(text) && !text.includes('=?')) return text;
-  const pieces = text.replace(/\s+/g, ' ').match(/.{1,11}/gu) ?? [];
-  return pieces.map((piece) => `=?UTF-8?B?${base64Of(piece)}?=`).join(`${CRLF} `);
-}
 
 function part(headers: string[], base64: string): string {
   return [...headers, 'Content-Transfer-Encoding: base64', '', ...(base64.match(/.{1,76}/g) ?? [])].join(CRLF);
@@ -55,8 +45,8 @@ export async function _ddBuildAndDownloadEml(
 ): Promise<void> {
   if (!reply) on._zvReplyRef = null;
   const words = multipart('alternative', [
-    part(['Content-Type: text/plain; charset=utf-8'], base64Of(text || wordsOf(html))),
-    part(['Content-Type: text/html; charset=utf-8'], base64Of(html)),
+    part(['Content-Type: text/plain; charset=utf-8'], base64OfText(text || wordsOf(html))),
+    part(['Content-Type: text/html; charset=utf-8'], base64OfText(html)),
   ]);
   const body = attachments.length ? multipart('mixed', [words, ...attachments.map(filePart)]) : words;
   const people = Object.entries({ To: to, Cc: cc, Bcc: bcc }).flatMap(([line, them]) =>
