@@ -115,11 +115,12 @@ function summaryOf({ mobile, desktop }: Audit): string {
 }
 
 const mostRuns = 200;
+const hostOf = (address: string): string => domOf(cleanSiteUrl(address).url);
 
 /** Keeps a result on its record: that of a further address beside the record's own, and never over it. */
 function kept(record: AnyRecord & AuditedFields, asked: string, lighthouse: Audit): AuditedFields {
   // A site may lead on to another domain, and is the record's own all the same.
-  const host = domOf(cleanSiteUrl(asked).url);
+  const host = hostOf(asked);
   const own = domOf(siteOf(record) || firstText(record, 'url', 'website'));
   const isOwn = !own || host === own;
   const { mobile, desktop, ranAt: at = '' } = lighthouse;
@@ -152,8 +153,15 @@ export const answerAudits: Answered[] = [
     saveAuditDomains,
     { ...record, domains: z.array(z.string().trim().min(1)).max(50) },
     async ({ entityType, entityId, domains }, { store }) => {
+      const stored = isTableName(entityType) ? (store.get(entityType, entityId) as AuditedFields | null) : null;
+      // What was found at an address goes with it.
+      const hosts = new Set(domains.map(hostOf));
+      const extra = stored?.lighthouseExtra && {
+        lighthouseExtra: Object.fromEntries(Object.entries(stored.lighthouseExtra).filter(([host]) => hosts.has(host))),
+      };
       const saved =
-        isTableName(entityType) && (await store.patch(entityType, entityId, { lighthouseDomains: domains } as Partial<AnyRecord>));
+        isTableName(entityType) &&
+        (await store.patch(entityType, entityId, { lighthouseDomains: domains, ...extra } as Partial<AnyRecord>));
       return saved ? { ok: true } : refuse(404, gone);
     },
   ),

@@ -68,6 +68,9 @@ test('a record keeps the scores of its website, and those of further addresses b
     ],
     lighthouseDomains: ['shop.sea.example'],
   });
+  // An address that is taken off the list takes its result along.
+  await app.api(saveAuditDomains, { ...sea, domains: ['blog.sea.example'] });
+  expect(app.store.get('company', 'sea')).toHaveProperty('lighthouseExtra', {});
   expect(app.lines.join()).not.toContain('key=k');
 });
 
