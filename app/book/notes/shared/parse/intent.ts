@@ -78,7 +78,15 @@ export interface NewDeal {
 }
 
 const closeClause = /\bclos(?:e|ing)\p{L}*\s?(?:date\b)?\s?(?:(?:of|for|on|is)\b|:)?\s?([^\n]{0,40})/iu;
-const called = /\b(?:called|named)\s+["“]?([^"”.,\n]{3,60}?)["”]?(?=\s+(?:for|at|with|worth|closing|close|due|by)\b|\s*(?:[.,\n]|$))/i;
+const dealName = String.raw`\s+["“]?([^"”.,\n]{3,60}?)["”]?(?=\s+(?:for|at|with|worth|closing|close|due|by)\b|\s*(?:[.,\n]|$))`;
+/** A deal that is called something; somebody who was called, or called on Monday, gives it no name. */
+const called = [
+  new RegExp(String.raw`\b(?:deal|opportunity|opp|entry|it|one)\s+(?:(?:is|was)\s+)?(?:called|named)${dealName}`, 'i'),
+  new RegExp(
+    String.raw`(?:(?<!\b(?:[Ii]|[Ww]e|[Hh]e|[Ss]he|[Tt]hey|[Jj]ust|have|has|had|and|then|also)\s)called|named)(?=\s+["“\p{Lu}\d])(?!\s+\p{L}*day\b)${dealName}`,
+    'u',
+  ),
+];
 
 /** The fields of the deal that a note speaks of. */
 export function parseOpportunity(given: string | null | undefined, about: Partial<About> | null | undefined, now: Date): NewDeal {
@@ -88,7 +96,8 @@ export function parseOpportunity(given: string | null | undefined, about: Partia
   const found = extractDate(closeClause.exec(text)?.[1], now) ?? extractDate(text, now);
   const firm = about?.company?.name;
   return {
-    name: called.exec(text)?.[1]?.trim() ?? (firm ? `${firm} — new opportunity` : 'New opportunity'),
+    name:
+      called.map((pattern) => pattern.exec(text)?.[1]?.trim()).find(Boolean) ?? (firm ? `${firm} — new opportunity` : 'New opportunity'),
     amount,
     closeDate: found?.date ?? '',
     datePhrase: found?.phrase ?? '',

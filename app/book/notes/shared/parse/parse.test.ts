@@ -182,6 +182,14 @@ test('a deal in a note gets its name, amount and day', () => {
     closeDate: '2026-10-01',
     warnings: ['no amount found'],
   });
+  for (const [note, name] of Object.entries({
+    'Called Dana at Harlow. Create a deal for $40k': 'Harlow — new opportunity',
+    'I called Dana Whitfield, make a deal of it': 'Harlow — new opportunity',
+    'Dana called Monday. New deal, please create it': 'Harlow — new opportunity',
+    'Called Dana. Create a deal called cold rooms for $40k': 'cold rooms',
+    'Create an opportunity at Harlow named Cold Rooms': 'Cold Rooms',
+  }))
+    expect(parseOpportunity(note, about, wednesday).name, note).toBe(name);
   expect(parseOpportunity('', undefined, wednesday)).toMatchObject({
     name: 'New opportunity',
     warnings: ['no amount found', 'no close date found'],
