@@ -59,6 +59,14 @@ test('a card is arranged by the keyboard alone, and drawn so once it is saved', 
   expect([on._edtDefByType['boat']?.cardLayout, toasts()]).toEqual([stored, ['Card saved The Boat card is arranged.']]);
 });
 
+test('Escape asks before it gives up an arrangement', async () => {
+  press('ArrowRight', { shiftKey: true });
+  press('Escape');
+  await vi.waitFor(() => expect(document.querySelector('#confirmModal')?.textContent).toContain('Discard'));
+  document.querySelector<HTMLDialogElement>('#confirmModal')!.close('');
+  expect(on._clS?.type).toBe('boat');
+});
+
 test('what can’t be stored leaves the designer open; a reset asks first', async () => {
   served.answers[route] = { ok: false, error: 'The disk is full.' };
   await on._clSave();

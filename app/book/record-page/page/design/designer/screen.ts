@@ -2,6 +2,7 @@ import { call, element, event, on, value } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
 import { button, iconButton } from '#core/page/kit/button.ts';
 import { openDialog } from '#core/page/kit/dialog.ts';
+import { keepsTyped } from '#core/page/questions.ts';
 import type { CardGroup } from '#book/records/shared/card-design.ts';
 import { fieldLabel } from '../../core/core-types.ts';
 import { _clSel } from '../select.ts';
@@ -162,6 +163,8 @@ export function openDesigner(designing: Designing): void {
     ${button({ label: 'Reset', press: call('_clReset') })}${button({ label: 'Cancel', press: call('_clClose') })}${button({ label: 'Save', kind: 'primary', press: call('_clSave') })}</div>
     <div class="cl-top"></div><div class="lm-both"><div class="lm-board cl-board"></div><aside class="lm-palette cl-preview" aria-label="Preview" inert></aside></div>`.text;
   dialog.querySelector('form')?.replaceWith(frame);
+  const begun = JSON.stringify(designing.L);
+  keepsTyped(dialog, () => JSON.stringify(designing.L) !== begun);
   redraw();
   dialog.querySelector<HTMLElement>('.cl-board .lm-tile[tabindex]')?.focus();
 }
