@@ -1,4 +1,5 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { userEvent } from 'vitest/browser';
 import { on } from '#core/page/handlers.ts';
 import { openFrame, serve, type Served } from '#core/page/testing.ts';
 
@@ -75,6 +76,18 @@ test('a text that was filed elsewhere closes here, and the next one shows; one f
   await on._zvSelCapPoll();
   expect([modal()?.dataset['capid'], waiting.length]).toEqual(['', 1]);
   waiting = [];
+});
+
+test('Escape asks before it drops a text that was edited, and the text waits until then', async () => {
+  waiting = [{ id: 'e', text: 'Ann' }];
+  await on._zvSelCapPoll();
+  const text = modal()!.querySelector<HTMLTextAreaElement>('#zvSelCapText')!;
+  text.focus();
+  await userEvent.keyboard(' Lee{Escape}');
+  await expect.poll(() => document.querySelector('#confirmModal')?.textContent).toContain('Discard what you typed?');
+  expect([modal()?.dataset['capid'], waiting.length]).toEqual(['e', 1]);
+  document.querySelector<HTMLElement>('#confirmOkBtn')!.click();
+  await expect.poll(() => waiting.length).toBe(0);
 });
 
 test('the company that a text names is made, and its fields leave the suggestions; the model adds only what is new', async () => {

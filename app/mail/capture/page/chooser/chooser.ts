@@ -3,6 +3,7 @@ import { ask } from '#core/page/ask.ts';
 import { call, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, openDialog, radio, tabs, textArea } from '#core/page/kit.ts';
+import { keepsTyped } from '#core/page/questions.ts';
 import { showToast } from '#core/page/toast.ts';
 import {
   installService,
@@ -91,6 +92,7 @@ export function _zvSelCapShow(capture: PendingCapture, waiting: number = 0): voi
     },
   });
   dialog.dataset['capid'] = capture.id ?? '';
+  keepsTyped(dialog);
   // Enter in a field must not close the window over what is typed.
   dialog.querySelector('form')?.addEventListener('submit', (sent) => sent.preventDefault());
   on._zvSelCapAcctRestore();
