@@ -28,6 +28,13 @@ test.each([
   ['We are at 1180 Pier Street, Suite 4, Astoria, OR 97103.', ['1180 Pier Street', '4', 'Astoria', 'OR', '97103']],
   ['500 N Main St\nWarrenton, Oregon 97146', ['500 N Main St', '', 'Warrenton', 'OR', '97146']],
   ['12 Quay Road', ['12 Quay Road', '', '', '', '']],
+  ['500 5th Avenue South, Naples, FL 34102', ['500 5th Avenue South', '', 'Naples', 'FL', '34102']],
+  ['77 Ocean Drive, Fl 3, Miami Beach, FL', ['77 Ocean Drive', '3', 'Miami Beach', 'FL', '']],
+  ['2100 14th St. NW, Washington, DC 20009', ['2100 14th St. NW', '', 'Washington', 'DC', '20009']],
+  ['88 Avenue of the Americas, New York, NY', ['88 Avenue of the Americas', '', 'New York', 'NY', '']],
+  ['123 County Road 14, Dover, DE', ['123 County Road 14', '', 'Dover', 'DE', '']],
+  ['100 Main Street West Linn, OR 97068', ['100 Main Street', '', 'West Linn', 'OR', '97068']],
+  ['I have 3 questions on the way to you', null],
   ['We sold 40 loggers last week', null],
   ['Invoice 4410 is due', null],
 ])('the address in %j', (text, parts) => {

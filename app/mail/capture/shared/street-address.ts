@@ -12,11 +12,18 @@ export interface StreetAddress {
 }
 
 const numbered = /(?<![\d$#.,-])\d{1,6}[A-Za-z]?\s+(?=[\p{L}\d])[\p{L}\d .'’-]{2,60}/u;
-const unitForm = /[,\s]+(?:#\s*|(?:apt|apartment|unit|suite|ste|floor|fl|room|rm)\.?\s*#?\s*)([\w-]{1,8})\b/i;
+/** "FL 34102" is Florida, and no floor. */
+const unitForm = /[,\s]+(?:#\s*|(?:apt|apartment|unit|suite|ste|floor|fl(?=\.?\s*\d{1,3}(?!\d))|room|rm)\.?\s*#?\s*)([\w-]{1,8})\b/i;
 const words =
   'street|st|avenue|ave|road|rd|drive|dr|lane|ln|boulevard|blvd|court|ct|circle|cir|way|place|pl|terrace|ter|parkway|pkwy|highway|hwy|square|sq|trail|trl|loop|alley|pier|plaza|row|run|pike|broadway';
 /** Names of streets are often made of such words too, as in Pier Street. */
 const streetWord = new RegExp(`\\b(?:${words})(?:\\s+(?:${words}))*\\b`, 'i');
+
+/** What belongs to the street behind its own word: "14th Street NW", "County Road 14", "Avenue of the Americas". */
+const tail =
+  /^\.?(?:\s+(?:[NS]\.?[EW]\.?|[NSEW]\.?|\d{1,4}|(?:north|south)(?:east|west)?(?=$)|(?:east|west)(?=$))(?![\w-])|\s+of\s+(?:the\s+)?[\p{L}]+(?=$))/iu;
+/** They stand in sentences, and in no street's name. */
+const ofSentence = /\s(?:on|in|at|to|from|by|is|are|minutes?|hours?|days?|miles?)\s/;
 
 /** Whether a text may name a building; nothing is looked up for it. */
 export function _placeLooksAddr(text: string): boolean {
@@ -40,9 +47,12 @@ export function readAddress(text: string): StreetAddress | null {
     .split(',')
     .map((part) => part.trim())
     .filter(Boolean);
-  const named = streetWord.exec(first.replace(/^\S+\s+/, ''));
+  const name = first.replace(/^\S+\s+/, '');
+  const word = streetWord.exec(name);
+  const named = word && !ofSentence.test(` ${name.slice(0, word.index)}`) ? word : null;
   // Without a comma, what follows the street's own word is the town.
-  const end = named ? first.length - first.replace(/^\S+\s+/, '').length + named.index + named[0].length : first.length;
+  const wordEnd = named ? first.length - name.length + named.index + named[0].length : first.length;
+  const end = wordEnd + (tail.exec(first.slice(wordEnd))?.[0].length ?? 0);
   const street = first.slice(0, end).replace(/[\s.]+$/, '');
   const parts = [first.slice(end).replace(/^[\s.]+/, ''), ...others].filter(Boolean);
   const place = /^(.*?)[\s,]*\b([A-Za-z]{2}|[A-Z][a-z]+(?: [A-Z][a-z]+)?)?\s*(\d{5}(?:-\d{4})?)?$/.exec(parts.slice(0, 3).join(', '));
