@@ -279,6 +279,14 @@ test('two braces open the insert menu, whose value lands where they stood; peopl
   await vi.waitFor(() => expect(on._zvHtmlToPlain(get('inbCmpBody2').innerHTML)).toBe('Hi Anna'));
 });
 
+test('who sells homes is offered what each buyer’s matches say, and nobody else', () => {
+  const offered = (): [boolean, string | undefined] => [on._reNeedOn(), on._emailVarGroups().at(-1)?.label];
+  expect(offered()).toEqual([false, 'Lighthouse / PSI']);
+  on._edtDefByType['buyer_need'] = { label: 'Buyer searches' } as never;
+  expect(offered()).toEqual([true, 'Buyer matches']);
+  delete on._edtDefByType['buyer_need'];
+});
+
 test('what another feature adds to the insert menu closes it, so that nothing goes in twice', async () => {
   const pressed = vi.fn();
   Object.assign(window, {

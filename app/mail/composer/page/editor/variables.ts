@@ -21,7 +21,7 @@ export let _rteVarSavedRange: Range | null = null;
 
 export function _emailVarGroups(): VariableGroup[] {
   // The real-estate pack is on once its record types are installed.
-  const sellsHomes = on._edtDef('buyer') !== undefined;
+  const sellsHomes = on._edtDef('buyer_need') !== undefined;
   return _EMAIL_VAR_CATALOG.filter(({ re }) => !re || sellsHomes);
 }
 
