@@ -8,9 +8,11 @@ import type { Write } from '#core/server/store.ts';
 import { _ownMailIdentity } from '#mail/mailbox/shared/own-mail.ts';
 import { _dmRoomTitle } from '#team/sharing/shared/dm-title.ts';
 import {
+  cameAt,
   chatInbox,
   chatThread,
   closeChat,
+  inTurn,
   isMine,
   notifyRecipient,
   readChat,
@@ -34,8 +36,7 @@ function meOf(app: App): Me {
 }
 
 async function messagesIn({ store }: App, roomId: string): Promise<ChatMessage[]> {
-  const found = await store.find('room_chat', { roomId });
-  return found.toSorted((a, b) => (a.createdAt ?? '').localeCompare(b.createdAt ?? ''));
+  return inTurn(await store.find('room_chat', { roomId }));
 }
 
 /** A room without a title of its own goes by the other people who wrote in it. */
@@ -49,11 +50,11 @@ function titleFor({ store, loadConfig }: App, roomId: string, messages: readonly
 async function conversationIn(app: App, roomId: string, me: Me): Promise<Conversation | undefined> {
   const messages = await messagesIn(app, roomId);
   const { readAt = '', closedAt = '' } = app.store.get('chat_mark', roomId) ?? {};
-  const theirsAfter = (at: string): number => messages.filter((message) => !isMine(message, me) && (message.createdAt ?? '') > at).length;
+  const theirsAfter = (at: string): number => messages.filter((message) => !isMine(message, me) && cameAt(message) > at).length;
   const last = messages.at(-1);
   if (!last || (closedAt && !theirsAfter(closedAt))) return undefined;
   const title = titleFor(app, roomId, messages, me);
-  return { roomId, title, lastText: last.text, lastAt: last.createdAt ?? '', unread: theirsAfter(readAt) };
+  return { roomId, title, lastText: last.text, lastAt: cameAt(last), unread: theirsAfter(readAt) };
 }
 
 /** Keeps the inbox by conversation: a write has only its own room read again. */
@@ -96,10 +97,10 @@ export async function setMark({ store }: App, id: string, fields: Partial<ChatMa
   return { ok: true };
 }
 
-/** A mark stands at the last message: the clocks of two people never agree. */
+/** A mark stands at the last message, and not at the moment of the press: what came in between is still new. */
 async function markEnd(app: App, roomId: string, field: 'readAt' | 'closedAt'): Promise<{ ok: true }> {
   const last = (await messagesIn(app, roomId)).at(-1);
-  return last ? setMark(app, roomId, { [field]: last.createdAt }) : { ok: true };
+  return last ? setMark(app, roomId, { [field]: cameAt(last) }) : { ok: true };
 }
 
 const room = { roomId: z.string().min(1) };

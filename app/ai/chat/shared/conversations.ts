@@ -10,6 +10,8 @@ export interface ChatMessage extends BaseRecord {
   authorName?: string;
   /** Records that came with it. */
   shared?: unknown[];
+  /** When it reached this install; not set on what was written here. */
+  arrivedAt?: string;
 }
 /** What this install remembers of a conversation; its id is the room's. */
 export interface ChatMark extends BaseRecord {
@@ -105,4 +107,11 @@ export const sendToRoom: Route<
 export function isMine({ authorInstallId, authorEmail }: Pick<ChatMessage, 'authorInstallId' | 'authorEmail'>, me: Me): boolean {
   if (authorInstallId && authorInstallId === me.installId) return true;
   return Boolean(me.email) && authorEmail?.toLowerCase() === me.email.toLowerCase();
+}
+
+/** By this install's clock: what somebody wrote offline comes hours later, and is as new as any other message. */
+export const cameAt = ({ arrivedAt, createdAt = '' }: Pick<ChatMessage, 'arrivedAt' | 'createdAt'>): string => arrivedAt ?? createdAt;
+
+export function inTurn(messages: readonly ChatMessage[]): ChatMessage[] {
+  return messages.toSorted((a, b) => cameAt(a).localeCompare(cameAt(b)));
 }

@@ -4,7 +4,7 @@ import type { App } from '#core/server/app.ts';
 import { answer, type Answered } from '#core/server/feature.ts';
 import { Refusal } from '#core/server/reply.ts';
 import { newId } from '#core/shared/records.ts';
-import { sendToRoom, type ChatMessage } from '#ai/chat/shared/conversations.ts';
+import { inTurn, sendToRoom, type ChatMessage } from '#ai/chat/shared/conversations.ts';
 import { messages } from '#outreach/texts/server/door.ts';
 import { _roomChatParticipants } from '../../shared/room-rules.ts';
 import { roomChat } from '../../shared/share-routes.ts';
@@ -37,7 +37,7 @@ export const chatKind: TransportKind = inRoom({
     const message = z.object({ ...said, createdAt: z.iso.datetime() }).safeParse(record['msg']).data;
     if (!room || !message) return;
     const author = { authorEmail: plainAddress(record.fromEmail), authorName: String(record.fromName ?? '') };
-    await keep(app, { ...message, ...author, id: record.id, roomId: room.id });
+    await keep(app, { ...message, ...author, id: record.id, roomId: room.id, arrivedAt: nowText(app) });
   },
 });
 
@@ -49,7 +49,7 @@ export const answerChat: Answered[] = [
       .takeIn()
       .catch(() => {});
     const participants = _roomChatParticipants(liveRoom(app, roomId));
-    const thread = (await app.store.find('room_chat', { roomId })).sort((a, b) => (a.createdAt ?? '').localeCompare(b.createdAt ?? ''));
+    const thread = inTurn(await app.store.find('room_chat', { roomId }));
     return { ok: true, messages: thread, participants, me: { email: myAddress(app), installId: app.loadConfig().installId ?? '' } };
   }),
   answer(sendToRoom, z.object({ roomId: z.string(), ...said }), async (sent, app) => {

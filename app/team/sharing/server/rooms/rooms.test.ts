@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { askSelf } from '#core/server/own-route.ts';
 import { retries } from '#core/server/retries.ts';
 import type { TestApp } from '#core/server/testing.ts';
-import { sendToRoom } from '#ai/chat/shared/conversations.ts';
+import { chatInbox, readChat, sendToRoom } from '#ai/chat/shared/conversations.ts';
 import { companyCore } from '#book/companies/shared/company-core.ts';
 import { _splitTech, oldTechText } from '#book/companies/shared/tech-stack.ts';
 import { documentFiling } from '#book/documents/server/door.ts';
@@ -94,6 +94,20 @@ test('an account is shared, copied once, and its notes and edits reach the other
   await takeIn(ann);
   expect([notesOf(ann), notesOf(ben)]).toEqual([['Before'], ['Before']]);
   expect(await ann.api(routes.roomChat, { roomId })).toMatchObject({ messages: [{ text: 'Hello', authorEmail: benAt }] });
+});
+
+test('a message that comes late is unread, though the user has written and read since it was written', async () => {
+  await using world = await startWorld(features, [annAt, benAt, cyAt]);
+  const [ann, ben] = world.installs;
+  const roomId = await shared(world.installs);
+  await askSelf(ben, sendToRoom, { roomId, text: 'Don’t send it yet' });
+  await askSelf(ann, sendToRoom, { roomId, text: 'It goes out now' });
+  await ann.api(readChat, { roomId });
+  await takeIn(ann);
+  expect(await ann.api(chatInbox, {})).toMatchObject({ unread: 1, threads: [{ lastText: 'Don’t send it yet' }] });
+  expect(await ann.api(routes.roomChat, { roomId })).toMatchObject({ messages: [{ text: 'It goes out now' }, { text: 'Don’t send it yet' }] });
+  await ann.api(readChat, { roomId });
+  expect(await ann.api(chatInbox, {})).toMatchObject({ unread: 0 });
 });
 
 test('a note that is deleted or kept to the team later leaves the account that it was shared in', async () => {
