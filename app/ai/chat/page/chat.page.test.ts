@@ -278,6 +278,27 @@ test('what is asked elsewhere reaches the assistant, and not the colleague whose
   box().value = '';
 });
 
+test('who reads back in a conversation stays there until something new is said', async () => {
+  const said = (count: number) =>
+    Array.from({ length: count }, (_, at) => ({ id: `m${at}`, roomId: 'r1', text: 'Line\n'.repeat(9), authorName: 'Ben' }));
+  const before = served.answers['/api/chat/thread'];
+  served.answers['/api/chat/thread'] = { ...Object(before), messages: said(40) };
+  on._zvChatOpen();
+  await on._zvChatOpenThread('r1');
+  const list = document.getElementById('dashMessages')!;
+  const end = list.scrollTop;
+  expect(end).toBeGreaterThan(200);
+  list.scrollTop = 120;
+  const reads = served.asked.length;
+  on._zvDataApply(new Set(['automation_pending']));
+  await vi.waitFor(() => expect(served.asked.slice(reads).some(({ path }) => path === '/api/chat/inbox')).toBe(true));
+  expect(list.scrollTop).toBe(120);
+  served.answers['/api/chat/thread'] = { ...Object(before), messages: said(41) };
+  on._zvDataApply(new Set(['room_chat']));
+  await vi.waitFor(() => expect(list.scrollTop).toBeGreaterThan(end));
+  served.answers['/api/chat/thread'] = before;
+});
+
 test('an answer on the setup follows it until the conversation goes on', async () => {
   const next = { title: 'Connect your mailbox', why: 'Your mail is filed.', ask: '', open: 'connect_mail' };
   const { text: told, actions } = setupAnswer({ done: 1, total: 9, next });

@@ -360,13 +360,14 @@ test('a weak step is rewritten as a test while it is live, and the test is calle
   expect(await approve(app, await callAt(400, 'winner'))).toEqual({ ok: false, error: 'this test was already called' });
 });
 
-test('a weak step that nobody is in is swapped', async () => {
+test('the weak steps of a sequence that nobody is in are swapped, but for one that was given other words since', async () => {
   const rates = { n: 50, openRate: 0.1, clickRate: 0 };
-  const sequences = [{ seqId: 's', steps: [1, 2].map((step) => ({ ...rates, step, matureN: 50 })) }];
+  const sequences = [{ seqId: 's', steps: [1, 2, 3].map((step) => ({ ...rates, step, matureN: 50 })) }];
   const app = await startAgentApp({ routes: [answering('GET', '/api/email/analytics', () => ({ ok: true, totals: rates, sequences }))] });
   await scriptAi(app, { json: { subject: 'Better' } });
-  for (const id of ['t1', 't2']) await app.store.put('followup', { id, subject: 'Bad' });
-  await app.store.put('sequence', { id: 's', name: 'Cold', steps: [1, 2].map((stepNum) => ({ stepNum, followupId: `t${stepNum}` })) });
+  for (const id of ['t1', 't2', 't3', 'own']) await app.store.put('followup', { id, subject: 'Bad' });
+  const steps = [1, 2, 3].map((stepNum) => ({ stepNum, followupId: `t${stepNum}` }));
+  await app.store.put('sequence', { id: 's', name: 'Cold', steps });
   const after = { subject: 'Better', opening: '' };
   const stale = await app.use(proposals).propose({
     kind: 'qvl.tune',
@@ -377,8 +378,10 @@ test('a weak step that nobody is in is swapped', async () => {
   });
   expect(await approve(app, stale)).toMatchObject({ ok: false });
   const note = expect.stringMatching(/saved with 1 more for the rest of the sequence; 2 steps of "Cold" use them for new enrollments$/);
-  expect(await approve(app, (await app.runFor('tune'))[0])).toMatchObject({ note });
-  expect(app.store.get('sequence', 's')?.steps).toMatchObject([{ tunedFrom: 't1' }, { tunedFrom: 't2' }]);
+  const [tuned] = await app.runFor('tune');
+  await app.store.patch('sequence', 's', { steps: steps.with(2, { stepNum: 3, followupId: 'own' }) });
+  expect(await approve(app, tuned)).toMatchObject({ note });
+  expect(app.store.get('sequence', 's')?.steps).toMatchObject([{ tunedFrom: 't1' }, { tunedFrom: 't2' }, { followupId: 'own' }]);
 });
 
 test('new companies are found once a week, by the AI where no provider is connected', async () => {

@@ -11,7 +11,7 @@ import { abTests, eventMail } from '#outreach/sequences/server/door.ts';
 import { emailAnalytics } from '#outreach/sequences/shared/ab-test.ts';
 import type { Sequence } from '#outreach/sequences/shared/sequence.ts';
 import { DAY } from '../../shared/days.ts';
-import type { Copy, Outcome } from '../../shared/proposal.ts';
+import type { Copy, Outcome, Proposal } from '../../shared/proposal.ts';
 import type { ActionEnv, Job, JobContext } from '../door.ts';
 import { bestWindow, flag, openingOf, replaceOpening, traitsFrom, type Factor, type Rates } from './tune-rules.ts';
 
@@ -92,6 +92,21 @@ function weakOnes({ app, now }: JobContext, { totals, factors = [], sequences = 
 }
 
 const copyOf = ({ subject = '', body = '' }: Followup): Copy => ({ subject, opening: openingOf(body) });
+
+/** Words that the user has changed since are theirs, and a step may send another template by now. */
+function wasChanged(
+  { store }: App,
+  { seqId, stepNum, followupId }: Rewrite & Pick<Tuning, 'seqId'>,
+  preview: Proposal['preview'],
+  at: number,
+): boolean {
+  const template = store.get('followup', followupId);
+  const before = preview?.kind === 'tune' ? preview.rewrites[at]?.before : undefined;
+  if (!template || template.archived || (before && JSON.stringify(copyOf(template)) !== JSON.stringify(before))) return true;
+  return (
+    Boolean(seqId) && !store.get('sequence', seqId ?? '')?.steps?.some((one) => one.stepNum === stepNum && one.followupId === followupId)
+  );
+}
 
 async function rewrite(ctx: JobContext, { template, stepNum, reasons }: Weak, factors: readonly Factor[]): Promise<Rewrite> {
   const { hurts, helps } = traitsFrom(factors);
@@ -216,20 +231,14 @@ export const tune: Job = {
     }
   },
 
-  /** Words that the user has changed since are theirs, and a step may send another template by now. */
-  isOver({ action, preview }, { app: { store } }) {
-    const { seqId, stepNum, followupId } = action as unknown as Tuning;
-    const template = store.get('followup', followupId);
-    const before = preview?.kind === 'tune' ? preview.rewrites[0]?.before : undefined;
-    if (!template || template.archived || (before && JSON.stringify(copyOf(template)) !== JSON.stringify(before))) return true;
-    return (
-      Boolean(seqId) && !store.get('sequence', seqId ?? '')?.steps?.some((one) => one.stepNum === stepNum && one.followupId === followupId)
-    );
-  },
+  isOver: ({ action, preview }, { app }) => wasChanged(app, action as unknown as Tuning, preview, 0),
 
   actionType: 'tune',
-  execute(action, _, env) {
-    const tuning = action as unknown as Tuning;
+  execute(action, { preview }, env) {
+    const asked = action as unknown as Tuning;
+    const { seqId } = asked;
+    const siblings = asked.siblings.filter((one, at) => !wasChanged(env.app, { ...one, seqId }, preview, at + 1));
+    const tuning = { ...asked, siblings };
     return tuning.mode === 'test' && tuning.seqId ? startTests(tuning, tuning.seqId, env) : swap(tuning, env);
   },
 };

@@ -6,6 +6,7 @@ import { badge } from '#core/page/kit/marks.ts';
 import { avatar } from '#core/page/kit/portrait.ts';
 import { row } from '#core/page/kit/rows.ts';
 import { empty, tryAgain } from '#core/page/kit/waiting.ts';
+import { rewrite } from '#core/page/rewrite.ts';
 import { showToast } from '#core/page/toast.ts';
 import {
   type ChatMessage,
@@ -46,7 +47,7 @@ export function _zvDockRenderMessages(): void {
   const none = empty({ text: 'No conversations yet. Colleagues’ messages come in here.' });
   const start = button({ label: 'New message', icon: 'plus', small: true, kind: 'line', press: call('_zvChatNewDm') });
   const reminders = iconButton({ label: 'Chat reminders', icon: 'bell', small: true, press: call('_zvChatNotifyOpen') });
-  list.innerHTML = html`<div class="acts">${start}${reminders}</div>${threads.length ? threads.map(conversationRow) : none}`.text;
+  rewrite(list, html`<div class="acts">${start}${reminders}</div>${threads.length ? threads.map(conversationRow) : none}`);
 }
 
 /** Puts a fixed row over the messages, or takes it away. */
@@ -74,13 +75,22 @@ function messageHtml(message: ChatMessage, me: Me): Html {
   return html`<div class="${mine ? 'dash-msg-user' : 'dash-msg-ai person'}">${!mine && html`<b>${message.authorName || message.authorEmail}</b> `}${when}<div>${message.text}</div></div>`;
 }
 
+/** The last message that each open conversation was drawn with. */
+const drawnTo = new WeakMap<object, string | undefined>();
+
+/** Who reads back stays there until something new is said. */
 export function _zvChatRenderThread(messages: ChatMessage[], me: Me): void {
   const list = messageList();
   const thread = on._zvChatThread;
   if (!list || !thread) return;
   _zvThreadHeadSet(threadHead(thread.title, thread.roomId));
-  list.innerHTML = messages.map((message) => messageHtml(message, me)).join('');
-  scrollToEnd();
+  const last = messages.at(-1)?.id;
+  // A list that moved between the dock and its home stands at its top.
+  const place = drawnTo.get(thread) === last ? list.scrollTop : 0;
+  drawnTo.set(thread, last);
+  rewrite(list, html`${messages.map((message) => messageHtml(message, me))}`);
+  if (place) list.scrollTop = place;
+  else scrollToEnd();
 }
 
 /** Whether the user has the conversation in view: it stays open in a dock that is closed and a window that is hidden. */

@@ -105,7 +105,9 @@ test('a message that comes late is unread, though the user has written and read 
   await ann.api(readChat, { roomId });
   await takeIn(ann);
   expect(await ann.api(chatInbox, {})).toMatchObject({ unread: 1, threads: [{ lastText: 'Don’t send it yet' }] });
-  expect(await ann.api(routes.roomChat, { roomId })).toMatchObject({ messages: [{ text: 'It goes out now' }, { text: 'Don’t send it yet' }] });
+  expect(await ann.api(routes.roomChat, { roomId })).toMatchObject({
+    messages: [{ text: 'It goes out now' }, { text: 'Don’t send it yet' }],
+  });
   await ann.api(readChat, { roomId });
   expect(await ann.api(chatInbox, {})).toMatchObject({ unread: 0 });
 });
