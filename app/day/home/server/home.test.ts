@@ -35,6 +35,9 @@ test('the summary has the thin companies, the managers, who is due, and each per
   for (const id of ['full', 'thin', 'bare']) await store.put('company', { id, companyName: id });
   for (let at = 0; at < 6; at++)
     await store.put('contact', { id: `p${at}`, email: `p${at}@x.example`, companyId: at ? 'full' : 'thin', nam: 'Ann' });
+  const proposed = { _pendingConfirm: true };
+  await store.put('company', { id: 'proposed', companyName: 'Proposed', ...proposed });
+  await store.put('contact', { id: 'guess', email: 'guess@x.example', companyId: 'bare', nam: 'Ann', ...proposed });
   const steps = [
     ['p0', 2, '2020'],
     ['p0', 3, '2999'],
@@ -50,6 +53,7 @@ test('the summary has the thin companies, the managers, who is due, and each per
       dueAt: `${year}-01-01T12:00:00Z`,
     });
   expect(await app.api(bookSummary, {})).toMatchObject({
+    total: 6,
     byNam: { Ann: 6 },
     companies: [
       { id: 'bare', count: 0 },

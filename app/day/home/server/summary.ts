@@ -6,6 +6,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { keptBy } from '#core/server/perf/table-watch.ts';
 import { wall } from '#mail/filing/server/door.ts';
 import { _cfDayOf, localDay } from '#book/records/shared/calendar-day.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { bookSummary, type BookSummary, type PendingContact, type SequenceSummary, type ThinCompany } from '../shared/summary.ts';
 
 const fewContacts = 5;
@@ -20,19 +21,26 @@ const raise = <Key>(counts: Counts<Key>, key: Key): unknown => counts.set(key, (
 
 async function peopleSummary({ store, use }: App): Promise<Pick<BookSummary, 'total' | 'byNam' | 'companies'>> {
   const [byManager, byCompany] = [new Map<string, number>(), new LargeMap<number>()];
-  const contacts = await use(wall)._wallFilter('contact', await store.findLiteSoon('contact', ['companyId', 'nam']));
-  await eachInSteps(contacts, ({ companyId, nam }) => {
+  let total = 0;
+  const contacts = await store.findLiteSoon('contact', ['companyId', 'nam', '_pendingConfirm']);
+  await eachInSteps(await use(wall)._wallFilter('contact', contacts), (contact) => {
+    // What an AI proposed is no record until the user says so.
+    if (isUnderReview(contact)) return;
+    total += 1;
+    const { companyId, nam } = contact;
     raise(byManager, text(nam) || 'Unassigned');
     raise(byCompany, text(companyId));
   });
   // By their number of contacts, so that the emptiest come first without a sort.
   const thin = Array.from({ length: fewContacts }, (): ThinCompany[] => []);
-  const companies = await use(wall)._wallFilter('company', await store.findLiteSoon('company', ['companyName', 'companyUrl']));
-  await eachInSteps(companies, ({ id, companyName, companyUrl }) => {
+  const companies = await store.findLiteSoon('company', ['companyName', 'companyUrl', '_pendingConfirm']);
+  await eachInSteps(await use(wall)._wallFilter('company', companies), (company) => {
+    if (isUnderReview(company)) return;
+    const { id, companyName, companyUrl } = company;
     const count = byCompany.get(id) ?? 0;
     thin[count]?.push({ id, name: text(companyName), url: text(companyUrl), count });
   });
-  return { total: contacts.length, byNam: Object.fromEntries(byManager), companies: thin.flat() };
+  return { total, byNam: Object.fromEntries(byManager), companies: thin.flat() };
 }
 
 async function queueSummary({ store, now }: App): Promise<Pick<BookSummary, 'pendingToday' | 'sequences'>> {

@@ -139,8 +139,8 @@ export async function _zvNeedsEnrichDoc(docId: string): Promise<void> {
 export function followReviews(): void {
   wrap('_zvEnrichApplyGo', 'needs doing', (apply) => async () => {
     const pending = _zvNeedsDocPending?.source === on._zvEnrichState.source ? _zvNeedsDocPending : null;
-    _zvNeedsDocPending = null;
     const isApplied = await apply();
+    if (isApplied) _zvNeedsDocPending = null;
     if (isApplied && pending && Date.now() - pending.at < reviewMs) {
       await _zvNeedsDocDone(pending.docId);
       showToast({ kind: 'info', title: 'Folding the document into the brief…' });

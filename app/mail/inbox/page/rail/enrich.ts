@@ -113,7 +113,7 @@ function ticked<Proposal>(mark: string, offered: readonly Proposal[]): Proposal[
   return offered.filter((_, at) => document.querySelector(`#zvEnrichPop [${mark}="${at}"]:checked`));
 }
 
-/** Tells whether anything was stored. */
+/** Tells whether anything was stored. What a document offers, it offers once: a refused apply leaves the review open, with its ticks. */
 export async function _zvEnrichApplyGo(): Promise<boolean> {
   const { companyId, source, proposals, contactProposals } = _zvEnrichState;
   const fields = Object.fromEntries(ticked('data-enrich', proposals).map(({ field, value }) => [field, value]));
@@ -123,9 +123,14 @@ export async function _zvEnrichApplyGo(): Promise<boolean> {
     if (one.create) creates.push(one.person);
     else (contacts[one.contactId] ??= {})[one.field] = one.value;
   }
-  document.querySelector<HTMLDialogElement>('#zvEnrichPop')?.close();
-  if (!people.length && !Object.keys(fields).length) return false;
+  const review = document.querySelector<HTMLDialogElement>('#zvEnrichPop');
+  if (!people.length && !Object.keys(fields).length) {
+    review?.close();
+    return false;
+  }
+  if (review) review.inert = true;
   const answer = await ask(applyEnrichment, { companyId, fields, contacts, creates, source: source || 'AI run' });
+  if (review) review.inert = false;
   if (!answer.ok) {
     on.showToast({
       kind: 'error',
@@ -133,6 +138,7 @@ export async function _zvEnrichApplyGo(): Promise<boolean> {
     });
     return false;
   }
+  review?.close();
   on.showToast({ kind: 'success', title: 'Account enriched', msg: answer.applied.map((name) => name.replace(/^company/, '')).join(', ') });
   inbox._zvPeopleInfoAt = {};
   const page = on._entityDetailState;

@@ -137,14 +137,18 @@ test('a review applies what is ticked, and leaves what would replace a value to 
   const person = { firstName: 'Ann', lastName: 'Lee' };
   const proposals = [proposal('companyCity', ''), proposal('companyIndustry', 'Fish')];
   answers['/api/company/enrich-scan'] = { ok: true, proposals, contactProposals: [{ create: true, person }] };
-  answers['/api/company/enrich-apply'] = { ok: true, applied: ['companyCity'] };
+  answers['/api/company/enrich-apply'] = { ok: false, error: 'The disk is full.' };
   await on._zvEnrichFromThread(on._inboxCurThreadHash, 'sea');
+  await on._zvEnrichApplyGo();
+  expect([lastToast(), texts('#zvEnrichPop[open] :checked').length]).toEqual(['The disk is full.', 2]);
+  answers['/api/company/enrich-apply'] = { ok: true, applied: ['companyCity'] };
   await on._zvEnrichApplyGo();
   expect(posted(served, '/api/company/enrich-scan')).toEqual([
     { companyId: 'sea', text: 'Sensors a\nWords 1\n\nSensors a\nWords 2', source: 'this email thread' },
   ]);
   const applied = { companyId: 'sea', fields: { companyCity: 'New' }, contacts: {}, creates: [person], source: 'this email thread' };
-  expect([posted(served, '/api/company/enrich-apply'), lastToast()]).toEqual([[applied], 'Account enriched — City']);
+  expect([posted(served, '/api/company/enrich-apply'), lastToast()]).toEqual([[applied, applied], 'Account enriched — City']);
+  expect(texts('#zvEnrichPop[open]')).toEqual([]);
 });
 
 test('a duplicate is merged into the older record, after a count and a yes', async () => {
