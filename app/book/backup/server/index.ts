@@ -45,6 +45,7 @@ export const backup: ServerFeature = {
       const writer = app.use(snapshots);
       const path = join(backupFolder(app), writer.nameFor(new Date(app.now())));
       const { bytes } = await writer.write(app.loadConfig(), path);
+      app.use(scheduledBackup).failed = undefined;
       await app.saveConfig({ backupLastAt: new Date(app.now()).toISOString(), backupLastPath: path });
       return { ok: true, path, bytes };
     }),

@@ -72,6 +72,18 @@ test('a backup that failed says why, and is tried anew in an hour, or at once wh
   await app.close();
 });
 
+test('a snapshot that the user makes after a failure leaves no trouble to tell', async () => {
+  const app = await startTestApp([backup]);
+  const backupDir = join(app.dataDir, 'stick');
+  writeFileSync(backupDir, 'no folder');
+  await app.saveConfig({ backupDir, backupSchedule: 'daily' });
+  await _maybeAutoBackup(app);
+  rmSync(backupDir);
+  expect(await app.api(snapshotNow, { dest: 'folder' })).toMatchObject({ ok: true });
+  expect(await app.api(backupSettings, {})).toMatchObject({ trouble: '' });
+  await app.close();
+});
+
 test('turning the schedule on brings the first snapshot at once; a number that makes no sense is refused', async () => {
   const app = await startTestApp([backup]);
   expect(await app.api(saveBackupSettings, { schedule: 'daily', everyDays: 0, keep: 10 })).toMatchObject({ ok: false });

@@ -110,8 +110,14 @@ test('the server is reached on the network only while LAN sync is on', async () 
   const align = listenOnLan({ ...app, port }, makeLanDoor(app), server, () => ['127.0.0.2']);
   onTestFinished(() => void server.close());
   expect(await _lanSelfTest(port, '127.0.0.2')).toEqual({ reachable: false, reason: 'ECONNREFUSED' });
+  const former = createServer();
+  await new Promise<void>((listening) => former.listen(port, '127.0.0.2', listening));
   await app.saveConfig({ lanSync: { enabled: true } });
   align();
+  await expect.poll(() => app.lines.filter((line) => line.includes("can't be reached at 127.0.0.2"))).toHaveLength(1);
+  await new Promise((ended) => former.close(ended));
+  align();
+  await expect.poll(() => _lanSelfTest(port, '127.0.0.2')).toMatchObject({ reachable: true });
   expect(await (await fetch(`http://127.0.0.2:${port}/`)).text()).toBe('reached');
   expect(await _lanSelfTest(port, '127.0.0.2')).toEqual({ reachable: true, reason: '' });
   expect((await _lanSelfTest(port, '')).reachable).toBe(null);

@@ -23,6 +23,8 @@ export function privateAddresses(): string[] {
  */
 export function listenOnLan(app: App, door: LanDoor, server: Server, addresses: () => string[] = privateAddresses): () => void {
   const listeners = new Map<string, Listener>();
+  /** Addresses that could not be taken yet: each is told once. */
+  const refused = new Set<string>();
   const drop = (address: string): void => {
     listeners.get(address)?.close();
     listeners.delete(address);
@@ -30,8 +32,16 @@ export function listenOnLan(app: App, door: LanDoor, server: Server, addresses: 
   const open = (address: string): void => {
     const listener = createServer((socket) => server.emit('connection', socket));
     listeners.set(address, listener);
-    listener.on('error', (error) => app.log(`[lan] can't be reached at ${address}: ${error.message}`));
-    listener.listen(app.port, address, () => app.log(`[lan] paired phones reach this computer at http://${address}:${app.port}/m`));
+    // A server that is just ending may still hold the address: the next look tries again.
+    listener.on('error', (error) => {
+      if (!refused.has(address)) app.log(`[lan] can't be reached at ${address}: ${error.message}`);
+      refused.add(address);
+      if (listeners.get(address) === listener) drop(address);
+    });
+    listener.listen(app.port, address, () => {
+      refused.delete(address);
+      app.log(`[lan] paired phones reach this computer at http://${address}:${app.port}/m`);
+    });
   };
   const align = (): void => {
     const wanted = new Set(door.enabled() ? addresses() : []);
