@@ -15,7 +15,7 @@ export function makeReceipts({ store }: App): Receipts {
       const rollup = { total: Math.round(sum * 100) / 100, count: filed.length };
       const record = store.get(type, id);
       if (record && (String(record.costTotal) !== String(rollup.total) || String(record.receiptCount) !== String(rollup.count))) {
-        await store.patch(type, id, { costTotal: rollup.total, receiptCount: rollup.count }).catch(() => undefined);
+        await store.patch(type, id, { costTotal: rollup.total, receiptCount: rollup.count }, { actor: 'system' }).catch(() => undefined);
       }
       return rollup;
     },

@@ -43,9 +43,12 @@ test('a column is renamed and hidden from its menu; the same name sends nothing'
   const again = on._etRenameCol('company', 'companyCity');
   await expect.poll(() => document.querySelector('dialog input')).toBeTruthy();
   find<HTMLInputElement>('dialog input').value = ' Town ';
+  // Meanwhile another window makes a column wider.
+  columns = columns.map((column) => (column.key === 'companyName' ? { ...column, width: 321 } : column));
   find('dialog .btn.primary').click();
   await again;
   expect(find('th[data-column=companyCity] .name').textContent).toBe('Town');
+  expect(columns.find(({ key }) => key === 'companyName')?.width).toBe(321);
   await on._etHideCol('company', 'seenAt');
   expect(headings()).toEqual(['companyName', 'companyCity', 'companyRevenue']);
 });

@@ -81,9 +81,11 @@ export async function _etRenameCol(type: string, key: string): Promise<void> {
   if (!column) return;
   const typed = (await _zvAskP(`New label for "${column.label}"`, column.label, { hint: `field: ${key}` }))?.trim();
   if (!typed || typed === column.label) return;
+  // Another window may have arranged them while the name was typed.
+  const { columns: now } = await _getColumnConfig(type, true);
   await change(
     type,
-    columns.map((one) => (one === column ? { ...one, label: typed } : one)),
+    now.map((one) => (one.key === key ? { ...one, label: typed } : one)),
     'Rename failed',
   );
 }

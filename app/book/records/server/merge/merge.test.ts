@@ -91,6 +91,19 @@ test('a merge of two companies moves every reference, also when a write fails ha
   });
 });
 
+test('the record that stays costs what the receipts of both add up to', async () => {
+  for (const [id, amount] of [
+    [keep, 30],
+    [gone, 12.5],
+  ] as const) {
+    await put('company', { id, companyName: 'Harlow', costTotal: amount, receiptCount: 1 });
+    await put('mail_receipt', { id: `Rcpt-${id}`, entityType: 'company', entityId: id, amount });
+  }
+  await app.api(dupesMerge, { type: 'company', keepId: keep, mergeIds: [gone] });
+  expect(get('company', keep)).toMatchObject({ costTotal: 42.5, receiptCount: 2 });
+  expect(app.store.getAll('note').map(({ text }) => text)).toEqual([expect.not.stringContaining('12.5')]);
+});
+
 test('no merge and no link makes a company stand above itself', async () => {
   for (const [id, parentCompanyId] of [
     ['Comp-top', ''],

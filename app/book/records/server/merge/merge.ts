@@ -5,7 +5,7 @@ import type { App } from '#core/server/app.ts';
 import type { Write, WriteOptions } from '#core/server/store.ts';
 import { tableName, type AnyRecord, type Table } from '#core/shared/records.ts';
 import { notes } from '#book/notes/server/door.ts';
-import type { Heirs, Merged, MergeRequest, Merges } from '../door.ts';
+import { receipts, type Heirs, type Merged, type MergeRequest, type Merges } from '../door.ts';
 import { firstText } from '../../shared/first-text.ts';
 import { labelOf } from '../../shared/columns.ts';
 import { displayName } from '../../shared/record-name.ts';
@@ -152,6 +152,7 @@ async function moveReferences(app: App, change: Repointing, as: WriteOptions = b
       }
     }
   }
+  if (byTable['mail_receipt']) await app.use(receipts)._zvReceiptsRollup(tableName(change.type), change.to);
   // Settings name records too, such as the contact that the user is themselves.
   const settings = (now: object): object => repointed({ id: '', ...now }, change) ?? {};
   if (Object.keys(settings(app.loadConfig())).length) await app.saveConfig(settings);
