@@ -53,7 +53,7 @@ test('each card saved alone leaves every other value as it was, and no answer ho
   await Promise.all([saved(page), page.getByRole('button', { name: 'Yes, save it' }).click()]);
 
   expect((await Promise.all(answers)).join()).not.toContain('secret-');
-  const rules = [{ secrets: [...Object.keys(keys), 'aiApiKey'] }];
+  const rules = [{ secrets: [...Object.keys(keys), 'aiApiKey', 'calIcsOutlook'] }];
   expect(openConfig(app.dataDir, rules).load()).toMatchObject({
     ...filled,
     aiApiKey: 'secret-o',
@@ -98,6 +98,7 @@ test('a card that stood open while another window saved writes nothing back over
     'gmailAppPassword',
     'outlookClientSecret',
     'googleClientSecret',
+    'calIcsOutlook',
   ];
   const kept = openConfig(app.dataDir, [{ secrets: [...secrets, 'gmail.clientSecret', 'gmail.refreshToken'] }]).load();
   const elsewhere = Object.assign({}, ...cards.map(([, change]) => change)) as object;

@@ -33,7 +33,7 @@ export const calendar: ServerFeature = {
   ],
   tables: { indexed: { activity: ['meetingStart', 'gcalEventId', 'icsUid', 'eventId'], meeting: ['emailId', 'startsAt', 'via', 'uid'] } },
   // Whoever has the address of a calendar can read it.
-  config: { secrets: ['calendarFeeds[].url'] },
+  config: { secrets: ['calendarFeeds[].url', 'calIcsGoogle', 'calIcsOutlook'] },
   cardContracts: { activities: activitiesCard },
   handOver: [hoursHandOver],
   dayEntries,

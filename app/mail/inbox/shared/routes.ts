@@ -212,7 +212,7 @@ declare module '#core/shared/config.ts' {
     domainLabels: Record<string, string>;
     /** The names of the companies that the user starred, in any case. */
     starredCompanies: string[];
-    /** The addresses of the user's calendar feeds. */
+    /** The addresses of the user's calendar feeds: whoever has one reads the calendar. */
     calIcsGoogle: string;
     calIcsOutlook: string;
     /** The name of the sound for new mail. */

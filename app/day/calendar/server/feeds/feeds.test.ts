@@ -69,6 +69,8 @@ test('a calendar is added, shown, counted as busy, marked when it fails, and rem
   expect(await app.api(busyTimes, { from: '2025-06-01', to: '2025-06-07' })).toMatchObject({ configured: false });
 
   await app.saveConfig({ calIcsOutlook: 'https://cal.example/published.ics' });
+  // Whoever has the address reads the calendar.
+  expect(`${readFileSync(app.config.path, 'utf8')} ${JSON.stringify(app.config.forPage())}`).not.toContain('published.ics');
   fetched.mockImplementation(async () => new Response(weekly));
   expect(await app.api(calendarFeeds, {})).toMatchObject({ feeds: [{ name: 'Outlook' }], events: [{ calName: 'Outlook' }] });
   await app.api(changeFeeds, { action: 'remove', id: 'calIcsOutlook' });

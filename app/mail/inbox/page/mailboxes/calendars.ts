@@ -47,8 +47,8 @@ export async function _calSettingsOpen(place: HTMLElement): Promise<void> {
 const given = (): ConfigChange => ({
   googleClientId: typed('cfgGoogleClientId'),
   googleClientSecret: typed('cfgGoogleClientSecret') || null,
-  calIcsGoogle: typed('cfgCalIcsGoogle'),
-  calIcsOutlook: typed('cfgCalIcsOutlook'),
+  calIcsGoogle: typed('cfgCalIcsGoogle') || null,
+  calIcsOutlook: typed('cfgCalIcsOutlook') || null,
 });
 
 export async function saveCalendarSettings(): Promise<boolean> {
