@@ -6,6 +6,8 @@ test('a document is filed by the first kind that its name tells', () => {
     'Harbor_NDA-final.pdf': 'Contract',
     'Q3 pricing deck.pptx': 'Proposal',
     'one-pager.pdf': 'Marketing',
+    'Harbor (NDA, signed).pdf': 'Contract',
+    'Billé.pdf': '',
     'photo.jpg': '',
     'termsheetish.doc': '',
   };

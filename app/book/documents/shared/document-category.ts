@@ -12,7 +12,7 @@ const categories: readonly [category: string, words: RegExp][] = [
 
 /** What kind of document a file is, by its name; empty when the name doesn't tell. */
 export function _docCategoryOf(fileName: string): string {
-  const words = ` ${fileName.toLowerCase().replace(/[_.-]+/g, ' ')} `;
+  const words = ` ${fileName.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, ' ')} `;
   return categories.find(([, pattern]) => pattern.test(words))?.[0] ?? '';
 }
 

@@ -4,7 +4,8 @@ import { isCompanion, readRef } from '../../shared/ref-routes.ts';
 import { isFilled } from '../duplicates/find-groups.ts';
 
 /** What belongs to one record and means nothing on another. */
-const ownFields = /^(?:id|cardId|name|type|created\w*|updated\w*|synced\w*|_\w*|parentCompanyId|email|altEmail|emailCandidates|costTotal|receiptCount)$/;
+const ownFields =
+  /^(?:id|cardId|name|type|created\w*|updated\w*|synced\w*|_\w*|parentCompanyId|email|altEmail|emailCandidates|costTotal|receiptCount)$/;
 
 export interface Folded {
   /** What the keeper lacked. */
