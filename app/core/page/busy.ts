@@ -39,6 +39,11 @@ export function _busyApply(): void {
   writeStep(on._busyOverride || running.findLast((label) => label) || 'Analyzing…');
 }
 
+/** Whoever held the line has ended: it goes to the jobs that still run. */
+export function passLineOn(): void {
+  if (running.length) _busyApply();
+}
+
 declare module './handlers.ts' {
   interface Handlers {
     /** What a named job calls itself; it stands over every other label and takes a line that another wrote. */

@@ -94,6 +94,15 @@ test('busy jobs nest, a named one takes the line, a pin keeps it', () => {
   expect(line()).toBe('ready');
 });
 
+test('work that began while a toast was repeated gets the line after it', () => {
+  on.showToast('Started');
+  on._busyBegin('Reading');
+  vi.advanceTimersByTime(3500);
+  expect([line(), document.getElementById('footerPulse')?.className]).toEqual(['quorvel. — Reading', 'pulse running']);
+  on._busyEnd();
+  expect(line()).toBe('ready');
+});
+
 test('a toast’s buttons run their calls, also from within a dialog', async () => {
   const asked = on.showConfirm('Sure?');
   on.showToast({ title: 'Deleted', actions: [{ label: 'Undo', js: call('_zvFooterPin', 'It\'s "back" <now> & \\here') }] });

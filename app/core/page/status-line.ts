@@ -1,3 +1,4 @@
+import { passLineOn } from './busy.ts';
 import { dim, glow, lineColour, lineElement, lineIsIdle, lineText, pulse, writeLine, writeStep } from './footer-line.ts';
 
 export type NoticeKind = 'success' | 'error' | 'warning' | 'info' | 'loading';
@@ -16,6 +17,7 @@ function endEcho(): void {
   pulse();
   if (echoStands()) writeLine('ready');
   echoed = '';
+  passLineOn();
 }
 
 /** Repeats a toast in the status line, unless something else speaks there. */
@@ -45,6 +47,7 @@ export function _zvFooterDone(text: string, kind?: NoticeKind): void {
   _zvFooterEchoT = setTimeout(() => {
     writeLine('ready');
     pulse();
+    passLineOn();
   }, 8000);
 }
 
@@ -67,6 +70,7 @@ export function _procStatus(first = 'Working…'): Operation {
   const settle = (): void => {
     dim('running', 'done', 'error');
     if (lineText() === said) say('ready', colour);
+    passLineOn();
   };
   glow('running');
   say(first);
