@@ -21,6 +21,8 @@ function scrollsSideways(target: EventTarget | null): boolean {
 }
 
 function swipe(wheel: WheelEvent): void {
+  // The page behind a question waits.
+  if (document.querySelector('dialog:modal')) return restart();
   if (Math.abs(wheel.deltaX) <= 1.6 * Math.abs(wheel.deltaY) || scrollsSideways(wheel.target)) return restart();
   if (wheel.timeStamp - gesture.last > pauseMs) restart();
   gesture.last = wheel.timeStamp;
