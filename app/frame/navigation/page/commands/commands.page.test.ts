@@ -88,6 +88,11 @@ test('a deal’s amount is read whole, or refused', async () => {
   type('add opp Big one $5k');
   await on.execCmd();
   expect(served.asked.findLast(({ body }) => body)?.body).toMatchObject({ record: { name: 'Big one', amount: 5000 } });
+  served.asked.length = 0;
+  type('add opp Once');
+  await Promise.all([on.execCmd(), on.execCmd()]);
+  await on.execCmd();
+  expect([served.asked.length, lines(), input().value]).toEqual([1, ['Added Once.'], '']);
   type('add opp Big one $312,00O');
   await on.execCmd();
   expect(lines()[0]).toContain('“$312,00O” is no amount');

@@ -23,9 +23,22 @@ type Command = [words: RegExp, run: (rest: string) => unknown];
 /** What a command did, or why it didn't. */
 const said = (line: string, failed = false): void => showLines([line], failed);
 
-async function save(type: RecordType, record: Partial<AnyRecord>, done: string): Promise<void> {
+/** The commands that are being carried out: pressed twice, Enter does each once. */
+const underway = new Set<string>();
+
+const input = (): HTMLInputElement | null => document.querySelector('#cmdInput');
+
+/** A command that was carried out leaves the field: another Enter would do it again. */
+function done(line: string): void {
+  const field = input();
+  if (field && underway.has(field.value.trim())) field.value = '';
+  said(line);
+}
+
+async function save(type: RecordType, record: Partial<AnyRecord>, line: string): Promise<void> {
   const answer = await ask(saveRecord, { type, record });
-  said(answer.ok ? done : answer.error, !answer.ok);
+  if (answer.ok) done(line);
+  else said(answer.error, true);
 }
 
 /** Takes what follows "at" off the end: the account's name, and its id when there is exactly such an account. */
@@ -122,7 +135,7 @@ async function enroll(text: string): Promise<void> {
   if (typeof sequence === 'string') return said(sequence, true);
   const answer = await ask(enrollContacts, { contactIds: [about.contactId], sequenceId: sequence.id });
   if ('error' in answer) return said(answer.error, true);
-  if (answer.enrolled) said(`${about.name} is in ${sequence.name}.`);
+  if (answer.enrolled) done(`${about.name} is in ${sequence.name}.`);
   else said(`${about.name} was not enrolled: ${answer.reasons?.[0] ?? 'they may not be written to'}.`, true);
 }
 
@@ -171,9 +184,17 @@ const commands: Command[] = [
 
 /** Runs what stands in the command bar. What is no command of its own is asked of the chat. */
 export async function execCmd(): Promise<void> {
-  const typed = document.querySelector<HTMLInputElement>('#cmdInput')?.value.trim() ?? '';
-  if (!typed) return;
-  for (const [words, run] of commands) if (words.test(typed)) return void (await run(typed.replace(words, '').trim()));
-  closeCmdBar();
-  askChat(typed, 80);
+  const typed = input()?.value.trim() ?? '';
+  if (!typed || underway.has(typed)) return;
+  const [words, run] = commands.find(([start]) => start.test(typed)) ?? [];
+  if (!words || !run) {
+    closeCmdBar();
+    return askChat(typed, 80);
+  }
+  underway.add(typed);
+  try {
+    await run(typed.replace(words, '').trim());
+  } finally {
+    underway.delete(typed);
+  }
 }
