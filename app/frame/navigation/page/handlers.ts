@@ -46,6 +46,7 @@ export {
   _recentlyViewed,
   _rvCleanGhosts,
   _rvItem,
+  _rvOfMode,
   _rvOpen,
   _rvShown,
   _trackPanelView,

@@ -75,6 +75,11 @@ test('one swipe makes one step, and a table that scrolls sideways keeps its own'
   swipe(-400, table);
   swipe(-100);
   expect(on._activePanel).toBe('companies');
+  const answer = on.showConfirm('Sure?');
+  for (let step = 0; step < 9; step++) swipe(-100);
+  expect(on._activePanel).toBe('companies');
+  document.getElementById('confirmOkBtn')?.click();
+  await answer;
   for (let step = 0; step < 9; step++) swipe(-100);
   expect(on._activePanel).toBe('inbox');
   table.remove();
@@ -127,6 +132,19 @@ test('a shortcut that can not be opened says why', async () => {
   await vi.waitFor(() => expect(toast()).toBe('Could not open Ledger'));
   on._navShortcutRemove(on._navItems.find(({ kind }) => kind === 'app')?.id ?? '');
   expect(labels('leftNav')).not.toContain('Ledger');
+});
+
+test('a place of the user’s own life stays out of the recent visits of work', () => {
+  const visit = (id: string): void => on.trackRecentView({ type: 'company', id, label: id });
+  const shown = (): string[] => on._rvShown().flatMap(({ type, id }) => (type === 'company' ? id : []));
+  visit('Marsvik');
+  on._zvModeSet('life');
+  visit('Dentist');
+  expect(shown()).toEqual(['Dentist']);
+  on._zvModeSet('work');
+  expect(shown()).toEqual(['Marsvik']);
+  visit('Dentist');
+  expect(shown()).toEqual(['Dentist', 'Marsvik']);
 });
 
 test('a mode keeps to its own pages, but a record page may be put into any', async () => {

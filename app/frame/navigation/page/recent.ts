@@ -9,9 +9,10 @@ import { panelOf } from '#core/page/panels.ts';
 import { _navResolvePanelId } from '../shared/default-items.ts';
 import { _RV_NOT_PAGES, mostKept, pageName, pruned, type RecentEntry, visited, withoutGhosts } from '../shared/recent.ts';
 import { writeConfig } from '#frame/settings/shared/config-routes.ts';
+import { isWalled, showsIn } from '#mail/filing/shared/wall.ts';
 import { companyMark } from './company-mark.ts';
 import { _navItems } from './items.ts';
-import { hasPage } from './mode.ts';
+import { _zvUiMode, hasPage } from './mode.ts';
 import { knownLabel } from './names.ts';
 
 const listKey = 'zovira_recent';
@@ -59,7 +60,8 @@ addEventListener('storage', ({ key }) => {
 });
 
 export function trackRecentView(entry: RecentEntry): void {
-  keep(visited(_recentlyViewed, entry, Date.now()));
+  const side = isWalled(entry.type) ? _zvUiMode() : undefined;
+  keep(visited(_recentlyViewed, { ...entry, side }, Date.now()));
 }
 
 export function _trackPanelView(id: string): void {
@@ -109,9 +111,14 @@ export function _rvOpen(type: string, id: string): void {
   else on._openEntityPage(type, id);
 }
 
-/** The newest visits, as many as the user wants to see, without the pages that the current mode lacks. */
+/** The visits without the pages and records of the other mode. */
+export function _rvOfMode(): RecentEntry[] {
+  return _recentlyViewed.filter(({ type, id, side }) => (type === 'panel' ? hasPage(id) : showsIn(side ?? '', _zvUiMode())));
+}
+
+/** The newest of them, as many as the user wants to see. */
 export function _rvShown(): RecentEntry[] {
-  return _recentlyViewed.filter(({ type, id }) => type !== 'panel' || hasPage(id)).slice(0, _recentViewedMax || usualCount);
+  return _rvOfMode().slice(0, _recentViewedMax || usualCount);
 }
 
 export function renderRecentlyViewed(): void {

@@ -1,3 +1,4 @@
+import type { Mode } from './nav-item.ts';
 import { capitalised } from './page-label.ts';
 
 /** A record or page that was visited. */
@@ -13,6 +14,8 @@ export interface RecentEntry {
   companyId?: string | undefined;
   contactId?: string | undefined;
   ts?: number;
+  /** The mode in which it was opened, of a record that stands on one side; none for one that was opened in both. */
+  side?: Mode | undefined;
   [extra: string]: unknown;
 }
 /** What the list must know of a record type that users define. */
@@ -41,7 +44,9 @@ export function visited(list: RecentEntry[], entry: RecentEntry, now: number): R
   if (!entry.label || isUntracked(entry)) return list;
   const same = (other: RecentEntry): boolean =>
     other.type === entry.type && String(other.id) === String(entry.id) && (entry.type === 'panel' || other.label === entry.label);
-  return [{ ...entry, ts: now }, ...list.filter((other) => !same(other))].slice(0, mostKept);
+  const before = list.find(same);
+  const side = before && before.side !== entry.side ? undefined : entry.side;
+  return [{ ...entry, ts: now, side }, ...list.filter((other) => !same(other))].slice(0, mostKept);
 }
 
 /** The list without the records that are gone, and without what belonged to them. */

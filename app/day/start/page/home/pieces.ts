@@ -72,7 +72,8 @@ export interface Recent extends RecordRef {
 
 /** The records that were opened last. A zone is named after its reader, so it says that it is a zone. */
 export function recents(most = 8): Recent[] {
-  return on._recentlyViewed
+  return on
+    ._rvOfMode()
     .filter(({ type, id, label }) => type && type !== 'panel' && id && label)
     .slice(0, most)
     .map(({ type, id, label, sub }) => ({

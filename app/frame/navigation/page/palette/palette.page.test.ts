@@ -124,7 +124,10 @@ test('a lead or deal of a place of the user’s own life stays out of the rows o
       { id: 'l3', name: 'Bolton Nowhere' },
     ],
   };
-  await on._cmdkWarmCache();
   type('bolton');
-  await vi.waitFor(() => expect(rows()).toEqual(['Bolton Nowhere', 'Bolton Work', 'Ask zovira: bolton']));
+  // The lists that the opening asked for may still be on their way.
+  await vi.waitFor(async () => {
+    await on._cmdkWarmCache();
+    expect(rows()).toEqual(['Bolton Nowhere', 'Bolton Work', 'Ask zovira: bolton']);
+  });
 });
