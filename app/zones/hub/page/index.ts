@@ -8,8 +8,9 @@ declare module '#core/page/handlers.ts' {
 }
 expose(handlers);
 // The menus are drawn anew now and then, without the badge.
-wrap('applyNav', 'zone news', (before) => () => {
-  before();
-  handlers._roomBadgePaint();
-});
+for (const draw of ['applyNav', 'renderHomeNav'] as const)
+  wrap(draw, 'zone news', (before) => () => {
+    before();
+    handlers._roomBadgePaint();
+  });
 addEventListener('DOMContentLoaded', handlers._roomBadgeStart);

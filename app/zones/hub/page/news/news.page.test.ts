@@ -50,6 +50,9 @@ test('questions get a number on the Shares button, other news a dot', async () =
   };
   await inbox([], { unanswered: 1, newCount: 3 });
   expect(mark()).toEqual(['1', '1 question waiting on an answer in a zone']);
+  document.querySelector('.room-news')?.remove();
+  on.renderHomeNav();
+  expect(mark()[0]).toBe('1');
   await inbox([], { unanswered: 0, newCount: 3 });
   expect(mark()).toEqual(['', '3 new things in your zones']);
   await inbox([]);
