@@ -185,6 +185,8 @@ test('a command goes to the page where its feature is missing; a question withou
   vi.stubGlobal('openNewOpportunityModal', undefined);
   on._qaRun({ id: '', icon: '', label: '', type: 'action', value: 'newopp' });
   expect(on._activePanel).toBe('opportunities');
+  on._qaRun({ id: '', icon: '', label: 'Boats', type: 'navigate', value: 'custom:boat' });
+  expect(document.querySelector('#toasts > :last-child .toast-title')?.textContent).toBe('“Boats” leads nowhere');
   served.answers['/api/chat/ask'] = { ok: true, text: 'Yes' };
   on._qaRun({ id: '', icon: '', label: 'Who waits?', type: 'chat', value: '' });
   await vi.waitFor(() => expect(messages()).toEqual(['Who waits?', 'Yes']));

@@ -1,5 +1,6 @@
 import { on } from '#core/page/handlers.ts';
 import { panelOf } from '#core/page/panels.ts';
+import { showToast } from '#core/page/toast.ts';
 import { commands, isCommand, type QuickAction } from '../../shared/quick-action.ts';
 
 /** What a command word does here; nothing while its feature and its page are missing. */
@@ -11,18 +12,23 @@ export function workOf(word: string): (() => unknown) | undefined {
   return page && panelOf(page) ? () => on.goPanel(page) : undefined;
 }
 
-/** Carries out a quick action. */
+/** Carries out a quick action, or says that what it was made for is not there. */
 export function _qaRun(action: QuickAction | null | undefined): void {
   if (!action) return;
   const { type, value, label } = action;
-  if (type === 'chat') void on._dashQuick(value || label);
-  else if (type === 'navigate') void on.goPanel(value);
-  else if (type === 'url') openAddress(value);
-  else if (type === 'action') void workOf(value)?.();
+  if (type === 'chat') return void on._dashQuick(value || label);
+  const work = { navigate: () => pageAt(value), url: () => addressAt(value), action: () => workOf(value) }[type]?.();
+  if (work) void work();
+  else showToast({ kind: 'warning', title: `“${label}” leads nowhere`, msg: 'Change it with the pencil beside it.' });
+}
+
+function pageAt(key: string): (() => unknown) | undefined {
+  return panelOf(on._navResolvePanelId(key)) && (() => on.goPanel(key));
 }
 
 /** An address that was typed without its scheme is still one of the web. */
-function openAddress(address: string): void {
+function addressAt(address: string): (() => unknown) | undefined {
   const url = URL.parse(address) ?? URL.parse(`https://${address}`);
-  if (url && /^(https?|mailto|tel):$/.test(url.protocol)) window.open(url.href, '_blank', 'noopener');
+  if (!url || !/^(https?|mailto|tel):$/.test(url.protocol)) return undefined;
+  return () => window.open(url.href, '_blank', 'noopener');
 }
