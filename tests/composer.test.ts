@@ -149,6 +149,10 @@ test('a half-written reply survives another composer, a closed window and a rest
   await own.evaluate(`_inboxOpenDraft('${draft?.id}')`);
   await own.locator('#inbCmpBody2').press('Control+Home');
   await own.keyboard.type('More than ');
+  // The window for new mail is used again, and leads back to what stood in it.
+  await page.evaluate('_inboxComposeNew()');
+  await own.getByRole('button', { name: 'Open it' }).click();
+  await own.locator('#inbCmpBody2').getByText('More than Half').waitFor();
   await own.close({ runBeforeUnload: true });
   await expect.poll(drafts).toMatchObject([{ body: expect.stringMatching(/^More than Half/) }]);
 

@@ -1,7 +1,7 @@
 import './index.ts';
 import { addToContextMenu } from '#core/page/context-menu.ts';
 import { expose } from '#core/page/handlers.ts';
-import { leaveUnsaved, saveLeftDrafts } from './compose/drafts.ts';
+import { leaveUnsaved, saveLeftDrafts, tellOfLeftDraft } from './compose/drafts.ts';
 import { closeIfDrawnOver } from './compose/open.ts';
 import { composeFromLink } from './compose/ways-in.ts';
 import './composer.css';
@@ -26,4 +26,4 @@ document.addEventListener('inbox-opened', closeIfDrawnOver);
 
 addEventListener('pagehide', leaveUnsaved);
 addEventListener('storage', () => void saveLeftDrafts());
-void saveLeftDrafts();
+void tellOfLeftDraft();

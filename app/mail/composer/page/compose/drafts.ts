@@ -2,7 +2,7 @@
 import { ask } from '#core/page/ask.ts';
 import { unblockPictures } from '#core/page/clean-html.ts';
 import { say } from '#core/page/form-lines.ts';
-import { on } from '#core/page/handlers.ts';
+import { call, on } from '#core/page/handlers.ts';
 import { keep, kept } from '#core/page/kept.ts';
 import { showToast } from '#core/page/toast.ts';
 import { discardDraft } from '#mail/inbox/shared/routes.ts';
@@ -16,6 +16,8 @@ const pauseMs = 2000;
 /** After a save that failed: the server may be starting again, and nothing more be typed. */
 const retryMs = 10_000;
 const unsavedKey = 'zovira_unsaved_draft_';
+/** The mail that was being written when this window's page went; it lasts for the next page. */
+const leftKey = 'zovira_left_draft';
 const notSaved = 'The draft could not be saved';
 
 /** Whether there is anything to keep. A signature counts only where the user asked for the mail to be kept. */
@@ -119,7 +121,9 @@ export function dropDraft(writing: Writing): Promise<boolean> {
 /** A window that goes can't wait for the server. It leaves what is unsaved for the next window that is open. */
 export function leaveUnsaved(): void {
   const { writing } = composer;
-  const draft = writing && holdsWork(writing) && unsaved(writing)?.draft;
+  if (!writing || !holdsWork(writing)) return;
+  keep(leftKey, on._mailDraftId || writing.newId, 'sessionStorage');
+  const draft = unsaved(writing)?.draft;
   if (!draft) return;
   // The words first: the storage may have no room for the files.
   keep(unsavedKey + draft.id, JSON.stringify({ ...draft, attachments: undefined }));
@@ -135,4 +139,14 @@ export async function saveLeftDrafts(): Promise<void> {
       if (isSaved && kept(key) === left) localStorage.removeItem(key);
     });
   }
+}
+
+/** A window that was loaded anew, as the one for new mail is each time, says where the mail went that stood in it. */
+export async function tellOfLeftDraft(): Promise<void> {
+  const id = kept(leftKey, 'sessionStorage');
+  if (!id) return saveLeftDrafts();
+  keep(leftKey, '', 'sessionStorage');
+  await saveLeftDrafts();
+  const title = 'The mail you were writing is under Drafts';
+  showToast({ kind: 'info', title, duration: 10_000, actionLabel: 'Open it', onclickJs: call('_inboxOpenDraft', id) });
 }
