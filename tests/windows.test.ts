@@ -58,6 +58,11 @@ test('windows beside the main one hand one another their records, and all show w
   await news.click();
   await list.getByText('Marsvik & Daughters').first().waitFor();
 
+  await popUp(main, () => main.evaluate('_zvInboxWinOpen()'));
   await main.reload();
   await heading(main).getByText('Marsvik & Daughters').waitFor();
+  const windows = main.context().pages().length;
+  await main.evaluate('_zvInboxWinOpen()');
+  await main.waitForTimeout(1000);
+  expect(main.context().pages()).toHaveLength(windows);
 });

@@ -4,6 +4,7 @@ import type { Call, Html } from '#core/page/html.ts';
 import type { IconKey } from '#core/page/icons/icon.ts';
 import { panelOf, shownPanel } from '#core/page/panels.ts';
 import { iconButton } from '#core/page/kit/button.ts';
+import { here } from './opened-as.ts';
 
 const homePage = 'summary';
 const ids = ['zvPagePopBtn', 'zvPageMinBtn', 'zvPageCardBtn', 'zvPageContactsBtn'];
@@ -29,6 +30,13 @@ export function _zvPageToContacts(type: string, id: string): Promise<void> {
   return on._zvToContactsApp(type, id, name, document.querySelector<HTMLButtonElement>(`#${ids[3]}`) ?? undefined);
 }
 
+/** What gives the page a window of its own; nothing in the window that it has. */
+function popOutOf(panel: string, record: { type: string; id: string } | undefined): Call | undefined {
+  if (record) return here.record?.type === record.type && here.record.id === record.id ? undefined : call('_zvPagePopOut');
+  if (here.panel === panel && !here.record) return undefined;
+  return panel === 'inbox' ? call('_zvInboxWinOpen') : call('_zvPanelPopOut', panel);
+}
+
 /** Puts the page's own buttons beside the chat's: into a window of its own, and onto the shelf. */
 export function drawPageChips(): void {
   removePageChips();
@@ -36,11 +44,11 @@ export function drawPageChips(): void {
   const stop = on._navCur;
   const record = stop?.kind === 'entity' ? stop : undefined;
   if (panel === homePage || (!record && panelOf(panel)?.within)) return;
-  const popOut = record ? call('_zvPagePopOut') : call('_zvPanelPopOut', panel);
+  const popOut = popOutOf(panel, record);
   const minimise = record ? call('_zvPageMinimize') : call('_zvPanelMinimize', panel);
   const chips = [
     ...(record ? cardChips(record) : []),
-    chip(ids[0], 'Open in its own window', 'external', popOut),
+    ...(popOut ? [chip(ids[0], 'Open in its own window', 'external', popOut)] : []),
     chip(ids[1], 'Put aside', 'shrink', minimise),
   ];
   document.body.insertAdjacentHTML('beforeend', chips.join(''));

@@ -1,6 +1,7 @@
 import { on } from '#core/page/handlers.ts';
 import { shownPanel } from '#core/page/panels.ts';
 import { showToast } from '#core/page/toast.ts';
+import { _zvBusSend, presentRole } from './bus.ts';
 import { _zvInboxFrame } from './opened-as.ts';
 import { _zvWinArm } from './open-here.ts';
 
@@ -89,6 +90,12 @@ function openInbox(): void {
 export function _zvInboxWinOpen(button?: HTMLButtonElement): void {
   if (_zvInboxFrame) return;
   if (inboxWindow && !inboxWindow.closed) return inboxWindow.focus();
+  if (!presentRole(['inbox'])) return openAnew(button);
+  // Another page opened it, or the shell brought it back.
+  void _zvBusSend(['inbox'], { kind: 'panel', panel: 'inbox' }).then((isThere) => isThere || openAnew(button));
+}
+
+function openAnew(button?: HTMLButtonElement): void {
   const content = [...(button?.childNodes ?? [])];
   if (button) Object.assign(button, { disabled: true, textContent: 'Opening…' });
   try {

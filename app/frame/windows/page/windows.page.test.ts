@@ -111,6 +111,12 @@ test('a reply with nothing in it is not kept; a draft that can’t be reached st
   served.answers['/api/auto-drafts'] = { drafts: [{ id: 7, status: 'sent' }] };
   await on._zvDockPress('draft-7');
   expect([labels(), toast()]).toEqual([[], 'Draft not found — It may have been sent or deleted — check the Drafts tab.']);
+  // Opened and put aside again, with nothing changed that would have to be saved.
+  vi.stubGlobal('_mailDraftAutosave', async () => '');
+  vi.stubGlobal('_mailCtx', { draftId: '7' });
+  await on._composeMinimizeInline();
+  expect(pills.map(({ id }) => id)).toEqual(['draft-7']);
+  vi.stubGlobal('_mailCtx', null);
 });
 
 test('pills are put in order by dragging, and the page of one opens beside the page', () => {

@@ -31,7 +31,9 @@ export function _composeRestore(): void {
 /** A reply is written in a pane that is drawn again as the user moves on, so its draft is saved and waits on the shelf. */
 export async function _composeMinimizeInline(): Promise<void> {
   const label = composerLabel();
-  const id = await on._mailDraftAutosave();
+  // A draft that was only looked at is not saved again, and waits all the same.
+  const opened = on._mailCtx?.draftId;
+  const id = (await on._mailDraftAutosave()) || opened;
   if (!(await on._inboxComposeClose())) return;
   if (id) _zvDockAdd(`draft-${id}`, 'pencil', label, () => _zvDockOpenDraft(id));
   else showToast({ kind: 'info', title: 'Nothing to keep', msg: 'The draft was empty, so there is nothing to dock.' });
