@@ -3,7 +3,17 @@ import { _applyEmailVarMap, _buildEmailVarMap, _sub, sub } from './merge-variabl
 
 const vars = _buildEmailVarMap({
   contact: { firstName: 'Ann', company: 'Smith & <Sons>' },
-  company: { id: 'c1', companyName: 'Smith', companyIndustry: 'Fish', industry: 'old', seats: 0, tags: ['a'], _mark: 1, lastname: 'X' },
+  company: {
+    id: 'c1',
+    companyName: 'Smith',
+    companyIndustry: 'Fish',
+    companyUrl: 'fish.example/a?b&c',
+    industry: 'old',
+    seats: 0,
+    tags: ['a'],
+    _mark: 1,
+    lastname: 'X',
+  },
   signature: '<b>Bo</b>',
   prevSubject: 'One\r\nBcc: spy@example.com',
   psiVars: { seats: 9, psi_mobile_performance: 71 },
@@ -22,6 +32,8 @@ test.each([
   ['{{First Name}} {{first_name}} {{&nbsp;FirstName }} [{{Their dog’s name}}{{no.such-thing here}}]', 'Ann Ann Ann [{{Their dog’s name}}]'],
   ['To {{Company}}', 'To Smith & <Sons>'],
   ['<p>To {{Company}}</p>', '<p>To Smith &amp; &lt;Sons&gt;</p>'],
+  ['<a href="{{Website}}">{{Website}}</a>', '<a href="https://fish.example/a?b&amp;c">fish.example/a?b&amp;c</a>'],
+  ['<a href="https://x.example/?at={{Website}}">x</a>', '<a href="https://x.example/?at=fish.example/a?b&amp;c">x</a>'],
   ['To {{Company}} {{signature}}', 'To Smith &amp; &lt;Sons&gt; <b>Bo</b>'],
 ])('a mail that leaves: %s', (text, merged) => {
   expect(_applyEmailVarMap(text, vars)).toBe(merged);

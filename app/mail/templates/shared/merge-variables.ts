@@ -70,6 +70,10 @@ const aTag = /<[a-z][^>]*>/i;
 const withoutTags = (html: string): string => html.replace(/<[^>]*>/g, ' ');
 const escaped = (text: string): string => xmlText(text).replaceAll("'", '&#39;');
 
+/** A website is often on file as people say it; a link to it needs the whole address. */
+const isBareSite = /^[\w-]+(?:\.[\w-]+)+(?:[:/?#]\S*)?$/;
+const opensLink = /href=["']$/i;
+
 /** One pass over the text, so that a value which itself looks like a token is never replaced in its turn. */
 function merging(counts: (value: MergeVars[string]) => boolean, unknown: (written: string, name: string) => string, empty = ''): Merge {
   return (given, vars, psiTable = '', { into, markup = [] } = {}) => {
@@ -89,9 +93,10 @@ function merging(counts: (value: MergeVars[string]) => boolean, unknown: (writte
         .map(([written, name]) => valueOf(written, name))
         .some(({ value, isMarkup }) => isMarkup && aTag.test(value));
     const form = into ?? (aTag.test(text) || bringsTags() ? 'html' : 'text');
-    return text.replace(tokens, (written, name?: string) => {
+    return text.replace(tokens, (written: string, name: string | undefined, at: number) => {
       const { value, isMarkup } = valueOf(written, name);
       if (!value) return empty;
+      if (isBareSite.test(value) && opensLink.test(text.slice(0, at).slice(-6))) return `https://${escaped(value)}`;
       if (form === 'subject') return (isMarkup ? withoutTags(value) : value).replace(/\s+/g, ' ').trim();
       return form === 'html' && !isMarkup ? escaped(value).replace(/\r?\n/g, '<br>') : value;
     });
