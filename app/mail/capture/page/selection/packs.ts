@@ -89,7 +89,9 @@ export function _placeReRead(): void {
 
 /** What a new record says of an address: in the fields that its pack names, else in those of the usual names. */
 function _placeFields({ fields = {} }: PackPlace['place'], addr: StreetAddress): Record<string, string> {
-  const parts = Object.entries({ ...addr, name: addr.line, address: addr.line }).filter(([part, text]) => text && part !== 'line');
+  // The town has fields of its own: a home is known by its street and house number.
+  const home = [addr.street, addr.unit && `#${addr.unit}`].filter(Boolean).join(' ');
+  const parts = Object.entries({ ...addr, name: home, address: home }).filter(([part, text]) => text && part !== 'line');
   return Object.fromEntries(parts.map(([part, text]) => [fields[part] ?? part, text]));
 }
 

@@ -170,3 +170,22 @@ test('a text is added to a pack’s record below what stands there, and only onc
   await on._packClipPick('work_order', 'w1');
   expect([asked.slice(before).filter(({ body }) => body), toasts().at(-1)]).toEqual([[], 'Already on that record']);
 });
+
+test('a home that is made of an address is known by its street; its town has a field of its own', async () => {
+  const addr = {
+    line: '12 Quay Road #4, Astoria, OR 97103',
+    street: '12 Quay Road',
+    unit: '4',
+    city: 'Astoria',
+    state: 'OR',
+    zip: '97103',
+  };
+  answers['/api/places/resolve'] = { ok: true, addr, matches: [] };
+  answers['POST /api/entity/property'] = { ok: true, id: 'p1', record: { id: 'p1' } };
+  press(addr.line);
+  choose('Find or add this address');
+  await vi.waitFor(() => expect(document.getElementById('placeParts')?.textContent).toContain('Astoria'));
+  await on._placeCreate(false);
+  const known = { name: '12 Quay Road #4', address: '12 Quay Road #4', city: 'Astoria', zip: '97103' };
+  expect(sent('/api/entity/property')).toMatchObject({ record: known });
+});
