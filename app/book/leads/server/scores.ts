@@ -2,6 +2,9 @@ import type { App } from '#core/server/app.ts';
 import { eachInSteps, pause } from '#core/server/pause.ts';
 import { isDone } from '#book/notes/shared/activity.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
+import { wall } from '#mail/filing/server/door.ts';
+import { directionOf } from '#mail/mailbox/shared/message.ts';
+import { workTracks } from '#outreach/tracking/server/door.ts';
 import { addressesOf } from '#outreach/tracking/shared/engagement.ts';
 import { type Act, viewerOf } from '#zones/hub/shared/acts.ts';
 import { _leadEngFor, type ScoringContext } from '../shared/lead-engagement.ts';
@@ -90,8 +93,14 @@ async function contextFor(app: App, leads: readonly Lead[]): Promise<Omit<Scorin
     store.findAny('activity', { contactId: ids, entityId: ids }),
     roomActsOf(app, leads),
   ]);
-  const byPerson = tracked.filter(({ clickSuspect }) => !clickSuspect);
-  const [mails, actByCid] = [[...synced, ...own], by(activities, 'contactId', 'entityId')];
+  // A friend on file may also write to the user's private mailbox.
+  const isOfWork = await app.use(wall).mailOf('work');
+  const byPerson = (await workTracks(app, tracked)).filter(({ clickSuspect }) => !clickSuspect);
+  const mails = [
+    ...synced.filter((mail) => isOfWork(mail, directionOf(mail, 'email'))),
+    ...own.filter((mail) => isOfWork(mail, directionOf(mail, 'email_send'))),
+  ];
+  const actByCid = by(activities, 'contactId', 'entityId');
   return {
     trkByAddr: by(byPerson, 'toKey'),
     trkByCid: by(byPerson, 'contactId'),
