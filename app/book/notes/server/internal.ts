@@ -24,7 +24,7 @@ interface Found {
 
 function isInternalNote(note: Note, domains: readonly string[]): boolean {
   const { scopeOverride, internal, system } = note;
-  if (scopeOverride || system) return scopeOverride === 'internal';
+  if (scopeOverride || system || _isAiNote(note)) return scopeOverride === 'internal';
   return internal === true || _meetingScope(textOf(note), domains).internal;
 }
 

@@ -149,6 +149,7 @@ test('what the own side did about an account is told from what it did with it, a
   await store.put('note', { ...about, id: 'n-ours', text: 'Team sync: we offer 10 %', date: '2026-03-02' });
   await store.put('note', { ...about, id: 'n-set', text: 'Price floor', scopeOverride: 'internal', date: '2026-03-03' });
   await store.put('note', { ...about, id: 'n-theirs', text: 'Met with the customer, our team was there', date: '2026-03-04' });
+  await store.put('note', { ...about, id: 'n-ai', kind: 'ai_summary', promptName: 'Next best action', text: 'Hold an internal debrief' });
   await store.put('activity', {
     ...about,
     id: 'a-ours',
