@@ -65,6 +65,18 @@ test('what another window records is not offered here', async () => {
   recorded.resolve();
 });
 
+test('what was answered in another window is not asked here any more', async () => {
+  const one = { id: 'w1', app: 'Zoom', title: 'Prices', companyId: '' };
+  const pending = [{ ...one, id: 'w2', companyName: '', durationMin: 9 }];
+  answers['/api/meeting/live'] = { ok: true, recordOffer: true, live: [{ ...one, activityId: '', onCalendar: false }], pending };
+  await on._zvMeetLivePoll();
+  await on._zvMeetLivePoll();
+  expect([toast('zvMeetOffer'), toast('zvMeetPending_w2')]).not.toContain(null);
+  answers['/api/meeting/live'] = { ok: true, recordOffer: true, live: [], pending: [] };
+  await on._zvMeetLivePoll();
+  expect([toast('zvMeetOffer'), toast('zvMeetPending_w2'), noes()]).toEqual([null, null, []]);
+});
+
 test('a call that was on no calendar is asked about until the server has the answer', async () => {
   const pending = [{ id: "s'4", app: 'Zoom', title: '<b>Who</b>', companyId: '', companyName: '', durationMin: 12 }];
   answers['/api/meeting/live'] = { ok: true, recordOffer: true, live: [], pending };

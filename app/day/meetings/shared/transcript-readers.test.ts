@@ -70,6 +70,25 @@ test.each([
   expect([reading.changed, reading.turns]).toEqual([true, 3]);
 });
 
+const teamsTurn = (name: string, at: string, ...said: string[]): string => [`${name}   ${at}`, ...said].join('\n');
+
+test('names of any script are names, and nothing that was said is lost', () => {
+  const spoken = [
+    teamsTurn('山田太郎', '0:03', 'How long does it take'),
+    teamsTurn('Speaker 2', '0:07', 'Speaker 2 7 seconds', 'It takes 20 minutes'),
+    teamsTurn('山田太郎', '0:12', '20 minutes'),
+  ].join('\n\n');
+  expect(_transcriptForModel(spoken).text.split('\n')).toEqual([
+    '山田太郎 (0:03): How long does it take',
+    'Speaker 2 (0:07): It takes 20 minutes',
+    '山田太郎 (0:12): 20 minutes',
+  ]);
+  const dashed = ['अनिल - 0:01 - Hello.', 'Dana - 0:02 - Hello.', 'अनिल - 0:05 - Bye.'].join('\n\n');
+  expect(_transcriptForModel(dashed).speakers).toEqual(['अनिल', 'Dana']);
+  const wrapped = ['Ann', 'Bob', 'Ann'].map((name, at) => `0:0${at}.000 --> 0:0${at}.900\n<v ${name}>Good\nmorning.</v>`);
+  expect(_transcriptForModel(wrapped.join('\n\n')).text).toBe('Ann (0:00): Good morning.\nBob (0:01): Good morning.\nAnn (0:02): Good morning.');
+});
+
 test.each([
   ['', 'nothing'],
   ['We met at 9:30 - and spoke.\nThen lunch - 12:00 - and more.', 'prose'],

@@ -50,9 +50,10 @@ interface Marker {
 }
 
 /** What stands between the markers is what each person said; what stands before the first is a title. */
-function turnsBetween(raw: string, markers: readonly Marker[], clean: (said: string) => string = (said) => said): Reading {
+function turnsBetween(raw: string, markers: readonly Marker[], clean = (said: string, _name: string): string => said): Reading {
   const turns: Turn[] = [];
-  for (const [index, { name, at, to }] of markers.entries()) _txPush(turns, name, at, clean(raw.slice(to, markers[index + 1]?.from)));
+  for (const [index, { name, at, to }] of markers.entries())
+    _txPush(turns, name, at, clean(raw.slice(to, markers[index + 1]?.from), name));
   return _txFinish(raw, raw.slice(0, markers[0]?.from).trim(), turns);
 }
 
@@ -62,9 +63,9 @@ function markersIn(raw: string, pattern: RegExp): Marker[] {
   );
 }
 
-const teamsHead = /^[ \t]*(\p{Lu}[^\n\d:!?;]{0,58}?)[ \t]+(\d{1,2}:\d{2}(?::\d{2})?)[ \t]*\r?$/gmu;
-/** The same time again, for screen readers. */
-const spokenTime = /^.{0,60}\b\d+ (?:hours?|minutes?|seconds?)(?: \d+ (?:minutes?|seconds?))*[ \t]*\r?$/gm;
+const teamsHead = /^[ \t]*([\p{Lu}\p{Lo}][^\n:!?;]{0,58}?)[ \t]+(\d{1,2}:\d{2}(?::\d{2})?)[ \t]*\r?$/gmu;
+/** The same time again, for screen readers, and perhaps the name: the first line below. */
+const spokenTime = /^\s*(.{0,60}?)[ \t]*\b\d+ (?:hours?|minutes?|seconds?)(?: \d+ (?:minutes?|seconds?))*[ \t]*\r?\n(?=\s*\S)/;
 /** A transcript begins with the meeting; a day's programme doesn't. */
 const latestBegin = 5;
 
@@ -73,10 +74,10 @@ export function _txTeamsReader(raw: string): Reading {
   const markers = markersIn(raw, teamsHead);
   const [minutes = Infinity] = (markers[0]?.at ?? '').split(':').map(Number);
   if (markers.length < fewestTurns || minutes >= latestBegin) return untouched(raw);
-  return turnsBetween(raw, markers, (said) => said.replace(spokenTime, ''));
+  return turnsBetween(raw, markers, (said, name) => said.replace(spokenTime, (line, before) => (before && before !== name ? line : '')));
 }
 
-const dashHead = /^[ \t]*(\p{L}[\p{L}\d .'’-]{0,58}?)[ \t]+-[ \t]+(\d{1,2}:\d{2}(?::\d{2})?)[ \t]+-[ \t]+/gmu;
+const dashHead = /^[ \t]*(\p{L}[\p{L}\p{M}\d .'’-]{0,58}?)[ \t]+-[ \t]+(\d{1,2}:\d{2}(?::\d{2})?)[ \t]+-[ \t]+/gmu;
 
 /** `Name - 0:07 - said`. */
 export function _txDashReader(raw: string): Reading {
@@ -98,12 +99,11 @@ function readCue(lines: readonly string[]): { name: string; said: string } {
   let name = '';
   const said: string[] = [];
   for (const line of lines) {
-    const [, tagged, words = ''] = voice.exec(line) ?? [];
-    if (tagged) {
-      name ||= tagged.trim();
-      said.push(words.replace(/<\/v>$/, ''));
-    } else if (!name && !said.length && looksLikeName(line)) name = line;
-    else said.push(line);
+    const [, tagged, words = line] = voice.exec(line) ?? [];
+    name ||= tagged?.trim() ?? '';
+    if (!name && !said.length && looksLikeName(line)) name = line;
+    // A longer cue goes on below, and its tag ends there.
+    else said.push(words.replace(/<\/v>$/, ''));
   }
   return { name: name || 'Speaker', said: said.join(' ') };
 }

@@ -65,7 +65,7 @@ function setUpSteps({ whisper, model, ffmpeg, install }: SpeechTools): Html {
   return html`<div class="calls-steps">
     <p><b>Transcription isn’t set up yet.</b> It runs entirely on ${here} — nothing is uploaded — but it needs two things installed once:</p>
     ${!whisper && html`<p>1. <code>${install.whisper}</code></p>`}
-    ${!model && html`<p>2. Get a model (base.en, 148&nbsp;MB): <code>mkdir -p ~/.cache/whisper && ${install.model}</code></p>`}
+    ${!model && html`<p>2. Get a model (base.en, 148&nbsp;MB): <code>${install.model}</code></p>`}
     ${!ffmpeg && html`<p>3. <code>${install.ffmpeg}</code> (to read anything but plain WAV)</p>`}
     <p>Then press Refresh. Total download: about 150&nbsp;MB. ${refresh}</p>
   </div>`;

@@ -171,9 +171,14 @@ export function _zvMeetingRoster({ seen }: { sessionId: string; seen: SeenPerson
 
 /** Asks for what the shell told while this window was loading. */
 export async function _zvMeetLivePoll(): Promise<void> {
+  const [offer, questions] = [_zvMeetOffer, [...document.querySelectorAll('[id^=zvMeetPending_]')]];
   const answer = await ask(routes.liveMeetings, {});
   if (!answer.ok) return;
-  if (_zvMeetOffer && (await isMeetingTaken(_zvMeetOffer.sessionId))) on.dismissToast('zvMeetOffer');
+  // What was answered in another window is not asked here any more.
+  const isOpen = answer.recordOffer && answer.live.some(({ id }) => id === offer?.sessionId);
+  if (offer && offer === _zvMeetOffer && (!isOpen || (await isMeetingTaken(offer.sessionId)))) on.dismissToast('zvMeetOffer');
+  const waiting = new Set(answer.pending.map(({ id }) => questionId(id)));
+  for (const { id } of questions) if (!waiting.has(id)) on.dismissToast(id);
   if (!answer.recordOffer) _zvMeetOfferOff = true;
   else
     for (const { id, ...meeting } of answer.live)

@@ -14,7 +14,7 @@ const model = { file: 'ggml-base.en.bin', folder: '~/.cache/whisper' };
 const install = {
   whisper: 'brew install whisper-cpp',
   ffmpeg: 'brew install ffmpeg',
-  model: `curl -L -o ${model.folder}/${model.file} https://huggingface.co/ggerganov/whisper.cpp/resolve/main/${model.file}`,
+  model: `mkdir -p ${model.folder} && curl -L -o ${model.folder}/${model.file} https://huggingface.co/ggerganov/whisper.cpp/resolve/main/${model.file}`,
 };
 
 function modelsIn(folder: string): string[] {
