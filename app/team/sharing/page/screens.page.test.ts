@@ -116,6 +116,18 @@ test('who has not answered a share stands with when they last looked', async () 
   expect(lines).toEqual(['bo@x.io · pending · last in zovira 3 days ago', 'cy@x.io · accepted']);
 });
 
+test('a record that is added by a double click is added once, and no failure is told', async () => {
+  let isWaiting = true;
+  vi.stubGlobal('refreshSharedUpdateCount', () => {});
+  served.answers['/api/share/accept-item'] = () => {
+    const answer = isWaiting ? { ok: true, createdNew: true, entityType: 'company' } : { ok: false, error: 'It is not waiting any more.' };
+    isWaiting = false;
+    return answer;
+  };
+  await Promise.all([on._shareItemAccept('s1'), on._shareItemAccept('s1')]);
+  expect(toasts).toMatchObject([{ title: 'Added', msg: 'Added to your CRM (company).' }]);
+});
+
 test('a refused accept is told as such', async () => {
   served.answers['/api/shared/room/accept'] = { ok: false, error: 'Gone.' };
   vi.stubGlobal('_saBackToList', () => {});

@@ -28,6 +28,7 @@ export function _mentionGet(key: string): Mention[] {
 }
 export function _mentionClear(key: string): void {
   _mentions[key] = [];
+  document.getElementById(`mchips_${key}`)?.replaceChildren();
 }
 
 /** The records tagged in a note's box; the box begins anew. */

@@ -3,6 +3,7 @@ import { service, type Service } from '#core/server/feature.ts';
 import { pause } from '#core/server/pause.ts';
 import { memGuard } from '#core/server/perf/mem-guard.ts';
 import { sortInSteps } from '#core/server/sort-in-steps.ts';
+import type { Store } from '#core/server/store.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { isTableName } from '#core/shared/records.ts';
 import { _acctPartners } from '#book/companies/server/door.ts';
@@ -67,6 +68,13 @@ function meetingOf(activity: Activity): Meeting {
     url: joinUrl || meetingUrl || '',
     ...(notes && { agenda: notes }),
   };
+}
+
+/** A meeting as its calendar or the books have it now; null for one that is gone, or was only named. */
+export function meetingNow({ get }: Pick<Store, 'get'>, id: string): Meeting | null {
+  if (!id.startsWith(ofActivity)) return get('meeting', id);
+  const activity = get('activity', id.slice(ofActivity.length));
+  return activity && meetingOf(activity);
 }
 
 /** The partners on the account that a meeting is with; a meeting goes on without them where they can't be read. */

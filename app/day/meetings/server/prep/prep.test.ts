@@ -155,6 +155,8 @@ test('the sweep prepares what is near, the page is filed on the account, and a f
   const after = await app.store.find('meeting', { uid: 'lone' });
   expect(after).toMatchObject([{ startsAt: '2026-03-25T09:00:00.000Z', prepAt: expect.any(String) }]);
   expect(await app.api(readPrep, { meetingId: after[0]?.id ?? '' })).toMatchObject({ prep: { sections: [{ text: 'Ready.' }] } });
+  const moved = await app.api(readPrepDoc, { meetingId: after[0]?.id ?? '' });
+  expect(moved).toMatchObject({ doc: { title: expect.stringContaining('Wed, Mar 25') } });
 });
 
 test('an invitation that was put on the books is one meeting with its mail', async () => {
@@ -181,6 +183,10 @@ test('a meeting on the books, or none at all, is prepared for the record that is
   expect(await app.api(writePrep, { meetingId: 'Act-1' })).toMatchObject({ prep: { id: 'act:Act-1', rec: { id: 'harlow' } } });
   expect(asked.at(-1)?.text).toContain('Attending from their side: Dana Lee (Buyer)');
   expect(app.store.get('activity', 'Act-1')?.prepAt).toBeTruthy();
+  await app.store.patch('activity', 'Act-1', { meetingStart: '2026-03-24T09:00:00Z' });
+  for (const document of [readPrepDoc, buildPrepDoc])
+    expect(await app.api(document, { meetingId: 'Act-1' })).toMatchObject({ doc: { text: expect.stringMatching(/When: Tue, Mar 24/) } });
+  await app.store.patch('activity', 'Act-1', { meetingStart: '2026-03-21T09:00:00Z' });
   const alone = await app.api(writePrep, { type: 'contact', id: 'dana', name: 'Dana Lee', title: 'Lunch', when: '2026-03-21T12:00:00Z' });
   expect(alone).toMatchObject({ prep: { rec: { type: 'contact', id: 'dana', companyId: 'harlow' }, doc: { via: 'sections' } } });
   expect(asked.at(-1)?.text).toContain('Title: Lunch');

@@ -1,4 +1,4 @@
-import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { userEvent } from 'vitest/browser';
 import { on } from '#core/page/handlers.ts';
 import { openFrame, serve, type Served } from '#core/page/testing.ts';
@@ -220,4 +220,36 @@ test('follow-ups run on the accounts of a list only when ticked, and never on no
   await on._zvListActRun({ matchedIds: ['one'], companyIds: [] });
   expect(sent('/api/capture/list-actions')).toEqual([{ companyIds: ['one'], listName: 'Imported list' }]);
   expect(texts()).toContain('1 put on the list (new)');
+});
+
+test('what was copied in another program is offered by one window, and what was copied in here by none', async () => {
+  const { lookAtCopied } = await import('./copied.ts');
+  // Another window has the module anew.
+  const inOther = (await import(/* @vite-ignore */ new URL('./copied.ts?other', import.meta.url).href)) as typeof import('./copied.ts');
+  let copied = '';
+  vi.spyOn(navigator.permissions, 'query').mockResolvedValue({ state: 'granted' } as PermissionStatus);
+  const read = vi.spyOn(navigator.clipboard, 'readText').mockImplementation(async () => copied);
+  const offered: string[] = [];
+  vi.stubGlobal('_zvClipOffer', ({ text }: { text: string }) => offered.push(text));
+  const heard = (): Promise<unknown> => new Promise((done) => setTimeout(done, 50));
+  await lookAtCopied();
+  await heard();
+
+  copied = 'Ann Lee, Buyer, ann@tarn.example';
+  await lookAtCopied();
+  await heard();
+  await inOther.lookAtCopied();
+  expect(offered).toEqual([copied]);
+
+  copied = 'Bo Moe, Buyer, bo@tarn.example';
+  read.mockClear();
+  dispatchEvent(new Event('copy'));
+  await expect.poll(() => read.mock.calls.length).toBe(1);
+  await heard();
+  await inOther.lookAtCopied();
+  copied = 'Cy Dahl, Buyer, cy@tarn.example';
+  await lookAtCopied();
+  expect(offered.slice(1)).toEqual([copied]);
+  vi.restoreAllMocks();
+  vi.unstubAllGlobals();
 });

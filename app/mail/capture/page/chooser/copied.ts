@@ -4,14 +4,16 @@ import { on } from '#core/page/handlers.ts';
 import { suggestCapture, withoutEnds } from '../../shared/selection.ts';
 
 const [shortest, longest] = [20, 50_000];
+/** The hash of what the clipboard held when a window of the app last looked. */
 let last: string | undefined;
-/** A text that was copied in here is known already. */
-let ownCopy = false;
+const windows = new BroadcastChannel('zovira-copied');
+windows.onmessage = ({ data }) => (last = String(data));
 
 async function copiedText(): Promise<string> {
   // Where the browser would have to ask, nothing is read.
   const allowed = await navigator.permissions.query({ name: 'clipboard-read' as PermissionName }).catch(() => undefined);
-  return allowed?.state === 'granted' ? navigator.clipboard.readText().catch(() => '') : '';
+  const text = allowed?.state === 'granted' ? await navigator.clipboard.readText().catch(() => '') : '';
+  return withoutEnds(text);
 }
 
 function hashOf(text: string): string {
@@ -20,12 +22,19 @@ function hashOf(text: string): string {
   return hash.toString(36);
 }
 
+/** Notes a text for every window, so that one alone offers it. Whether it is new. */
+function isNews(text: string): boolean {
+  const [before, hash] = [last, hashOf(text)];
+  if (before === hash) return false;
+  last = hash;
+  windows.postMessage(hash);
+  return before !== undefined;
+}
+
 /** Only a text that names people, a profile or a list is offered: no password and no passing word ever is. */
 export async function lookAtCopied(): Promise<void> {
-  const text = withoutEnds(await copiedText());
-  const isNew = last !== undefined && text !== last && !ownCopy;
-  [last, ownCopy] = [text, false];
-  if (!isNew || text.length < shortest || text.length > longest) return;
+  const text = await copiedText();
+  if (!isNews(text) || text.length < shortest || text.length > longest) return;
   const answer = await ask(suggestCapture, { text });
   if (!answer.ok) return;
   const { list, linkedin, people, meeting, account } = answer;
@@ -34,7 +43,9 @@ export async function lookAtCopied(): Promise<void> {
 }
 
 export function watchCopied(): void {
-  addEventListener('copy', () => (ownCopy = true));
+  const note = async (): Promise<unknown> => isNews(await copiedText());
+  // What was copied in here is known already; it is on the clipboard once this event is over.
+  addEventListener('copy', () => setTimeout(note));
   addEventListener('focus', () => void lookAtCopied());
-  void copiedText().then((text) => (last ??= withoutEnds(text)));
+  void note();
 }

@@ -115,11 +115,16 @@ export async function _saDecline(roomId: string, name: string): Promise<void> {
   await afterwards();
 }
 
-export async function _shareItemAccept(id: string): Promise<void> {
-  const answer = await ask(acceptItem, { id });
-  if (!answer.ok) return say('error', 'Add failed', answer.error || 'Failed');
-  say('success', 'Added', answer.createdNew ? `Added to your CRM (${answer.entityType || 'record'}).` : 'Already in your CRM — linked.');
-  await afterwards();
+export function _shareItemAccept(id: string): Promise<void> {
+  return takeOff(id, async () => {
+    const answer = await ask(acceptItem, { id });
+    if (!answer.ok) {
+      say('error', 'Add failed', answer.error || 'Failed');
+      return false;
+    }
+    say('success', 'Added', answer.createdNew ? `Added to your CRM (${answer.entityType || 'record'}).` : 'Already in your CRM — linked.');
+    return afterwards();
+  });
 }
 
 export function _shareItemDismiss(id: string): Promise<void> {

@@ -108,6 +108,32 @@ test('each answer of the AI lands under its own question, and a failed one can n
   expect(on._roomChatMessagesHtml('r1').text.match(/Save as note/g)).toHaveLength(1);
 });
 
+test('who was tagged in what was sent is tagged no more, and a tag of the next question stays', async () => {
+  const said = Promise.withResolvers<object>();
+  answers['/api/ai/room-chat'] = () => said.promise;
+  const tag = (key: string, label: string): void => {
+    on._mentionGet(key).push({ type: 'contact', id: label, label });
+    on._mentionRenderChips(key);
+  };
+  const tagged = (key: string): string => document.getElementById(`mchips_${key}`)?.textContent ?? '';
+  on._roomChatOpen('r1');
+  tag('roomchat_r1', 'Ida');
+  const waiting = on._roomChatExample('r1', 'What does @Ida want?');
+  tag('roomchat_r1', 'Bo');
+  said.resolve({ ok: true, text: 'Sensors' });
+  await waiting;
+  expect(tagged('roomchat_r1')).toBe('Tagged@Bo');
+
+  const [{ _teamChatHtml }, key] = [await import('./team-chat.ts'), 'teamChatInput_r1'];
+  answers['/api/shared/room/chat'] = { ok: true, messages: [], participants: [], me: { email: 'a', installId: 'me' } };
+  mount.innerHTML = _teamChatHtml('r1').text;
+  input(`#${key}`).value = 'Ask @Ida';
+  tag(key, 'Ida');
+  await on._teamChatSend('r1');
+  expect([tagged(key), sentTo('/api/shared/room/chat')]).toMatchObject(['', [{ mentions: [{ id: 'Ida' }] }]]);
+  delete answers['/api/shared/room/chat'];
+});
+
 test('the chat card shows the last 14, flashes only for what others wrote since, and keeps what was not sent', async () => {
   const messages = Array.from({ length: 15 }, (_, at) => ({ text: `m${at}`, authorEmail: 'ben@birch.example' }));
   answers['GET /api/shared/room/chat'] = { ok: true, messages, participants: [], me: { email: 'ann@quill.example', installId: 'me' } };

@@ -76,14 +76,16 @@ async function takeTurn(roomId: string, question: string): Promise<void> {
   const messages = all
     .filter(({ role, content }) => role === 'user' || content !== awaited)
     .map(({ role, content }) => ({ role, content }));
-  const answer = await ask(askAboutRoom, {
-    roomId,
-    messages,
-    webSearch: _roomChatWeb[roomId] === true,
-    mentions: [...on._mentionGet(key)],
-  });
+  const mentions = [...on._mentionGet(key)];
+  const answer = await ask(askAboutRoom, { roomId, messages, webSearch: _roomChatWeb[roomId] === true, mentions });
   const isLost = !answer.ok && answer.error === noServer;
-  if (!isLost) on._mentionClear(key);
+  if (!isLost) {
+    // The next question may be half written, with tags of its own.
+    const later = on._mentionGet(key).filter((one) => !mentions.includes(one));
+    on._mentionClear(key);
+    on._mentionGet(key).push(...later);
+    on._mentionRenderChips(key);
+  }
   if (answer.ok) Object.assign(reply, { content: answer.text || '(no response)', searched: answer.webSearchUsed });
   else reply.content = `✗ ${(!isLost && answer.error) || 'failed'}`;
   _roomChatRender(roomId);

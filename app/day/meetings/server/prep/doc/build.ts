@@ -9,6 +9,7 @@ import { documentFiling } from '#book/documents/server/door.ts';
 import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import type { PrepBody, PrepDoc, PrepFacts } from '../../../shared/prep-doc.ts';
 import type { MeetingCandidate, MeetingPrep, PrepSection } from '../../../shared/prep.ts';
+import { meetingNow } from '../candidates.ts';
 import { fromSections, mergeGaps, normalize } from './body.ts';
 import { gather } from './facts.ts';
 import { pageHtml, titleOf, toText } from './render.ts';
@@ -135,8 +136,12 @@ export async function build(app: App, meetingId: string, candidate?: MeetingCand
   return document;
 }
 
-/** The stored document; null where there is none. */
+/** The stored document, with the time and the place that its meeting has by now; null where there is none. */
 export function saved({ store }: App, meetingId: string): PrepDoc | null {
   const document = (store.get('meeting_prep', meetingId) as MeetingPrep | null)?.doc;
-  return document?.body ? document : null;
+  if (!document?.body) return null;
+  const { facts } = document;
+  const { startsAt, endsAt = '', location, url } = meetingNow(store, meetingId) ?? {};
+  const now = { ...(startsAt && { startsAt, endsAt }), ...(location && { location }), ...(url && { url }) };
+  return { ...document, facts: { ...facts, meeting: { ...facts.meeting, ...now } } };
 }

@@ -101,7 +101,7 @@ export async function gather(app: App, prep: MeetingPrep, given?: MeetingCandida
     meetingId: prep.meetingId,
     meeting: {
       subject,
-      startsAt: prep.startsAt || candidate?.startsAt || '',
+      startsAt: candidate?.startsAt || prep.startsAt,
       endsAt: candidate?.endsAt ?? '',
       location: candidate?.location ?? '',
       url: candidate?.url ?? '',
