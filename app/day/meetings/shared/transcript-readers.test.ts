@@ -86,7 +86,9 @@ test('names of any script are names, and nothing that was said is lost', () => {
   const dashed = ['अनिल - 0:01 - Hello.', 'Dana - 0:02 - Hello.', 'अनिल - 0:05 - Bye.'].join('\n\n');
   expect(_transcriptForModel(dashed).speakers).toEqual(['अनिल', 'Dana']);
   const wrapped = ['Ann', 'Bob', 'Ann'].map((name, at) => `0:0${at}.000 --> 0:0${at}.900\n<v ${name}>Good\nmorning.</v>`);
-  expect(_transcriptForModel(wrapped.join('\n\n')).text).toBe('Ann (0:00): Good morning.\nBob (0:01): Good morning.\nAnn (0:02): Good morning.');
+  expect(_transcriptForModel(wrapped.join('\n\n')).text).toBe(
+    'Ann (0:00): Good morning.\nBob (0:01): Good morning.\nAnn (0:02): Good morning.',
+  );
 });
 
 test.each([

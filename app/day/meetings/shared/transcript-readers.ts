@@ -52,8 +52,7 @@ interface Marker {
 /** What stands between the markers is what each person said; what stands before the first is a title. */
 function turnsBetween(raw: string, markers: readonly Marker[], clean = (said: string, _name: string): string => said): Reading {
   const turns: Turn[] = [];
-  for (const [index, { name, at, to }] of markers.entries())
-    _txPush(turns, name, at, clean(raw.slice(to, markers[index + 1]?.from), name));
+  for (const [index, { name, at, to }] of markers.entries()) _txPush(turns, name, at, clean(raw.slice(to, markers[index + 1]?.from), name));
   return _txFinish(raw, raw.slice(0, markers[0]?.from).trim(), turns);
 }
 
