@@ -65,7 +65,7 @@ export function _zvSiteLookCollect(): PageFacts {
   const icon = document.querySelector<HTMLLinkElement>('link[rel=apple-touch-icon], link[rel~=icon]');
 
   return {
-    title: document.title.split(/\s[|–—-]\s/)[0]?.slice(0, 80) ?? '',
+    title: (document.querySelector<HTMLMetaElement>('meta[property="og:site_name"]')?.content || document.title).slice(0, 300),
     bg: backOf(body),
     text: style(body).color,
     font: style(body).fontFamily,

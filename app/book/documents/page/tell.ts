@@ -1,3 +1,4 @@
+import { atWork } from '#core/page/at-work.ts';
 import { on } from '#core/page/handlers.ts';
 
 type Teller = (title: string, msg?: string) => void;
@@ -25,11 +26,10 @@ export async function whileSaying<Result>(title: string, work: Promise<Result>):
 
 /** Shows on a button that its work runs. */
 export async function whilePressed<Result>(control: HTMLButtonElement, label: string, work: Promise<Result>): Promise<Result> {
-  const { textContent } = control;
-  Object.assign(control, { disabled: true, textContent: label });
+  const done = atWork(control, label);
   try {
     return await work;
   } finally {
-    Object.assign(control, { disabled: false, textContent });
+    done();
   }
 }

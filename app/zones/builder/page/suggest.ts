@@ -27,10 +27,13 @@ export async function _roomProductKeep(text: string): Promise<void> {
 export async function _roomProductFill(pressed: HTMLButtonElement): Promise<void> {
   const done = atWork(pressed, '✨ Drafting…');
   const { entityType, entityId } = zoneKey();
+  const before = profile()?.value;
   const answer = await ask(aiFill, { mode: 'product', entityType, entityId });
   done();
   if (!answer.ok) return tell('error', 'Fill from AI', answer.error || 'AI failed');
-  const [box, text] = [profile(), answer.text ?? ''];
+  const box = profile();
+  // What was written while it drafted stays, above the draft.
+  const text = [box && box.value !== before ? box.value : '', answer.text ?? ''].filter(Boolean).join('\n\n');
   if (box) box.value = text;
   await _roomProductKeep(text);
   tell('success', 'Profile drafted', 'From your Organization product info — edit freely; it’s remembered for every zone.');

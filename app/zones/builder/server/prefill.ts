@@ -7,6 +7,9 @@ import { _acctPartners, companies } from '#book/companies/server/door.ts';
 import type { Company } from '#book/companies/shared/company.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { activitiesWith } from '#book/notes/server/door.ts';
+import { isAmongUs, type Activity } from '#book/notes/shared/activity.ts';
+import { isKeptToTeam } from '#book/notes/shared/note.ts';
+import { noteBehind } from '#book/notes/shared/promise.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { displayName } from '#book/records/shared/record-name.ts';
 import { isUnderReview } from '#book/records/shared/under-review.ts';
@@ -35,17 +38,19 @@ async function partnersOf(app: App, companyId: string): Promise<Prefill['partner
   const firms = (await app.use(_acctPartners).forAccount(companyId)).filter(({ id }) => id);
   const rosters = firms.map(async ({ id, name }) => {
     const people = (await app.store.find('contact', { partnerId: id })).map(personOf);
-    return (people.length ? people : [{ id, name, jobTitle: '', email: '' }]).map((one) => ({ ...one, org: name }));
+    return (people.length ? people : [{ id, name, jobTitle: '', email: '' }]).map((one) => ({ ...one, org: name, orgId: id }));
   });
   return (await Promise.all(rosters)).flat();
 }
 
 const mostTasks = 20;
 
-/** The tasks with the account or the person; a meeting has its hour, and is none. */
+/** The tasks with the account or the person, without those kept to the team; a meeting has its hour, and is none. */
 async function openTasksOf({ store }: App, entityType: string, entityId: string): Promise<Prefill['openTasks']> {
   const own = await (entityType === 'contact' ? activitiesWith(store, [entityId]) : store.find('activity', { companyId: entityId }));
+  const isOurs = (task: Activity): boolean => isAmongUs(task) || isKeptToTeam(store.get('note', noteBehind(task) ?? '') ?? {});
   return own
+    .filter((task) => !isOurs(task))
     .filter(({ dueDate, meetingStart, status = 'open', subject }) => dueDate && subject && !meetingStart && status === 'open')
     .map(({ subject = '', dueDate = '' }) => ({ label: subject, due: dueDate.slice(0, 10) }))
     .toSorted((a, b) => a.due.localeCompare(b.due))

@@ -29,7 +29,7 @@ function put({ value, start, end }: Typed, text: string, from: number, to: numbe
 
 function wholeLines({ value, start, end }: Typed): Typed {
   const after = value.indexOf('\n', end);
-  return { value, start: value.lastIndexOf('\n', start - 1) + 1, end: after < 0 ? value.length : after };
+  return { value, start: start && value.lastIndexOf('\n', start - 1) + 1, end: after < 0 ? value.length : after };
 }
 
 export function marked(typed: Typed, mark: Mark): Typed {
@@ -57,6 +57,11 @@ export function marked(typed: Typed, mark: Mark): Typed {
     .map((line, at) => (before[mark]?.(at) ?? '') + line.replace(anyPrefix, ''))
     .join('\n');
   return put(lines, written, 0, written.length);
+}
+
+/** A link to a tab by its name. A bracket would end the link early, and the name's beginning is enough to find the tab. */
+export function jumpTo(label: string): string {
+  return `[${label.replaceAll('[', '(').replaceAll(']', ')')}](#${label.split(')')[0]})`;
 }
 
 /** Moves the touched lines two blanks to the right, or back. */

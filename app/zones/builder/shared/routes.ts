@@ -27,7 +27,8 @@ export interface Prefill {
   company?: { id: string; name: string };
   sharedBy?: { name?: string; company?: string };
   contacts: Person[];
-  partnerRoster: (Person & { org: string })[];
+  /** `org` is their firm's name, and `orgId` the partner that it is on file as. */
+  partnerRoster: (Person & { org: string; orgId: string })[];
   /** The account's team, and the user's whole organization. */
   roster: TeamPerson[];
   orgRoster: TeamPerson[];

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { tabLabels } from '#zones/hub/shared/tabs.ts';
-import { _rbFmtIndentText, marked, type Mark, type Typed } from './formatting.ts';
+import { _mdHtmlApp } from '#zones/reader-page/shared/markdown.ts';
+import { _rbFmtIndentText, jumpTo, marked, type Mark, type Typed } from './formatting.ts';
 import { isTranscript } from './transcript.ts';
 
 /** Writes the selection as `<` and `>`. */
@@ -18,6 +19,7 @@ test.each<[Mark, string, string]>([
   ['h', 'x\n- on<e>\ny', 'x\n<## one>\ny'],
   ['ol', '5. o<ne\ntw>o', '<1. one\n2. two>'],
   ['quote', '## <a>', '<> a>'],
+  ['h', '<>\nx', '<## >\nx'],
 ])('%s on %j', (mark, before, after) => {
   expect(shown(marked(typed(before), mark))).toBe(after);
 });
@@ -26,6 +28,13 @@ test('the touched lines move together, and the selection with them', () => {
   expect(shown(_rbFmtIndentText('ab\ncd\nef', 1, 4, 1))).toBe('  a<b\n  c>d\nef');
   expect(shown(_rbFmtIndentText('   ab\n\tcd\nef', 1, 8, -1))).toBe('< ab\nc>d\nef');
   expect(_rbFmtIndentText('ab', 1, 1, -1)).toEqual({ value: 'ab', start: 1, end: 1 });
+});
+
+test('a jump to a tab with brackets in its name is a whole link', () => {
+  expect(jumpTo('Plan')).toBe('[Plan](#Plan)');
+  expect(_mdHtmlApp(jumpTo('[Draft] Price (new) list'))).toMatch(
+    /data-zjump="\[Draft\] Price \(new"[^>]*>\(Draft\) Price \(new\) list<\/a><\/p>/,
+  );
 });
 
 test('what was said word for word is told from notes', () => {

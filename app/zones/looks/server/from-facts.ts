@@ -1,4 +1,4 @@
-import { domOf } from '#core/shared/domain.ts';
+import { domainName, domOf } from '#core/shared/domain.ts';
 import type { PageFacts } from '#core/shared/shell.ts';
 import { contrast, hex, isVivid, luminance, mixed, readableOn } from '../shared/colour.ts';
 import { paintOf } from '../shared/site-look.ts';
@@ -34,6 +34,14 @@ export function pageColor(facts: Facts): string {
   return dark[0]?.[0] ?? [hex(facts.footerBg), hex(facts.headerBg)].find(isDark) ?? body;
 }
 
+/** What a site calls itself in a page's title, which mostly names the page too. */
+function siteName(title: string = '', url: string): string {
+  const packed = (text: string): string => text.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '');
+  const [domain, parts] = [packed(domainName(url)), title.split(/\s*\|\s*|\s[–—-]\s/).map((part) => part.trim())];
+  const isOfDomain = (part: string): boolean => packed(part).length > 2 && (packed(part).includes(domain) || domain.includes(packed(part)));
+  return parts.find(isOfDomain) || parts.find((part) => part && !/^(home|homepage|home page|welcome)$/i.test(part)) || domOf(url);
+}
+
 /** A look still to be cleaned. Colours that belong together are made legible on one another. */
 export function lookFromFacts(facts: Facts, url: string): object {
   const { heading, button, font = '' } = facts;
@@ -45,7 +53,7 @@ export function lookFromFacts(facts: Facts, url: string): object {
   const [fill, header] = [hex(button?.bg) || accent, hex(facts.headerBg) || bg];
   const fonts = { heading: slotOf(heading?.font || font), body: slotOf(font) };
   return {
-    name: facts.title?.trim() || domOf(url),
+    name: siteName(facts.title, url),
     from: url,
     dark: isDark(bg),
     colors: {

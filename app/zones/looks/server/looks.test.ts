@@ -6,7 +6,7 @@ import type { ZonePayload } from '#zones/hub/shared/payload.ts';
 import { hex } from '../shared/colour.ts';
 import { changeSavedLooks, cleanLook, paintOf } from '../shared/site-look.ts';
 import { defaultLook, setDefaultLook, stampLook } from '../shared/zone-look.ts';
-import { pageColor, type Facts } from './from-facts.ts';
+import { lookFromFacts, pageColor, type Facts } from './from-facts.ts';
 import { okUrl, readSite } from './read-site.ts';
 
 const colors = { bg: '#ffffff', text: '#111111', accent: '#cc3300' };
@@ -102,6 +102,15 @@ test.for<[string, ZonePayload, string, string | undefined, object]>([
   const once = stampLook({ ...payload }, config, chosen);
   expect(once).toEqual(stamped);
   expect(stampLook({ ...once }, config)).toEqual(stamped);
+});
+
+test.for([
+  ['Home | Marsvik Seafood', 'Marsvik Seafood'],
+  ['Fresh fish – Marsvik', 'Marsvik'],
+  ['Home - Nordfisk', 'Nordfisk'],
+  ['Home', 'marsvik.example'],
+])('the site titled “%s” is called %s', ([title, name]) => {
+  expect(lookFromFacts({ title }, 'https://www.marsvik.example/')).toMatchObject({ name });
 });
 
 test('a look taken twice is saved once, and the default falls back when it is deleted', async () => {

@@ -69,7 +69,7 @@ async function readMarkup({ text, url }: Fetched): Promise<{ css: string; sheets
     await pause();
   }
   parser.end();
-  return { css: css + inline.join('\n'), sheets: [...sheets], title: siteName || (title.split(/\s[|–—-]\s/)[0] ?? ''), logo: logo || icon };
+  return { css: css + inline.join('\n'), sheets: [...sheets], title: siteName || title, logo: logo || icon };
 }
 
 /** The look of a public website, still to be cleaned. Sheets that don't come are left out. */

@@ -50,7 +50,9 @@ export function zrWatch(): void {
 export function zGo(link: HTMLElement): false {
   const wanted = link.dataset['zjump']?.trim().toLowerCase();
   if (!wanted) return false;
-  const tabs = zone.drawn.panes.map(({ key, label }) => ({ key, label: label.replace(/\s+/g, ' ').trim().toLowerCase() }));
+  // The link was written without quotes.
+  const plain = (label: string): string => label.replace(/["']/g, '').replace(/\s+/g, ' ').trim().toLowerCase();
+  const tabs = zone.drawn.panes.map(({ key, label }) => ({ key, label: plain(label) }));
   const tab =
     tabs.find(({ label }) => label === wanted) ??
     tabs.find(({ label }) => label.startsWith(wanted)) ??

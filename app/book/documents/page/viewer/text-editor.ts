@@ -1,3 +1,4 @@
+import { atWork } from '#core/page/at-work.ts';
 import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html } from '#core/page/html.ts';
@@ -37,13 +38,11 @@ export async function _zvDocEditOpen(docId: string, filename = ''): Promise<void
 
 /** Shows on a button that its work runs; gives what puts the button back. What was typed meanwhile would be lost, so nothing can be. */
 export function saving(control: HTMLButtonElement): () => void {
-  const { textContent: label } = control;
   const pane = control.closest<HTMLElement>('.doc-pane');
-  control.disabled = true;
-  control.textContent = 'Saving…';
+  const done = atWork(control, 'Saving…');
   if (pane) pane.inert = true;
   return () => {
-    Object.assign(control, { disabled: false, textContent: label });
+    done();
     if (pane) pane.inert = false;
   };
 }

@@ -1,4 +1,5 @@
 /** A buyer's page as its agent sees it: what they did there, their questions, the homes and how each was liked. */
+import { atWork } from '#core/page/at-work.ts';
 import { ask } from '#core/page/ask.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
@@ -114,16 +115,10 @@ export function _zvsZoneAll(): void {
   if (view) drawn(view, { feedAll: true });
 }
 
-function hold(pressed: HTMLButtonElement, words: string): () => void {
-  const label = pressed.textContent;
-  Object.assign(pressed, { disabled: true, textContent: words });
-  return () => Object.assign(pressed, { disabled: false, textContent: label });
-}
-
 export async function _zvsZoneCheck(pressed: HTMLButtonElement): Promise<void> {
   const view = mine();
   if (!view) return;
-  const release = hold(pressed, 'Checking…');
+  const release = atWork(pressed, 'Checking…');
   const found = await pull(view.Z);
   release();
   if (!found) return void on.showToast({ kind: 'info', title: 'Not published yet', msg: 'Nothing to check until their page is live.' });
@@ -136,7 +131,7 @@ export async function _zvsZoneBrief(pressed: HTMLButtonElement): Promise<void> {
   const view = mine();
   if (!view) return;
   const companyId = view.Z.id;
-  const release = hold(pressed, 'Reading…');
+  const release = atWork(pressed, 'Reading…');
   const answer = await ask(refreshBrief, { companyId, entityType: 'buyer_zone', full: !view.Z.brief });
   if (!answer.ok) {
     release();
@@ -161,7 +156,7 @@ export async function _zvsZoneAnswer(at: string, pressed: HTMLButtonElement): Pr
   if (!view || !box) return;
   const text = box.value.trim();
   if (!text) return box.focus();
-  const release = hold(pressed, 'Sending…');
+  const release = atWork(pressed, 'Sending…');
   const answer = await ask(answerQuestion, { id: view.Z.roomId, at, a: text });
   if (!answer.ok) {
     release();

@@ -1,4 +1,5 @@
 /** The settings of a Rudi Zadu over its editor: one line, or the form with the people who read it. */
+import { atWork } from '#core/page/at-work.ts';
 import { ask, noServer } from '#core/page/ask.ts';
 import { rememberFocus } from '#core/page/focus-again.ts';
 import { call, checked, element, event, on, value } from '#core/page/handlers.ts';
@@ -190,14 +191,13 @@ async function link(zoneId: string, contactId: string): Promise<void> {
 
 /** Does what adds somebody while its button says so; the button comes back when it fails. */
 async function adding(zoneId: string, pressed: HTMLButtonElement, add: () => Promise<string>): Promise<void> {
-  const label = pressed.textContent;
-  Object.assign(pressed, { disabled: true, textContent: 'Adding…' });
+  const done = atWork(pressed, 'Adding…');
   try {
     await peopleChanged(zoneId, await add());
   } catch (error) {
     tell('error', 'Could not add them', (error as Error).message);
   }
-  Object.assign(pressed, { disabled: false, textContent: label });
+  done();
 }
 
 export function _zeLink(zoneId: string, contactId: string, pressed: HTMLButtonElement): Promise<void> {

@@ -1,4 +1,5 @@
 /** What the agent does with the pages on which the buyers of a showing day rate its homes. */
+import { atWork } from '#core/page/at-work.ts';
 import { ask } from '#core/page/ask.ts';
 import { on } from '#core/page/handlers.ts';
 import { showConfirm } from '#core/page/questions.ts';
@@ -41,11 +42,10 @@ export async function _reZevirClearAll(pressed: HTMLButtonElement): Promise<void
 
 /** Does what its button says it is doing; the button gets its words back when that fails. */
 async function pressing(pressed: HTMLButtonElement, words: string, title: string, work: () => Promise<string | undefined>): Promise<void> {
-  const label = pressed.textContent;
-  Object.assign(pressed, { disabled: true, textContent: words });
+  const done = atWork(pressed, words);
   const error = await work();
   if (error === undefined) return _reZonesLoad();
-  Object.assign(pressed, { disabled: false, textContent: label });
+  done();
   tell('error', title, error);
 }
 

@@ -6,7 +6,15 @@ import { html, type Html } from '#core/page/html.ts';
 import { button, checkbox, field, openDialog, textArea } from '#core/page/kit.ts';
 import { keepsTyped } from '#core/page/questions.ts';
 import { counted } from '#core/shared/counted.ts';
-import { highlightsStatus, saveHighlights, shownLines, writeHighlights, type BannerState, type Line } from '../../shared/highlights.ts';
+import {
+  cleanLines,
+  highlightsStatus,
+  saveHighlights,
+  shownLines,
+  writeHighlights,
+  type BannerState,
+  type Line,
+} from '../../shared/highlights.ts';
 import { byId, tell } from '../state.ts';
 
 /** What each row was last drawn from. */
@@ -79,8 +87,14 @@ export async function _zvZoneHlWrite(id: string, pressed?: HTMLButtonElement): P
   openEditor(id, answer.proposed, note);
 }
 
-export function _zvZoneHlEdit(id: string): void {
-  openEditor(id, states.get(id)?.items ?? []);
+/** What is saved now: another window may have changed it since the row was drawn. */
+async function savedLines(id: string): Promise<Line[]> {
+  const answer = await ask(highlightsStatus, { id });
+  return (answer.ok ? answer : states.get(id))?.items ?? [];
+}
+
+export async function _zvZoneHlEdit(id: string): Promise<void> {
+  openEditor(id, await savedLines(id));
 }
 
 async function save(id: string, items: Partial<Line>[], isOn: boolean): Promise<boolean> {
@@ -95,8 +109,17 @@ async function save(id: string, items: Partial<Line>[], isOn: boolean): Promise<
 }
 
 export async function _zvZoneHlSave(id: string, pressed?: HTMLButtonElement): Promise<void> {
+  // One without a title is taken out; the others would go without a word.
+  const lines = typedLines();
+  const missing = lines.filter(({ title }) => title?.trim()).length - cleanLines(lines).length;
+  if (missing)
+    return tell(
+      'warn',
+      `${counted(missing, 'line')} can’t be shown yet`,
+      'Each needs a title of its own and at least 12 characters, and none may read as internal or unfinished. Clear a title to leave its line out.',
+    );
   const done = atWork(pressed, 'Saving…');
-  const isSaved = await save(id, typedLines(), true);
+  const isSaved = await save(id, lines, true);
   done();
   if (!isSaved) return;
   byId<HTMLDialogElement>('zvZhModal')?.close();
@@ -104,5 +127,5 @@ export async function _zvZoneHlSave(id: string, pressed?: HTMLButtonElement): Pr
 }
 
 export async function _zvZoneHlOn(id: string, isOn: boolean): Promise<void> {
-  await save(id, states.get(id)?.items ?? [], isOn);
+  await save(id, await savedLines(id), isOn);
 }

@@ -33,7 +33,9 @@ export async function _rbAboutFill(id: string, onlyEmpty: boolean = false): Prom
   const answer = await ask(readParty, { party, entityType: _roomState.entityType || 'company', entityId: _roomState.companyId });
   const block = _rbFind(id) as AboutBlock | undefined;
   if (!answer.ok || !block || (block.party || mine) !== party) return;
-  for (const name of filled) if (answer[name] && !(onlyEmpty && block[name])) block[name] = answer[name];
+  const told = filled.filter((name) => answer[name] && !(onlyEmpty && block[name]));
+  for (const name of told) block[name] = answer[name];
+  if (block._typed) block._typed = block._typed.filter((name) => !told.some((one) => one === name));
   if (answer.examples.length && !(onlyEmpty && block.examples?.length)) block.examples = answer.examples;
   retitle(block, party, answer.name);
   on._rbRender();
@@ -85,11 +87,11 @@ export function _rbAboutExamples(id: string, at: number = -1): void {
 
 function parties(): { value: string; label: string }[] {
   const { pf } = _roomState;
-  const partners = [...new Set(pf.partnerRoster.map(({ org }) => org))];
+  const partners = new Map(pf.partnerRoster.map(({ orgId, org }) => [orgId, org]));
   return [
     { value: mine, label: 'Us' },
     { value: theirs, label: pf.company?.name || 'The customer' },
-    ...partners.map((org) => ({ value: org, label: org })),
+    ...[...partners].map(([id, org]) => ({ value: id, label: org })),
   ];
 }
 
@@ -109,7 +111,7 @@ editors.set('about', {
     const upload = html`${logo && html`<img class="rb-logo" src="${logo}" alt="" />`}${button({ label: 'Upload', small: true, press: call('_rbAboutLogo', id) })}`;
     return html`<div class="rb-choices">${select({ label: 'Who', value: String(block['party'] ?? mine), choices: parties(), change: call('_rbAboutWho', id, value) })}
         ${button({ label: 'Fill from the records', small: true, press: call('_rbAboutFill', id), more: { title: 'Takes the name, text, site and logo as they are on file now' } })}</div>
-      ${line('Name', 'name')}${line('Tagline', 'tagline')}${formatter({ id, field: 'blurb', label: 'Text', text: blurb, rows: 5 })}
+      ${line('Name', 'name')}${line('Tagline', 'tagline')}${formatter({ id, field: 'blurb', label: 'Text', text: blurb, rows: 5, input: call('_rbAboutSet', id, 'blurb', value) })}
       ${line('Website', 'site')}${line('Location', 'location')}${line('Logo', 'logo', { end: upload })}
       ${checkbox({ label: 'Show their website inside the card', checked: embed === true, change: call('_rbAboutEmbed', id, checked) })}
       ${embed === true && field({ label: 'Its height', type: 'number', value: embedHeight, input: call('_rbAboutHeight', id, value), more: { min: 200, max: 2000, step: 20 } })}

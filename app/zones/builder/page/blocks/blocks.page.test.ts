@@ -132,9 +132,43 @@ test('another party brings its own facts; what was typed stays', async () => {
   await on._rbAboutFill('about', true);
   on._rbAboutSet('about', 'site', 'https://quill.example/us');
   served.answers['/api/room/party'] = { ...facts, name: 'Harlow', logo: '', site: 'https://harlow.example' };
+  const text = canvas.querySelector<HTMLTextAreaElement>('.rbfmtwrap textarea')!;
+  text.value = 'We freeze fish.';
+  text.dispatchEvent(new Event('input', { bubbles: true }));
   on._rbAboutWho('about', 'Harlow');
   await vi.waitFor(() => expect(held('about').title).toBe('About Harlow'));
-  expect(held('about')).toMatchObject({ name: 'Harlow', logo: '', site: 'https://quill.example/us' });
+  expect(held('about')).toMatchObject({ name: 'Harlow', logo: '', site: 'https://quill.example/us', blurb: 'We freeze fish.' });
+});
+
+test('a draft that comes while somebody writes takes them nothing', async () => {
+  edit({ id: 'why', kind: 'section', body: '' });
+  const draft = Promise.withResolvers<object>();
+  served.answers['/api/room/ai-fill'] = () => draft.promise;
+  const done = on._rbAiFill('why', document.createElement('button'));
+  on._rbSet('why', 'body', 'My own words.');
+  draft.resolve({ ok: true, text: 'A draft.' });
+  await done;
+  expect(held('why').body).toBe('My own words.\n\nA draft.');
+  await on._rbAiFill('why', document.createElement('button'));
+  expect(held('why').body).toBe('A draft.');
+});
+
+test('a button that was busy has its icon again, and a page saved by a word processor its letters', async () => {
+  edit({ id: 'docs', kind: 'docs' }, { id: 'page', kind: 'embed' });
+  served.answers['/api/documents/for'] = { ok: true, documents: [] };
+  const button = [...canvas.querySelectorAll('button')].find(({ textContent }) => textContent.includes('account’s files'))!;
+  await on._rbRepoPick('docs', button);
+  expect([button.textContent.trim(), button.querySelector('svg') !== null]).toEqual(['From the account’s files', true]);
+
+  const bytes = Uint8Array.from('<meta charset=windows-1252><p>Caf\xe9', (letter) => letter.charCodeAt(0));
+  vi.spyOn(HTMLInputElement.prototype, 'click').mockImplementationOnce(function (this: HTMLInputElement) {
+    const chosen = new DataTransfer();
+    chosen.items.add(new File([bytes], 'Menu.htm', { type: 'text/html' }));
+    this.files = chosen.files;
+    this.dispatchEvent(new Event('change'));
+  });
+  await on._rbEmbedPick('page', document.createElement('button'));
+  expect(held('page').html).toContain('Café');
 });
 
 test('what is typed while the list of saved data comes stays, with the caret', async () => {

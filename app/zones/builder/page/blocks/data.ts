@@ -1,5 +1,6 @@
 // "From your account": which data of the record a zone shows, and the ways to put more of it there.
 import { ask } from '#core/page/ask.ts';
+import { atWork } from '#core/page/at-work.ts';
 import { call, checked, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, pill } from '#core/page/kit.ts';
@@ -38,8 +39,7 @@ export function _rbOpenAddData(): void {
 /** Turns the sections of a report into scorecards of the record. */
 export function _rbCompImport(pressed: HTMLButtonElement): void {
   chooseFile('.json,.rtf,.txt,application/json', async (file) => {
-    const [state, label] = [_roomState, pressed.textContent];
-    Object.assign(pressed, { disabled: true, textContent: 'Importing…' });
+    const [state, done] = [_roomState, atWork(pressed, 'Importing…')];
     try {
       const sent = { entityType: state.entityType || 'company', entityId: state.companyId, text: await file.text() };
       const answer = await ask(importReport, sent);
@@ -50,7 +50,7 @@ export function _rbCompImport(pressed: HTMLButtonElement): void {
     } catch (error) {
       tell('error', 'Import failed', (error as Error).message);
     } finally {
-      Object.assign(pressed, { disabled: false, textContent: label });
+      done();
     }
   });
 }

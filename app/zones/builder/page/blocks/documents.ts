@@ -1,5 +1,6 @@
 // Documents to read: with a cover, as pages to turn, from the account's files or from the organization's shelf.
 import { ask } from '#core/page/ask.ts';
+import { atWork } from '#core/page/at-work.ts';
 import { call, element, on, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field, iconButton, pill } from '#core/page/kit.ts';
@@ -26,14 +27,13 @@ async function whileBusy(
   work: () => Promise<unknown>,
   failed: (reason: string) => void,
 ): Promise<void> {
-  const before = pressed?.textContent ?? '';
-  if (pressed) Object.assign(pressed, { disabled: true, textContent: label });
+  const done = atWork(pressed, label);
   try {
     await work();
   } catch (error) {
     failed((error as Error).message);
   } finally {
-    if (pressed) Object.assign(pressed, { disabled: false, textContent: before });
+    done();
   }
 }
 
@@ -224,6 +224,18 @@ export async function attach(id: string, document: ListedDocument, shown?: HTMLE
   } catch (error) {
     tell('error', `Could not attach ${name}`, (error as Error).message);
     on._rbRender();
+  }
+}
+
+/** Gives a row the pages of a newer document of its name. A cover that was its first page goes along; another stays. */
+export async function renewPages(row: BlockRow, document: ListedDocument): Promise<void> {
+  if (!isPdfFile(document)) return;
+  try {
+    const bytes = await (await bytesOf(document.id)).arrayBuffer();
+    if (row.image === row.pages?.[0]) row.image = '';
+    await setSlides(row, bytes);
+  } catch (error) {
+    tell('error', `Could not attach ${nameOf(document)}`, (error as Error).message);
   }
 }
 

@@ -1,4 +1,5 @@
 // A whole web page inside the zone: imported as a file, or shown by its address.
+import { atWork } from '#core/page/at-work.ts';
 import { call, element, value } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, field } from '#core/page/kit.ts';
@@ -12,6 +13,16 @@ const _RB_EMBED_MAX = 600 * 1024;
 const relativePath = /\b(?:src|href)\s*=\s*["'](?!https?:|data:|#|\/\/)/i;
 const kilobytes = (length: number): number => Math.round(length / 1024);
 
+/** Word processors still save pages in the charsets of old, and name them in the page. */
+async function textOf(file: File): Promise<string> {
+  const charset = /charset\s*=\s*["']?([\w-]+)/i.exec(await file.slice(0, 2000).text())?.[1] ?? 'utf-8';
+  try {
+    return new TextDecoder(charset).decode(await file.arrayBuffer());
+  } catch {
+    return file.text();
+  }
+}
+
 export function _rbEmbedClear(id: string): void {
   editBlock(id, (block) => (block.html = ''));
 }
@@ -19,10 +30,9 @@ export function _rbEmbedClear(id: string): void {
 export async function _rbEmbedPick(id: string, pressed: HTMLButtonElement): Promise<void> {
   const file = await _rbPickFile('.html,.htm,text/html');
   if (!file) return;
-  const label = pressed.textContent;
-  Object.assign(pressed, { disabled: true, textContent: 'Reading…' });
+  const done = atWork(pressed, 'Reading…');
   try {
-    const page = await file.text();
+    const page = await textOf(file);
     if (!page) return tell('error', 'That file was empty');
     const size = kilobytes(page.length);
     if (page.length > _RB_EMBED_MAX) {
@@ -37,7 +47,7 @@ export async function _rbEmbedPick(id: string, pressed: HTMLButtonElement): Prom
   } catch (error) {
     tell('error', 'Could not read that file', (error as Error).message);
   } finally {
-    Object.assign(pressed, { disabled: false, textContent: label });
+    done();
   }
 }
 

@@ -4,7 +4,7 @@ import { html, trusted, type Html } from '#core/page/html.ts';
 import { button, iconButton, textArea, type IconKey } from '#core/page/kit.ts';
 import { tabLabels } from '#zones/hub/shared/tabs.ts';
 import { _mdHtmlApp } from '#zones/reader-page/shared/markdown.ts';
-import { _rbFmtIndentText, marked, type Mark } from '../../shared/formatting.ts';
+import { _rbFmtIndentText, jumpTo, marked, type Mark } from '../../shared/formatting.ts';
 import { _roomBlocks, byId } from '../state.ts';
 import { toggleFloat } from '../toggle-float.ts';
 
@@ -30,11 +30,13 @@ export interface FormatterOptions {
   text?: string;
   rows?: number;
   placeholder?: string;
+  /** Takes what is typed, where more than the field is to be written. */
+  input?: ReturnType<typeof call>;
   /** Stands at the end of the label's line. */
   end?: Html;
 }
 
-export function formatter({ id, field, label, text = '', rows = 7, placeholder, end }: FormatterOptions): Html {
+export function formatter({ id, field, label, text = '', rows = 7, placeholder, input, end }: FormatterOptions): Html {
   const small = (name: string, icon: IconKey, press: ReturnType<typeof call>): Html =>
     iconButton({ label: name, icon, small: true, press });
   return html`<div class="rbfmtwrap" oninput="${call('_rbFmtPrev', element)}" onkeydown="${call('_rbFmtKey', event)}">
@@ -42,7 +44,7 @@ export function formatter({ id, field, label, text = '', rows = 7, placeholder, 
       ${small('Outdent', 'left', call('_rbFmtIndent', element, -1))}${small('Indent', 'right', call('_rbFmtIndent', element, 1))}
       ${button({ label: 'Jump', small: true, kind: 'quiet', press: call('_rbFmtJump', element), more: { title: 'Link to another tab of this zone' } })}
       ${button({ label: 'Preview', small: true, kind: 'quiet', on: false, press: call('_rbFmtPrevToggle', element) })}</div>
-    ${textArea({ label, over: true, rows, value: text, end, input: call('_rbSet', id, field, value), more: { placeholder } })}
+    ${textArea({ label, over: true, rows, value: text, end, input: input ?? call('_rbSet', id, field, value), more: { placeholder } })}
     <div class="rbfmtprev" hidden></div></div>`;
 }
 
@@ -111,7 +113,7 @@ export function _rbFmtJumpPick(row: HTMLElement): void {
   byId<HTMLElement>(jumps)?.hidePopover();
   jumpsFrom = null;
   if (!box?.isConnected || !label) return;
-  const link = `[${label}](#${label})`;
+  const link = jumpTo(label);
   const caret = box.selectionStart + link.length;
   _rbFmtApply(box, box.value.slice(0, box.selectionStart) + link + box.value.slice(box.selectionEnd), caret, caret);
 }

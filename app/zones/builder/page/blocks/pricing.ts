@@ -13,7 +13,7 @@ import { isLive } from '#zones/hub/shared/zone.ts';
 import { metricsName, metricsSheet } from '../../shared/metrics-sheet.ts';
 import { editors } from '../kinds.ts';
 import { _rbFind, _roomBlocks, _roomState, editBlock, tell } from '../state.ts';
-import { attach } from './documents.ts';
+import { attach, renewPages } from './documents.ts';
 
 const tellAfterMs = 350;
 const fieldsOf = ({ quoteFields, quoteGroups }: Block): string[] => _qfMerge(quoteFields, quoteGroups);
@@ -84,8 +84,12 @@ export async function _rbQuoteLink(id: string, at: number): Promise<void> {
   const isDocs = ({ kind }: Block): boolean => kind === 'docs';
   if (!_roomBlocks.some(isDocs)) on._rbAdd('docs');
   const shelf = _roomBlocks.find(isDocs);
+  const row = shelf?.rows?.find(({ label }) => label === quoteLabel);
+  // A quote that was written anew mostly keeps its name, and its reader must not be left with the old prices.
+  const isNewer = block.quoteDocId !== document.id;
   Object.assign(block, { quoteDocId: document.id, quoteLabel, quoteAt: new Date().toISOString(), quoteLocked: true });
-  if (shelf?.id && !shelf.rows?.some(({ label }) => label === quoteLabel)) await attach(shelf.id, document);
+  if (shelf?.id && !row) await attach(shelf.id, document);
+  else if (row && isNewer) await renewPages(row, document);
   on._roomCloseMini();
   on._rbRender();
   tell('success', 'Quote linked', `${quoteLabel} — the metric fields are closed.`);

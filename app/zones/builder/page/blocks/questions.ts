@@ -20,10 +20,14 @@ export async function _rbAiFill(id: string, pressed: HTMLButtonElement): Promise
   const block = _rbFind(id);
   if (!block) return;
   const { companyId: entityId, entityType } = _roomState;
+  const before = block.body ?? '';
   Object.assign(pressed, { disabled: true, textContent: '✨ Drafting…' });
   const productProfile = byId<HTMLTextAreaElement>('roomProduct')?.value ?? '';
   const answer = await ask(aiFill, { entityType, entityId, role: block.role ?? '', topic: block.title ?? '', productProfile });
-  if (answer.ok && _rbFind(id)) return editBlock(id, (now) => (now.body = answer.text ?? ''));
+  // What was written while it drafted stays, above the draft.
+  const withDraft = ({ body = '' }: Block): string =>
+    [...(body === before ? [] : [body]), answer.ok ? (answer.text ?? '') : ''].join('\n\n');
+  if (answer.ok && _rbFind(id)) return editBlock(id, (now) => (now.body = withDraft(now)));
   if (!answer.ok) tell('error', 'AI fill', answer.error || 'AI failed');
   Object.assign(pressed, { disabled: false, textContent: draftLabel });
 }

@@ -9,7 +9,7 @@ import { _cfDayOf } from '#book/records/shared/calendar-day.ts';
 import type { Block } from '#zones/hub/shared/blocks.ts';
 import { titleOf } from '#zones/hub/shared/tabs.ts';
 import { hasRows, znNewBlock, znRowsText, znTextRows } from '../../shared/new-zone/blocks.ts';
-import { mine as ownSide, readParty, theirs } from '../../shared/party.ts';
+import { mine as ownSide, readParty, theirs, type Party } from '../../shared/party.ts';
 import type { Prefill } from '../../shared/routes.ts';
 import { freshBlocks } from '../../shared/templates.ts';
 import { toldOf } from '../../shared/transcript.ts';
@@ -140,7 +140,9 @@ export function _zvsZnNotes(id: string, callId: string): void {
   });
 }
 
-const ofParty = ['name', 'tagline', 'blurb', 'site', 'location', 'logo'] as const;
+const ofParty = ['name', 'tagline', 'blurb', 'site', 'location', 'logo', 'examples'] as const;
+/** What the records told of the party that a block was filled for last. */
+const toldOfParty = new WeakMap<Block, Partial<Party>>();
 
 export async function _zvsZnAbout(id: string, given = ''): Promise<void> {
   const view = laidOut();
@@ -151,8 +153,13 @@ export async function _zvsZnAbout(id: string, given = ''): Promise<void> {
   const answer = await ask(readParty, { party, entityType: view.ent.type, entityId: view.ent.id });
   if (laidOut() !== view || block['party'] !== party) return;
   if (!answer.ok) return tell('error', 'Their details could not be read', answer.error);
-  for (const key of ofParty) if (answer[key]) block[key] = answer[key];
-  if (answer.examples.length) block.examples = answer.examples;
+  // Another party's card shows nothing of the one before; what was typed stays where the records tell nothing.
+  const before = toldOfParty.get(block) ?? {};
+  for (const key of ofParty) {
+    if (answer[key].length) Object.assign(block, { [key]: answer[key] });
+    else if (block[key] === before[key]) delete block[key];
+  }
+  toldOfParty.set(block, answer);
   block.title = `About ${answer.name || (party === ownSide ? 'us' : '')}`.trim();
   paint(view);
 }
@@ -283,8 +290,8 @@ function ownEditor(block: Block, { pf }: ZnView): Html {
       'There were no calls yet.',
     );
   if (kind === 'about') {
-    const partners = (pf?.partnerRoster ?? []).map((one) => ({ value: one.id, label: one.org || one.name }));
-    const choices = [{ value: ownSide, label: 'Us' }, { value: theirs, label: 'Them' }, ...partners];
+    const partners = new Map((pf?.partnerRoster ?? []).map(({ orgId, org }) => [orgId, org]));
+    const choices = [[ownSide, 'Us'], [theirs, 'Them'], ...partners].map(([party = '', label = '']) => ({ value: party, label }));
     return html`${select({ label: 'Who', value: String(block['party'] ?? ownSide), choices, change: call('_zvsZnAbout', id, value) })}
       ${line('name', 'Name')}${line('tagline', 'In a line')}
       ${textArea({ label: 'What they do', rows: 3, value: block.blurb, input: call('_zvsZnB', id, 'blurb', value) })}${line('site', 'Website')}${line('location', 'Where')}`;

@@ -185,21 +185,27 @@ export async function docsFor(app: App, id: string = ''): Promise<Shelf> {
     entityId ? app.store.findAny('document', { entityId: [entityId], companyId: [entityId] }) : [],
   ]);
   const own = filed.filter((document) => isAccountFile(document, subject));
-  const all = [...shelf, ...own].sort((a, b) => nameOf(a).localeCompare(nameOf(b))).slice(0, mostRows);
+  const isTicked = ({ id: docId }: Document): boolean => zone?.askDocs?.includes(docId) === true;
+  const byName = [...shelf, ...own].sort((a, b) => nameOf(a).localeCompare(nameOf(b)));
+  // Saving the list would untick what is not on it.
+  const listed = new Set([...new Set([...byName.filter(isTicked), ...byName])].slice(0, mostRows));
   const docs: ShelfRow[] = [];
-  await eachInSteps(all, (document) => {
-    const pieces = app.use(documentPieces)(document);
-    const place = groupOf({ ...document, docCategory: categoryOf(document) });
-    docs.push({
-      id: document.id,
-      filename: nameOf(document),
-      chars: document.textLength ?? document.extractedText?.trim().length ?? 0,
-      pieces: pieces.length,
-      on: zone?.askDocs?.includes(document.id) === true,
-      at: document.uploadedAt || document.createdAt || '',
-      ...(isOrg(document) ? { group: place.group, ownGroup: place.own } : { group: GROUP, ownGroup: false, account: true }),
-    });
-  });
+  await eachInSteps(
+    byName.filter((document) => listed.has(document)),
+    (document) => {
+      const pieces = app.use(documentPieces)(document);
+      const place = groupOf({ ...document, docCategory: categoryOf(document) });
+      docs.push({
+        id: document.id,
+        filename: nameOf(document),
+        chars: document.textLength ?? document.extractedText?.trim().length ?? 0,
+        pieces: pieces.length,
+        on: isTicked(document),
+        at: document.uploadedAt || document.createdAt || '',
+        ...(isOrg(document) ? { group: place.group, ownGroup: place.own } : { group: GROUP, ownGroup: false, account: true }),
+      });
+    },
+  );
   const groups = [...new Set(docs.filter(({ account }) => !account).map(({ group }) => group))].sort((a, b) => a.localeCompare(b));
   return {
     ok: true,

@@ -9,6 +9,7 @@ import { nameIndex } from '#book/search/server/door.ts';
 import { _ingestTokenOk } from '#frame/security/server/door.ts';
 import { deleteComponent, importReport, ingestComponent, listComponents, saveComponent, whyUnseen } from '../../shared/component.ts';
 import { components } from '../door.ts';
+import { briefSource } from './components.ts';
 
 const text = z
   .union([z.string(), z.number(), z.boolean()])
@@ -78,9 +79,12 @@ export const answerComponents: Answered[] = [
     const content = Object.entries(shapes).find(([kind]) => kind === sent.kind?.toLowerCase())?.[1];
     const fault = content && whyUnseen(content);
     if (fault) return refuse(400, fault);
-    const sourceKey = app.store.get('component', sent.id ?? '')?.sourceKey ?? newId('manual');
+    const stored = app.store.get('component', sent.id ?? '');
+    // The brief is mirrored at every look at the record; one that was edited is the user's own from then on.
+    const sourceKey = stored && stored.sourceKey !== briefSource ? stored.sourceKey : newId('manual');
+    const summary = component.kind === 'summary' ? '' : stored?.summary;
     const owner = { entityType: ownerType(sent.entityType), provider: sent.provider || 'Manual' };
-    const { id } = await app.use(components).upsertComponent({ ...component, ...owner, sourceKey, data: content });
+    const { id } = await app.use(components).upsertComponent({ ...component, ...owner, summary, sourceKey, data: content });
     return { ok: true, id };
   }),
   answer(listComponents, { entityType: given, entityId: z.string() }, async ({ entityType, entityId }, { store }) => {

@@ -15,6 +15,8 @@ type Repull = (
 
 const scopes = ['all', 'aud', 'internal'] as const;
 const auditProvider = 'Google Lighthouse';
+const briefProvider = 'zovira AI';
+export const briefSource = 'account_brief';
 
 export function componentId(provider: string, sourceKey: string, entityType: string, entityId: string): string {
   return `cmp_${createHash('sha1').update([provider, sourceKey, entityType, entityId].join('|')).digest('hex').slice(0, 20)}`;
@@ -43,7 +45,7 @@ const _LIVE_REFRESH = new Map<string, Repull>([
     },
   ],
   [
-    'account_brief',
+    briefSource,
     async ({ entityType, entityId }, app) => {
       const brief = entityType === 'company' ? briefOf(app, entityId) : null;
       const text = brief?.summary?.trim();
@@ -122,7 +124,10 @@ export function makeComponents(app: App): Components {
   async function _componentFromBrief(brief: AccountBrief): Promise<Component | null> {
     const [entityId, summary] = [brief.companyId || brief.id?.replace(/^brief_/, ''), brief.summary?.trim()];
     if (!entityId || !summary) return null;
-    const source = { provider: 'zovira AI', sourceKey: 'account_brief', kind: 'summary', title: 'Account brief', raw: null };
+    const stored = store.get('component', componentId(briefProvider, briefSource, 'company', entityId));
+    // The user wrote their own words over it.
+    if (stored && stored.sourceKey !== briefSource) return stored;
+    const source = { provider: briefProvider, sourceKey: briefSource, kind: 'summary', title: 'Account brief', raw: null };
     try {
       return await upsertComponent({
         ...source,

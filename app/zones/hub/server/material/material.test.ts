@@ -44,6 +44,22 @@ test('an outside tool’s push needs the token and updates in place; the dialog�
   expect(await app.api(importReport, { entityId: 'c1', text })).toMatchObject({ created: ['Café'], components: { length: 4 } });
 });
 
+test('what the user edits stays theirs: the words of a brief, and the summary that came with the figures', async () => {
+  const app = await withAccount();
+  await app.store.put('account_brief', { id: briefIdOf('c1'), companyId: 'c1', summary: 'Sells fish. They are late payers.' });
+  const read = () => app.use(components)._roomEntityComponents('company', 'c1');
+  const [brief] = await read();
+  await app.api(saveComponent, { ...brief!, entityId: 'c1', text: 'Sells fish.' });
+  expect(await read()).toMatchObject([{ id: brief!.id, data: { text: 'Sells fish.' } }]);
+
+  const groups = [{ label: 'Web', metrics: [{ label: 'Up', value: '99' }] }];
+  const pushed = await app
+    .use(components)
+    .upsertComponent({ entityId: 'c1', provider: 'Scan', kind: 'scorecard', summary: 'Good', data: { groups } });
+  await app.api(saveComponent, { id: pushed.id, entityId: 'c1', kind: 'scorecard', title: 'Uptime', groups });
+  expect(app.store.get('component', pushed.id)).toMatchObject({ title: 'Uptime', summary: 'Good' });
+});
+
 test('data that readers would see nothing of is refused, and says what it lacks', async () => {
   const app = await withAccount();
   const save = (label: string, value: string): Promise<unknown> =>

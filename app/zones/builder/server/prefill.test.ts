@@ -1,0 +1,27 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { startTestApp } from '#core/server/testing.ts';
+import { features } from '#features.server.ts';
+import { readParty } from '../shared/party.ts';
+import { readPrefill } from '../shared/routes.ts';
+
+test('a zone is offered the account’s partners with what is on file of them, and no task that is kept to the team', async () => {
+  const app = await startTestApp(features);
+  onTestFinished(() => app.close());
+  const { store } = app;
+  await store.put('company', { id: 'sea', companyName: 'Marsvik' });
+  await store.put('partner', { id: 'cor', name: 'Corvane', companyDescription: 'Builds cold rooms.' });
+  await store.put('contact', { id: 'pia', firstName: 'Pia', partnerId: 'cor' });
+  await store.put('opportunity', { id: 'deal', companyId: 'sea', name: 'Cold room', partnerId: 'cor', partnerName: 'Corvane' });
+  const task = { companyId: 'sea', status: 'open', dueDate: '2026-03-04' };
+  await store.put('activity', { id: 'told', ...task, subject: 'Send the plan' });
+  await store.put('activity', { id: 'marked', ...task, subject: 'Agree on our floor price', internal: true });
+  await store.put('note', { id: 'kept', companyId: 'sea', text: 'Follow up', scopeOverride: 'internal' });
+  await store.put('activity', { id: 'Act-kept', ...task, subject: 'Ask Ben about the margin', source: 'note' });
+
+  const found = await app.api(readPrefill, { entityId: 'sea' });
+  if (!found.ok) throw new Error(found.error);
+  expect(found.openTasks).toEqual([{ label: 'Send the plan', due: '2026-03-04' }]);
+  expect(found.partnerRoster).toMatchObject([{ id: 'pia', org: 'Corvane', orgId: 'cor' }]);
+  const party = found.partnerRoster[0]!.orgId;
+  expect(await app.api(readParty, { entityId: 'sea', party })).toMatchObject({ name: 'Corvane', blurb: 'Builds cold rooms.' });
+});
