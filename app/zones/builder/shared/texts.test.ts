@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { tabLabels } from '#zones/hub/shared/tabs.ts';
-import { _mdHtmlApp } from '#zones/reader-page/shared/markdown.ts';
+import { _mdHtmlApp, tabNamed } from '#zones/reader-page/shared/markdown.ts';
 import { _rbFmtIndentText, jumpTo, marked, type Mark, type Typed } from './formatting.ts';
 import { isTranscript } from './transcript.ts';
 
@@ -30,8 +30,13 @@ test('the touched lines move together, and the selection with them', () => {
   expect(_rbFmtIndentText('ab', 1, 1, -1)).toEqual({ value: 'ab', start: 1, end: 1 });
 });
 
-test('a jump to a tab with brackets in its name is a whole link', () => {
-  expect(jumpTo('Plan')).toBe('[Plan](#Plan)');
+test('a jump finds its tab, also one with quotes or brackets in its name', () => {
+  const tabs = ['What’s in it', "What's next", '[Draft] Price (new) list', 'Links & video'].map((label) => ({ label }));
+  for (const tab of tabs) {
+    const [, target] = /data-zjump="([^"]*)"/.exec(_mdHtmlApp(jumpTo(tab.label))) ?? [];
+    expect(tabNamed(tabs, target?.replace('&amp;', '&') ?? '')).toBe(tab);
+  }
+  expect([tabNamed(tabs, 'links'), tabNamed(tabs, 'VIDEO'), tabNamed(tabs, 'Terms')]).toEqual([tabs[3], tabs[3], undefined]);
   expect(_mdHtmlApp(jumpTo('[Draft] Price (new) list'))).toMatch(
     /data-zjump="\[Draft\] Price \(new"[^>]*>\(Draft\) Price \(new\) list<\/a><\/p>/,
   );

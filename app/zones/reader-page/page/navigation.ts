@@ -1,6 +1,7 @@
 // Going places: the sections of a customer zone are folds on one long page, those of a Work Zone are pages of their own.
 import { beacon } from './base/beacons.ts';
 import { redraw, zone } from './base/state.ts';
+import { tabNamed } from '../shared/markdown.ts';
 
 export const homeKey = 'tab-home';
 const currentKey = (key: string): string => (key === 'sec-qa' ? 'qa' : key);
@@ -48,15 +49,7 @@ export function zrWatch(): void {
 
 /** A jump link in a text. It answers false, so that the browser does not follow the link's own address. */
 export function zGo(link: HTMLElement): false {
-  const wanted = link.dataset['zjump']?.trim().toLowerCase();
-  if (!wanted) return false;
-  // The link was written without quotes.
-  const plain = (label: string): string => label.replace(/["']/g, '').replace(/\s+/g, ' ').trim().toLowerCase();
-  const tabs = zone.drawn.panes.map(({ key, label }) => ({ key, label: plain(label) }));
-  const tab =
-    tabs.find(({ label }) => label === wanted) ??
-    tabs.find(({ label }) => label.startsWith(wanted)) ??
-    tabs.find(({ label }) => label.includes(wanted));
+  const tab = tabNamed(zone.drawn.panes, link.dataset['zjump'] ?? '');
   if (tab) switchTab(tab.key);
   return false;
 }

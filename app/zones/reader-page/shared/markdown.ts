@@ -36,6 +36,15 @@ export function _mdInlineApp(text: string, goesOn: boolean = false): string {
   });
 }
 
+/** The tab that a jump link leads to: the one of that name, else one that begins with it or holds it. The link has lost its quotes. */
+export function tabNamed<Tab extends { label: string }>(tabs: readonly Tab[], target: string): Tab | undefined {
+  const plain = (text: string): string => text.replace(/["']/g, '').replace(/\s+/g, ' ').trim().toLowerCase();
+  const wanted = plain(target);
+  const find = (fits: (label: string) => boolean): Tab | undefined => tabs.find(({ label }) => fits(plain(label)));
+  if (!wanted) return undefined;
+  return find((label) => label === wanted) ?? find((label) => label.startsWith(wanted)) ?? find((label) => label.includes(wanted));
+}
+
 export function _mdHtmlApp(text: string): string {
   let written = '';
   /** The lists that are open, each with an open item; or the paragraph or quote that is. */

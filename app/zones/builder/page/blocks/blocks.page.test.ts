@@ -8,7 +8,7 @@ openFrame();
 const served = serve({});
 await import('#core/page/ground.ts');
 // The start page, which these join.
-Object.assign(window, { _zvsAction: () => {}, _zvsView: () => {} });
+Object.assign(window, { _zvsAction: () => {}, _zvsView: () => {}, _roomMiniModal: () => {}, _roomCloseMini: () => {} });
 await import('../builder.ts');
 await import('../second-half.ts');
 const canvas = document.body.appendChild(Object.assign(document.createElement('div'), { id: 'rbCanvas' }));
@@ -169,6 +169,23 @@ test('a button that was busy has its icon again, and a page saved by a word proc
   });
   await on._rbEmbedPick('page', document.createElement('button'));
   expect(held('page').html).toContain('Café');
+});
+
+test('a newer quote of the same name takes the place of the old one’s pages', async () => {
+  const old = 'data:image/jpeg;base64,b2xk';
+  edit(
+    { id: 'price', kind: 'pricing', quoteDocId: 'first' },
+    { id: 'docs', kind: 'docs', rows: [{ label: 'Quote.pdf', image: old, pages: [old] }] },
+  );
+  const page =
+    '1 0 obj<</Type/Catalog/Pages 2 0 R>>endobj 2 0 obj<</Type/Pages/Kids[3 0 R]/Count 1>>endobj 3 0 obj<</Type/Page/Parent 2 0 R/MediaBox[0 0 90 90]>>endobj';
+  served.answers['/api/documents/for'] = { ok: true, documents: [{ id: 'second', filename: 'Quote.pdf', mimeType: 'application/pdf' }] };
+  served.answers['/api/documents/bytes'] = () => new Response(`%PDF-1.4\n${page}\ntrailer<</Root 1 0 R>>\n%%EOF`);
+  await on._rbQuotePick('price');
+  await on._rbQuoteLink('price', 0);
+  const [row, ...others] = held('docs').rows ?? [];
+  expect(others).toEqual([]);
+  expect([row?.pages?.length, row?.image === row?.pages?.[0], row?.image === old]).toEqual([1, true, false]);
 });
 
 test('what is typed while the list of saved data comes stays, with the caret', async () => {
