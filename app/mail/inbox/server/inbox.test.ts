@@ -329,7 +329,14 @@ describe('filing', () => {
     ]);
     expect(await (await app.request('/api/inbox/attachment?id=a&i=1')).text()).toBe('quote.txt');
     await app.store.put('company', { id: 'harlow', companyName: 'Harlow' });
+    const isFiled = async (): Promise<unknown> =>
+      granted(await app.api(routes.readMessage, { id: 'a' })).message.attachments?.map(({ filed }) => filed);
+    expect(await isFiled()).toEqual([true, true]);
+    // The mail belongs to another account, which has none of its files yet.
+    await app.api(routes.fileMessages, { messageIds: ['a'], companyId: 'harlow' });
+    expect(await isFiled()).toEqual([false, false]);
     expect(await app.api(routes.fileDocument, { ...first, companyId: 'harlow' })).toEqual({ ok: true, already: false });
+    expect(await isFiled()).toEqual([true, false]);
   });
 });
 

@@ -7,6 +7,7 @@ import { eachInSteps, pause } from '#core/server/pause.ts';
 import { Reply } from '#core/server/reply.ts';
 import { _emailHeaderAddrs } from '#core/shared/header-addresses.ts';
 import { request } from '#core/shared/route.ts';
+import { accountIdOf } from '#book/companies/server/door.ts';
 import { mailFile } from '#book/documents/shared/files.ts';
 import { nameIndex, type Names } from '#book/search/server/door.ts';
 import { inboxLists, mailFiles, mailIndex, mailReading } from '#mail/mailbox/server/door.ts';
@@ -172,7 +173,9 @@ export async function wholeMessages(app: App, places: readonly IndexedMail[], wi
   for (const place of places) {
     const mail = app.store.get(place.tbl, place.id);
     const documents = mail?.attachments?.length ? await app.store.find('document', { emailId: place.id }) : [];
-    const filed = new Set(documents.map(({ emailIdx }) => emailIdx));
+    // Those of an account that the mail was filed under before are not among its account's documents.
+    const ofAccount = documents.filter((document) => !place.acct || accountIdOf(app.store, { ...document }) === place.acct);
+    const filed = new Set(ofAccount.map(({ emailIdx }) => emailIdx));
     if (mail) messages.push(whole(app, { names, filed }, place, mail, withHtml));
     await pause();
   }

@@ -17,7 +17,19 @@ import { readFor } from './work.ts';
 export const _inboxFiledDocs: Record<string, true> = {};
 
 const keyOf = ({ emailId, idx }: Pick<ListedFile, 'emailId' | 'idx'>): string => `${emailId}:${idx}`;
-const isFiled = (file: ListedFile): boolean => file.filed || _inboxFiledDocs[keyOf(file)] === true;
+/** The accounts that they went to: the mail may have gone to another since. */
+const homes = new Map<string, string>();
+function isFiled(file: ListedFile): boolean {
+  const [home, here] = [homes.get(keyOf(file)), accountBeside()];
+  return file.filed || (_inboxFiledDocs[keyOf(file)] === true && (!home || !here || home === here));
+}
+
+function noteFiled(items: readonly Pick<ListedFile, 'emailId' | 'idx'>[], companyId: string): void {
+  for (const key of items.map(keyOf)) {
+    _inboxFiledDocs[key] = true;
+    homes.set(key, companyId);
+  }
+}
 const fileLabel = 'File to account';
 
 export function _inboxDocsColHtml(files: readonly ListedFile[], canFile: boolean, hash: string): Html {
@@ -56,7 +68,7 @@ export async function _inboxFileDoc(emailId: string, idx: number, _hash: string,
     Object.assign(link, { textContent: fileLabel, disabled: false });
     return void on.showToast({ kind: 'error', title: answer.error || 'File failed' });
   }
-  _inboxFiledDocs[keyOf({ emailId, idx })] = true;
+  noteFiled([{ emailId, idx }], companyId);
   Object.assign(link, { textContent: answer.already ? '✓ in account' : '✓ filed', className: 'rail-done' });
   on.showToast({ kind: 'success', title: answer.already ? 'Already in account documents' : 'Filed to account documents' });
   await _zvRailLoadAcctDocs(companyId);
@@ -68,7 +80,7 @@ export async function _inboxFileAllDocs(hash: string): Promise<void> {
   if (!companyId || !items.length) return;
   const answer = await ask(fileDocuments, { companyId, items });
   if (!answer.ok) return void on.showToast({ kind: 'error', title: answer.error || 'File failed' });
-  for (const item of items) _inboxFiledDocs[keyOf(item)] = true;
+  noteFiled(items, companyId);
   on.showToast({ kind: 'success', title: `Filed ${answer.filed} to account${answer.already ? ` (${answer.already} already there)` : ''}` });
   if (inbox._inboxRailLastMsg) on._inboxRefreshRail(inbox._inboxRailLastMsg);
   await _zvRailLoadAcctDocs(companyId);
