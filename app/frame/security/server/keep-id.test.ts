@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
+import { dirname, join, relative } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { startTestApp } from '#core/server/testing.ts';
 import { installIdentity } from './door.ts';
@@ -41,6 +41,11 @@ test('an id is written to both copies when it changes, and never after an erase'
   expect([keepId.remember({ installId: id('a') }), keepId.remember({ installId: id('a') })]).toEqual([true, false]);
   for (const path of [keepId.files.local, keepId.files.home])
     expect(JSON.parse(readFileSync(path, 'utf8'))).toMatchObject({ installId: id('a') });
+});
+
+test('a data folder has one copy at home, however its path is written', () => {
+  const same = makeKeepId({ dataDir: relative('.', join(folder, 'data')), homeDir: join(folder, 'home') });
+  expect(same.files.home).toBe(keepId.files.home);
 });
 
 test('an install whose settings are lost is still the same install', async () => {

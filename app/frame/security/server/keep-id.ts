@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import type { Config } from '#core/shared/config.ts';
 
 export interface KeepId {
@@ -22,7 +22,8 @@ export const isInstallId = (id: unknown): id is string => typeof id === 'string'
  */
 export function makeKeepId(deps: { dataDir: string; homeDir?: string; log?(line: string): void }): KeepId {
   const { dataDir, homeDir, log = () => {} } = deps;
-  const tag = createHash('sha256').update(dataDir).digest('hex').slice(0, 12);
+  // A folder named from where the server starts, such as `data`, is another one for each copy of the app.
+  const tag = createHash('sha256').update(resolve(dataDir)).digest('hex').slice(0, 12);
   const files = {
     local: join(dataDir, 'install-id.json'),
     home: homeDir ? join(homeDir, '.zovira', `install-id-${tag}.json`) : '',
