@@ -22,6 +22,9 @@ export function _etRowVal(row: object, field: string): unknown {
   return asCell(field, _rowVal(row, field));
 }
 
+/** Fields of objects that a cell puts in words of its own. */
+export const WORDED: readonly string[] = ['accountTeam', 'lighthouse'];
+
 export function asCell(field: string, value: unknown): unknown {
   if (!value || typeof value !== 'object') return value;
   const column = field.toLowerCase();

@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import type { TableName } from '#core/shared/records.ts';
 import { CANONICAL_FIELDS_BY_TYPE } from '../../shared/canonical-fields.ts';
+import { WORDED } from '../../shared/cell-value.ts';
 import { CUSTOM_LISTS } from '../../shared/column-registry.ts';
 import { DERIVED, fieldsOf, isProtected, SUPERSEDED } from '../../shared/columns.ts';
 import { customTypes } from '../door.ts';
@@ -37,6 +38,7 @@ function carriedFields({ store }: App, type: TableName): string[] {
   const from = (end: string): string =>
     `SELECT * FROM (SELECT data FROM "${type}" WHERE json_valid(data) ORDER BY rowid ${end} LIMIT ${recordsLookedAt})`;
   const inner = `CASE type WHEN 'array' THEN json_type(value, '$[0]') ELSE type END`;
-  const filled = `SELECT key FROM (${from('ASC')} UNION ALL ${from('DESC')}) AS record, json_each(record.data) WHERE type <> 'null' AND value <> '' AND ${inner} IS NOT 'object'`;
-  return store.rawAll<{ key: string }>(filled).map(({ key }) => key);
+  const filled = `SELECT key FROM (${from('ASC')} UNION ALL ${from('DESC')}) AS record, json_each(record.data) WHERE type <> 'null' AND value <> ''
+    AND (${inner} IS NOT 'object' OR key IN (SELECT value FROM json_each(?)))`;
+  return store.rawAll<{ key: string }>(filled, [JSON.stringify(WORDED)]).map(({ key }) => key);
 }

@@ -74,6 +74,15 @@ test('a list offers the fields of its type, those added and those that its oldes
   for (const field of ['between', 'empty', 'nothing', '_mark', 'id', 'title', 'history', 'map', 'pastClientSince'])
     expect(fields).not.toContain(field);
 
+  const accountTeam = [{ name: 'Ana', isOwner: true }];
+  await app.store.put('company', { id: 'co', companyName: 'Harlow', accountTeam, orgMap: [{ x: 1 }] } as { id: string });
+  const shown = app
+    .use(columns)
+    .loadEntityColumnConfig('company')
+    .columns.filter(({ visible }) => visible);
+  expect(shown.map(({ key }) => key)).toContain('accountTeam');
+  expect(getEntityAvailableFields('company')).not.toContain('orgMap');
+
   await app.store.put('entity_def', { id: 'custom-entity-registry', types: { buyer_zone: { fields: ['name', 'budget'] } } });
   expect(getEntityAvailableFields('contact')).toContain('pastClientSince');
   expect(getEntityAvailableFields('buyer_zone')).toEqual(['name', 'budget']);
