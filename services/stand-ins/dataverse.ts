@@ -21,6 +21,7 @@ function attribute([LogicalName, type]: [string, string | string[]]): object {
   const named = { LogicalName, DisplayName: label(LogicalName), IsValidForUpdate: true };
   if (Array.isArray(type))
     return { ...named, AttributeType: 'Picklist', OptionSet: { Options: type.map((words, Value) => ({ Value, Label: label(words) })) } };
+  if (type === 'DateTime') return { ...named, AttributeType: type, DateTimeBehavior: { Value: 'UserLocal' } };
   return type.startsWith('>') ? { ...named, AttributeType: 'Lookup', Targets: [type.slice(1)] } : { ...named, AttributeType: type };
 }
 

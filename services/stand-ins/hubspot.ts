@@ -12,6 +12,8 @@ export interface Hubspot extends StandIn {
   schemas: object[];
   /** Off for a private app without the write scopes. */
   mayWrite: boolean;
+  /** The objects that the private app may not read. */
+  refused?: string;
   objects: Record<string, HubspotObject[]>;
 }
 
@@ -20,7 +22,10 @@ export async function startHubspot(token: string, objects: Record<string, Hubspo
     { id: '11', label: 'qualified', metadata: { isClosed: 'false', probability: '0.4' } },
     { id: '12', label: 'Gewonnen', metadata: { isClosed: 'true', probability: '1.0' } },
   ];
-  const renewals = [{ id: '21', label: 'Presentation scheduled' }];
+  const renewals = [
+    { id: '21', label: 'Presentation scheduled' },
+    { id: '22', label: 'Renewed', metadata: { isClosed: 'true', probability: '1.0' } },
+  ];
   const objectAt = (path: string): HubspotObject | undefined =>
     objects[path.split('/')[0] ?? '']?.find(({ id }) => path.endsWith(`/${id}`));
   const standIn = await startStandIn(
@@ -40,6 +45,7 @@ export async function startHubspot(token: string, objects: Record<string, Hubspo
       [
         /^GET \/crm\/v3\/objects\/([\w-]+)$/,
         ({ query }, type) => {
+          if (type === account.refused) return { status: 403, json: { message: 'This app hasn’t been granted all required scopes' } };
           const [from, limit] = [Number(query.get('after') ?? 0), Number(query.get('limit'))];
           const all = objects[type] ?? [];
           const next = from + limit < all.length ? { paging: { next: { after: String(from + limit) } } } : {};

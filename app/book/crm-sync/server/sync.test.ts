@@ -76,6 +76,7 @@ async function salesforceOrg() {
       [
         text('Name'),
         { name: 'Amount', type: 'currency' },
+        { name: 'Demo__c', label: 'Demo', type: 'datetime' },
         { name: 'StageName', type: 'picklist', picklistValues: choices('Price quote', 'Contract sent', 'Signed') },
         { name: 'IsClosed', type: 'boolean' },
         { name: 'IsWon', type: 'boolean' },
@@ -109,7 +110,7 @@ test('an org comes over with its custom object and links; the dry run and a seco
 
   org.endToken();
   const run = await bringOver(app, 'salesforce', { 'Account.Secret__c': { action: 'skip' } });
-  expect(run).toEqual({ ...nothing, created: 5, matched: 1, linked: 4, fieldsMade: 2, typesMade: ['Vessels'] });
+  expect(run).toEqual({ ...nothing, created: 5, matched: 1, linked: 4, fieldsMade: 3, typesMade: ['Vessels'] });
   const [, harlow, parent] = app.store.getAll('company');
   expect(harlow).toMatchObject({ companyName: 'Harlow & Sons', tier: 'Gold' });
   expect(harlow).not.toHaveProperty('secret');
@@ -176,11 +177,13 @@ test('an edit made while its record is being sent arrives too, and one that coul
   const app = await started(config);
   await bringOver(app, 'salesforce');
   const { id } = first(app, 'opportunity');
-  await app.store.patch('opportunity', id, { name: 'Ten loggers', stage: 'Customer Commit' });
+  await app.store.patch('opportunity', id, { name: 'Ten loggers', stage: 'Customer Commit', demo: '2027-03-04' } as object);
   org.whilePatching = () => app.store.patch('opportunity', id, { amount: '' });
   await app.use(_syncCore).drain();
   await app.use(_syncCore).drain();
-  expect(deal).toMatchObject({ Name: 'Ten loggers', Amount: null, StageName: 'PRICE QUOTE' });
+  // A field with a time takes no bare day.
+  const Demo__c = new Date('2027-03-04T00:00').toISOString();
+  expect(deal).toMatchObject({ Name: 'Ten loggers', Amount: null, StageName: 'PRICE QUOTE', Demo__c });
   await bringOver(app, 'salesforce');
   expect(first(app, 'opportunity')['stage']).toBe('Customer Commit');
 
@@ -222,6 +225,7 @@ test('a Dynamics deal keeps a stage that only reads back otherwise, and is lost 
       columns: {
         name: 'String',
         estimatedvalue: 'Money',
+        demo: 'DateTime',
         salesstage: ['Qualify', 'Develop', 'Propose', 'Close'],
         statecode: 'State',
         customerid: '>account',
@@ -242,10 +246,11 @@ test('a Dynamics deal keeps a stage that only reads back otherwise, and is lost 
   const { id, ...brought } = first(app, 'opportunity');
   expect(brought).toMatchObject({ stage: 'Qualified', amount: 900, company: 'Firm a3' });
 
-  await app.store.patch('opportunity', id, { stage: 'Customer Commit' });
+  await app.store.patch('opportunity', id, { stage: 'Customer Commit', demo: '2027-03-04' } as object);
   await app.use(_syncCore).drain();
   await bringOver(app, 'dynamics');
   expect([deal.salesstage, first(app, 'opportunity')['stage']]).toEqual([3, 'Customer Commit']);
+  expect([deal, first(app, 'opportunity')]).toMatchObject([{ demo: new Date('2027-03-04T00:00').toISOString() }, { demo: '2027-03-04' }]);
   await app.store.patch('opportunity', id, { stage: 'Closed Lost', lostReason: 'Too dear' });
   await app.use(_syncCore).drain();
   expect(dataverse.closed).toMatchObject([{ outcome: 'Lose', description: 'Too dear' }]);
@@ -285,4 +290,8 @@ test('HubSpot gives stages of any pipeline and custom objects, and says which sc
   await app.store.patch('opportunity', first(app, 'opportunity').id, { name: 'Ten loggers' });
   await app.use(_syncCore).drain();
   expect(deal.properties).toMatchObject({ dealstage: '21', dealname: 'Ten loggers' });
+  // Both pipelines have a stage that wins a deal; this one is in the second.
+  await app.store.patch('opportunity', first(app, 'opportunity').id, { stage: 'Closed Won' });
+  await app.use(_syncCore).drain();
+  expect(deal.properties.dealstage).toBe('22');
 });

@@ -52,6 +52,8 @@ export interface Choice {
 /** A field as an adapter keeps it: with the values that its choices are stored as. */
 export interface Described extends Omit<SourceField, 'options'> {
   options: Choice[];
+  /** A date with its time of day: the system refuses a bare day. */
+  hasTime?: boolean;
 }
 export interface DescribedObject {
   label: string;
@@ -69,7 +71,7 @@ export function schemaOf(
   { label, one, kind, fields }: DescribedObject,
   adjust = (field: Described): Described => field,
 ): SourceObject {
-  const told = ({ options, ...field }: Described): SourceField => ({
+  const told = ({ options, hasTime: _, ...field }: Described): SourceField => ({
     ...field,
     ...(options.length && { options: options.map((choice) => choice.label) }),
   });
@@ -166,6 +168,13 @@ export function aNumber(given: unknown): Writing {
 
 export function dayOf(given: unknown): string {
   return String(given ?? '').slice(0, 10);
+}
+
+/** A day as a date field takes it: with a time, the moment at which the day begins here. Empty for none. */
+export function dateFor({ hasTime }: Described, given: unknown): string {
+  const day = dayOf(given);
+  const begins = hasTime ? new Date(`${day}T00:00`) : undefined;
+  return begins && !Number.isNaN(begins.getTime()) ? begins.toISOString() : day;
 }
 
 export interface Change {

@@ -9,7 +9,7 @@ import {
   answerOf,
   byName,
   changeOf,
-  dayOf,
+  dateFor,
   labelled,
   labelOf,
   labelsOf,
@@ -38,6 +38,8 @@ interface Attribute {
   AttributeTypeName?: { Value?: string };
   /** Set on a column that only repeats another, such as a lookup's name. */
   AttributeOf?: string | null;
+  /** Of a date; only `DateOnly` is kept without a time. */
+  DateTimeBehavior?: { Value?: string };
   IsValidForRead?: boolean;
   IsValidForUpdate?: boolean;
   Targets?: string[];
@@ -105,7 +107,17 @@ function described(attribute: Attribute, options: Choice[] = []): Described {
   const { LogicalName: name, DisplayName, IsValidForUpdate, Targets: [refTo] = [] } = attribute;
   const type = typeOf(attribute);
   const system = !type || bookkeeping.has(name) || /^entityimage|(?:_base|yominame)$/.test(name);
-  return { name, label: wordsOf(DisplayName) || name, type, options, readOnly: !IsValidForUpdate, system, ...(refTo && { refTo }) };
+  const hasTime = !/^(?:DateOnly)?$/.test(attribute.DateTimeBehavior?.Value ?? '');
+  return {
+    name,
+    label: wordsOf(DisplayName) || name,
+    type,
+    options,
+    readOnly: !IsValidForUpdate,
+    system,
+    ...(refTo && { refTo }),
+    ...(hasTime && { hasTime }),
+  };
 }
 
 function valueOf(field: Described, row: Values): unknown {
@@ -145,7 +157,7 @@ function writing({ kind, fields }: Table, name: string, given: unknown): Writing
   if (!String(given ?? '')) return { value: null };
   if (field.type === 'multienum') return severalChoices(field, given, ',');
   if (field.type === 'number' || field.type === 'currency') return aNumber(given);
-  if (field.type !== 'enum') return { value: field.type === 'date' ? dayOf(given) : String(given) };
+  if (field.type !== 'enum') return { value: field.type === 'date' ? dateFor(field, given) : String(given) };
   const choice = oneChoice(field, given);
   return 'value' in choice ? { ...choice, value: Number(choice.value) } : choice;
 }

@@ -112,23 +112,29 @@ function rowOf({ fields }: DescribedObject, { id, updatedAt = '', properties = {
   return { id: String(id), updatedAt, fields: { ...values, ...(associated && { _company: String(associated.id) }) } };
 }
 
-function stageWriting({ options }: Described, given: unknown): Writing {
+function stageAmong(options: Choice[], given: unknown): Choice | undefined {
   const letters = (text: unknown): string =>
     String(text)
       .toLowerCase()
       .replace(/[^a-z]/g, '');
-  const stage =
+  return (
     labelled(options, given) ??
     options.find(({ label }) => letters(label) && letters(label) === letters(given)) ??
-    options.find(({ label }) => stageOf(label) === given);
+    options.find(({ label }) => stageOf(label) === given)
+  );
+}
+
+/** `own` are the stages of the deal's own pipeline: others may have one of the same name. */
+function stageWriting({ options }: Described, own: Choice[], given: unknown): Writing {
+  const stage = stageAmong(own, given) ?? stageAmong(options, given);
   return stage ? { value: stage.value, readsAs: stage.label } : { note: `stage "${String(given)}" is not in a HubSpot pipeline` };
 }
 
-function writing({ kind, fields }: DescribedObject, name: string, given: unknown): Writing {
+function writing({ kind, fields }: DescribedObject, ownStages: Choice[], name: string, given: unknown): Writing {
   const field = fields.get(name);
   if (name === company.name) return { note: 'the company association is changed in HubSpot' };
   if (!field || field.readOnly || field.system) return { note: `${name} is not changeable in HubSpot` };
-  if (kind === 'deal' && name === 'dealstage') return stageWriting(field, given);
+  if (kind === 'deal' && name === 'dealstage') return stageWriting(field, ownStages, given);
   if (field.type === 'enum' || field.type === 'boolean') return oneChoice(field, given);
   if (field.type === 'multienum') return severalChoices(field, given);
   if (field.type === 'date') return { value: dayOf(given) };
@@ -137,6 +143,7 @@ function writing({ kind, fields }: DescribedObject, name: string, given: unknown
 
 export function makeHubspotAdapter({ send }: HubspotClient): Adapter {
   let _meta: Map<string, DescribedObject> | undefined;
+  let pipelines: Choice[][] = [];
 
   async function call<Answer>(config: Config, path: string, method = 'GET', body?: object): Promise<Answer> {
     if (!config.hubspotToken?.trim()) throw new Error('add your HubSpot private-app token in Settings first');
@@ -152,14 +159,21 @@ export function makeHubspotAdapter({ send }: HubspotClient): Adapter {
 
   /** A deal's stages are those of all pipelines, not the choices of its property. */
   async function stageField(config: Config): Promise<Described> {
-    const pipelines = await results<{ stages?: Stage[] }>(config, 'pipelines/deals').catch(() => []);
-    const options = pipelines.flatMap(({ stages = [] }) =>
+    const read = await results<{ stages?: Stage[] }>(config, 'pipelines/deals').catch(() => []);
+    pipelines = read.map(({ stages = [] }) =>
       stages.map(({ id, label, metadata }) => {
         const ended = metadata?.isClosed === 'true' && (Number(metadata.probability) === 1 ? 'won' : 'lost');
         return { value: id, label: stageLabel(label, ended) };
       }),
     );
-    return { name: 'dealstage', label: 'Stage', type: 'enum', readOnly: false, system: false, options };
+    return { name: 'dealstage', label: 'Stage', type: 'enum', readOnly: false, system: false, options: pipelines.flat() };
+  }
+
+  /** The stages of the pipeline that a deal is in. */
+  async function stagesOf(config: Config, extId: string): Promise<Choice[]> {
+    if (pipelines.length < 2) return [];
+    const { properties } = await call<Held>(config, `objects/deals/${encodeURIComponent(extId)}?properties=dealstage`);
+    return pipelines.find((stages) => stages.some(({ value }) => value === properties?.['dealstage'])) ?? [];
   }
 
   async function describeAll(config: Config): Promise<Map<string, DescribedObject>> {
@@ -217,7 +231,8 @@ export function makeHubspotAdapter({ send }: HubspotClient): Adapter {
     push: (config, name, extId, fields) =>
       pushed(async () => {
         const object = await known(config, name);
-        const change = changeOf(fields, (field, given) => writing(object, field, given));
+        const ownStages = object.kind === 'deal' && 'dealstage' in fields ? await stagesOf(config, extId) : [];
+        const change = changeOf(fields, (field, given) => writing(object, ownStages, field, given));
         if (Object.keys(change.body).length)
           await call(config, `objects/${name}/${encodeURIComponent(extId)}`, 'PATCH', { properties: change.body });
         return change;

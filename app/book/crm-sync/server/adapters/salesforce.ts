@@ -8,7 +8,7 @@ import {
   answerOf,
   byName,
   changeOf,
-  dayOf,
+  dateFor,
   labelled,
   labelOf,
   labelsOf,
@@ -73,6 +73,7 @@ function described({ name, label, type: foreign, updateable, calculated, referen
     readOnly: !updateable || Boolean(calculated),
     system: !type || bookkeeping.has(name) || name.startsWith('Jigsaw'),
     ...(referenceTo[0] && { refTo: referenceTo[0] }),
+    ...(foreign === 'datetime' && { hasTime: true }),
   };
 }
 
@@ -124,7 +125,7 @@ function writing({ kind, fields }: DescribedObject, name: string, given: unknown
     case 'percent':
       return aNumber(given);
     case 'date':
-      return { value: dayOf(given) || null };
+      return { value: dateFor(field, given) || null };
     default:
       return { value: given === null ? null : String(given) };
   }

@@ -52,6 +52,32 @@ test('an account comes in once, its people and deals under their companies; what
   expect(await app.api(hubspotImport, { what: {} })).toMatchObject({ report: { deals: { created: 0, matched: 0 } } });
 });
 
+test('deals that come in a run of their own find the accounts and people of an earlier one', async () => {
+  const { app, hubspot } = await connect({
+    companies: [{ id: '1', properties: { name: 'Harlow' } }],
+    contacts: [{ id: '5', properties: { firstname: 'Ann', lastname: 'Lee', email: 'ann@harlow.example' } }],
+    deals: [
+      { id: '8', properties: { dealname: 'Loggers', dealstage: '11' }, associations: { ...link('companies', '1'), ...link('contacts', '5') } },
+    ],
+  });
+  await app.store.put('company', { id: 'Comp-1', companyName: 'Harlow', companyCity: 'Bath' });
+  await app.api(hubspotImport, { what: { companies: true, contacts: true } });
+  await app.api(hubspotImport, { what: { deals: true } });
+  const [ann] = app.store.getAll('contact');
+  expect(app.store.getAll('opportunity')).toMatchObject([{ companyId: 'Comp-1', company: 'Harlow', contactId: ann?.id }]);
+  // Whatever it is called in the book by now, it is no second company.
+  await app.store.patch('company', 'Comp-1', { companyName: 'Harlow Timber' });
+  expect(await app.api(hubspotImport, { what: { companies: true } })).toMatchObject({ report: { companies: { created: 0, matched: 1 } } });
+
+  hubspot.objects['companies']!.push({ id: '2', properties: { name: 'Orme' } });
+  hubspot.refused = 'contacts';
+  expect(await app.api(hubspotImport, { what: { companies: true, contacts: true } })).toEqual({
+    ok: false,
+    error: expect.stringMatching(/^This token may not read that.* New before that: companies \(1\)\.$/),
+  });
+  expect(app.store.getAll('import_log').at(-1)).toMatchObject({ summary: { created: 1 } });
+});
+
 test('a run reads thirty pages, and a token that is refused is told in a sentence', async () => {
   const { app, hubspot } = await connect({ contacts: Array.from({ length: 3050 }, (_, at) => ({ id: String(at), properties: {} })) });
   const { found, cut } = await makeHubspot(app).page('contacts', 'email', 'companies');

@@ -1,8 +1,10 @@
 import type { App } from '#core/server/app.ts';
-import type { Table } from '#core/shared/records.ts';
+import { eachInSteps } from '#core/server/pause.ts';
+import type { Table, TableName } from '#core/shared/records.ts';
 import { OPP_STAGES } from '#book/deals/shared/stages.ts';
 import { dayFromOutside } from '#book/records/shared/calendar-day.ts';
-import type { HubspotKind, HubspotReport } from '../../shared/hubspot.ts';
+import { firstText } from '#book/records/shared/first-text.ts';
+import { hubspotKinds, type HubspotKind, type HubspotReport } from '../../shared/hubspot.ts';
 import { type ImportItem, summaryOf } from '../../shared/import-log.ts';
 import { importLog, recordImports, type Row } from '../door.ts';
 import { makeHubspot, type Hubspot, type HubspotObject } from './client.ts';
@@ -91,6 +93,27 @@ function rowOf({ id, properties, associations }: HubspotObject, { type, fields }
   return row;
 }
 
+/** Companies and people whom an earlier run brought in or found: a deal that comes by itself belongs to them too. */
+async function knownBefore({ store }: App): Promise<Known> {
+  const known: Known = new Map();
+  for (const name of ['companies', 'contacts'] as const) {
+    const records = await store.findLiteSoon(kinds[name].type, ['hubspotId', 'companyName']);
+    await eachInSteps(records, (record) => {
+      const hubspotId = firstText(record, 'hubspotId');
+      if (hubspotId) known.set(`${name} ${hubspotId}`, { id: record.id, name: firstText(record, 'companyName') });
+    });
+  }
+  return known;
+}
+
+/** By its id there a record is found again, whatever it is called by then. */
+async function noteIds({ store }: App, type: TableName, ids: readonly string[], objects: readonly HubspotObject[]): Promise<void> {
+  for (const [at, { id: hubspotId }] of objects.entries()) {
+    const record = store.get(type, ids[at]!);
+    if (record && !firstText(record, 'hubspotId')) await store.patch(type, record.id, { hubspotId }, { reason: 'import' });
+  }
+}
+
 /** Brings in what HubSpot has of the chosen kinds and the book has not. Records on file stay as they are. */
 export async function importFromHubspot(app: App, what: { [Kind in HubspotKind]?: boolean }): Promise<HubspotReport> {
   const hubspot = makeHubspot(app);
@@ -99,11 +122,10 @@ export async function importFromHubspot(app: App, what: { [Kind in HubspotKind]?
     contacts: { created: 0, matched: 0 },
     deals: { created: 0, matched: 0 },
   };
-  const known: Known = new Map();
+  const known = await knownBefore(app);
   const items: ImportItem[] = [];
   const stages = what.deals ? await stageNames(hubspot) : new Map<string, string>();
-  for (const name of Object.keys(report) as HubspotKind[]) {
-    if (!what[name]) continue;
+  async function take(name: HubspotKind): Promise<void> {
     const kind = kinds[name];
     const { found: objects, cut } = await hubspot.page(name, Object.keys(kind.fields).join(','), kind.associations);
     const rows = objects.map((object) => rowOf(object, kind, known, stages));
@@ -111,8 +133,18 @@ export async function importFromHubspot(app: App, what: { [Kind in HubspotKind]?
     for (const [at, { id }] of objects.entries()) known.set(`${name} ${id}`, { id: taken.ids[at]!, name: rows[at]!['companyName'] ?? '' });
     report[name] = { created: taken.summary.created, matched: taken.summary.duplicate + taken.summary.updated, ...(cut && { cut }) };
     items.push(...taken.items);
+    await noteIds(app, kind.type as TableName, taken.ids, objects);
   }
+  let failure: Error | undefined;
+  try {
+    for (const name of hubspotKinds) if (what[name]) await take(name);
+  } catch (error) {
+    failure = error as Error;
+  }
+  if (failure && !items.length) throw failure;
   const entry = { kind: 'HubSpot', source: 'HubSpot', label: 'HubSpot import', summary: summaryOf(items), items };
   await app.use(importLog)._recordImportLog(entry);
-  return report;
+  if (!failure) return report;
+  const came = hubspotKinds.flatMap((name) => (report[name].created ? `${name} (${report[name].created})` : []));
+  throw new Error(`${failure.message}${came.length ? ` New before that: ${came.join(', ')}.` : ''}`);
 }
