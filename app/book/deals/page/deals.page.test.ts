@@ -68,7 +68,7 @@ test('a summary that was pulled fills the form, and overrides neither the chosen
     '/api/entity/opportunity/o1': { ok: true, record: { id: 'o1', dealSummary: { riskLevel: 'High', risks: 'Typed', objections: 'Old' } } },
     '/api/opp-extract-summary': {
       ok: true,
-      extracted: { riskLevel: 'Low', risks: '', objections: 'New', budget: 'Likely', why: { budget: 'They said so' } },
+      extracted: { riskLevel: 'Low', risks: '', objections: 'New', nextSteps: 'A demo', budget: 'Likely', why: { budget: 'They said so' } },
       counts: { notes: 2 },
     },
     'POST /api/opportunity-summary': { ok: false, error: 'broken' },
@@ -77,13 +77,19 @@ test('a summary that was pulled fills the form, and overrides neither the chosen
   const [pull, save] = [...document.querySelectorAll<HTMLButtonElement>('#oppDealOverlay footer button')].filter(({ textContent }) =>
     /Pull|Save/.test(textContent ?? ''),
   );
-  await on._oppDealPull(pull!);
+  const pulling = on._oppDealPull(pull!);
   const { q } = await on._dsfScope();
+  // Typed while the AI still read.
+  (q('nextSteps') as HTMLTextAreaElement).value = 'Call Ann';
+  await pulling;
   const value = (key: string): string | undefined => q(key)?.value;
-  expect(['riskLevel', 'risks', 'objections', 'budget'].map(value)).toEqual(['High', 'Typed', 'New', 'Likely']);
+  expect(['riskLevel', 'risks', 'objections', 'budget', 'nextSteps'].map(value)).toEqual(['High', 'Typed', 'New', 'Likely', 'Call Ann']);
   expect(toasts()).toContain('2 notes · 0 activities · 0 docs');
   await on._oppDealSave(save!);
   expect([save?.disabled, save?.textContent, value('objections')]).toEqual([false, 'Save & rescore', 'New']);
+  // What stands as it was read may have been changed elsewhere since.
+  const sent = served.asked.findLast(({ path }) => path === '/api/opportunity-summary')?.body;
+  expect(sent).toEqual({ oppId: 'o1', summary: { objections: 'New', budget: 'Likely', nextSteps: 'Call Ann' } });
   on._oppDealClose();
 });
 

@@ -434,6 +434,16 @@ test('a folded card keeps its cell and stays folded for this reader', async () =
   ]).toEqual(['▸', true, '0']);
 });
 
+test('a folded card shows what it holds while it is open large, and is folded again in its place', async () => {
+  section('mast');
+  await openBoard([at('mast', 1, 1, 6, 1, { collapsed: true })]);
+  const body = (): HTMLElement => card('mast').querySelector('[data-cardbody]')!;
+  on._cardDrawerOpen(card('mast').querySelector('.size button')!);
+  expect(body().checkVisibility()).toBe(true);
+  on._cardDrawerClose();
+  expect([body().hidden, card('mast').style.height]).toEqual([true, 'auto']);
+});
+
 test('a card that is open large is the same element, and there is one of it after a redraw', async () => {
   let crew = 'Ada';
   section('crew', { renderEntity: () => html`${crew}` });

@@ -4,6 +4,7 @@ import { startWorld } from '../../../../services/cloud/testing.ts';
 import { retries } from '#core/server/retries.ts';
 import { tableName } from '#core/shared/records.ts';
 import { features } from '#features.server.ts';
+import { savePhoto } from '#book/contacts/shared/photo-routes.ts';
 import { dupesMerge } from '#book/records/shared/duplicates.ts';
 import { zoneStatus } from '#zones/builder/shared/launch.ts';
 import { readDraft, readPrefill, saveDraft } from '#zones/builder/shared/routes.ts';
@@ -228,6 +229,7 @@ test('a payload gets the account’s material, and two presses make one zone', a
   const body = {
     entityId: 'Comp-1',
     partnerIds: ['Cont-9'],
+    contacts: [{ id: 'Cont-9', name: 'Ida', photo: 'https://kestrel.example/old.png' }],
     agendaText: '9:00 | Welcome | Ann | more\n\nLunch\n10:00 |',
     blocks: [
       { kind: 'emails', threadKeys },
@@ -238,11 +240,14 @@ test('a payload gets the account’s material, and two presses make one zone', a
       { kind: 'schedule', calUrl: 'meet.example/ann', rows: [{ label: 'Friday', url: 'mailto:ann@quill.example' }] },
     ],
   };
+  const photo = 'data:image/jpeg;base64,AAAA';
+  await app.api(savePhoto, { id: 'Cont-9', photo });
   const preview = await app.api(previewZone, body);
   expect(preview).toMatchObject({
     payload: {
+      contacts: [{ name: 'Ida', photo }],
       agenda: [{ time: '9:00', label: 'Welcome', who: 'Ann' }, { label: 'Lunch' }],
-      partners: [{ org: 'Kestrel Cooling', name: 'Ida', jobTitle: '', logo: 'https://kestrel.example/logo.png' }],
+      partners: [{ org: 'Kestrel Cooling', name: 'Ida', jobTitle: '', logo: 'https://kestrel.example/logo.png', photo }],
       autoEvents: [{ id: 'n1', title: 'Kick-off', at: '2026-03-04' }],
       blocks: [
         { threads: [{ msgs: [{ dir: 'in', body: 'Yes , please' }, { body: 'It is cold' }] }] },

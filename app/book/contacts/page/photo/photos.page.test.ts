@@ -4,11 +4,12 @@ import { openFrame, serve } from '#core/page/testing.ts';
 
 openFrame();
 const photos: { [id: string]: string } = {};
+let isLocked = true;
 const served = serve({
   'GET /api/config': {},
   'GET /api/entity-layout': { ok: true, layout: [] },
   '/api/entity-types': { ok: true, types: {} },
-  'GET /api/contact/photos': () => ({ ok: true, photos }),
+  'GET /api/contact/photos': () => (isLocked ? { ok: false, error: 'Locked' } : { ok: true, photos }),
   'POST /api/contact/photo': ({ id, photo }: { id: string; photo: string }) => ((photos[id] = photo), { ok: true, photo }),
 });
 vi.spyOn(console, 'debug').mockReturnValue();
@@ -63,6 +64,17 @@ beforeEach(async () => {
   await on._openEntityPage('contact', 'p1', { id: 'p1', firstName: 'Ada', lastName: 'Berg' });
 });
 
+test('pictures that could not be read at first are asked for again', async () => {
+  expect(spot().textContent).toBe('AB');
+  isLocked = false;
+  photos['p1'] = 'data:image/jpeg;base64,AAAA';
+  await on._entityDetailRefresh();
+  await vi.waitFor(() => expect(spot().querySelector('img')).not.toBeNull());
+  await on._zvContactPhoto('p1');
+  document.querySelectorAll<HTMLElement>('.menu button')[1]!.click();
+  await vi.waitFor(() => expect(spot().textContent).toBe('AB'));
+});
+
 test('a tall picture is cut above its middle, on white, and shown wherever the person is', async () => {
   expect(spot().textContent).toBe('AB');
   // The square begins at 0.3 of the spare height: a quarter of the whole is 0.225 down.
@@ -91,7 +103,12 @@ test('a picture is pasted for the person whose page is open, but not while someb
   expect([give('paste', document.getElementById('note')!, file), give('paste', document.body)]).toEqual([true, true]);
   expect(give('paste', document.body, file)).toBe(false);
   await vi.waitFor(() => expect(toasts()).toEqual(['Picture saved']));
-  on._entityDetailState!.type = 'company';
+  // Behind another page it is open no more.
+  const page = on._entityDetailState!;
+  page.mountEl!.hidden = true;
+  expect(give('paste', document.body, file)).toBe(true);
+  page.mountEl!.hidden = false;
+  page.type = 'company';
   expect(give('paste', document.body, file)).toBe(true);
 });
 

@@ -6,25 +6,27 @@ import { initials } from '#core/page/kit/portrait.ts';
 import { choosePicture, squareOf } from '#core/page/square-image.ts';
 import { contactPhotos, savePhoto } from '../../shared/photo-routes.ts';
 
-/** Every contact's picture, read once; undefined until then. */
-let known: { [contactId: string]: string } | undefined;
+/** Every contact's picture, read until that has succeeded once. */
+let known: { [contactId: string]: string } = {};
+let isRead = false;
 let reading: Promise<void> | undefined;
 
 async function read(): Promise<void> {
   const answer = await ask(contactPhotos, {});
-  known = answer.ok ? (answer.photos ?? {}) : (known ?? {});
+  if (answer.ok) known = answer.photos ?? {};
+  isRead = answer.ok;
 }
 
 /** Reads the pictures unless they are here; who asks meanwhile waits for the same answer. */
 export function loadPhotos(): Promise<void> {
-  if (known) return Promise.resolve();
+  if (isRead) return Promise.resolve();
   return (reading ??= read().finally(() => (reading = undefined)));
 }
 
 /** The picture of a contact as far as it is known; the page shows it once it is. */
 export function _zvContactPicture(contactId: string): string | undefined {
-  if (!known) void loadPhotos().then(paintSpots);
-  return known?.[contactId];
+  if (!isRead) void loadPhotos().then(paintSpots);
+  return known[contactId];
 }
 
 /** What a spot showed before its picture. */
@@ -40,7 +42,7 @@ function name(spot: HTMLElement, title: string): void {
 
 function paint(spot: HTMLElement): void {
   const face = spot.querySelector('.face') ?? spot;
-  const picture = known?.[spot.dataset['photoCid'] ?? ''];
+  const picture = known[spot.dataset['photoCid'] ?? ''];
   const shown = ending(face.querySelector('img')?.src);
   if (picture && ending(picture) !== shown) {
     if (!before.has(face)) before.set(face, face.innerHTML);
@@ -78,7 +80,7 @@ export async function shrink(file: Blob): Promise<string> {
 async function save(id: string, photo: string): Promise<void> {
   const answer = await ask(savePhoto, { id, photo });
   if (!answer.ok) throw new Error(answer.error || 'Not saved');
-  const { [id]: was, ...others } = known ?? {};
+  const { [id]: was, ...others } = known;
   if (was) gone.add(ending(was));
   known = answer.photo ? { ...others, [id]: answer.photo } : others;
   paintSpots();
@@ -103,7 +105,7 @@ async function choose(id: string): Promise<void> {
 /** Chooses the picture of a contact, or first asks whether the one there is to be changed or removed. */
 export async function _zvContactPhoto(id: string): Promise<void> {
   await loadPhotos();
-  if (!known?.[id]) return choose(id);
+  if (!known[id]) return choose(id);
   const spot = document.querySelector(`[data-photo-cid="${CSS.escape(id)}"]`) ?? { clientX: 80, clientY: 80 };
   openMenu(spot, [
     { label: 'Change the picture', icon: 'image', run: () => choose(id) },

@@ -16,7 +16,7 @@ function pictureIn(data: DataTransfer | null): File | undefined {
 function contactHere(): string | undefined {
   const under = document.querySelector<HTMLElement>('[data-photo-cid]:hover')?.dataset['photoCid'];
   const page = on._entityDetailState;
-  return under ?? (page?.type === 'contact' ? page.id : undefined);
+  return under ?? (page?.type === 'contact' && page.mountEl?.checkVisibility() ? page.id : undefined);
 }
 
 function paste(pasted: ClipboardEvent): void {

@@ -71,7 +71,7 @@ export function schemaOf(
   { label, one, kind, fields }: DescribedObject,
   adjust = (field: Described): Described => field,
 ): SourceObject {
-  const told = ({ options, hasTime: _, ...field }: Described): SourceField => ({
+  const told = ({ options, ...field }: Described): SourceField => ({
     ...field,
     ...(options.length && { options: options.map((choice) => choice.label) }),
   });

@@ -1,5 +1,5 @@
 import { ask } from '#core/page/ask.ts';
-import { isTypedIn } from '#core/page/changed-fields.ts';
+import { changedFields, isTypedIn } from '#core/page/changed-fields.ts';
 import { call, element, on } from '#core/page/handlers.ts';
 import { html, type Html } from '#core/page/html.ts';
 import { button, empty, facts, figure, openDialog, progress, select, textArea, tryAgain, waitingRows } from '#core/page/kit.ts';
@@ -91,12 +91,24 @@ export async function _oppDealModal(oppId: string): Promise<void> {
 
 const replaced = ['risks', 'objections', 'nextSteps', 'competition', 'decisionProcess'];
 
-/** Puts what was read into the form. What the user chose of the risk stays, and nothing is emptied. */
-function fill({ q, fields }: SummaryForm, extracted: { readonly [key: string]: unknown }, why: DealSummary): void {
+/** Puts what was read into the form. What the user chose of the risk stays, as does what they wrote since `before`; nothing is emptied. */
+function fill(
+  { q, fields }: SummaryForm,
+  before: Map<string, string | undefined>,
+  extracted: { readonly [key: string]: unknown },
+  why: DealSummary,
+): void {
   for (const { key, type } of fields) {
     const input = q(key);
     const value = String(extracted[key] ?? '');
-    if (!input || !value || !(type === 'enum' || replaced.includes(key)) || (key === 'riskLevel' && input.value)) continue;
+    if (
+      !input ||
+      !value ||
+      input.value !== before.get(key) ||
+      !(type === 'enum' || replaced.includes(key)) ||
+      (key === 'riskLevel' && input.value)
+    )
+      continue;
     input.value = value;
     if (why[key]) input.title = why[key];
   }
@@ -105,6 +117,7 @@ function fill({ q, fields }: SummaryForm, extracted: { readonly [key: string]: u
 /** Has the summary filled in from what is on file about the deal; nothing is stored yet. */
 export async function _oppDealPull(pressed: HTMLButtonElement): Promise<void> {
   const form = _dsfScope();
+  const before = new Map(form.fields.map(({ key }) => [key, form.q(key)?.value]));
   const label = pressed.innerHTML;
   pressed.disabled = true;
   pressed.textContent = 'Pulling…';
@@ -112,7 +125,7 @@ export async function _oppDealPull(pressed: HTMLButtonElement): Promise<void> {
   pressed.disabled = false;
   pressed.innerHTML = label;
   if (!answer.ok) return void on.showToast({ kind: 'error', title: 'Could not pull from notes', msg: answer.error });
-  fill(form, answer.extracted, answer.extracted.why);
+  fill(form, before, answer.extracted, answer.extracted.why);
   const { notes = 0, activities = 0, documents = 0 } = answer.counts;
   on.showToast({
     kind: 'success',
@@ -122,10 +135,8 @@ export async function _oppDealPull(pressed: HTMLButtonElement): Promise<void> {
 }
 
 export async function _oppDealSave(pressed: HTMLButtonElement): Promise<void> {
-  const { oppId, q, fields } = _dsfScope();
-  const summary = Object.fromEntries(
-    fields.flatMap(({ key }) => [[key, q(key)?.value]]).filter(([, value]) => value !== undefined),
-  ) as DealSummary;
+  const { oppId } = _dsfScope();
+  const summary: DealSummary = Object.fromEntries(changedFields(document.getElementById('oppDealBox') ?? document));
   pressed.disabled = true;
   pressed.textContent = 'Saving…';
   const answer = await ask(saveSummary, { oppId, summary });

@@ -57,7 +57,11 @@ test('deals that come in a run of their own find the accounts and people of an e
     companies: [{ id: '1', properties: { name: 'Harlow' } }],
     contacts: [{ id: '5', properties: { firstname: 'Ann', lastname: 'Lee', email: 'ann@harlow.example' } }],
     deals: [
-      { id: '8', properties: { dealname: 'Loggers', dealstage: '11' }, associations: { ...link('companies', '1'), ...link('contacts', '5') } },
+      {
+        id: '8',
+        properties: { dealname: 'Loggers', dealstage: '11' },
+        associations: { ...link('companies', '1'), ...link('contacts', '5') },
+      },
     ],
   });
   await app.store.put('company', { id: 'Comp-1', companyName: 'Harlow', companyCity: 'Bath' });

@@ -15,6 +15,12 @@ test.each([
     'Marsvik → company:c-1 | Purchasing | Astoria',
   ],
   [
+    'which partner it is with',
+    { partnerName: 'Orme', partnerId: 'p-1', company: 'Orme', companyId: '', product: 'Ice' },
+    {},
+    'Orme → partner:p-1 | Ice',
+  ],
+  [
     'a reference beside the field opens its record',
     { venue: 'Pier 9', venueRef: 'property:p-4', kind: 'Fair' },
     {},

@@ -50,8 +50,9 @@ function referenceOf(record: Fields, key: string): Fact['opens'] {
   const reference = String(record[`${key}Ref`] ?? '');
   const at = reference.indexOf(':');
   if (at > 0) return [reference.slice(0, at), reference.slice(at + 1)];
-  const id = key === 'company' && record['companyId'];
-  return id ? ['company', String(id)] : undefined;
+  const account = { company: 'company', partnerName: 'partner' }[key];
+  const id = account && record[`${account}Id`];
+  return id ? [account, String(id)] : undefined;
 }
 
 /** `4 bd · 3 ba · 2,450 sq ft`. */

@@ -39,6 +39,11 @@ test('a date names its day and is late only on a record that goes on', () => {
     'var(--red)',
     'var(--green)',
   ]);
+  expect([_rcDate('dueDate', '2026-10-20', { status: 'Incomplete' })?.color, _tone('Incomplete'), _tone('Complete')]).toEqual([
+    '#dc2626',
+    'var(--muted)',
+    'var(--green)',
+  ]);
   expect(_rcDate('dueDate', '2026-12-04', {})).toEqual({ text: 'Fri, Dec 4', rel: '', color: '' });
   expect(_rcDate('dueDate', 'soon', {})).toBeUndefined();
 });

@@ -28,12 +28,12 @@ const _DEADLINE = /due|deadline|expir|renew|close|end(s|ing)?(date|at|on)?$|by$|
 const _NOT_A_QUANTITY = /id$|phone|mobile|fax|zip|postal|code|number$|no$|sku|year|founded|ssn|ein|apn|mls/i;
 const _PCT_KEY = /percent|pct|probability|(win|close|open|click|reply|tax|interest)rate$/i;
 const _SETTLED = /\bpaid|settled|void|refunded|cancel/i;
-const _FINISHED = /won|lost|closed|done|complete|sold|cancel|archiv|expired|withdrawn|\bpaid/i;
+const _FINISHED = /\b(won|lost|closed|done|complete|sold|cancel|archiv|expired|withdrawn|paid)/i;
 const dateKey = /(date|Date|At|On|Due|By)$/;
 const dayMs = /^\d{4}-\d{1,2}-\d{1,2}/;
 
 const tones: readonly (readonly [RegExp, string])[] = [
-  [/won|\bactive|\bpaid|done|approved|complete|customer|live|yes|strong/i, 'green'],
+  [/\b(won|active|paid|done|approved|complete|customer|deliver|live|yes|strong)/i, 'green'],
   [/lost|overdue|unpaid|cancel|reject|declin|opt-out|blocked|no$/i, 'red'],
   [/pending|hold|risk|paused|waiting|review|draft/i, 'amber'],
 ];

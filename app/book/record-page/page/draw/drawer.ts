@@ -29,6 +29,12 @@ function liftCaps(card: HTMLElement): Drawer['caps'] {
   });
 }
 
+/** A folded card is open for as long as it is shown large. */
+function setFolded(card: HTMLElement, isFolded: boolean): void {
+  const body = card.querySelector<HTMLElement>(':scope > [data-cardbody]');
+  if (body) body.hidden = isFolded;
+}
+
 function lift(card: HTMLElement, wrap: HTMLElement): Pick<Drawer, 'card' | 'slot' | 'css' | 'caps'> {
   const css = card.style.cssText;
   const slot = document.createElement('div');
@@ -37,6 +43,7 @@ function lift(card: HTMLElement, wrap: HTMLElement): Pick<Drawer, 'card' | 'slot
   card.replaceWith(slot);
   card.style.cssText = '';
   card.dataset['expanded'] = '1';
+  setFolded(card, false);
   wrap.append(card);
   return { card, slot, css, caps: liftCaps(card) };
 }
@@ -82,6 +89,7 @@ function putBack({ card, slot, css, caps }: Drawer): void {
   for (const { element, ...style } of caps) Object.assign(element.style, style);
   card.style.cssText = css;
   card.dataset['expanded'] = '0';
+  setFolded(card, card.dataset['folded'] === '1');
   // Without its slot the page was drawn anew, and has a fresh copy of the card already.
   if (slot.isConnected) slot.replaceWith(card);
   else card.remove();

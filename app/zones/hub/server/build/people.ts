@@ -15,6 +15,11 @@ export function pictureAddress(given: string = ''): string {
   return text.startsWith('//') ? `https:${text}` : /^(https?:\/\/|data:image\/)/i.test(text) ? text : '';
 }
 
+/** The picture that the user gave a contact, else the one that came with them. */
+function photoOf({ store }: App, id = '', given = ''): string {
+  return pictureAddress(store.get('contact_photo', id)?.photo || given);
+}
+
 const logoOf = (record: object | null): string => pictureAddress(firstText(record ?? {}, 'companyLogo', 'logoUrl', 'logo'));
 
 /** The logo of the company that a partner's row names, by its id or its name. */
@@ -50,7 +55,7 @@ async function partnerOf(app: App, id: string): Promise<(PartnerPerson & { id: s
       name,
       jobTitle: firstText(record, 'jobTitle'),
       email: firstText(record, 'email'),
-      photo: pictureAddress(firstText(record, 'photo', 'photoUrl')),
+      photo: photoOf(app, id, firstText(record, 'photo', 'photoUrl')),
     },
   ];
 }
@@ -78,11 +83,11 @@ export async function peopleOf(app: App, body: PublishBody, known: Viewers, isPr
       .map(({ id, name, email, jobTitle }) => ({ id, name, email, role: jobTitle, kind: 'partner' })),
   ];
   return {
-    contacts: contacts.map(({ name = '', email = '', jobTitle = '', photo }) => ({
+    contacts: contacts.map(({ id, name = '', email = '', jobTitle = '', photo }) => ({
       name,
       email,
       jobTitle,
-      photo: pictureAddress(photo) || undefined,
+      photo: photoOf(app, id, photo) || undefined,
     })),
     contactIds: contacts.flatMap(({ id }) => id || []),
     team,
