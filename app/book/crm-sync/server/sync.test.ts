@@ -267,14 +267,21 @@ test('HubSpot gives stages of any pipeline and custom objects, and says which sc
   const deal = { id: '8', properties: { dealname: 'Loggers', dealstage: '11', hs_num_visits: '4' }, associations };
   const hubspot = await startHubspot('pat', {
     companies: [{ id: '1', properties: { name: 'Harlow' } }],
+    contacts: [{ id: '5', properties: { email: 'ann@harlow.example', hs_email_optout: 'true' } }],
     deals: [deal, { id: '9', properties: { dealname: 'Winches', dealstage: '12' } }],
     '2-7': [{ id: '3', properties: { hull: 'Tern' }, associations }],
   });
   onTestFinished(() => hubspot.close());
-  hubspot.properties = { companies: [{ name: 'name' }], deals: [{ name: 'dealname' }, { name: 'hs_num_visits', hubspotDefined: true }] };
+  const optOut = { name: 'hs_email_optout', label: 'Unsubscribed from all email', type: 'bool', hubspotDefined: true };
+  hubspot.properties = {
+    companies: [{ name: 'name' }],
+    contacts: [{ name: 'email' }, optOut],
+    deals: [{ name: 'dealname' }, { name: 'hs_num_visits', hubspotDefined: true }],
+  };
   hubspot.schemas = [{ name: 'boats', objectTypeId: '2-7', labels: { singular: 'Boat', plural: 'Boats' }, properties: [{ name: 'hull' }] }];
   const app = await started({ hubspotUrl: hubspot.url, hubspotToken: 'pat' });
-  expect(await bringOver(app, 'hubspot')).toEqual({ ...nothing, created: 4, linked: 2, typesMade: ['Boats'] });
+  expect(await bringOver(app, 'hubspot')).toEqual({ ...nothing, created: 5, linked: 2, fieldsMade: 1, typesMade: ['Boats'] });
+  expect(first(app, 'contact')).toMatchObject({ unsubscribed: true });
   // Its pipeline calls the stage "Gewonnen", and says that it ends a deal.
   expect(app.store.getAll('opportunity').map(({ stage }) => stage)).toEqual(['Qualified', 'Closed Won']);
   expect([first(app, 'opportunity'), first(app, 'boat')]).toMatchObject([

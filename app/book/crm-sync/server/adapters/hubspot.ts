@@ -60,7 +60,7 @@ const counters = /^(?:hs_all_|hs_user_ids_|notes_|num_|hs_object_source)/;
 /** HubSpot's own properties that mean something to the user. */
 const meaningful = new Set(
   `hs_lead_status hs_linkedin_url hs_analytics_source hs_priority hs_deal_stage_probability hs_next_step hs_forecast_category
-  hs_manual_forecast_category`.split(/\s+/),
+  hs_manual_forecast_category hs_email_optout`.split(/\s+/),
 );
 /** Kept as a share of one, where everybody else has per cent. */
 const probability = 'hs_deal_stage_probability';

@@ -55,7 +55,7 @@ test('an account comes in once, its people and deals under their companies; what
 test('deals that come in a run of their own find the accounts and people of an earlier one', async () => {
   const { app, hubspot } = await connect({
     companies: [{ id: '1', properties: { name: 'Harlow' } }],
-    contacts: [{ id: '5', properties: { firstname: 'Ann', lastname: 'Lee', email: 'ann@harlow.example' } }],
+    contacts: [{ id: '5', properties: { email: 'ann@harlow.example', hs_email_optout: 'true' } }],
     deals: [
       {
         id: '8',
@@ -65,10 +65,12 @@ test('deals that come in a run of their own find the accounts and people of an e
     ],
   });
   await app.store.put('company', { id: 'Comp-1', companyName: 'Harlow', companyCity: 'Bath' });
+  await app.store.put('contact', { id: 'Cont-1', firstName: 'Ann', lastName: 'Lee', email: 'ann@harlow.example' });
   await app.api(hubspotImport, { what: { companies: true, contacts: true } });
   await app.api(hubspotImport, { what: { deals: true } });
-  const [ann] = app.store.getAll('contact');
-  expect(app.store.getAll('opportunity')).toMatchObject([{ companyId: 'Comp-1', company: 'Harlow', contactId: ann?.id }]);
+  expect(app.store.getAll('opportunity')).toMatchObject([{ companyId: 'Comp-1', company: 'Harlow', contactId: 'Cont-1' }]);
+  // Who wants no mail from there gets none from here.
+  expect(app.store.getAll('contact')).toMatchObject([{ firstName: 'Ann', unsubscribed: true }]);
   // Whatever it is called in the book by now, it is no second company.
   await app.store.patch('company', 'Comp-1', { companyName: 'Harlow Timber' });
   expect(await app.api(hubspotImport, { what: { companies: true } })).toMatchObject({ report: { companies: { created: 0, matched: 1 } } });

@@ -1,6 +1,7 @@
 import type { App } from '#core/server/app.ts';
 import { eachInSteps } from '#core/server/pause.ts';
 import type { Table, TableName } from '#core/shared/records.ts';
+import { hasOptedOut, isSet } from '#book/contacts/shared/contact-status.ts';
 import { OPP_STAGES } from '#book/deals/shared/stages.ts';
 import { dayFromOutside } from '#book/records/shared/calendar-day.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
@@ -106,11 +107,14 @@ async function knownBefore({ store }: App): Promise<Known> {
   return known;
 }
 
-/** By its id there a record is found again, whatever it is called by then. */
-async function noteIds({ store }: App, type: TableName, ids: readonly string[], objects: readonly HubspotObject[]): Promise<void> {
-  for (const [at, { id: hubspotId }] of objects.entries()) {
+/** What a record on file takes over all the same: its id there, which finds it again under any name, and that somebody wants no mail. */
+async function noteOnFile({ store }: App, type: TableName, ids: readonly string[], rows: readonly Row[]): Promise<void> {
+  for (const [at, { hubspotId, unsubscribed }] of rows.entries()) {
     const record = store.get(type, ids[at]!);
-    if (record && !firstText(record, 'hubspotId')) await store.patch(type, record.id, { hubspotId }, { reason: 'import' });
+    if (!record) continue;
+    const isOut = isSet(unsubscribed) && !hasOptedOut(record);
+    const change = { ...(!firstText(record, 'hubspotId') && { hubspotId }), ...(isOut && { unsubscribed: true }) };
+    if (Object.keys(change).length) await store.patch(type, record.id, change, { reason: 'import' });
   }
 }
 
@@ -133,7 +137,7 @@ export async function importFromHubspot(app: App, what: { [Kind in HubspotKind]?
     for (const [at, { id }] of objects.entries()) known.set(`${name} ${id}`, { id: taken.ids[at]!, name: rows[at]!['companyName'] ?? '' });
     report[name] = { created: taken.summary.created, matched: taken.summary.duplicate + taken.summary.updated, ...(cut && { cut }) };
     items.push(...taken.items);
-    await noteIds(app, kind.type as TableName, taken.ids, objects);
+    await noteOnFile(app, kind.type as TableName, taken.ids, rows);
   }
   let failure: Error | undefined;
   try {
