@@ -10,13 +10,16 @@ type Mail = Partial<Omit<ThreadDigest, 'lastDir'>> & { at: string; lastDir?: str
 type DayFn = (time: string) => string;
 const bareDay: DayFn = (time) => time.slice(0, 10);
 
+/** An address, and marks of quotation; an apostrophe within a name belongs to it. */
+const notItsName = /<[^>]*>|["“”„«»]|(?<!\p{L})['‘’]|['‘’](?!\p{L})/gu;
+
 /** Who wrote last, when, and how many messages went each way. */
 export function lineOf(mail: Mail, dayFn: DayFn = bareDay): string {
   const { at, from = '', count = 0, inCount = 0, outCount = 0, lastDir, startedAt } = mail;
   const n = inCount + outCount || count;
   const sender =
     from
-      .replace(/<[^>]*>|["'“”‘’]/g, '')
+      .replace(notItsName, '')
       .trim()
       .slice(0, 50) || 'Someone';
   const who = lastDir === 'in' ? `${sender} wrote` : lastDir === 'out' ? 'We wrote' : 'Last message';

@@ -15,8 +15,9 @@ const writtenAfter = /\s+\((?:[A-Z][a-z]{2}\s+\d{1,2}|\d{4}-\d{2}-\d{2})\)\s*$/;
 const writtenBefore = /^(?:on\s+)?\d{4}-\d{2}-\d{2}\s*:/i;
 const isToCome =
   /\b(?:will|shall|upcoming|scheduled|planned|plans?|planning|expected|expects?|due|next|booked|set (?:for|to)|going to|pending|awaiting|targeting|to be|tentatively|invited)\b/i;
+/** "To be signed by" tells of no signature yet. */
 const hasHappened =
-  /\b(?:held|took place|happened|occurred|completed|finished|concluded|done|met|attended|joined|signed|sent|delivered|received|visited|went (?:well|ahead|live))\b/i;
+  /(?<!\bbe\s+(?:\w+\s+)?)\b(?:held|took place|happened|occurred|completed|finished|concluded|done|met|attended|joined|signed|sent|delivered|received|visited|went (?:well|ahead|live))\b/i;
 
 type Brief = Pick<AccountBrief, 'summary' | 'updatedAt' | 'lastRunAt'> | null | undefined;
 type Deal = Partial<Opportunity>;
@@ -89,8 +90,9 @@ export function stepsOf(deal: Deal, brief: Brief, nowMs: number): string[] {
       .split(/\r?\n/)
       .map((line) => line.replace(/^\s*(?:[-*•]|\d+[.)])\s+/, '').trim())
       .filter(Boolean);
-  const fromCalls = single(liveSteps(deal.dealSummary?.['nextSteps'] ?? '', nowMs));
-  return fromCalls.length ? fromCalls : single(typedStep(deal, brief));
+  const live = (text: string): string[] => single(liveSteps(text, nowMs));
+  const fromCalls = live(deal.dealSummary?.['nextSteps'] ?? '');
+  return fromCalls.length ? fromCalls : live(typedStep(deal, brief));
 }
 
 export interface Stand {

@@ -35,7 +35,7 @@ interface Parts {
 export function noteParts({ title: given, full, text }: FiledNote): Parts {
   const whole = (full || text || '').replaceAll('\r', '').trim();
   const title = cut(given?.trim(), 80);
-  const [opening, heading = ''] = /^([A-Z][\w &/'’-]{2,48}):\s*\n+/.exec(whole) ?? [];
+  const [opening, heading = ''] = /^(\p{Lu}[\p{L}\p{M}\p{N} &/'’-]{2,48}):\s*\n+/u.exec(whole) ?? [];
   const isSame = title.toLowerCase() === heading.toLowerCase();
   if (opening && (!title || isSame)) return { title: title || heading, text: whole.slice(opening.length).trim() };
   if (title && whole.toLowerCase().startsWith(`${title.toLowerCase()}:`)) return { title, text: whole.slice(title.length + 1).trim() };

@@ -12,7 +12,7 @@ import { aiParts, cleanLog, noteParts } from './log.ts';
 import { fixNames, oneMeeting, roleFor, teamLensRule } from './readers.ts';
 import { briefBody, dealPeople, dealsBody, docsBody, logsBody } from './team-blocks.ts';
 import * as techStack from './tech-stack.ts';
-import { clean, noteMeetings, paceOf } from './timeline.ts';
+import { build, clean, noteMeetings, paceOf } from './timeline.ts';
 
 const at = (day: string): number => Date.parse(`${day}T12:00`);
 const day = (time: number | undefined): string => (time === undefined ? '' : new Date(time).toLocaleDateString('sv'));
@@ -34,6 +34,7 @@ test('a summary loses what it calls still to come though its day has passed, and
   const now = at('2026-12-01');
   const rest = 'They freeze cod at the quay, and the power bill is what hurts.';
   expect(liveSummary(`A kickoff is scheduled for 11/20. ${rest}`, now)).toEqual({ text: rest, dropped: 1 });
+  expect(liveSummary(`The contract is to be fully signed by 11/20. ${rest}`, now).dropped).toBe(1);
   for (const kept of [
     'A kickoff is scheduled for 11/20. They freeze.',
     `The kickoff planned for 11/20 was held. ${rest}`,
@@ -41,6 +42,8 @@ test('a summary loses what it calls still to come though its day has passed, and
   ])
     expect(liveSummary(kept, now)).toEqual({ text: kept, dropped: 0 });
   expect(typedStep({ nextStep: 'Lunch', updatedAt: '2026-01-01' }, { summary: 'Told', updatedAt: '2026-02-01' })).toBe('');
+  const typed = { stage: 'Proposal', nextStep: 'Send it by 11/17\nCall Elin' };
+  expect(standOf({ brief: null, opps: [typed], meetings: [], nowMs: now })).toBe('**What’s next**\n- Call Elin');
   const steps = {
     stage: 'Proposal',
     dealSummary: { nextSteps: '- Send the layout to the plant and wait for the word of its manager, Elin' },
@@ -74,6 +77,7 @@ test('mail is told by who wrote last, in fewer conversations rather than half on
   expect(lineOf({ ...mail, outCount: 2, lastDir: 'out', startedAt: '2026-11-02' })).toBe(
     'We wrote 2026-11-20 · 3 messages since 2026-11-02 (1 from them, 2 from us)',
   );
+  expect(lineOf({ ...mail, from: "'Sean O'Brien' <sean@x.example>" })).toMatch(/^Sean O'Brien wrote/);
   const many = Array.from({ length: 12 }, (_, index) => ({ ...mail, at: `2026-11-${index + 10}`, lastDir: index % 2 ? 'in' : 'out' }));
   const body = emailsBody(many, 0, at('2026-11-25'));
   expect(body).toMatch(/^\*\*12 conversations\*\* in the last 90 days · 12 messages from them, 0 from us · last heard/);
@@ -136,6 +140,7 @@ test('technologies come from the record first, each once in its first spelling',
 
 test('a log holds days of one shape, and a note gives its title once', () => {
   expect(noteParts({ text: 'Summary:\n\nAll well' })).toEqual({ title: 'Summary', text: 'All well' });
+  expect(noteParts({ text: 'Évaluation:\nTout va bien' })).toEqual({ title: 'Évaluation', text: 'Tout va bien' });
   expect(noteParts({ title: 'Call notes', text: 'Call notes: we met' })).toEqual({ title: 'Call notes', text: 'we met' });
   expect(noteParts({ text: 'Ab:\nnothing' }).title).toBe('');
   expect(aiParts({ title: 'Deal risks — Marsvik', text: 'Deal risks — 3 found\nThe date' })).toEqual({
@@ -177,6 +182,16 @@ test('a lane picks up, slows or is quiet by its touches, and a meeting kept as a
     },
   ]);
   expect(clean({ from: 'once' })).toBeUndefined();
+  // Of an account with something each day, today is never what is left out.
+  const each = Array.from({ length: 43 }, (_, before) => new Date(at('2026-12-01') - before * 86_400_000).toISOString());
+  const facts = {
+    opps: [],
+    meetings: each.map((on) => ({ at: on, label: '', done: true, url: '' })),
+    calls: each.map((on) => ({ at: on, subject: 'Call', meeting: false })),
+    notes: each.map((date) => ({ date })),
+    threads: [{ msgs: each.map((on) => ({ at: on })) }],
+  };
+  expect(build([{ cid: 'c', name: 'C', facts }], at('2026-12-01'))?.lanes[0]?.ev.at(-1)?.[0]).toBe(42);
   const held = { at: '2026-11-20T09:00', label: 'Visit', done: true, url: '' };
   const calls = ['2026-11-20', '2026-11-21'].map((on) => ({ at: on, meeting: true, subject: 'Visit' }));
   expect(noteMeetings(calls, [held], at('2026-12-01'))).toEqual([calls[1]]);

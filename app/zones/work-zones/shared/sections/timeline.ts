@@ -76,7 +76,8 @@ function eventsOf({ opps, meetings, calls, notes, threads }: LaneFacts, start: n
     const kind = isWon(deal) ? 'won' : isLost(deal) && 'lost';
     if (kind) add(kind, closedAt(deal), deal.name);
   }
-  return [...counted.values()].sort(([a], [b]) => a - b);
+  // Of a very busy account the latest count.
+  return [...counted.values()].sort(([a], [b]) => a - b).slice(-MAX_EV);
 }
 
 export function build(accounts: readonly { cid: string; name: string; facts: LaneFacts }[], nowMs: number): WorkTimeline | undefined {
