@@ -142,6 +142,9 @@ export function makeWorkZone(app: App): WorkZones {
       // It would show an outsider the whole pipeline.
       if (lens === 'manager' && before && isForPartner(before))
         throw new Refusal(`${before.name || before.email} has a partner’s page: one address has one page.`);
+      // It would never show there.
+      if (accountId && (await app.use(wall)._wallSideMap())(accountId) === 'life')
+        throw new Refusal(`${accountName || 'This account'} belongs to your own life, which is on nobody’s page.`);
       // An account that joins a page changes nothing of how the page is written, unless a manager's page is asked for.
       const kept = before && (accountId || lens === undefined) ? undefined : (lens ?? '');
       const shareLens = demo === 'sales' || lens === 'manager' ? 'manager' : kept;

@@ -109,6 +109,15 @@ test('a page for somebody who has a Sales Zone leaves that one alone', async () 
   expect(app.use(workZones).find(ben)).toMatchObject({ lens: 'manager', accounts: [] });
 });
 
+test('a place of the user’s own life is shared with nobody', async () => {
+  await using world = await startWorld(features, people);
+  const [app] = world.installs;
+  await app.store.put('company', { id: 'Comp-1', companyName: 'Dr. Lind', space: 'life' });
+  const answer = await app.api(routes.shareWorkZone, { person: { email: ben }, accountId: 'Comp-1', accountName: 'Dr. Lind' });
+  expect(answer).toMatchObject({ ok: false, error: 'Dr. Lind belongs to your own life, which is on nobody’s page.' });
+  expect(app.use(workZones).all()).toEqual([]);
+});
+
 test('what the user keeps to themselves is on a teammate’s page only where they put it there', async () => {
   await using world = await startWorld(features, people);
   const [app] = world.installs;

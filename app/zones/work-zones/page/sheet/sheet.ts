@@ -24,6 +24,8 @@ interface Row {
   on: boolean;
   /** Their page holds this account already. */
   had: boolean;
+  /** They have a page that would show it, which is down. */
+  down: boolean;
 }
 interface Sheet {
   cid: string;
@@ -48,9 +50,10 @@ function addRow(state: Sheet, { name, email: given, title = '', org = '' }: Give
   const email = personKey(given);
   if (!name || !email || email === state.me || state.rows.some((one) => one.email === email)) return;
   const zone = state.zones.find((one) => one.email === email);
-  const had = zone?.accounts.some(({ cid }) => cid === state.cid) ?? false;
+  const holds = zone?.accounts.some(({ cid }) => cid === state.cid) ?? false;
+  const down = holds && !(zone?.roomId && !zone.unpublishedAt);
   const own = zone?.role && Object.hasOwn(roleNames, zone.role) ? (zone.role as PickedRole) : undefined;
-  state.rows.push({ name, email, title, org, lens: own ?? (org ? 'partner' : guessRole(title)), on: isOn && !had, had });
+  state.rows.push({ name, email, title, org, lens: own ?? (org ? 'partner' : guessRole(title)), on: isOn && !holds, had: holds && !down, down });
 }
 
 /** What is ticked and chosen on the screen is what counts. */
@@ -62,11 +65,11 @@ function readBack(): void {
   }
 }
 
-function personRow({ name, email, title, org, lens, on: isOn, had }: Row): Html {
+function personRow({ name, email, title, org, lens, on: isOn, had, down }: Row): Html {
   const choices = Object.entries(roleNames).map(([key, label]) => ({ value: key, label }));
   const words = [title, org, email].filter(Boolean).join(' · ');
   return html`<div${attributes({ class: 'wz-pick', 'data-email': email })}>${checkbox({ label: '', checked: isOn, disabled: had, more: { 'aria-label': `Share with ${name}` } })}
-    <span class="grow"><b>${name}</b> ${had && pill('HAS IT', 'green')}<br /><span class="sm muted cut">${words}</span></span>${select({ label: `The role of ${name}`, bare: true, value: lens, choices, disabled: had })}</div>`;
+    <span class="grow"><b>${name}</b> ${had ? pill('HAS IT', 'green') : down && pill('PAGE, UNPUBLISHED', 'muted')}<br /><span class="sm muted cut">${words}</span></span>${select({ label: `The role of ${name}`, bare: true, value: lens, choices, disabled: had })}</div>`;
 }
 
 function drawRows(): void {
@@ -169,9 +172,9 @@ export function _tzPick(name: string, given: string, title: string, org: string 
   if (!isAddress(email)) return tell('info', 'Their email address is needed', 'The page is made for an address.');
   if (email === sheet.me) return tell('info', 'That is you', 'Your own page is the app.');
   readBack();
+  addRow(sheet, { name: name || email, email, title, org }, true);
   const listed = sheet.rows.find((one) => one.email === email);
   if (listed) listed.on = !listed.had;
-  else addRow(sheet, { name: name || email, email, title, org }, true);
   const search = byId<HTMLInputElement>('tzQ');
   if (search) search.value = '';
   byId('tzHits')?.replaceChildren();

@@ -39,7 +39,12 @@ test('an account that is left out goes off the page; whoever was picked last has
   for (const _ of [1, 2, 3]) await on._wzwGo(1);
   expect(sent()).toMatchObject({ person: { email: mia.email }, accounts: [{ cid: 'c' }], excluded: ['b'] });
 
-  await on._wzWizard();
+  // The people come while somebody is typed in already: nothing is drawn anew under their hands.
+  const opened = on._wzWizard();
+  await expect.poll(() => box('Name')).toBeTruthy();
+  const line = box('Name');
+  await opened;
+  expect(line.isConnected).toBe(true);
   type('Name', 'Ola Vk');
   type('Email', 'ola@quill.example');
   await on._wzwGo(1);

@@ -23,6 +23,8 @@ interface Added {
 interface Walk {
   step: number;
   people?: Candidate[];
+  /** Done once the people are there. */
+  reading?: Promise<void>;
   q: string;
   person?: Candidate;
   other: { name: string; email: string; title: string };
@@ -40,6 +42,7 @@ interface Walk {
 
 const titles = ['Who is the page for?', 'Which accounts are on it?', 'What do they do with it?', 'How do they hear of changes?'];
 const mostFound = 8;
+const mostPeople = 60;
 const notifyWords: Record<Notify, string> = {
   updates: 'An email when something changes, never more than one every four hours',
   daily: 'One email on a weekday morning, when something changed',
@@ -85,8 +88,12 @@ function personRow({ email, name, title, accounts, zoneId, live }: Candidate, is
 function peopleList({ people = [], q, person }: Walk): Html {
   const text = q.trim().toLowerCase();
   const found = people.filter(({ name, email, title }) => `${name} ${email} ${title}`.toLowerCase().includes(text));
+  const isPicked = (one: Candidate): boolean => one.email === person?.email;
+  // Whoever is picked is seen.
+  const shown = found.filter((one, at) => at < mostPeople || isPicked(one));
+  const more = found.length - shown.length;
   return found.length
-    ? html`${found.slice(0, 60).map((one) => personRow(one, one.email === person?.email))}`
+    ? html`${shown.map((one) => personRow(one, isPicked(one)))}${more > 0 && html`<p class="hint">${more} more. Type more of the name.</p>`}`
     : empty({ text: text ? 'Nobody by that name. Type them in below.' : 'Nobody is on an account team yet. Type somebody in below.' });
 }
 
@@ -163,13 +170,19 @@ export async function openWalk(email: string): Promise<void> {
   });
   keepsTyped(dialog, () => !mine.done && [...Object.values(mine.other), ...mine.added.map((one) => one.tell)].some(Boolean));
   draw();
+  await (mine.reading = readPeople(mine, email));
+}
+
+async function readPeople(mine: Walk, email: string): Promise<void> {
   const answer = await ask(workZonePeople, {});
   if (walk !== mine) return;
   mine.people = answer.ok ? answer.people : [];
   if (!answer.ok) mine.err = answer.error;
   const given = mine.people.find((one) => one.email === personKey(email));
   if (given) pick(mine, given);
-  draw();
+  // Whoever types somebody in meanwhile goes on typing.
+  if (mine.err) draw();
+  else _wzwSift(mine.q);
 }
 
 export function _wzwSift(text: string): void {
@@ -222,7 +235,7 @@ const searching = typedSearch(
     const found = answer.ok ? answer.companies.filter(({ id }) => !known.has(id)).slice(0, mostFound) : [];
     const add = (id: string, name: string): Html => button({ label: '+ Add', small: true, kind: 'line', press: call('_wzwPut', id, name) });
     place.innerHTML =
-      html`${found.length ? found.map(({ id, name, domain }) => row({ title: name, detail: domain, actions: add(id, name) })) : html`<p class="hint">No other account matches “${text}”.</p>`}`.text;
+      html`${found.length ? found.map(({ id, name, domain }) => row({ title: name, detail: domain, actions: add(id, name) })) : html`<p class="hint">${answer.ok ? `No other account matches “${text}”.` : answer.error}</p>`}`.text;
   },
 );
 
@@ -305,6 +318,11 @@ async function publish(state: Walk): Promise<void> {
 export async function _wzwGo(dir: number): Promise<void> {
   const mine = walk;
   if (!mine || mine.busy) return;
+  // Whether somebody who was typed has a page already must be known.
+  mine.busy = true;
+  await mine.reading;
+  mine.busy = false;
+  if (walk !== mine) return;
   mine.err = dir > 0 ? stepError(mine) : '';
   if (mine.err) return draw();
   if (dir > 0 && mine.step === titles.length - 1) return publish(mine);

@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest';
+import { serve } from '#core/page/testing.ts';
+
+const person = (name: string): { name: string; email: string } => ({ name, email: `${name.toLowerCase()}@quill.example` });
+const zone = (name: string, unpublishedAt = ''): object => ({ ...person(name), roomId: name, unpublishedAt, accounts: [{ cid: 'Comp-1' }] });
+const { asked } = serve({
+  '/api/room/prefill': { ok: true, company: { name: 'Marsvik' }, roster: ['Mia', 'Ola', 'Per'].map(person), partnerRoster: [], orgRoster: [] },
+  '/api/work-zone/list': { ok: true, zones: [zone('Mia'), zone('Ola', '2026-02-03')] },
+  '/api/config': { userEmail: '' },
+  '/api/work-zone/share': { ok: true },
+});
+await import('../second-half.ts');
+await import('../screens.ts');
+const { on } = await import('#core/page/handlers.ts');
+
+test('an account can be shared anew with somebody whose page was taken down, who is not ticked by itself', async () => {
+  await on._tzOpen('Comp-1');
+  const boxes = [...document.querySelectorAll<HTMLInputElement>('#tzRows .chk')];
+  expect(boxes.map(({ checked, disabled }) => [checked, disabled])).toEqual([
+    [false, true],
+    [false, false],
+    [true, false],
+  ]);
+  boxes[1]!.click();
+  boxes[2]!.click();
+  await on._tzShare(document.querySelector<HTMLButtonElement>('#tzSheet footer .primary')!);
+  const sent = asked.filter(({ path }) => path.endsWith('/share')).map(({ body }) => body);
+  expect(sent).toMatchObject([{ accountId: 'Comp-1', person: person('Ola') }]);
+});
