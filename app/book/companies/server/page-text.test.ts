@@ -16,9 +16,10 @@ test('a page reads as its title, its description and its words', () => {
 });
 
 test('only a page that answers well is read', async () => {
-  const site = createServer((asked, answer) =>
-    answer.writeHead(asked.url === '/' ? 200 : 404).end(`<title>${asked.headers['user-agent']}</title>`),
-  );
+  const site = createServer((asked, answer) => {
+    const type = asked.url === '/brochure' ? 'application/pdf' : 'text/html; charset=utf-8';
+    answer.writeHead(asked.url === '/gone' ? 404 : 200, { 'content-type': type }).end(`<title>${asked.headers['user-agent']}</title>`);
+  });
   site.listen(0, '127.0.0.1');
   const app = await startTestApp([], { mayReach: () => true });
   onTestFinished(async () => {
@@ -28,5 +29,6 @@ test('only a page that answers well is read', async () => {
   const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
   expect(await grab(app, address, 18)).toBe('Title: Mozilla/5.0');
   expect(await grab(app, `${address}/gone`, 99)).toBe('');
+  expect(await grab(app, `${address}/brochure`, 99)).toBe('');
   expect(await grab(app, 'no address', 99)).toBe('');
 });

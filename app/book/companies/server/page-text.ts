@@ -12,7 +12,8 @@ export async function grab(app: App, pageUrl: string, cap: number): Promise<stri
   try {
     const headers = { 'user-agent': 'Mozilla/5.0 (compatible; zovira-enrich/1.0)' };
     const page = await app.fetch('website', pageUrl, { outside: true, headers, signal: late.signal }).finally(() => clearTimeout(timer));
-    return page.ok ? pageText((await bodyUpTo(page, mostBytes)).toString('utf8')).slice(0, cap) : '';
+    const isText = /text|html|xml/i.test(page.headers.get('content-type') ?? 'html');
+    return page.ok && isText ? pageText((await bodyUpTo(page, mostBytes)).toString('utf8')).slice(0, cap) : '';
   } catch {
     return '';
   }

@@ -60,7 +60,7 @@ export async function _zvWorkAskRow(holder: HTMLElement | null | undefined, wzId
 
 export const _zvWorkAskAgain = (id: string): Promise<void> => _zvWorkAskRow(row.holder, id);
 
-/** Draws what was saved, and updates a live page that is behind; tells whether it was. */
+/** Draws what was saved, and updates a live page that is behind; tells whether it was. A big one goes up a while later. */
 export async function follow(id: string, state: ChatStatus): Promise<boolean> {
   draw(id, state);
   if (!state.published || !state.needsPublish) return false;
@@ -71,7 +71,7 @@ export async function follow(id: string, state: ChatStatus): Promise<boolean> {
   }
   if (byId('wzPage')) await on._wzOpen(id);
   else await _zvWorkAskAgain(id);
-  return true;
+  return !answer.building;
 }
 
 const question = 'Turn the AI chat on for this page?';

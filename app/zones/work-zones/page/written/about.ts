@@ -4,9 +4,11 @@ import { call } from '#core/page/handlers.ts';
 import type { Html } from '#core/page/html.ts';
 import { button } from '#core/page/kit.ts';
 import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
+import { MAX_TEXT } from '../../shared/overview.ts';
 import { isForPartner } from '../../shared/rules.ts';
 import { clearOverview, companyOverview, saveOverview, writeOverview, type OverviewView } from '../../shared/written.ts';
 import { _wzUpdate } from '../panel/actions.ts';
+import { state } from '../panel/state.ts';
 import { byId } from '../tell.ts';
 import { makeTextPanel } from './text-panel.ts';
 
@@ -16,6 +18,7 @@ const panel = makeTextPanel<OverviewView>({
   saveId: 'zvCoSave',
   title: 'About the company',
   rows: 7,
+  most: MAX_TEXT,
   hint: ({ site }) => (site ? `It is written from ${site}.` : 'The company has no website on file that could be read.'),
   question: 'Write the overview again from the website? This replaces what you typed.',
   unread: 'Could not read the overview.',
@@ -26,8 +29,8 @@ const panel = makeTextPanel<OverviewView>({
     write: (companyId) => ask(writeOverview, { companyId }),
     clear: (companyId) => ask(clearOverview, { companyId }),
   },
-  // The page that is open shows it at once.
-  done: () => byId('wzPage') && _wzUpdate(),
+  // The page that is open shows it at once; one that was taken down stays so.
+  done: () => byId('wzPage') && state.open?.live && _wzUpdate(),
 });
 
 /** A partner's page has no such section. */

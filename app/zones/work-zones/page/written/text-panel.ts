@@ -21,6 +21,8 @@ export interface TextPanelOptions<View extends WrittenView> {
   saveId: string;
   title: string;
   rows: number;
+  /** What would be cut off once saved can't be typed. */
+  most?: number;
   hint(view: View): string;
   /** What writing it again replaces. */
   question: string;
@@ -41,7 +43,7 @@ export interface TextPanel {
 const when = new Intl.DateTimeFormat(undefined, { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' });
 
 export function makeTextPanel<View extends WrittenView>(options: TextPanelOptions<View>): TextPanel {
-  const { dialogId, textId, saveId, title, rows, hint, question, unread, presses, read, act, done } = options;
+  const { dialogId, textId, saveId, title, rows, most, hint, question, unread, presses, read, act, done } = options;
   let shown: Shown<View> | undefined;
   const box = (): HTMLTextAreaElement | null => byId<HTMLTextAreaElement>(textId);
 
@@ -75,7 +77,7 @@ export function makeTextPanel<View extends WrittenView>(options: TextPanelOption
     });
     const parts: (Html | '')[] = [
       view ? html`<p class="sm muted">${[view.account, origin(view)].filter(Boolean).join(' · ')}</p>` : '',
-      textArea({ label: title, bare: true, rows, value: text, disabled: !view || busy !== '', input: presses.typed, more: { id: textId } }),
+      textArea({ label: title, bare: true, rows, value: text, disabled: !view || busy !== '', input: presses.typed, more: { id: textId, maxlength: most } }),
       err ? html`<p class="late" role="alert">${err}</p>` : '',
       view
         ? html`<p class="hint">${view.aiReady ? hint(view) : 'No AI is set up, so it can only be typed. Choose one under Settings → AI.'}</p>`

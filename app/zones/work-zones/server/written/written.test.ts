@@ -4,6 +4,7 @@ import { startTestApp } from '#core/server/testing.ts';
 import { ai } from '#ai/models/server/door.ts';
 import { companyPages } from '#book/companies/server/door.ts';
 import { features } from '#features.server.ts';
+import { workZoneHelpers, type WorkZoneHelpers } from '#zones/hub/server/door.ts';
 import { clearOverview, companyOverview, saveOverview, writeDemoPlan, writeOverview } from '../../shared/written.ts';
 import { overviews } from './overview.ts';
 
@@ -12,11 +13,20 @@ test('an overview is written once from the company’s website, and stays as its
   let answer: Promise<string> = Promise.resolve(said);
   let isReady = true;
   const prompts: string[] = [];
+  const pages: { [address: string]: string } = {
+    'https://marsvik.example': 'Title: Marsvik\nWe freeze fish at the quay in Bergen.',
+    'https://app.example': 'Title: Loading…\n',
+  };
+  const helpers: Partial<WorkZoneHelpers> = {
+    search: async () => ({ ok: true, text: `As found: ${said}`, error: '' }),
+    facts: async () => ({ company: null, brief: null, calls: [], about: '', draft: null }),
+  };
   const app = await startTestApp([
     ...features,
     {
       services: [
-        provide(companyPages, () => ({ grab: async (address) => (address === 'https://marsvik.example' ? 'We freeze fish.' : '') })),
+        provide(companyPages, () => ({ grab: async (address) => pages[address] ?? '' })),
+        provide(workZoneHelpers, () => helpers as WorkZoneHelpers),
         provide(ai, () => ({
           _aiReady: () => isReady,
           async _aiGen({ prompt = '' }) {
@@ -36,7 +46,9 @@ test('an overview is written once from the company’s website, and stays as its
   expect([await texts.forPage(companyId), await app.api(writeOverview, { companyId })]).toMatchObject(['', { ok: false }]);
   isReady = true;
   expect(await texts.forPage(companyId)).toBe(said);
-  expect(prompts).toEqual([expect.stringContaining('We freeze fish.')]);
+  expect(prompts).toEqual([expect.stringContaining('We freeze fish')]);
+  await app.store.put('company', { id: 'c3', companyName: 'Drawn by scripts', companyUrl: 'app.example' });
+  expect(await app.api(writeOverview, { companyId: 'c3' })).toMatchObject({ text: `As found: ${said}` });
   expect(await app.api(writeOverview, { companyId: 'c2' })).toMatchObject({ ok: false, error: expect.stringContaining('no website') });
 
   // Typed while the AI was still writing: that stays, and two presses write once.

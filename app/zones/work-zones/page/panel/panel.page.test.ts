@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import { serve } from '#core/page/testing.ts';
+import type { OpenZone } from '../../shared/routes.ts';
+
+const text = { ok: true, companyId: 'c', account: 'Marsvik', text: 'They freeze fish.', source: 'edited', at: '', by: '', aiReady: true, site: '' };
+const status = { ok: true, on: true, published: true, needsPublish: true, docs: [], docsUnread: [], docsOver: [], cut: [] };
+const { asked } = serve({
+  '/api/company-overview': text,
+  '/api/work-zone/ask/set': { ...status, on: false },
+  '/api/work-zone/ask/status': status,
+  '/api/work-zone/publish': { ok: true, building: true, accounts: 900 },
+});
+await import('../second-half.ts');
+await import('../screens.ts');
+const { on } = await import('#core/page/handlers.ts');
+const { state } = await import('./state.ts');
+Object.assign(on, { zvProgress: { open: () => ({ done: () => {}, fail: () => {} }), stages: () => {} } });
+const published = (): number => asked.filter(({ path }) => path.endsWith('/publish')).length;
+
+test('what is typed about a company is on the page at once, but brings back none that was taken down', async () => {
+  document.body.innerHTML = '<div id="wzPage"></div>';
+  for (const live of [false, true]) {
+    state.open = { live, zone: { id: 'Work-1' } } as OpenZone;
+    await on._zvCompanyAbout('c');
+    on._zvCoDirty();
+    await on._zvCoSave();
+    expect(published()).toBe(Number(live));
+    document.querySelector<HTMLDialogElement>('#zvCoAbout')!.close();
+  }
+});
+
+test('the chat is not said to be off while a big page is still being put together', async () => {
+  document.body.innerHTML = '';
+  await on._zvWorkAskSet('Work-1', false);
+  expect(document.getElementById('toasts')?.textContent).toContain('It leaves the page with the next publish.');
+});
