@@ -167,14 +167,16 @@ export async function _zvAzUpdateAll(pressed: HTMLButtonElement): Promise<void> 
   const live = stateOf(pressed)?.zones.filter((zone) => zone.live) ?? [];
   if (!live.length) return;
   const done = atWork(pressed, 'Updating…');
-  let failed = 0;
+  let [failed, later] = [0, 0];
   for (const [at, { id }] of live.entries()) {
     pressed.textContent = `Updating ${at + 1} of ${live.length}…`;
-    if (!(await ask(publishWorkZone, { id })).ok) failed += 1;
+    const answer = await ask(publishWorkZone, { id });
+    if (!answer.ok) failed += 1;
+    else if (answer.building) later += 1;
   }
   done();
   if (failed) tell('error', `${failed} of ${live.length} could not be updated`);
-  else tell('success', `${live.length} zones are up`);
+  else tell('success', `${live.length - later} zones are up`, later ? `${later} more, with many accounts, in a minute or two.` : undefined);
   await reload(place);
 }
 

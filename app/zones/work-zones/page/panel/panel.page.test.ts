@@ -2,7 +2,17 @@ import { expect, test } from 'vitest';
 import { serve } from '#core/page/testing.ts';
 import type { OpenZone } from '../../shared/routes.ts';
 
-const text = { ok: true, companyId: 'c', account: 'Marsvik', text: 'They freeze fish.', source: 'edited', at: '', by: '', aiReady: true, site: '' };
+const text = {
+  ok: true,
+  companyId: 'c',
+  account: 'Marsvik',
+  text: 'They freeze fish.',
+  source: 'edited',
+  at: '',
+  by: '',
+  aiReady: true,
+  site: '',
+};
 const status = { ok: true, on: true, published: true, needsPublish: true, docs: [], docsUnread: [], docsOver: [], cut: [] };
 const { asked } = serve({
   '/api/company-overview': text,

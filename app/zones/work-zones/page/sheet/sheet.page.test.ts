@@ -2,9 +2,20 @@ import { expect, test } from 'vitest';
 import { serve } from '#core/page/testing.ts';
 
 const person = (name: string): { name: string; email: string } => ({ name, email: `${name.toLowerCase()}@quill.example` });
-const zone = (name: string, unpublishedAt = ''): object => ({ ...person(name), roomId: name, unpublishedAt, accounts: [{ cid: 'Comp-1' }] });
+const zone = (name: string, unpublishedAt = ''): object => ({
+  ...person(name),
+  roomId: name,
+  unpublishedAt,
+  accounts: [{ cid: 'Comp-1' }],
+});
 const { asked } = serve({
-  '/api/room/prefill': { ok: true, company: { name: 'Marsvik' }, roster: ['Mia', 'Ola', 'Per'].map(person), partnerRoster: [], orgRoster: [] },
+  '/api/room/prefill': {
+    ok: true,
+    company: { name: 'Marsvik' },
+    roster: ['Mia', 'Ola', 'Per'].map(person),
+    partnerRoster: [],
+    orgRoster: [],
+  },
   '/api/work-zone/list': { ok: true, zones: [zone('Mia'), zone('Ola', '2026-02-03')] },
   '/api/config': { userEmail: '' },
   '/api/work-zone/share': { ok: true },

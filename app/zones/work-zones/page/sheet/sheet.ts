@@ -53,7 +53,16 @@ function addRow(state: Sheet, { name, email: given, title = '', org = '' }: Give
   const holds = zone?.accounts.some(({ cid }) => cid === state.cid) ?? false;
   const down = holds && !(zone?.roomId && !zone.unpublishedAt);
   const own = zone?.role && Object.hasOwn(roleNames, zone.role) ? (zone.role as PickedRole) : undefined;
-  state.rows.push({ name, email, title, org, lens: own ?? (org ? 'partner' : guessRole(title)), on: isOn && !holds, had: holds && !down, down });
+  state.rows.push({
+    name,
+    email,
+    title,
+    org,
+    lens: own ?? (org ? 'partner' : guessRole(title)),
+    on: isOn && !holds,
+    had: holds && !down,
+    down,
+  });
 }
 
 /** What is ticked and chosen on the screen is what counts. */

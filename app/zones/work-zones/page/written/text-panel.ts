@@ -77,7 +77,15 @@ export function makeTextPanel<View extends WrittenView>(options: TextPanelOption
     });
     const parts: (Html | '')[] = [
       view ? html`<p class="sm muted">${[view.account, origin(view)].filter(Boolean).join(' · ')}</p>` : '',
-      textArea({ label: title, bare: true, rows, value: text, disabled: !view || busy !== '', input: presses.typed, more: { id: textId, maxlength: most } }),
+      textArea({
+        label: title,
+        bare: true,
+        rows,
+        value: text,
+        disabled: !view || busy !== '',
+        input: presses.typed,
+        more: { id: textId, maxlength: most },
+      }),
       err ? html`<p class="late" role="alert">${err}</p>` : '',
       view
         ? html`<p class="hint">${view.aiReady ? hint(view) : 'No AI is set up, so it can only be typed. Choose one under Settings → AI.'}</p>`

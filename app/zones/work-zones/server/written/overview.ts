@@ -29,7 +29,11 @@ async function author(app: App, companyId: string): Promise<{ text: string } | N
   const page = await app.use(companyPages).grab(site, PAGE_CHARS);
   const prompt = `COMPANY: ${displayName('company', company)}\nWEBSITE: ${site}\n\n${page}`;
   // A site that shows little but its name to a reader without a browser may still be known.
-  const isBare = page.replace(/^(?:Title|Meta): */gm, '').trim().split(/\s+/).length < fewestWords;
+  const isBare =
+    page
+      .replace(/^(?:Title|Meta): */gm, '')
+      .trim()
+      .split(/\s+/).length < fewestWords;
   const searched = !isBare ? undefined : await app.use(workZoneHelpers).search(app.loadConfig(), system, prompt);
   if (!page && !searched) return { ok: false, error: 'The website could not be read.' };
   const said =

@@ -17,11 +17,7 @@ const notItsName = /<[^>]*>|["“”„«»]|(?<!\p{L})['‘’]|['‘’](?!\p{
 export function lineOf(mail: Mail, dayFn: DayFn = bareDay): string {
   const { at, from = '', count = 0, inCount = 0, outCount = 0, lastDir, startedAt } = mail;
   const n = inCount + outCount || count;
-  const sender =
-    from
-      .replace(notItsName, '')
-      .trim()
-      .slice(0, 50) || 'Someone';
+  const sender = from.replace(notItsName, '').trim().slice(0, 50) || 'Someone';
   const who = lastDir === 'in' ? `${sender} wrote` : lastDir === 'out' ? 'We wrote' : 'Last message';
   const since = startedAt && dayFn(startedAt) !== dayFn(at) ? ` since ${dayFn(startedAt)}` : '';
   const ways = inCount + outCount > 0 ? ` (${inCount} from them, ${outCount} from us)` : '';
