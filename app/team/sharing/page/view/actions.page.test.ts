@@ -123,6 +123,8 @@ test('who was tagged in what was sent is tagged no more, and a tag of the next q
   said.resolve({ ok: true, text: 'Sensors' });
   await waiting;
   expect(tagged('roomchat_r1')).toBe('Tagged@Bo');
+  on._roomChatOpen('r1');
+  expect(on._mentionGet('roomchat_r1')).toEqual([]);
 
   const [{ _teamChatHtml }, key] = [await import('./team-chat.ts'), 'teamChatInput_r1'];
   answers['/api/shared/room/chat'] = { ok: true, messages: [], participants: [], me: { email: 'a', installId: 'me' } };

@@ -53,6 +53,8 @@ export function _roomChatOpen(roomId: string): void {
     <div id="mchips_${key}" class="note-tags"></div>
     <div class="room-line">${field({ label: 'Question', bare: true, more })}${button({ label: 'Ask', kind: 'primary', press: call('_roomChatSend', roomId) })}</div>
     <div class="room-line">${checkbox({ label: 'Search the web', checked: _roomChatWeb[roomId] === true, change: call('_roomChatSetWeb', roomId, checked) })}</div>`;
+  // A question that was not sent went with its drawer, and so do its tags.
+  on._mentionClear(key);
   openDialog({ title: 'Ask about this account', look: 'drawer', body });
   on._mentionAttach(id, key);
 }
