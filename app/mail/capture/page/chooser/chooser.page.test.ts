@@ -233,6 +233,7 @@ test('what was copied in another program is offered by one window, and what was 
   vi.stubGlobal('_zvClipOffer', ({ text }: { text: string }) => offered.push(text));
   const heard = (): Promise<unknown> => new Promise((done) => setTimeout(done, 50));
   await lookAtCopied();
+  await inOther.lookAtCopied();
   await heard();
 
   copied = 'Ann Lee, Buyer, ann@tarn.example';
