@@ -72,8 +72,10 @@ export async function startDataverse(tables: Record<string, DataverseTable>): Pr
       /^POST \S+\/(Win|Lose)Opportunity$/,
       ({ body }, outcome) => {
         const { OpportunityClose: close } = JSON.parse(body) as { OpportunityClose: Values };
+        const deal = rowAt(String(close['opportunityid@odata.bind']).slice(1)) ?? {};
+        if (deal['statecode']) return { status: 400, json: { error: { message: 'The opportunity has already been closed.' } } };
         closed.push({ outcome, ...close });
-        Object.assign(rowAt(String(close['opportunityid@odata.bind']).slice(1)) ?? {}, { statecode: outcome === 'Win' ? 1 : 2 });
+        Object.assign(deal, { statecode: outcome === 'Win' ? 1 : 2 });
         return { status: 204 };
       },
     ],

@@ -254,6 +254,9 @@ test('a Dynamics deal keeps a stage that only reads back otherwise, and is lost 
   await app.store.patch('opportunity', id, { stage: 'Closed Lost', lostReason: 'Too dear' });
   await app.use(_syncCore).drain();
   expect(dataverse.closed).toMatchObject([{ outcome: 'Lose', description: 'Too dear' }]);
+  // An answer that got lost has it sent once more.
+  await app.use(_syncCore).enqueue('opportunity', id, { stage: 'Closed Lost' });
+  expect(await app.use(_syncCore).drain()).toMatchObject({ sent: 1, retry: 0 });
 
   deal.statecode = 0;
   await app.api(syncPrefs, { system: 'dynamics', push: true, pull: 'hourly' });

@@ -272,7 +272,9 @@ export function makeDynamicsAdapter({ token, fetch }: { token: CrmSignIns['_dynT
         if (!closing) return change;
         const description = String(values[closing.reason] || values['closeReason'] || '');
         const OpportunityClose = { subject: closing.stage, description, 'opportunityid@odata.bind': `/${rowAt(table, extId)}` };
-        await call(config, closing.action, 'POST', { Status: closing.status, OpportunityClose });
+        // One that is closed there already, perhaps by a request whose answer got lost, can't be closed again.
+        const { statecode } = await call<Values>(config, `${rowAt(table, extId)}?$select=statecode`);
+        if (statecode !== closing.state) await call(config, closing.action, 'POST', { Status: closing.status, OpportunityClose });
         return { ...change, sent: { ...change.sent, [stageColumn]: closing.stage } };
       }),
   };

@@ -131,6 +131,10 @@ test('one press leaves the own records, or those of a status', async () => {
     ],
   });
   expect(await app.api(quickFilters, { type: 'quay' })).toEqual({ ok: true, total: 0, defaultMine: false, chips: [] });
+  // The people of partners stand with their partner, not in the list.
+  await app.store.put('contact', { id: 'ann', status: 'replied' });
+  await app.store.put('contact', { id: 'bo', status: 'replied', partnerId: 'p' });
+  expect(await app.api(quickFilters, { type: 'contact' })).toMatchObject({ total: 1, chips: [{ label: 'Replied', n: 1 }] });
   await app.store.put('company', { id: 'a', customerOverride: 'on' });
   await app.store.put('company', { id: 'b' });
   await app.store.put('company', { id: 'c', space: 'life' });

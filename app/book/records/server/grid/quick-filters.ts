@@ -34,9 +34,11 @@ async function filtersFor(app: App, type: Table, mode: string | undefined): Prom
   const status = ['stage', 'status'].find((field) => fields.includes(field)) ?? own.find((field) => /status$/i.test(field));
   const all = await app.use(rows).read(
     type,
-    [...bearers, status, 'companyId'].filter((field) => field !== undefined),
+    [...bearers, status, 'companyId', type === 'contact' ? 'partnerId' : undefined].filter((field) => field !== undefined),
   );
-  const records = await app.use(wall)._wallFilter(type, all, mode || 'both');
+  const onSide = await app.use(wall)._wallFilter(type, all, mode || 'both');
+  // The people of partners stand with their partner, and not in the list.
+  const records = type === 'contact' ? await filterInSteps(onSide, ({ partnerId }) => !partnerId) : onSide;
   const names = ownNames(app.loadConfig());
   const chips: QuickFilter[] = [];
   // A type may have several such fields; an import fills one, the app another.
