@@ -1,7 +1,8 @@
 import { askBeforeDelete } from '#core/page/before-delete.ts';
-import { expose } from '#core/page/handlers.ts';
+import { expose, wrap } from '#core/page/handlers.ts';
 import { openConnectedZonesApart } from './connected.ts';
 import * as handlers from './handlers.ts';
+import { inNumbers } from './home/home.ts';
 import { offerToUnpublish } from './list/actions.ts';
 import './desk.css';
 
@@ -11,4 +12,5 @@ declare module '#core/page/handlers.ts' {
 }
 expose(handlers);
 askBeforeDelete(offerToUnpublish);
+wrap('_zvChatSnapshot', 'shares', (before) => (page) => (page === 'shared-accounts' ? inNumbers() : before(page)));
 void openConnectedZonesApart();

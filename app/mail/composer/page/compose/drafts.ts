@@ -122,7 +122,9 @@ export function dropDraft(writing: Writing): Promise<boolean> {
 export function leaveUnsaved(): void {
   const { writing } = composer;
   if (!writing || !holdsWork(writing)) return;
-  keep(leftKey, on._mailDraftId || writing.newId, 'sessionStorage');
+  // One that is on its way out is not to be gone on with.
+  const isLeaving = writing.view.querySelector<HTMLButtonElement>('#inbCmpSend2')?.disabled;
+  if (!isLeaving) keep(leftKey, on._mailDraftId || writing.newId, 'sessionStorage');
   const draft = unsaved(writing)?.draft;
   if (!draft) return;
   // The words first: the storage may have no room for the files.

@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest';
+import { on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 
 openFrame();
 const at = new Date().toISOString();
 const partners = { id: 'Room-1', name: 'Marsvik', kind: 'partner', kindLabel: 'Partner', entityType: 'work_zone', live: true };
 serve({
-  '/api/zones-home': { ok: true, needs: [], rows: [partners], summary: { kinds: {} }, looks: [] },
+  '/api/zones-home': { ok: true, needs: [], rows: [partners], summary: { kinds: {}, total: 3, live: 2, people: 1, needs: 0 }, looks: [] },
   '/api/room/inbox': {
     ok: true,
     items: [{ kind: 'question', at, roomId: 'Room-1', variant: 'work', name: 'Ida', text: 'Who calls them?' }],
@@ -14,6 +15,7 @@ serve({
   '/api/zones-board/zone': { ok: true, sections: [], people: [] },
 });
 await import('#core/page/ground.ts');
+await import('#ai/chat/page/index.ts');
 await import('../second-half.ts');
 const { readHome } = await import('./home.ts');
 const { _zvZbZone, readActs } = await import('./board.ts');
@@ -24,4 +26,10 @@ test('what was asked in a Partner Zone is not said to come from a Work Zone', as
   await _zvZbZone('Room-1');
   expect(place.textContent).toContain('Who calls them?');
   expect(place.textContent).not.toContain('WORK ZONE');
+});
+
+test('the assistant is told the numbers of the Shares page, and no names', async () => {
+  await readHome();
+  expect(on._zvChatSnapshot('shared-accounts')).toBe('3 zones, 2 live, 1 reader, 0 things waiting for the user');
+  expect(on._zvChatSnapshot('companies')).toBe('');
 });

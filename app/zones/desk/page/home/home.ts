@@ -47,6 +47,14 @@ export async function readHome(sync = false): Promise<void> {
   for (const id of picked) if (!answer.rows.some((row) => row.id === id)) picked.delete(id);
 }
 
+/** The page in one line of numbers; empty until they are known. */
+export function inNumbers(): string {
+  const summary = home.answer?.summary;
+  if (!summary) return '';
+  const { total, live, people, needs } = summary;
+  return `${counted(total, 'zone')}, ${live} live, ${counted(people, 'reader')}, ${counted(needs, 'thing')} waiting for the user`;
+}
+
 function sentence({ type, name, text, label, did: done }: Need): Html {
   if (done) return html`<b>${name || 'Someone'}</b> ${done}${text && `: “${text}”`}`;
   const did: { [Type in Need['type']]?: string } = {
