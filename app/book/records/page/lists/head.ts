@@ -27,6 +27,13 @@ export function firstStep(type: string): Html {
     <span class="muted">or drop the file on this sheet</span><team-records${attributes({ type })}></team-records>`;
 }
 
+/** Work and the user's own life have a list each, and all records stand on the one that isn't shown. */
+export function allElsewhere(type: string): Html {
+  const other = on._zvUiMode() === 'life' ? 'work' : 'life';
+  return html`<span><b class="strong">No ${wordFor(type, 2)} on this side.</b> They all belong to ${other}.</span>
+    ${button({ label: `Switch to ${other}`, kind: 'line', press: call('_zvModeToggle') })}`;
+}
+
 export function noMatch(type: string): Html {
   return html`<span><b class="strong">No ${wordFor(type, 2)} match.</b> Something filters them all out.</span>
     ${button({ label: 'Clear filters', kind: 'line', press: call('_etClearFilters', type) })}`;

@@ -245,6 +245,9 @@ test('people stand on the side of their account, and on both without one', async
   served.answers['/api/grid/rows'] = { ok: true, fields: ['firstName', 'companyId'], rows };
   await on.fetchAllContacts();
   expect(on._entityRows['contact']!.map(({ firstName }) => firstName)).toEqual(['Ada', 'Cleo']);
+  served.answers['/api/grid/rows'] = { ok: true, fields: ['firstName', 'companyId'], rows: rows.slice(1, 2) };
+  await on.fetchAllContacts();
+  expect(document.getElementById('panel-allcontacts')?.textContent).toContain('No contacts on this side. They all belong to life.');
 });
 
 test('a closed deal stands in the list with the day on which it closed', async () => {

@@ -18,6 +18,7 @@ import {
   selectionOf,
 } from '../grid/state.ts';
 import { outdate, readRows } from '../rows/held-rows.ts';
+import { allElsewhere } from './head.ts';
 import { listFields } from './list-fields.ts';
 import { filtersOf, replaceFilters } from './list-filters.ts';
 import { type ListRows, makeListRows, type RowTest, type UsualOrder } from './list-rows.ts';
@@ -128,13 +129,15 @@ export async function drawList(type: string): Promise<void> {
   const state = loaded.get(type);
   if (!state) return;
   const { list, rows } = state;
+  const shown = shownRows(state);
+  const isElsewhere = !shown?.length && isWalled(type) && Boolean(rows?.length) && !rows?.some(ofThisSide(type));
   await renderEntityTable({
     ...list,
-    rows: shownRows(state),
+    rows: shown,
     source: () => (list.belongs ? (state.rows ?? []).filter(list.belongs()) : (state.rows ?? [])),
     colFilters: filtersOf(type),
     enableColFilters: true,
-    empty: rows?.length ? list.noMatch : list.empty,
+    empty: isElsewhere ? allElsewhere(type) : rows?.length ? list.noMatch : list.empty,
     isNew: rows?.length === 0,
     onApproach: (field) => requestIdleCallback(() => state.shows.prepare(field)),
     onSort: () => void drawOrLoad(type),
