@@ -2,6 +2,7 @@ import axe from 'axe-core';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { startApp } from './kit/app.ts';
+import { button } from './kit/go.ts';
 
 /** What a person looks at all day: the page function that shows it, and what is there once it is drawn. */
 const screens: [name: string, show: string, drawn: string][] = [
@@ -94,6 +95,18 @@ test('the personal side shows its places in place of the lists of work, and the 
   await page.locator('#zvModeToggle').click();
   await companies.waitFor();
   await page.getByRole('heading', { name: 'What are you working on?' }).waitFor();
+
+  // Mail of work doesn't stay open on the personal side; a record that is read beside the page does.
+  const { records } = (await (await app.request('/api/entity/email')).json()) as { records: { id: string; companyId: string }[] };
+  await page.evaluate(`_inboxShowMessage('${records.find(({ companyId }) => companyId === 'company-1')?.id}')`);
+  await button(page, /^Reply$/).waitFor();
+  await page.evaluate(`_zvSplitOpen('right', 'company', 'company-1', 'Marsvik Seafood', 'building')`);
+  const pane = page.frameLocator('#zvSplitPane_right iframe').getByRole('heading', { name: 'Marsvik Seafood', level: 1 });
+  await pane.waitFor();
+  await page.locator('#zvModeToggle').click();
+  await page.getByText('Choose a conversation to read it.').waitFor();
+  await page.waitForTimeout(500);
+  expect(await pane.isVisible()).toBe(true);
 });
 
 test('what floats over the page stays within the window at the largest font size', async () => {

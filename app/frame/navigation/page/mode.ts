@@ -87,6 +87,8 @@ export function _zvModeApply(next: Mode): void {
   attempt(() => on.applyNav());
   const shown = shownPanel();
   if (shown === 'inbox') attempt(() => on.loadInboxPage());
+  // A pane beside the page keeps its record.
+  if (on._zvSplitFrame) return;
   // A record belongs to the list of its kind.
   const isOn = (pages: ReadonlySet<string>): boolean => pages.has(shown) || pages.has(panelOf(shown)?.within?.() ?? '');
   if (next === 'life' && shown !== 'home' && isOn(_ZV_LIFE_HIDE)) attempt(() => on.goPanel('home'));

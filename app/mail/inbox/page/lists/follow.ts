@@ -5,6 +5,7 @@ import { readConfigAgain } from '../config.ts';
 import { afterFrame } from '../conversation/places.ts';
 import { clearNewMail, fetchInBackground, paintNewMail, sayTrouble, takeNewMail } from '../mailboxes/new-mail.ts';
 import { inbox } from '../state.ts';
+import { closeReader } from './frame.ts';
 import { _inboxRowSelPaint } from './selection.ts';
 import { _zvSwipeInstall } from './swipe.ts';
 import { paintThreads } from './threads.ts';
@@ -37,6 +38,8 @@ wrap('onEvent', 'inbox', (before) => (event) => {
 });
 
 wrap('_zvModeApply', 'inbox', (before) => (mode) => {
+  // What is open is mail of the side that the user leaves.
+  closeReader();
   before(mode);
   if (on._activePanel === 'inbox') clearNewMail();
   else paintNewMail();
