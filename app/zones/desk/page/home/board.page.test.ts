@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { on } from '#core/page/handlers.ts';
+import { expose, on } from '#core/page/handlers.ts';
 import { openFrame, serve } from '#core/page/testing.ts';
 
 openFrame();
@@ -15,7 +15,7 @@ serve({
   '/api/zones-board/zone': { ok: true, sections: [], people: [] },
 });
 await import('#core/page/ground.ts');
-await import('#ai/chat/page/index.ts');
+expose({ _zvChatSnapshot: () => '' });
 await import('../second-half.ts');
 const { readHome } = await import('./home.ts');
 const { _zvZbZone, readActs } = await import('./board.ts');
