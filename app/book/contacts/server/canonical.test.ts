@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { _normPersonParts, splitName } from '../shared/person-name.ts';
+import { _normPersonParts, firstNameOf, splitName } from '../shared/person-name.ts';
 import { _canonicalizeContact, keepOneName } from './canonical.ts';
 
 test('a person’s name is first name and last name, whatever wrote it', () => {
@@ -29,6 +29,15 @@ test.each([
   ['Cher', 'Cher', ''],
   ['Lee, Jr.', 'Lee, Jr.', ''],
 ])('the whole name %o has its parts', (whole, first, last) => expect(splitName(whole)).toEqual({ first, last }));
+
+test.each([
+  ['Dana Castell', 'Dana'],
+  ['Ødegård, Kari', 'Kari'],
+  ['Dr. Mara Lind', 'Mara'],
+  ['Mr. Lind', 'Mr. Lind'],
+  ['dana@castell.example', ''],
+  ['', ''],
+])('a mail greets %o as %o', (name, greeted) => expect(firstNameOf(name)).toBe(greeted));
 
 test('a contact gets its full name, or its address for want of one', () => {
   const cases: [sent: object, after: object][] = [

@@ -50,6 +50,16 @@ function trimCommas(part: string): string {
 /** Two letters that are a surname as often as a credential: they count only in a list after a comma. */
 const listedCredential = /^(?:md|rn|pe)\.?$/i;
 
+const titled = /^((?:(?:dr|prof|mrs?|ms)\.?\s+)+)(\S+)(\s+\S.*)?$/i;
+
+/** What a person is called in a greeting; empty where only the address is known. */
+export function firstNameOf(name: string): string {
+  if (name.includes('@')) return '';
+  const [, given = name] = /^\S+, *(\S.*)$/.exec(name.trim()) ?? [];
+  const [, title, first = given.trim().split(/\s+/)[0] ?? '', last] = titled.exec(given.trim()) ?? [];
+  return title && !last ? given.trim() : first;
+}
+
 /** The name before the credentials that follow it after commas: "Mike Whitlock, MBA, PhD". */
 export function beforeCredentials(name: string): string {
   const parts = name.split(',');

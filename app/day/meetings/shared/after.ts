@@ -1,4 +1,5 @@
 import { route, type Route } from '#core/shared/route.ts';
+import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 
 export interface Step {
   what: string;
@@ -73,12 +74,8 @@ export interface Recipient {
   /** Why the app writes them nothing by itself, as when they opted out. */
   why?: string;
 }
-/** What a person is called in a mail; empty where only the address is known. */
-export function firstNameOf({ name }: Pick<Recipient, 'name'>): string {
-  const [, given = name] = /^\S+, *(\S.*)$/.exec(name.trim()) ?? [];
-  return name.includes('@') ? '' : (given.trim().split(/\s+/)[0] ?? '');
-}
-export const greetingTo = ([first]: readonly Recipient[]): string => `${['Hi', first && firstNameOf(first)].filter(Boolean).join(' ')},`;
+export const greetingTo = ([first]: readonly Recipient[]): string =>
+  `${['Hi', first && firstNameOf(first.name)].filter(Boolean).join(' ')},`;
 
 export interface AfterView {
   ok: true;

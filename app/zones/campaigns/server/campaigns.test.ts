@@ -107,6 +107,20 @@ test('each approved mail goes once, on its day, and only to those who may be wri
   expect(await app.api(sendMailNow, { id, ref, key: 'pricing' })).toMatchObject({ error: 'That series is not running.' });
 });
 
+test('a mail greets by the first name, nobody by their address, and writes the industry as it is written', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  const { id, refs } = await publish(app, [
+    { ...elin, name: 'Berg, Elin' },
+    { ...tom, name: tom.email },
+  ]);
+  await app.api(startCampaign, { id, industry: 'IT Services' });
+  const textOf = (ref = '', key = 'fit'): string => seriesOf(app, id).tracks[ref]!.steps.find((step) => step.key === key)!.text;
+  expect(textOf(refs['Berg,'])).toContain('Hi Elin,');
+  expect(textOf(refs[tom.email])).toContain('Hello,');
+  expect(textOf(refs['Berg,'], 'examples')).toContain('Others in IT services were');
+});
+
 test('the cloud sends what it was handed, gives back what is stopped, and a lost answer sends nothing twice', async () => {
   await using world = await startWorld(features, ['ann@quill.example']);
   const [[app], { smtp }] = [world.installs, world];

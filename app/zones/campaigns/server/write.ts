@@ -4,6 +4,7 @@ import { phrase } from '#core/shared/phrase.ts';
 import { ai } from '#ai/models/server/door.ts';
 import type { AiCall } from '#ai/models/shared/call.ts';
 import { answerObject } from '#ai/models/shared/answer-object.ts';
+import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { briefIdOf } from '#day/briefs/shared/account-brief.ts';
 import { zoneMaterial } from '#zones/hub/server/door.ts';
 import { personalLink } from '#zones/hub/shared/addresses.ts';
@@ -148,6 +149,9 @@ export async function pairsFor(
 export type Letter = Pick<Step, 'subject' | 'html' | 'text' | 'skip'>;
 export type Letters = Record<StepKey, Letter>;
 
+/** A label within a sentence; IT and SaaS keep their capitals. */
+const inSentence = (label: string): string => label.replace(/(?<!\p{L})\p{Lu}\p{Ll}+(?!\p{L})/gu, (word) => word.toLowerCase());
+
 /** Sections that are no thing to read. */
 const notShown = new Set(['contacts', 'updates', 'form', 'schedule', 'emails']);
 
@@ -178,7 +182,7 @@ export async function lettersFor(app: App, texts: Texts, world: World, zone: Zon
     rows,
     STEPS.filter(({ key }) => !skips[key]).map(({ key }) => key),
   );
-  const [product, their, first] = [texts.productName || 'this', theirCompany || 'you', person.name.split(/\s+/)[0] ?? ''];
+  const [product, their, first] = [texts.productName || 'this', theirCompany || 'you', firstNameOf(person.name)];
   const tilesOf = (list: readonly ZoneItem[], count: number): NonNullable<MailContent['tiles']> =>
     list.slice(0, count).map((item) => ({
       title: item.title,
@@ -221,7 +225,7 @@ export async function lettersFor(app: App, texts: Texts, world: World, zone: Zon
       subject: `Who else uses ${texts.productName || senderCompany || 'it'}`,
       eyebrow: 'Customer examples',
       headline: 'How others did it',
-      intro: greeted(`Others${phrase(' in ', texts.industry.toLowerCase())} were where you are now. This is what they did.`),
+      intro: greeted(`Others${phrase(' in ', inSentence(texts.industry))} were where you are now. This is what they did.`),
       examples: examples.map(({ label = '', headline = '', blurb = '', industry, url: address = '' }) => ({
         label,
         headline,

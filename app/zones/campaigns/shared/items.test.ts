@@ -25,6 +25,18 @@ test('an example of the same industry comes first, and order decides between equ
   ]);
 });
 
+test('a word that most industries have in their names tells of none', () => {
+  const rows = [
+    { label: 'Oil and gas', companyId: 'oil' },
+    { label: 'A dairy', companyId: 'food' },
+  ];
+  const industryOf = (id: string): string => (id === 'oil' ? 'Oil and gas services' : 'Food');
+  expect(pickExamples(rows, 'Food and beverage services', industryOf).map(({ label, matched }) => [label, matched])).toEqual([
+    ['A dairy', true],
+    ['Oil and gas', false],
+  ]);
+});
+
 test('the product that a page names most is meant, and a lone product without being named', () => {
   const page = {
     content: {

@@ -80,6 +80,16 @@ export function lead(text: string, most: number): string {
 
 const words = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{N}]{3,}/gu) ?? [];
 
+const inMostIndustries = new Set(
+  'and the for with other general service services industry industries product products company companies'.split(' '),
+);
+/** The words that tell an industry from others: "Food and beverage" and "Oil and gas" have none in common. */
+export function industryWords(industry: string): string[] {
+  const all = industry.toLowerCase().match(/[\p{L}\p{N}]{2,}/gu) ?? [];
+  const telling = all.filter((word) => word !== 'of' && !inMostIndustries.has(word));
+  return telling.length ? telling : all;
+}
+
 export type PickedExample = BlockRow & { industry: string; matched: boolean };
 
 /** The examples closest to an industry; what an example says of itself counts less than its account's industry. */
@@ -89,7 +99,7 @@ export function pickExamples(
   industryOf: (companyId: string) => string = () => '',
   most = 2,
 ): PickedExample[] {
-  const wanted = new Set(words(industry));
+  const wanted = new Set(industryWords(industry));
   const scored = rows.map((row) => {
     const told = words([row.label, row.headline, row.blurb].join(' '));
     const own = industryOf(String(row['companyId'] ?? '')).slice(0, 80);

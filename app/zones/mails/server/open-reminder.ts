@@ -2,6 +2,7 @@
 import { counted } from '#core/shared/counted.ts';
 import { phrase } from '#core/shared/phrase.ts';
 import { xmlText as e } from '#core/shared/xml-text.ts';
+import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { closesAt, isLive, type Zone } from '#zones/hub/shared/zone.ts';
 import { plainAddress } from '../shared/digest.ts';
 import { linkLine, mostTiles, type Tile } from '../shared/invite.ts';
@@ -92,7 +93,7 @@ export interface Reminder extends Pick<DueReader, 'name' | 'days' | 'n'> {
 
 export function mailFor({ name, title, senderName, senderCompany, days, n, isWork, url, hasPassword, items }: Reminder): Letter {
   const maker = (senderName || 'Your account team') + phrase(' at ', senderCompany);
-  const greeting = `Hi${phrase(' ', name.trim().split(/\s+/)[0])},`;
+  const greeting = `Hi${phrase(' ', firstNameOf(name))},`;
   const lead = `${maker} made a page ${isWork ? 'for your work together' : 'for you'} ${counted(days, 'day')} ago: ${title}. On it:`;
   const notes = [
     hasPassword && `If it asks for a password, ${senderName || 'the sender'} has it for you.`,

@@ -3,7 +3,9 @@ import type { App } from '#core/server/app.ts';
 import { domOf } from '#core/shared/domain.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import type { Partner } from '#book/companies/shared/company.ts';
+import { isUnderReview } from '#book/records/shared/under-review.ts';
 import { wall } from '#mail/filing/server/door.ts';
+import { keptAccounts } from '#team/sync/server/door.ts';
 import type { Composing, Filing, ReaderForm } from '#zones/work-zones/server/door.ts';
 import { workZones } from '#zones/work-zones/server/door.ts';
 import { forPartner, withoutMoneyIn } from '#zones/work-zones/shared/partner-rules.ts';
@@ -17,13 +19,19 @@ import { forPage, partnerName, take, wonTogether, type LikeAccount, type Win } f
 import { pick, zoneOf } from './shared-parts.ts';
 import { factsOf, partnerOnZones, summaryOf } from './zone-activity.ts';
 
-/** An account that was taken off the page, or belongs to the user's own life, isn't named among the wins either. */
-async function winsWith({ store, use }: App, partner: Partner, excluded: readonly string[]): Promise<{ wins: Win[]; amounts: number[] }> {
-  const sideOf = await use(wall)._wallSideMap();
+/**
+ * An account that was taken off the page, or belongs to the user's own life, isn't named among the wins either. Nor is what
+ * the user keeps to themselves, unless they put the account on this page.
+ */
+async function winsWith(app: App, partner: Partner, { zone, accounts: onPage }: Composing): Promise<{ wins: Win[]; amounts: number[] }> {
+  const { store, use } = app;
+  const [sideOf, kept] = [await use(wall)._wallSideMap(), await keptAccounts(app)];
+  const isPrivate = (cid: string): boolean => sideOf(cid) === 'life' || (kept.has(cid) && !onPage.some((one) => one.cid === cid));
   const known = (await use(partners).accountsFor(partner.id)).map(({ cid }) => cid);
-  const accounts = known.filter((cid) => !excluded.includes(cid) && sideOf(cid) !== 'life');
+  const accounts = known.filter((cid) => !zone.excluded.includes(cid) && !isPrivate(cid));
   const deals = accounts.length ? await store.findAny('opportunity', { companyId: accounts }) : [];
-  const wins = wonTogether(partner, store.getLinked(partner.id), store.findLeanIds('company', accounts), deals);
+  const told = deals.filter((deal) => !deal.teamSyncOff && !isUnderReview(deal));
+  const wins = wonTogether(partner, store.getLinked(partner.id), store.findLeanIds('company', accounts), told);
   return { wins, amounts: deals.map(amountOf).filter(Boolean) };
 }
 
@@ -39,7 +47,7 @@ async function composePartner(page: Composing, app: App): Promise<void> {
   work.partnerDomain = partner ? domOf(firstText(partner, 'companyUrl', 'url', 'website')) : '';
   const known = accounts.flatMap(({ facts }) => facts.opps.map(amountOf)).filter(Boolean);
   if (partner) {
-    const won = await winsWith(app, partner, zone.excluded);
+    const won = await winsWith(app, partner, page);
     const { wins, events, about } = forPage(partner, won.wins, accounts.map(likeness), now);
     work.partner = withoutMoneyIn(
       {

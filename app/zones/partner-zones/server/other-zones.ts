@@ -7,7 +7,7 @@ import { cut, firstOf } from '#zones/hub/shared/cut.ts';
 import { referenceForm } from '#zones/hub/shared/payload.ts';
 import type { WorkZone } from '#zones/hub/shared/work-zone.ts';
 import type { OtherZones } from '#zones/hub/shared/work.ts';
-import { isCustomerZone, isLive, type Zone } from '#zones/hub/shared/zone.ts';
+import { closesAt, isCustomerZone, isLive, type Zone } from '#zones/hub/shared/zone.ts';
 import { isForPartner, personKey } from '#zones/work-zones/shared/rules.ts';
 import { okUrl } from '#zones/work-zones/shared/zone-address.ts';
 
@@ -87,12 +87,13 @@ export function cleanOther({ teams, customers }: OtherZones, base: string): Othe
 /** Who reads which customer's zone. A zone is looked through once, and again when it was written. */
 export const customerReaders: Service<() => Promise<CustomerRow[]>> = service('the readers of customers’ zones');
 
-export function makeCustomerReaders({ store }: App): () => Promise<CustomerRow[]> {
+export function makeCustomerReaders(app: App): () => Promise<CustomerRow[]> {
+  const { store } = app;
   const kept = new Map<string, { stamp: string; row: CustomerRow }>();
   return async () => {
-    const fields = ['updatedAt', 'roomToken', 'unpublishedAt', 'archivedAt', 'teamZone', 'entityType'] as const;
+    const fields = ['updatedAt', 'roomToken', 'unpublishedAt', 'archivedAt', 'teamZone', 'entityType', 'expiresAt'] as const;
     const live = (await store.findLiteSoon('prospect_room', fields)).filter(
-      (zone) => isLive(zone) && !zone.archivedAt && !zone.teamZone && isCustomerZone(zone),
+      (zone) => isLive(zone) && !zone.archivedAt && !(closesAt(zone) < app.now()) && !zone.teamZone && isCustomerZone(zone),
     );
     const ids = new Set(live.map(({ id }) => id));
     for (const id of kept.keys()) if (!ids.has(id)) kept.delete(id);

@@ -9,6 +9,8 @@ import { workZones } from '#zones/work-zones/server/door.ts';
 import { openPage, pull } from '../../../../services/cloud/work-page.ts';
 import { refreshWorkZones, shareWorkZone } from '#zones/work-zones/shared/routes.ts';
 import { closeDue, closePagesOf } from './leavers.ts';
+import { similarTo } from './partnership.ts';
+import { bodyOf } from './shared-parts.ts';
 import { addPeople, listPartners, partnerStatus, removePerson, setUpPartner, type PartnerSetup } from '../shared/partner-zone.ts';
 
 const [pia, olu] = ['pia@corvane.example', 'olu@corvane.example'];
@@ -40,6 +42,7 @@ async function fill(app: App): Promise<void> {
     closeDate: '2025-03-02',
   });
   await store.put('opportunity', { id: 'Opp-9', name: 'Hush', stage: 'Proposal', companyId: 'Comp-1', teamSyncOff: true });
+  await store.put('opportunity', { id: 'Opp-8', name: 'Whisper', stage: 'Closed Won', ...deal, teamSyncOff: true });
   await store.put('email', {
     id: 'Mail-1',
     companyId: 'Comp-1',
@@ -50,6 +53,29 @@ async function fill(app: App): Promise<void> {
   });
   await store.link('Part-1', 'Comp-4');
 }
+
+test('accounts are like a win by their industry, not by the "and" in it, and a shared link may hold brackets', () => {
+  const win = { id: 'w', customer: 'Isfjord', industry: 'Food and beverage' };
+  const accounts = ['Oil and gas', 'Food production'].map((industry) => ({ cid: industry, name: industry, industry }));
+  expect(similarTo(win, accounts)).toEqual([{ cid: 'Food production', name: 'Food production', why: 'same industry' }]);
+  const rows = [{ label: 'Offer', url: 'https://files.example/Offer(1).pdf' }];
+  expect(bodyOf({ kind: 'docs', rows })).toBe('- [Offer](https://files.example/Offer%281%29.pdf)');
+});
+
+test('a teammate’s page lists the customers’ zones that they read, until one closes', async () => {
+  await using world = await startWorld(features, ['ann@quill.example']);
+  const [app] = world.installs;
+  await fill(app);
+  const ben = { name: 'Ben', email: 'ben@quill.example' };
+  const zone = await app.api(publishZone, { entityId: 'Comp-1', title: 'The cold room', blocks: [], team: [ben] });
+  await app.api(shareWorkZone, { person: ben, accountId: 'Comp-1' });
+  const listed = async (): Promise<unknown> =>
+    (await openPage(app, ben.email).ask('roomGet')).payload?.work?.zones?.customers.map(({ name }) => name);
+  expect(await listed()).toEqual(['Marsvik Seafood']);
+  await app.store.patch('prospect_room', zone.ok ? zone.id : '', { expiresAt: '2026-01-02' });
+  await app.api(refreshWorkZones, { why: 'sweep' });
+  expect(await listed()).toBeUndefined();
+});
 
 test('a partner’s people get a page that follows their accounts, without amounts, mail or what was left out', async () => {
   await using world = await startWorld(features, ['ann@quill.example']);
@@ -92,17 +118,19 @@ test('a partner’s people get a page that follows their accounts, without amoun
   });
   const held = JSON.stringify(payload);
   expect(held).toContain('Walk the site');
-  expect(['184,000', '184000', 'Herring', 'Never tell', 'Only for Tom', 'Brenna', 'Hush'].filter((word) => held.includes(word))).toEqual(
-    [],
-  );
+  expect(
+    ['184,000', '184000', 'Herring', 'Never tell', 'Only for Tom', 'Brenna', 'Hush', 'Whisper'].filter((word) => held.includes(word)),
+  ).toEqual([]);
 
   await app.store.put('opportunity', { id: 'Opp-3', name: 'Roof', companyId: 'Comp-3', stage: 'Proposal', partnerId: 'Part-1' });
   await app.store.put('company', { id: 'Comp-5', companyName: 'Kept to oneself', teamSyncOff: true });
   await app.store.link('Part-1', 'Comp-5');
+  await app.store.put('opportunity', { id: 'Opp-5', name: 'Cellar', companyId: 'Comp-5', stage: 'Closed Won' });
   await app.store.remove('opportunity', 'Opp-2');
   expect(await app.api(refreshWorkZones, { why: 'record changed' })).toMatchObject({ refreshed: 1 });
   const names = async (): Promise<unknown> => (await page.ask('roomGet')).payload?.work?.accounts?.map(({ name }) => name);
   expect(await names()).toEqual(['Harlow', 'Marsvik Seafood']);
+  expect(JSON.stringify((await page.ask('roomGet')).payload)).not.toContain('Kept to oneself');
   expect(await app.api(listPartners, {})).toMatchObject({ partners: [{ name: 'Corvane', accounts: 4, people: 1, live: 1 }] });
 });
 

@@ -7,6 +7,7 @@ import { businessTypeOf, businessTypes } from '#book/deals/shared/business-type.
 import { closedAt } from '#book/deals/shared/closed-at.ts';
 import type { Opportunity } from '#book/deals/shared/opportunity.ts';
 import { isWon } from '#book/deals/shared/stages.ts';
+import { industryWords } from '#zones/campaigns/shared/items.ts';
 import { cut, firstOf } from '#zones/hub/shared/cut.ts';
 import type { PartnerEvent, Partnership, PartnerWin } from '#zones/hub/shared/work.ts';
 import type { ReaderForm } from '#zones/work-zones/server/door.ts';
@@ -134,7 +135,7 @@ export interface LikeAccount {
 }
 /** The accounts on the page that look like the customer of a win. */
 export function similarTo(win: PartnerWin, accounts: readonly LikeAccount[]): { cid: string; name: string; why: string }[] {
-  const industry = new Set(words(win.industry));
+  const industry = new Set(industryWords(win.industry ?? ''));
   const platform = words(win.platform).filter((word) => !tooGeneral.has(word));
   const found: { cid: string; name: string; why: string }[] = [];
   for (const { cid, name, industry: own, tech = [] } of accounts) {

@@ -9,9 +9,10 @@ import { isLive, type Zone } from '#zones/hub/shared/zone.ts';
 import type { Offer, OfferedPart, Share } from '../shared/partner-zone.ts';
 
 const most = { parts: 8, body: 4000 };
+/** Brackets would end the link that it is put into. */
 const webAddress = (value: unknown): string => {
-  const text = cut(value, 500).trim();
-  return /^https?:\/\/[^\s"'<>()]+$/i.test(text) ? text : '';
+  const text = cut(value, 500).trim().replaceAll('(', '%28').replaceAll(')', '%29');
+  return /^https?:\/\/[^\s"'<>]+$/i.test(text) ? text : '';
 };
 /** What would read as markup around it goes. */
 const label = (text: string | undefined): string =>

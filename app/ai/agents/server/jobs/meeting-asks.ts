@@ -3,6 +3,7 @@ import { eachInSteps } from '#core/server/pause.ts';
 import { counted } from '#core/shared/counted.ts';
 import { tableName } from '#core/shared/records.ts';
 import { ownName } from '#core/shared/self.ts';
+import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { localDay } from '#book/records/shared/calendar-day.ts';
 import { firstText, text } from '#book/records/shared/first-text.ts';
 import { localClock } from '#day/calendar/shared/activity-days.ts';
@@ -157,7 +158,7 @@ export const meetingAsks: Job = {
       if (read === undefined) continue;
       const about = { entityType: type, entityId: entId };
       const planned = read?.['asks'] === true ? plan(requestIn(read), (busy ??= await busyFrom(ctx, 'pending', 'ran')), now) : undefined;
-      const recipients = ctx.people([{ email: from, name, firstName: name.includes('@') ? '' : (name.split(' ')[0] ?? '') }]);
+      const recipients = ctx.people([{ email: from, name, firstName: firstNameOf(name) }]);
       if (!planned?.offers.length || !recipients.length) {
         yield { kind, stamp: readStamp, ...about, title: `No meeting to offer: ${subject}`, status: 'noted' };
         continue;

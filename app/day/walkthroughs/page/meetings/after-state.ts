@@ -1,9 +1,9 @@
 import { xmlText } from '#core/shared/xml-text.ts';
+import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import {
   type AfterView,
   type DealChanges,
   type DealUpdated,
-  firstNameOf,
   greetingTo,
   type HeldMeeting,
   type TaskMade,
@@ -79,7 +79,7 @@ export function thanksFor({ to, others, plan, email }: AfterView, chosen: Pick<C
   const written = (chosen.pricing ? email?.htmlPricing : email?.html) ?? '';
   const greeting = plan?.email.greeting ?? '';
   const isChosen = ({ email: address }: AfterView['to'][number]): boolean => chosen.to[address] === true;
-  const isLeftOut = to.some((one) => !isChosen(one) && firstNameOf(one) && greeting.includes(firstNameOf(one)));
+  const isLeftOut = to.some((one) => !isChosen(one) && firstNameOf(one.name) && greeting.includes(firstNameOf(one.name)));
   return isLeftOut ? written.replace(xmlText(greeting), () => xmlText(greetingTo([...to, ...others].filter(isChosen)))) : written;
 }
 

@@ -11,6 +11,7 @@ import { isFullAddress } from '#core/shared/header-addresses.ts';
 import { holds } from '#core/shared/searched.ts';
 import type { Contact } from '#book/contacts/shared/contact.ts';
 import { contactSearch } from '#book/contacts/shared/contact-search.ts';
+import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { companyContacts } from '#book/contacts/shared/people-routes.ts';
 import { byId, setValue } from '../forms.ts';
 
@@ -184,7 +185,7 @@ export function _engRecipPick(index: number, press?: Event): void {
   if (!hit) return;
   const { email, name, sub, contact } = hit;
   // With the contact's id, follow-ups can be scheduled for them too.
-  add({ email, name, firstName: name.split(' ')[0] ?? '', jobTitle: sub, id: contact?.id ?? '', companyId: contact?.companyId ?? '' });
+  add({ email, name, firstName: firstNameOf(name), jobTitle: sub, id: contact?.id ?? '', companyId: contact?.companyId ?? '' });
   byId('engRecipAdd')?.focus();
   _engRecipLookup('');
 }

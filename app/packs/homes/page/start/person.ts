@@ -6,6 +6,7 @@ import { button, empty, field, row, select, textArea } from '#core/page/kit.ts';
 import { typedSearch } from '#core/page/typing-pause.ts';
 import { isMailAddress } from '#core/shared/mail-address.ts';
 import type { AnyRecord } from '#core/shared/records.ts';
+import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { recordByQuery } from '#book/records/shared/record-routes.ts';
 import { firstText } from '#book/records/shared/first-text.ts';
 import { type RecordHit, recordSearch } from '#book/search/shared/record-search.ts';
@@ -225,7 +226,7 @@ export async function _zvsApText(): Promise<void> {
     view.kind === 'seller'
       ? 'a few quick questions about your home, so I can price it and plan the sale: '
       : 'a few quick questions about what you’re looking for, so I can send you the right homes: ';
-  const text = `Hi ${contactName.split(' ')[0] || 'there'}, ${about}${form.url}`;
+  const text = `Hi ${firstNameOf(contactName) || 'there'}, ${about}${form.url}`;
   await send(view, 'texted', () => ask(sendText, { contactId, text }), 'text');
 }
 

@@ -2,6 +2,7 @@
 import type { App } from '#core/server/app.ts';
 import { xmlText } from '#core/shared/xml-text.ts';
 import { phrase } from '#core/shared/phrase.ts';
+import { firstNameOf } from '#book/contacts/shared/person-name.ts';
 import { text } from '#book/records/shared/first-text.ts';
 import { buyers, forDays, homeAreas, listings, personKeys } from '#packs/homes/server/door.ts';
 import type { Listing } from '#packs/homes/shared/home-records.ts';
@@ -171,7 +172,7 @@ export function _sdBuyerSummaryMail(app: App, { day, stops }: RatedDay, { from, 
   const cards = shown.map((one) => card(one, !reader, extras?.get(one.stop.id)));
   const when = dayLabel(text(day.date).slice(0, 10));
   const opening = `Here are the homes we saw on ${when}.`;
-  const hello = `Hi ${reader?.name.split(' ')[0] || from.split(' ')[0] || 'there'},`;
+  const hello = `Hi ${firstNameOf(reader?.name ?? '') || firstNameOf(from) || 'there'},`;
   const links = boxes.map(
     (label) =>
       `<a href="${xmlText(reader?.zone ?? '')}" style="display:inline-block;border:1px solid #7c3aed;border-radius:8px;padding:10px;margin:4px">${label}</a>`,
