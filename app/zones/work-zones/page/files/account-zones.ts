@@ -1,5 +1,5 @@
 // All zones that an account is on, and the files that it gives to them: what the Zones tab of its page shows.
-import { ask } from '#core/page/ask.ts';
+import { ask, noServer } from '#core/page/ask.ts';
 import { atWork } from '#core/page/at-work.ts';
 import { call, element } from '#core/page/handlers.ts';
 import { attributes, html, type Html } from '#core/page/html.ts';
@@ -87,6 +87,8 @@ export async function drawAccountZones(place: HTMLElement): Promise<void> {
   const answer = await ask(accountZones, { cid });
   if (place.dataset['az'] !== cid) return;
   if (answer.ok) return draw(place, answer);
+  // What stands there, and was ticked in it, is worth more than the news that the app can't be reached.
+  if (answer.error === noServer && shown.has(place)) return;
   const why = answer.error ? `: ${answer.error}` : '';
   place.innerHTML = empty({
     text: `Could not read this account’s zones${why.replace(/\.$/, '')}.`,
@@ -123,11 +125,24 @@ export function _zvAzDirty(box: HTMLInputElement): void {
 export async function _zvAzSave(pressed: HTMLButtonElement): Promise<void> {
   const [place, state] = [placeOf(pressed), stateOf(pressed)];
   if (!place || !state) return;
-  const of = (key: keyof ShareChoice): string[] =>
-    [...place.querySelectorAll<HTMLInputElement>(`[data-list="${key}"]:checked`)].map((box) => box.value);
+  const changed = [...place.querySelectorAll<HTMLInputElement>('[data-list]')].filter((box) => box.checked !== box.defaultChecked);
   say(pressed, 'Saving…');
   pressed.disabled = true;
-  const answer = await ask(saveAccountShare, { cid: state.cid, show: of('show'), ask: of('ask'), partners: of('partners') });
+  // Other files may have been ticked in another window meanwhile.
+  const now = await ask(accountZones, { cid: state.cid });
+  const listed = (key: keyof ShareChoice, docs: AccountZones['docs']): string[] => {
+    const ids = new Set(docs.flatMap((doc) => (doc[key] ? doc.id : [])));
+    for (const { dataset, checked, value } of changed) if (dataset['list'] === key) ids[checked ? 'add' : 'delete'](value);
+    return [...ids];
+  };
+  const answer = now.ok
+    ? await ask(saveAccountShare, {
+        cid: state.cid,
+        show: listed('show', now.docs),
+        ask: listed('ask', now.docs),
+        partners: listed('partners', now.docs),
+      })
+    : now;
   if (!answer.ok) {
     say(pressed, `Could not save: ${answer.error || 'failed'}`);
     pressed.disabled = false;
