@@ -1,5 +1,6 @@
 // One layout for all mails of a series. It takes plain text for every field, and knows no other than inline styles.
 import { phrase } from '#core/shared/phrase.ts';
+import { readableOn } from '#zones/looks/shared/colour.ts';
 
 export interface MailContent {
   /** The zone's colour. */
@@ -45,6 +46,7 @@ const e = (text: unknown): string => String(text ?? '').replace(/[&<>"]/g, (mark
 const picture = (url: unknown): string => (typeof url === 'string' && /^https:\/\/[^\s"'<>]+$/i.test(url) ? url : '');
 const webLink = (url: unknown): string => (typeof url === 'string' && /^https?:\/\/[^\s"'<>]+$/i.test(url) ? url : '');
 
+const white = '#ffffff';
 const open = 'role="presentation" cellpadding="0" cellspacing="0" border="0"';
 const words = (text: unknown, colour: string, size: number, more = ''): string =>
   `<div style="font:${size}px/1.55 ${fonts};color:${colour};${more}">${e(text).replaceAll('\n', '<br>')}</div>`;
@@ -65,7 +67,7 @@ function header({ accent, logoUrl, theirLogoUrl, senderCompany, senderName, thei
   const logo = (url: string, label: string): string =>
     url
       ? `<img src="${e(url)}" alt="${e(label)}" height="28" style="display:block;height:28px;border:0">`
-      : `<span style="font:700 15px/1.4 ${fonts};color:#ffffff">${e(label)}</span>`;
+      : `<span style="font:700 15px/1.4 ${fonts};color:${readableOn(hex(accent), white)}">${e(label)}</span>`;
   const [own, theirs] = [logo(picture(logoUrl), senderCompany || senderName || ''), picture(theirLogoUrl)];
   const right = theirs ? `<td align="right">${logo(theirs, theirCompany ?? '')}</td>` : '';
   return `<tr><td style="background:${hex(accent)};padding:18px 28px;border-radius:14px 14px 0 0"><table ${open} width="100%" style="width:100%"><tr><td>${own}</td>${right}</tr></table></td></tr>`;
@@ -73,7 +75,9 @@ function header({ accent, logoUrl, theirLogoUrl, senderCompany, senderName, thei
 
 function body(content: MailContent): string {
   const { accent, eyebrow, headline, intro, tiles = [], examples = [], fields = [], list, button, closing, zoneUrl = '' } = content;
-  const [colour, zone] = [hex(accent), webLink(zoneUrl)];
+  const [ground, zone] = [hex(accent), webLink(zoneUrl)];
+  // Words in a light colour can't be read on the white of the mail.
+  const colour = readableOn(white, ground);
   const tile = ({ title, text, tag }: (typeof tiles)[number]): string =>
     card(
       (tag ? words(tag, colour, 11, 'font-weight:700;letter-spacing:.06em;text-transform:uppercase;margin:0 0 4px') : '') +
@@ -105,7 +109,7 @@ function body(content: MailContent): string {
     examples.length ? heading('Who has done it') + examples.map(example).join('') : '',
     fields.length ? heading('What the price depends on') + rows(fields) : '',
     press
-      ? `<table ${open} style="margin:14px 0 22px"><tr><td bgcolor="${colour}" style="background:${colour};border-radius:10px"><a href="${e(press)}" style="display:inline-block;padding:12px 22px;font:700 15px/1.2 ${fonts};color:#ffffff;text-decoration:none">${e(button.label)}</a></td></tr></table>`
+      ? `<table ${open} style="margin:14px 0 22px"><tr><td bgcolor="${ground}" style="background:${ground};border-radius:10px"><a href="${e(press)}" style="display:inline-block;padding:12px 22px;font:700 15px/1.2 ${fonts};color:${readableOn(ground, white)};text-decoration:none">${e(button.label)}</a></td></tr></table>`
       : '',
     paragraph(closing),
   ].join('');

@@ -42,5 +42,7 @@ test('a mail shows no markup that was typed, and only pictures that mail program
   expect(html).toContain('&lt;b&gt;Cold&lt;/b&gt;');
   expect(html).not.toContain('<img');
   expect(text).toBe('<b>Cold</b>');
+  const yellow = mail({ accent: '#ffe600', eyebrow: 'New', button: { label: 'Open', url: 'https://quill.example' } }).html;
+  expect([/color:(#\w+)[^>]*>New/, /color:(#\w+)[^>]*>Open/].map((ink) => ink.exec(yellow)?.[1])).toEqual(['#111111', '#111111']);
   expect(['#ABCDEF', 'red', '#abc', undefined].map(hex)).toEqual(['#ABCDEF', '#2f5bea', '#2f5bea', '#2f5bea']);
 });
