@@ -93,7 +93,12 @@ export function makeCustomerReaders(app: App): () => Promise<CustomerRow[]> {
   return async () => {
     const fields = ['updatedAt', 'roomToken', 'unpublishedAt', 'archivedAt', 'teamZone', 'entityType', 'expiresAt'] as const;
     const live = (await store.findLiteSoon('prospect_room', fields)).filter(
-      (zone) => isLive(zone) && !zone.archivedAt && !(closesAt(zone) < app.now()) && !zone.teamZone && isCustomerZone(zone),
+      (zone) =>
+        isLive(zone) &&
+        !zone.archivedAt &&
+        !(closesAt({ expiresAt: String(zone.expiresAt ?? '') }) < app.now()) &&
+        !zone.teamZone &&
+        isCustomerZone(zone),
     );
     const ids = new Set(live.map(({ id }) => id));
     for (const id of kept.keys()) if (!ids.has(id)) kept.delete(id);

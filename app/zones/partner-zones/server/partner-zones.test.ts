@@ -70,7 +70,7 @@ test('a teammate’s page lists the customers’ zones that they read, until one
   const zone = await app.api(publishZone, { entityId: 'Comp-1', title: 'The cold room', blocks: [], team: [ben] });
   await app.api(shareWorkZone, { person: ben, accountId: 'Comp-1' });
   const listed = async (): Promise<unknown> =>
-    (await openPage(app, ben.email).ask('roomGet')).payload?.work?.zones?.customers.map(({ name }) => name);
+    (await openPage(app, ben.email).ask('roomGet')).payload?.work?.zones?.customers?.map(({ name }) => name);
   expect(await listed()).toEqual(['Marsvik Seafood']);
   await app.store.patch('prospect_room', zone.ok ? zone.id : '', { expiresAt: '2026-01-02' });
   await app.api(refreshWorkZones, { why: 'sweep' });

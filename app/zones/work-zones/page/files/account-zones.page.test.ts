@@ -10,8 +10,14 @@ const stateWith = ({ show, ask, partners }: ShareChoice): AccountZones => ({
   name: 'Marsvik Seafood',
   zones: ['a', 'b'].map((id) => ({ id, name: id, kind: 'Work Zone', live: true, publishedAt: '' })),
   docs: ['offer', 'plan'].map((id) => ({
-    ...{ id, name: id, ext: 'pdf', at: '', hasText: true },
-    ...{ show: show.includes(id), ask: ask.includes(id), partners: partners.includes(id) },
+    id,
+    name: id,
+    ext: 'pdf',
+    at: '',
+    hasText: true,
+    show: show.includes(id),
+    ask: ask.includes(id),
+    partners: partners.includes(id),
   })),
 });
 const { answers, asked } = serve({ [path]: stateWith(none) });
